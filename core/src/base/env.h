@@ -1,0 +1,13 @@
+#pragma once
+
+#include <optional>
+#include <string>
+
+namespace tavro {
+
+// A variable of the environment; absent when it is unset or not valid UTF-8.
+std::optional<std::string> env(const char* name);
+
+std::string env_or(const char* name, std::string_view fallback);
+
+}  // namespace tavro

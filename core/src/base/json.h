@@ -1,0 +1,29 @@
+#pragma once
+
+#include <nlohmann/json.hpp>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace tavro {
+
+// Members keep the order in which they were added: that order is part of every answer and of every hash.
+using Json = nlohmann::ordered_json;
+
+// Absent when the text is not JSON or nests deeper than 128. A member given twice keeps its last value.
+std::optional<Json> parse_json(std::string_view text);
+
+// Compact text; bytes that are not UTF-8 become U+FFFD.
+std::string json_text(const Json& value);
+
+// Absent unless the value is an array that holds nothing but texts.
+std::optional<std::vector<std::string>> text_list(const Json& value);
+
+// A stored list of texts. Anything else (damaged, missing) reads as an empty list.
+std::vector<std::string> stored_text_list(std::string_view text);
+
+std::string text_list_json(std::span<const std::string> texts);
+
+}  // namespace tavro

@@ -1,0 +1,172 @@
+#include "base/text.h"
+
+#include <unicode/bytestream.h>
+#include <unicode/casemap.h>
+#include <unicode/normalizer2.h>
+#include <unicode/uchar.h>
+#include <unicode/utf8.h>
+
+#include <algorithm>
+#include <array>
+#include <charconv>
+#include <cstdint>
+
+namespace tavro {
+
+namespace {
+
+constexpr std::string_view kReplacement = "\xEF\xBF\xBD";
+
+// The character that starts at `at`, which moves behind it; negative for an invalid sequence.
+UChar32 next_char(std::string_view text, std::size_t& at) {
+    const auto* data = reinterpret_cast<const std::uint8_t*>(text.data());
+    auto index = static_cast<std::int64_t>(at);
+    UChar32 c;
+    U8_NEXT(data, index, static_cast<std::int64_t>(text.size()), c);
+    at = static_cast<std::size_t>(index);
+    return c;
+}
+
+bool is_space(UChar32 c) { return c >= 0 && u_isUWhiteSpace(c); }
+
+using CaseMapping = void (*)(const char*, std::uint32_t, icu::StringPiece, icu::ByteSink&, icu::Edits*, UErrorCode&);
+
+std::string map_case(std::string_view text, CaseMapping mapping) {
+    std::string mapped;
+    icu::StringByteSink<std::string> sink(&mapped, static_cast<std::int32_t>(text.size()));
+    UErrorCode status = U_ZERO_ERROR;
+    // The root locale: no language's own rules.
+    mapping("", 0, icu::StringPiece(text.data(), static_cast<std::int32_t>(text.size())), sink, nullptr, status);
+    return mapped;
+}
+
+}  // namespace
+
+std::string_view trim(std::string_view text) {
+    std::size_t start = 0;
+    for (std::size_t at = 0; start < text.size() && is_space(next_char(text, at)); start = at) {
+    }
+    std::size_t end = text.size();
+    while (end > start) {
+        std::size_t last = end - 1;
+        while (last > start && (static_cast<std::uint8_t>(text[last]) & 0xC0) == 0x80) --last;
+        std::size_t at = last;
+        if (!is_space(next_char(text.substr(0, end), at)) || at != end) break;
+        end = last;
+    }
+    return text.substr(start, end - start);
+}
+
+bool is_blank(std::string_view text) { return trim(text).empty(); }
+
+std::string fold_space(std::string_view text) {
+    std::string folded;
+    bool space = false;
+    for (std::size_t at = 0; at < text.size();) {
+        const std::size_t start = at;
+        if (is_space(next_char(text, at))) {
+            space = true;
+            continue;
+        }
+        if (space && !folded.empty()) folded += ' ';
+        space = false;
+        folded += text.substr(start, at - start);
+    }
+    return folded;
+}
+
+std::string lower(std::string_view text) { return map_case(text, icu::CaseMap::utf8ToLower); }
+
+std::string upper(std::string_view text) { return map_case(text, icu::CaseMap::utf8ToUpper); }
+
+std::string ascii_lower(std::string_view text) {
+    std::string lowered(text);
+    for (char& c : lowered)
+        if (c >= 'A' && c <= 'Z') c = static_cast<char>(c - 'A' + 'a');
+    return lowered;
+}
+
+bool ascii_iequals(std::string_view a, std::string_view b) {
+    return a.size() == b.size() && ascii_lower(a) == ascii_lower(b);
+}
+
+std::size_t char_count(std::string_view text) {
+    std::size_t count = 0;
+    for (std::size_t at = 0; at < text.size(); ++count) next_char(text, at);
+    return count;
+}
+
+std::string_view first_chars(std::string_view text, std::size_t count) {
+    std::size_t at = 0;
+    while (at < text.size() && count-- > 0) next_char(text, at);
+    return text.substr(0, at);
+}
+
+bool valid_utf8(std::string_view text) {
+    for (std::size_t at = 0; at < text.size();)
+        if (next_char(text, at) < 0) return false;
+    return true;
+}
+
+std::string clean_utf8(std::string_view text) {
+    std::string cleaned;
+    cleaned.reserve(text.size());
+    for (std::size_t at = 0; at < text.size();) {
+        const std::size_t start = at;
+        if (next_char(text, at) < 0) {
+            cleaned += kReplacement;
+        } else {
+            cleaned += text.substr(start, at - start);
+        }
+    }
+    return cleaned;
+}
+
+std::string decomposed(std::string_view text) {
+    UErrorCode status = U_ZERO_ERROR;
+    const auto* normalizer = icu::Normalizer2::getNFKDInstance(status);
+    std::string result;
+    icu::StringByteSink<std::string> sink(&result);
+    normalizer->normalizeUTF8(0, icu::StringPiece(text.data(), static_cast<std::int32_t>(text.size())), sink, nullptr,
+                              status);
+    return result;
+}
+
+std::vector<std::string> split(std::string_view text, char separator) {
+    std::vector<std::string> parts;
+    while (true) {
+        const auto end = text.find(separator);
+        parts.emplace_back(text.substr(0, end));
+        if (end == text.npos) return parts;
+        text.remove_prefix(end + 1);
+    }
+}
+
+std::string join(const std::vector<std::string>& parts, std::string_view separator) {
+    std::string joined;
+    for (const auto& part : parts) {
+        if (&part != &parts.front()) joined += separator;
+        joined += part;
+    }
+    return joined;
+}
+
+std::string replace_all(std::string_view text, std::string_view from, std::string_view to) {
+    std::string replaced;
+    while (true) {
+        const auto found = text.find(from);
+        replaced += text.substr(0, found);
+        if (found == text.npos) return replaced;
+        replaced += to;
+        text.remove_prefix(found + from.size());
+    }
+}
+
+std::string number_text(double value) {
+    // The longest double has 309 digits before the point or 1,075 behind it.
+    std::array<char, 1100> buffer;
+    const auto end = std::to_chars(buffer.data(), buffer.data() + buffer.size(), value, std::chars_format::fixed).ptr;
+    return {buffer.data(), end};
+}
+
+}  // namespace tavro

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <cstddef>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace tavro {
+
+// White space is the Unicode White_Space set throughout. Texts are UTF-8; invalid bytes are never white space.
+std::string_view trim(std::string_view text);
+bool is_blank(std::string_view text);
+// Runs of white space become one blank, none at the ends.
+std::string fold_space(std::string_view text);
+
+// Full Unicode case mappings.
+std::string lower(std::string_view text);
+std::string upper(std::string_view text);
+std::string ascii_lower(std::string_view text);
+bool ascii_iequals(std::string_view a, std::string_view b);
+
+// Characters are Unicode scalar values, not bytes.
+std::size_t char_count(std::string_view text);
+std::string_view first_chars(std::string_view text, std::size_t count);
+
+bool valid_utf8(std::string_view text);
+// Each invalid sequence becomes U+FFFD.
+std::string clean_utf8(std::string_view text);
+// Compatibility decomposition (NFKD).
+std::string decomposed(std::string_view text);
+
+std::vector<std::string> split(std::string_view text, char separator);
+std::string join(const std::vector<std::string>& parts, std::string_view separator);
+std::string replace_all(std::string_view text, std::string_view from, std::string_view to);
+
+// The shortest decimal text that reads back as the same number: never an exponent, no fraction when it is whole.
+std::string number_text(double value);
+
+}  // namespace tavro

@@ -1,0 +1,151 @@
+#include "base/time.h"
+
+#include <fmt/format.h>
+
+#include <array>
+
+#include "base/text.h"
+
+namespace tavro {
+
+namespace {
+
+using namespace std::chrono;
+
+constexpr std::array<std::string_view, 12> kMonths = {"january",   "february", "march",    "april",
+                                                      "may",       "june",     "july",     "august",
+                                                      "september", "october",  "november", "december"};
+
+bool is_digit(char c) { return c >= '0' && c <= '9'; }
+
+// Takes a number of one to `width` digits off the front of the text.
+std::optional<int> take_number(std::string_view& text, std::size_t width) {
+    std::size_t size = 0;
+    int number = 0;
+    while (size < width && size < text.size() && is_digit(text[size])) number = number * 10 + (text[size++] - '0');
+    if (size == 0) return std::nullopt;
+    text.remove_prefix(size);
+    return number;
+}
+
+// The month's full name or its first three letters, in any case.
+std::optional<int> take_month_name(std::string_view& text) {
+    const auto starts_with = [&](std::string_view word) {
+        return ascii_iequals(text.substr(0, word.size()), word);
+    };
+    for (std::size_t i = 0; i < kMonths.size(); ++i) {
+        for (const auto word : {kMonths[i], kMonths[i].substr(0, 3)}) {
+            if (!starts_with(word)) continue;
+            text.remove_prefix(word.size());
+            return static_cast<int>(i) + 1;
+        }
+    }
+    return std::nullopt;
+}
+
+struct Fields {
+    std::optional<int> year, month, day, day_of_year;
+    int hour = 0, minute = 0, second = 0;
+};
+
+// Reads the field of one pattern letter; false when the text does not hold it.
+bool take_field(char letter, std::string_view& text, Fields& fields) {
+    const auto take = [&](auto& field, std::size_t width, int least, int most) {
+        const auto number = take_number(text, width);
+        if (!number || *number < least || *number > most) return false;
+        field = *number;
+        return true;
+    };
+    switch (letter) {
+        case 'Y':
+            return take(fields.year, 4, 0, 9999);
+        case 'y':
+            if (!take(fields.year, 2, 0, 99)) return false;
+            *fields.year += *fields.year < 69 ? 2000 : 1900;
+            return true;
+        case 'm':
+            return take(fields.month, 2, 1, 12);
+        case 'b':
+        case 'B':
+            fields.month = take_month_name(text);
+            return fields.month.has_value();
+        case 'd':
+            return take(fields.day, 2, 1, 31);
+        case 'j':
+            return take(fields.day_of_year, 3, 1, 366);
+        case 'H':
+            return take(fields.hour, 2, 0, 23);
+        case 'M':
+            return take(fields.minute, 2, 0, 59);
+        case 'S':
+            return take(fields.second, 2, 0, 60);
+        case '%':
+            if (!text.starts_with('%')) return false;
+            text.remove_prefix(1);
+            return true;
+        default:
+            return false;
+    }
+}
+
+// An optional "." with at least one digit.
+bool take_fraction(std::string_view& text) {
+    if (!text.starts_with('.')) return true;
+    std::size_t size = 1;
+    while (size < text.size() && is_digit(text[size])) ++size;
+    text.remove_prefix(size);
+    return size > 1;
+}
+
+std::optional<year_month_day> date_of(const Fields& fields) {
+    if (!fields.year) return std::nullopt;
+    const year y{*fields.year};
+    if (fields.month && fields.day) {
+        const year_month_day date{y, month(*fields.month), day(*fields.day)};
+        return date.ok() ? std::optional(date) : std::nullopt;
+    }
+    if (!fields.day_of_year) return std::nullopt;
+    const year_month_day date{sys_days{y / January / 1} + days{*fields.day_of_year - 1}};
+    return date.year() == y ? std::optional(date) : std::nullopt;
+}
+
+}  // namespace
+
+std::string utc_text(Clock::time_point time) {
+    const auto day = floor<days>(time);
+    const hh_mm_ss clock(floor<seconds>(time - day));
+    return fmt::format("{} {:02}:{:02}:{:02}", date_text(year_month_day(day)), clock.hours().count(),
+                       clock.minutes().count(), clock.seconds().count());
+}
+
+std::int64_t unix_seconds(Clock::time_point time) {
+    return duration_cast<seconds>(time.time_since_epoch()).count();
+}
+
+std::optional<DateTime> parse_date_time(std::string_view text, std::string_view pattern) {
+    Fields fields;
+    while (!pattern.empty()) {
+        const char letter = pattern[0];
+        if (letter == '%' && pattern.starts_with("%.f")) {
+            if (!take_fraction(text)) return std::nullopt;
+            pattern.remove_prefix(3);
+        } else if (letter == '%' && pattern.size() > 1) {
+            if (!take_field(pattern[1], text, fields)) return std::nullopt;
+            pattern.remove_prefix(2);
+        } else {
+            if (!text.starts_with(letter)) return std::nullopt;
+            text.remove_prefix(1);
+            pattern.remove_prefix(1);
+        }
+    }
+    const auto date = date_of(fields);
+    if (!text.empty() || !date) return std::nullopt;
+    return DateTime{*date, fields.hour, fields.minute, fields.second};
+}
+
+std::string date_text(year_month_day date) {
+    return fmt::format("{:04}-{:02}-{:02}", static_cast<int>(date.year()), static_cast<unsigned>(date.month()),
+                       static_cast<unsigned>(date.day()));
+}
+
+}  // namespace tavro

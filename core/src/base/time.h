@@ -1,0 +1,31 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace tavro {
+
+using Clock = std::chrono::system_clock;
+
+// "YYYY-MM-DD HH:MM:SS" in UTC, as SQL datetime('now') writes it.
+std::string utc_text(Clock::time_point time = Clock::now());
+
+std::int64_t unix_seconds(Clock::time_point time = Clock::now());
+
+struct DateTime {
+    std::chrono::year_month_day date;
+    int hour = 0, minute = 0, second = 0;
+};
+
+// Reads a date by a strftime pattern: %Y %m %d %H %M %S %y %j %b %B, %.f (an optional fraction with its dot), %%, and
+// literals. Numbers may have fewer digits than their width; the whole text must match; 30 February does not exist.
+// Fields that the pattern lacks: the time is 00:00:00, a missing part of the date makes the text unreadable.
+std::optional<DateTime> parse_date_time(std::string_view text, std::string_view pattern);
+
+// "YYYY-MM-DD"
+std::string date_text(std::chrono::year_month_day date);
+
+}  // namespace tavro

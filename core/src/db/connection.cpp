@@ -1,0 +1,269 @@
+#include "db/connection.h"
+
+#include <cmath>
+
+namespace tavro::db {
+
+namespace {
+
+constexpr int kBusyTimeoutMs = 5000;
+
+void check(sqlite3* db, int code) {
+    if (code != SQLITE_OK) throw Error(sqlite3_errmsg(db), code);
+}
+
+std::string_view nullable(const char* text) { return text ? std::string_view(text) : std::string_view(); }
+
+// Runs a function body; its exception becomes the statement's error.
+template <typename Body>
+void guarded(sqlite3_context* context, Body body) {
+    try {
+        body();
+    } catch (const std::bad_alloc&) {
+        sqlite3_result_error_nomem(context);
+    } catch (const std::exception& error) {
+        sqlite3_result_error(context, error.what(), -1);
+    }
+}
+
+}  // namespace
+
+Value value_of(const Json& json) {
+    switch (json.type()) {
+        case Json::value_t::null:
+        case Json::value_t::discarded:
+            return nullptr;
+        case Json::value_t::boolean:
+            return static_cast<std::int64_t>(json.get<bool>());
+        case Json::value_t::number_integer:
+            return json.get<std::int64_t>();
+        case Json::value_t::number_unsigned: {
+            const auto number = json.get<std::uint64_t>();
+            if (number <= static_cast<std::uint64_t>(INT64_MAX)) return static_cast<std::int64_t>(number);
+            return static_cast<double>(number);
+        }
+        case Json::value_t::number_float:
+            return json.get<double>();
+        case Json::value_t::string:
+            return json.get_ref<const std::string&>();
+        default:
+            return json_text(json);
+    }
+}
+
+Statement::Statement(sqlite3* db, std::string_view sql) {
+    sqlite3_stmt* statement = nullptr;
+    check(db, sqlite3_prepare_v2(db, sql.data(), static_cast<int>(sql.size()), &statement, nullptr));
+    if (!statement) throw Error("no statement in the text", SQLITE_MISUSE);
+    handle_.reset(statement);
+}
+
+void Statement::fail(int code) const {
+    sqlite3* db = sqlite3_db_handle(handle_.get());
+    throw Error(sqlite3_errmsg(db), code);
+}
+
+void Statement::bind(int index, std::nullptr_t) {
+    if (const int code = sqlite3_bind_null(handle_.get(), index)) fail(code);
+}
+
+void Statement::bind(int index, std::string_view text) {
+    const char* data = text.data() ? text.data() : "";
+    if (const int code = sqlite3_bind_text64(handle_.get(), index, data, text.size(), SQLITE_TRANSIENT, SQLITE_UTF8))
+        fail(code);
+}
+
+void Statement::bind(int index, const Blob& blob) {
+    const auto& bytes = blob.bytes;
+    if (const int code = sqlite3_bind_blob64(handle_.get(), index, bytes.data(), bytes.size(), SQLITE_TRANSIENT))
+        fail(code);
+}
+
+void Statement::bind(int index, const Value& value) {
+    std::visit([&](const auto& held) { bind(index, held); }, value);
+}
+
+void Statement::bind_integer(int index, std::int64_t number) {
+    if (const int code = sqlite3_bind_int64(handle_.get(), index, number)) fail(code);
+}
+
+void Statement::bind_real(int index, double number) {
+    if (const int code = sqlite3_bind_double(handle_.get(), index, number)) fail(code);
+}
+
+bool Statement::step() {
+    const int code = sqlite3_step(handle_.get());
+    if (code == SQLITE_ROW) return true;
+    if (code == SQLITE_DONE) return false;
+    // The message belongs to the connection; resetting releases the locks but keeps it.
+    const std::string message = sqlite3_errmsg(sqlite3_db_handle(handle_.get()));
+    sqlite3_reset(handle_.get());
+    throw Error(message, code);
+}
+
+void Statement::reset() {
+    sqlite3_reset(handle_.get());
+    sqlite3_clear_bindings(handle_.get());
+}
+
+std::string Statement::name(int column) const { return std::string(nullable(sqlite3_column_name(handle_.get(), column))); }
+
+std::string_view Statement::view(int column) const {
+    const auto* text = sqlite3_column_text(handle_.get(), column);
+    if (!text) return {};
+    return {reinterpret_cast<const char*>(text), static_cast<std::size_t>(sqlite3_column_bytes(handle_.get(), column))};
+}
+
+std::optional<std::string> Statement::maybe_text(int column) const {
+    if (is_null(column)) return std::nullopt;
+    return text(column);
+}
+
+std::optional<std::int64_t> Statement::maybe_integer(int column) const {
+    if (is_null(column)) return std::nullopt;
+    return integer(column);
+}
+
+Value Statement::value(int column) const {
+    switch (type(column)) {
+        case SQLITE_NULL:
+            return nullptr;
+        case SQLITE_INTEGER:
+            return integer(column);
+        case SQLITE_FLOAT:
+            return real(column);
+        case SQLITE_BLOB: {
+            const auto* data = static_cast<const char*>(sqlite3_column_blob(handle_.get(), column));
+            const auto size = static_cast<std::size_t>(sqlite3_column_bytes(handle_.get(), column));
+            return Blob{data ? std::string(data, size) : std::string()};
+        }
+        default:
+            return text(column);
+    }
+}
+
+Json Statement::json(int column) const {
+    switch (type(column)) {
+        case SQLITE_NULL:
+            return nullptr;
+        case SQLITE_INTEGER:
+            return integer(column);
+        case SQLITE_FLOAT:
+            // JSON has no infinity.
+            return std::isfinite(real(column)) ? Json(real(column)) : Json(nullptr);
+        default:
+            return text(column);
+    }
+}
+
+std::string_view Call::text(int i) const {
+    const auto* text = sqlite3_value_text(values_[i]);
+    if (!text) return {};
+    return {reinterpret_cast<const char*>(text), static_cast<std::size_t>(sqlite3_value_bytes(values_[i]))};
+}
+
+void Call::result(std::string_view text) {
+    const char* data = text.data() ? text.data() : "";
+    sqlite3_result_text64(context_, data, text.size(), SQLITE_TRANSIENT, SQLITE_UTF8);
+}
+
+Connection::Connection(const std::filesystem::path& file, int flags) {
+    sqlite3* db = nullptr;
+    const int code = sqlite3_open_v2(file.c_str(), &db, flags | SQLITE_OPEN_NOMUTEX, nullptr);
+    handle_.reset(db);
+    if (!db) throw Error("out of memory", SQLITE_NOMEM);
+    check(db, code);
+    sqlite3_busy_timeout(db, kBusyTimeoutMs);
+    sqlite3_extended_result_codes(db, 1);
+}
+
+Connection Connection::writer(const std::filesystem::path& file) {
+    return Connection(file, SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_URI);
+}
+
+Connection Connection::reader(const std::filesystem::path& file) { return Connection(file, SQLITE_OPEN_READONLY); }
+
+void Connection::batch(const std::string& sql) {
+    check(handle_.get(), sqlite3_exec(handle_.get(), sql.c_str(), nullptr, nullptr, nullptr));
+}
+
+void Connection::define(const std::string& name, int arguments, Purity purity, std::function<void(Call&)> body) {
+    using Body = std::function<void(Call&)>;
+    const int flags = SQLITE_UTF8 | (purity == Purity::deterministic ? SQLITE_DETERMINISTIC : 0);
+    // SQLite owns the body from here on and deletes it also when the registration fails.
+    const auto run = [](sqlite3_context* context, int count, sqlite3_value** values) {
+        guarded(context, [&] {
+            Call call(context, count, values);
+            (*static_cast<Body*>(sqlite3_user_data(context)))(call);
+        });
+    };
+    const auto destroy = [](void* held) { delete static_cast<Body*>(held); };
+    check(handle_.get(), sqlite3_create_function_v2(handle_.get(), name.c_str(), arguments, flags,
+                                                    new Body(std::move(body)), run, nullptr, nullptr, destroy));
+}
+
+void Connection::define_aggregate(const std::string& name, int arguments,
+                                  std::function<std::unique_ptr<Aggregate>()> start) {
+    using Start = std::function<std::unique_ptr<Aggregate>()>;
+    const auto step = [](sqlite3_context* context, int count, sqlite3_value** values) {
+        guarded(context, [&] {
+            // SQLite gives zeroed memory that lives as long as the group.
+            auto** group = static_cast<Aggregate**>(sqlite3_aggregate_context(context, sizeof(Aggregate*)));
+            if (!group) throw std::bad_alloc();
+            if (!*group) *group = (*static_cast<Start*>(sqlite3_user_data(context)))().release();
+            Call row(context, count, values);
+            (*group)->step(row);
+        });
+    };
+    const auto finish = [](sqlite3_context* context) {
+        guarded(context, [&] {
+            auto** held = static_cast<Aggregate**>(sqlite3_aggregate_context(context, 0));
+            std::unique_ptr<Aggregate> group(held ? *held : nullptr);
+            if (held) *held = nullptr;
+            if (!group) group = (*static_cast<Start*>(sqlite3_user_data(context)))();
+            Call result(context, 0, nullptr);
+            group->finish(result);
+        });
+    };
+    const auto destroy = [](void* held) { delete static_cast<Start*>(held); };
+    check(handle_.get(),
+          sqlite3_create_function_v2(handle_.get(), name.c_str(), arguments, SQLITE_UTF8 | SQLITE_DETERMINISTIC,
+                                     new Start(std::move(start)), nullptr, step, finish, destroy));
+}
+
+void Connection::set_authorizer(Authorizer authorizer) {
+    auto held = std::make_unique<Authorizer>(std::move(authorizer));
+    const auto ask = [](void* context, int code, const char* first, const char* second, const char* database,
+                        const char* accessor) {
+        return (*static_cast<Authorizer*>(context))(
+            {code, nullable(first), nullable(second), nullable(database), nullable(accessor)});
+    };
+    check(handle_.get(), sqlite3_set_authorizer(handle_.get(), ask, held.get()));
+    authorizer_ = std::move(held);
+}
+
+void Connection::clear_authorizer() {
+    sqlite3_set_authorizer(handle_.get(), nullptr, nullptr);
+    authorizer_.reset();
+}
+
+void Connection::set_progress(int steps, std::function<bool()> stop) {
+    auto held = std::make_unique<std::function<bool()>>(std::move(stop));
+    const auto ask = [](void* context) { return (*static_cast<std::function<bool()>*>(context))() ? 1 : 0; };
+    sqlite3_progress_handler(handle_.get(), steps, ask, held.get());
+    progress_ = std::move(held);
+}
+
+void Connection::clear_progress() {
+    sqlite3_progress_handler(handle_.get(), 0, nullptr, nullptr);
+    progress_.reset();
+}
+
+Transaction::~Transaction() {
+    // Some failures (a full disk, a deadlock) have ended the transaction already.
+    if (db_.in_transaction()) sqlite3_exec(db_.handle(), "ROLLBACK", nullptr, nullptr, nullptr);
+}
+
+void Transaction::commit() { db_.batch("COMMIT"); }
+
+}  // namespace tavro::db

@@ -1,0 +1,279 @@
+#pragma once
+
+#include <sqlite3.h>
+
+#include <cstdint>
+#include <filesystem>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <type_traits>
+#include <variant>
+#include <vector>
+
+#include "base/error.h"
+#include "base/json.h"
+
+namespace tavro::db {
+
+// "database: <message>", with SQLite's extended result code.
+class Error : public tavro::Error {
+  public:
+    Error(const std::string& message, int code) : tavro::Error("database: " + message), message_(message), code_(code) {}
+    // The library's own words, without the prefix.
+    const std::string& message() const { return message_; }
+    int code() const { return code_; }
+    // The result code without its extension, as in SQLITE_AUTH or SQLITE_INTERRUPT.
+    int primary_code() const { return code_ & 0xff; }
+
+  private:
+    std::string message_;
+    int code_;
+};
+
+struct Blob {
+    std::string bytes;
+    bool operator==(const Blob&) const = default;
+};
+
+// One SQL value on its own, apart from any statement.
+using Value = std::variant<std::nullptr_t, std::int64_t, double, std::string, Blob>;
+
+// Null, 0 or 1 for booleans, integer, real, text; arrays and objects as their compact JSON text.
+Value value_of(const Json& json);
+
+// One prepared statement, at its current row.
+class Statement {
+  public:
+    Statement(sqlite3* db, std::string_view sql);
+
+    template <typename... Args>
+    Statement& bind_all(const Args&... args) {
+        int index = 0;
+        (bind(++index, args), ...);
+        return *this;
+    }
+    void bind(int index, std::nullptr_t);
+    void bind(int index, std::string_view text);
+    void bind(int index, const char* text) { bind(index, std::string_view(text)); }
+    void bind(int index, const std::string& text) { bind(index, std::string_view(text)); }
+    void bind(int index, const Blob& blob);
+    void bind(int index, const Value& value);
+    void bind(int index, const Json& json) { bind(index, value_of(json)); }
+    template <typename T>
+        requires std::is_arithmetic_v<T>
+    void bind(int index, T number) {
+        if constexpr (std::is_floating_point_v<T>) {
+            bind_real(index, number);
+        } else {
+            bind_integer(index, static_cast<std::int64_t>(number));
+        }
+    }
+    template <typename T>
+    void bind(int index, const std::optional<T>& value) {
+        if (value) {
+            bind(index, *value);
+        } else {
+            bind(index, nullptr);
+        }
+    }
+
+    // True when there is a row.
+    bool step();
+    void reset();
+
+    int columns() const { return sqlite3_column_count(handle_.get()); }
+    std::string name(int column) const;
+    int type(int column) const { return sqlite3_column_type(handle_.get(), column); }
+    bool is_null(int column) const { return type(column) == SQLITE_NULL; }
+    std::int64_t integer(int column) const { return sqlite3_column_int64(handle_.get(), column); }
+    double real(int column) const { return sqlite3_column_double(handle_.get(), column); }
+    // The text form of any value; empty for NULL. The view holds until the next step.
+    std::string_view view(int column) const;
+    std::string text(int column) const { return std::string(view(column)); }
+    std::optional<std::string> maybe_text(int column) const;
+    std::optional<std::int64_t> maybe_integer(int column) const;
+    Value value(int column) const;
+    // NULL, numbers and text as JSON; the bytes of a blob as text. Invalid UTF-8 is replaced when it is written.
+    Json json(int column) const;
+
+    sqlite3_stmt* handle() const { return handle_.get(); }
+
+  private:
+    void bind_integer(int index, std::int64_t number);
+    void bind_real(int index, double number);
+    [[noreturn]] void fail(int code) const;
+
+    struct Finalize {
+        void operator()(sqlite3_stmt* statement) const { sqlite3_finalize(statement); }
+    };
+    std::unique_ptr<sqlite3_stmt, Finalize> handle_;
+};
+
+// The rows of one query, for a range-based for loop:  for (auto& row : db.query("SELECT ..", key)) row.text(0);
+class Rows {
+  public:
+    explicit Rows(Statement statement) : statement_(std::move(statement)) {}
+
+    struct End {};
+    class Iterator {
+      public:
+        explicit Iterator(Statement& statement) : statement_(statement), has_row_(statement.step()) {}
+        Statement& operator*() const { return statement_; }
+        Iterator& operator++() {
+            has_row_ = statement_.step();
+            return *this;
+        }
+        bool operator!=(End) const { return has_row_; }
+
+      private:
+        Statement& statement_;
+        bool has_row_;
+    };
+    Iterator begin() { return Iterator(statement_); }
+    End end() { return {}; }
+
+  private:
+    Statement statement_;
+};
+
+// What an SQL function of ours sees of one call.
+class Call {
+  public:
+    Call(sqlite3_context* context, int count, sqlite3_value** values) : context_(context), values_(values, count) {}
+
+    int count() const { return static_cast<int>(values_.size()); }
+    int type(int i) const { return sqlite3_value_type(values_[i]); }
+    std::int64_t integer(int i) const { return sqlite3_value_int64(values_[i]); }
+    double real(int i) const { return sqlite3_value_double(values_[i]); }
+    std::string_view text(int i) const;
+
+    void result(std::nullptr_t) { sqlite3_result_null(context_); }
+    void result(std::int64_t number) { sqlite3_result_int64(context_, number); }
+    void result(double number) { sqlite3_result_double(context_, number); }
+    void result(std::string_view text);
+    template <typename T>
+    void result(const std::optional<T>& value) {
+        if (value) {
+            result(*value);
+        } else {
+            result(nullptr);
+        }
+    }
+
+  private:
+    sqlite3_context* context_;
+    std::span<sqlite3_value*> values_;
+};
+
+// The rows of one group of an aggregate.
+class Aggregate {
+  public:
+    virtual ~Aggregate() = default;
+    virtual void step(Call& row) = 0;
+    virtual void finish(Call& result) = 0;
+};
+
+enum class Purity { deterministic, changing };
+
+// One connection, used by one thread at a time. Every failure is a db::Error.
+class Connection {
+  public:
+    // Read-write, created when missing. Every connection waits up to 5 seconds for a lock.
+    static Connection writer(const std::filesystem::path& file);
+    static Connection reader(const std::filesystem::path& file);
+
+    // Runs every statement of the text; rows are dropped.
+    void batch(const std::string& sql);
+
+    Statement prepare(std::string_view sql) { return Statement(handle_.get(), sql); }
+
+    // Runs one statement and tells how many rows it changed.
+    template <typename... Args>
+    std::int64_t run(std::string_view sql, const Args&... args) {
+        auto statement = prepare(sql);
+        statement.bind_all(args...);
+        while (statement.step()) {
+        }
+        return sqlite3_changes64(handle_.get());
+    }
+
+    template <typename... Args>
+    Rows query(std::string_view sql, const Args&... args) {
+        auto statement = prepare(sql);
+        statement.bind_all(args...);
+        return Rows(std::move(statement));
+    }
+
+    // The first column of the first row; absent when there is no row or it is NULL.
+    template <typename T, typename... Args>
+    std::optional<T> find(std::string_view sql, const Args&... args) {
+        auto statement = prepare(sql);
+        statement.bind_all(args...);
+        if (!statement.step() || statement.is_null(0)) return std::nullopt;
+        if constexpr (std::is_same_v<T, std::string>) {
+            return statement.text(0);
+        } else if constexpr (std::is_floating_point_v<T>) {
+            return statement.real(0);
+        } else {
+            return static_cast<T>(statement.integer(0));
+        }
+    }
+    template <typename... Args>
+    std::int64_t count(std::string_view sql, const Args&... args) {
+        return find<std::int64_t>(sql, args...).value_or(0);
+    }
+
+    std::int64_t last_insert_id() const { return sqlite3_last_insert_rowid(handle_.get()); }
+    bool in_transaction() const { return sqlite3_get_autocommit(handle_.get()) == 0; }
+
+    // An exception of the body becomes the statement's error, word for word.
+    void define(const std::string& name, int arguments, Purity purity, std::function<void(Call&)> body);
+    void define_aggregate(const std::string& name, int arguments, std::function<std::unique_ptr<Aggregate>()> start);
+
+    // Asked for every action of a statement while it is compiled; gives SQLITE_OK, SQLITE_DENY or SQLITE_IGNORE. It must
+    // not throw. Arguments as SQLite passes them, null as the empty text.
+    struct Action {
+        int code;
+        std::string_view first, second, database, accessor;
+    };
+    using Authorizer = std::function<int(const Action&)>;
+    void set_authorizer(Authorizer authorizer);
+    void clear_authorizer();
+
+    // Asked every `steps` virtual-machine steps; true ends the running statement with SQLITE_INTERRUPT.
+    void set_progress(int steps, std::function<bool()> stop);
+    void clear_progress();
+
+    sqlite3* handle() const { return handle_.get(); }
+
+  private:
+    Connection(const std::filesystem::path& file, int flags);
+
+    struct Close {
+        void operator()(sqlite3* db) const { sqlite3_close_v2(db); }
+    };
+    // Behind pointers, so that the addresses that SQLite holds survive a move of the connection. Declared before the
+    // handle: closing comes first.
+    std::unique_ptr<Authorizer> authorizer_;
+    std::unique_ptr<std::function<bool()>> progress_;
+    std::unique_ptr<sqlite3, Close> handle_;
+};
+
+// Undoes everything on destruction unless commit() was reached.
+class Transaction {
+  public:
+    explicit Transaction(Connection& db, const char* begin = "BEGIN") : db_(db) { db.batch(begin); }
+    ~Transaction();
+    void commit();
+    Transaction(const Transaction&) = delete;
+    Transaction& operator=(const Transaction&) = delete;
+
+  private:
+    Connection& db_;
+};
+
+}  // namespace tavro::db

@@ -1,0 +1,49 @@
+#pragma once
+
+#include <chrono>
+#include <functional>
+#include <memory>
+#include <string>
+
+#include "base/blocking_pool.h"
+#include "net/http.h"
+
+namespace tavro::net {
+
+// What to do with one request, decided from its head alone, before any of its body is read.
+struct Plan {
+    std::size_t body_limit = 2 * 1024 * 1024;
+    // True for the few handlers that never wait: they run on the event loop. All others run on the blocking pool.
+    bool in_place = false;
+    std::function<Response(const Request&)> handle;
+};
+
+// An HTTP/1.1 server. Its event-loop threads carry the sockets only. A body over the plan's limit is answered 413, a
+// head over 64 KB 431, a malformed message 400; a peer that sends nothing for `idle_timeout` while a request is due or
+// under way is dropped; a handler's exception is answered 500 with an empty body. HEAD reaches the planner as sent; the
+// answer's body is then counted but not sent. "Expect: 100-continue" and chunked bodies work.
+class Server {
+  public:
+    struct Options {
+        std::string address = "127.0.0.1";  // a host name or an address
+        std::string port = "0";             // "0": one that is free
+        int threads = 2;
+        std::chrono::milliseconds idle_timeout{30'000};
+    };
+    using Planner = std::function<Plan(const Request& head)>;
+
+    // Listens from here on. Fails with the system's reason when no resolved address can be bound.
+    Server(Options options, BlockingPool& pool, Planner planner);
+    ~Server();
+
+    int port() const;
+
+    // Takes no new connection, closes the idle ones, and returns when every request under way has been answered.
+    void stop();
+
+  private:
+    class Impl;
+    std::unique_ptr<Impl> impl_;
+};
+
+}  // namespace tavro::net

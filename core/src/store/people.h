@@ -1,0 +1,46 @@
+#pragma once
+
+#include <array>
+#include <set>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/json.h"
+#include "store/store.h"
+
+namespace tavro {
+
+inline constexpr std::array<std::string_view, 6> kRights = {"read", "write", "schema", "destructive", "govern", "push"};
+
+// The acting person of one call. Passed to every operation that checks rights or decides what may be seen.
+struct Person {
+    std::string email;                // trimmed, lower case
+    std::vector<std::string> hidden;  // "table" or "table.column"
+    std::string client;               // the agent client's label, or empty
+    std::set<std::string> rights;
+
+    bool may(std::string_view right) const { return rights.contains(std::string(right)); }
+    // Without case, as SQL compares names. A hidden table hides its columns.
+    bool hides_table(std::string_view table) const;
+    bool hides_column(std::string_view table, std::string_view column) const;
+};
+
+// Refuses with "right '<right>' missing for this person ...".
+void require_right(const Person& person, std::string_view right);
+
+// The person of an agent call, recorded at first sight with the default rights. Each call writes `last_seen`.
+Person person_touch(Store& store, std::string_view identity, std::span<const std::string> default_rights);
+
+// Saves rights and hidden entries in place of the stored ones; gives the saved person.
+Json person_set(Store& store, std::string_view email, std::span<const std::string> rights,
+                std::span<const std::string> hidden);
+
+Json store_people_list(Store& store, std::string_view actor);
+Json store_person_delete(Store& store, std::string_view actor, std::string_view email);
+
+// The stored rights of a person; none for an unknown one.
+std::set<std::string> stored_rights(Store& store, std::string_view email);
+
+}  // namespace tavro

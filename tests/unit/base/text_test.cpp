@@ -1,0 +1,44 @@
+#include "base/text.h"
+
+#include <gtest/gtest.h>
+
+#include "base/json.h"
+
+namespace tavro {
+namespace {
+
+TEST(Text, TrimsEveryUnicodeSpace) {
+    EXPECT_EQ(trim("\xC2\xA0 \t a b \xE3\x80\x80\n"), "a b");
+    EXPECT_EQ(trim(" \xE2\x80\x89 "), "");
+    EXPECT_EQ(trim("\xE2\x80"), "\xE2\x80") << "a broken character is no white space";
+    EXPECT_EQ(fold_space("  a\n\n b\t"), "a b");
+}
+
+TEST(Text, CountsAndCutsCharactersNotBytes) {
+    EXPECT_EQ(char_count("é€a"), 3u);
+    EXPECT_EQ(first_chars("é€a", 2), "é€");
+    EXPECT_EQ(first_chars("ab", 5), "ab");
+}
+
+TEST(Text, MapsCaseInFull) {
+    EXPECT_EQ(lower("ÉΣΑΣ"), "éσας");
+    EXPECT_EQ(upper("straße"), "STRASSE");
+}
+
+TEST(Text, WritesNumbersWithoutExponent) {
+    EXPECT_EQ(number_text(2.0), "2");
+    EXPECT_EQ(number_text(0.1), "0.1");
+    EXPECT_EQ(number_text(1e21), "1000000000000000000000");
+}
+
+TEST(Json, RefusesDeepNestingAndReplacesBrokenText) {
+    EXPECT_FALSE(parse_json(std::string(1'000'000, '[')));
+    EXPECT_FALSE(parse_json(std::string(129, '[') + std::string(129, ']')));
+    EXPECT_TRUE(parse_json(std::string(128, '[') + std::string(128, ']')));
+    EXPECT_TRUE(parse_json("\"" + std::string(500, '[') + "\""));
+    EXPECT_FALSE(parse_json(R"("\ud800")"));
+    EXPECT_EQ(json_text(Json{{"b", "a\xFF"}, {"a", 5.0}}), "{\"b\":\"a\xEF\xBF\xBD\",\"a\":5.0}");
+}
+
+}  // namespace
+}  // namespace tavro

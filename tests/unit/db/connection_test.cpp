@@ -1,0 +1,62 @@
+#include "db/connection.h"
+
+#include <gtest/gtest.h>
+
+#include "db/sql.h"
+
+namespace tavro::db {
+namespace {
+
+TEST(Connection, BindsAndReadsEveryType) {
+    auto db = Connection::writer(":memory:");
+    db.run("CREATE TABLE t(a,b,c,d,e)");
+    db.run("INSERT INTO t VALUES(?,?,?,?,?)", 7, 2.5, "x'y", nullptr, Blob{std::string("\0z", 2)});
+    int rows = 0;
+    for (auto& row : db.query("SELECT a,b,c,d,e FROM t WHERE c=?", std::string("x'y"))) {
+        ++rows;
+        EXPECT_EQ(row.json(0), Json(7));
+        EXPECT_EQ(row.json(1), Json(2.5));
+        EXPECT_EQ(row.text(2), "x'y");
+        EXPECT_EQ(row.maybe_text(3), std::nullopt);
+        EXPECT_EQ(row.value(4), Value(Blob{std::string("\0z", 2)}));
+    }
+    EXPECT_EQ(rows, 1);
+}
+
+TEST(Connection, AFailedTransactionLeavesNothing) {
+    auto db = Connection::writer(":memory:");
+    db.run("CREATE TABLE t(a UNIQUE)");
+    EXPECT_THROW(
+        {
+            Transaction transaction(db);
+            db.run("INSERT INTO t VALUES(1)");
+            db.run("INSERT INTO t VALUES(1)");
+            transaction.commit();
+        },
+        Error);
+    EXPECT_FALSE(db.in_transaction());
+    EXPECT_EQ(db.count("SELECT count(*) FROM t"), 0);
+}
+
+TEST(Connection, AnExceptionInAFunctionIsTheStatementsError) {
+    auto db = Connection::writer(":memory:");
+    db.define("half", 1, Purity::deterministic, [](Call& call) {
+        if (call.type(0) != SQLITE_INTEGER) throw tavro::Error("half: a whole number, please");
+        call.result(call.integer(0) / 2.0);
+    });
+    EXPECT_EQ(db.find<double>("SELECT half(3)"), 1.5);
+    try {
+        db.run("SELECT half('x')");
+        FAIL();
+    } catch (const Error& error) {
+        EXPECT_STREQ(error.what(), "database: half: a whole number, please");
+    }
+}
+
+TEST(Sql, QuotesNamesAndTexts) {
+    EXPECT_EQ(sql::ident("a\"b"), "\"a\"\"b\"");
+    EXPECT_EQ(sql::literal("it's"), "'it''s'");
+}
+
+}  // namespace
+}  // namespace tavro::db

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "api/failed_tokens.h"
+#include "api/telemetry.h"
+#include "base/crypto.h"
+#include "net/client.h"
+#include "store/registry.h"
+
+namespace tavro {
+
+inline constexpr std::string_view kVersion = "1.38.0";
+
+// Everything that the requests and the loops of one server share. Built once at start-up; its parts carry their own
+// locks. Of the tokens only the digests are kept.
+struct ServerState {
+    WorkspaceRegistry registry;
+    Digest service_digest;
+    Digest admin_digest;
+    std::optional<Digest> provision_digest;  // absent: provisioning is off
+    std::vector<std::string> default_rights;
+    std::string public_base_url;
+    bool local = false;
+
+    FailedTokens failed_tokens{};
+    net::HttpClient http_client{};
+    Telemetry telemetry{};
+};
+
+}  // namespace tavro

@@ -1,0 +1,57 @@
+#pragma once
+
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <deque>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <thread>
+
+#include "base/json.h"
+#include "net/client.h"
+
+namespace tavro {
+
+// Usage events for an analytics service, and the one feature flag read from it. Off unless TAVRO_POSTHOG_KEY and
+// TAVRO_POSTHOG_URL are set, and off when TAVRO_TELEMETRY is "0", "false" or "off". Events name no person, workspace or
+// machine. Reporting one only queues it: it never delays or fails the caller.
+class Telemetry {
+  public:
+    ~Telemetry();
+    // From here on events are sent and the flag is read every minute.
+    void start();
+
+    void tool_called(std::string_view tool, std::string_view outcome, std::chrono::milliseconds duration,
+                     std::string_view why);
+
+    // False for an action or outcome that is not on the list; on or off makes no difference to that.
+    bool app_action(std::string_view action, std::string_view outcome);
+    bool console_action(std::string_view action, std::string_view outcome);
+
+    // The flag `mcp_require_why`: whether agents must give a reason for every tool call.
+    bool require_why() const { return require_why_; }
+
+  private:
+    struct Message {
+        std::string url, body;
+    };
+    void capture(const char* event, Json properties, const char* source);
+    void work();
+    void read_flag();
+    // The answer, when it is JSON.
+    std::optional<Json> post(const Message& message);
+
+    net::HttpClient http_client_;
+    std::atomic<bool> require_why_ = false;
+    std::mutex mutex_;
+    std::condition_variable wake_;
+    std::deque<Message> waiting_;
+    std::optional<std::chrono::steady_clock::time_point> read_flag_at_;
+    bool stopping_ = false;
+    std::thread worker_;
+};
+
+}  // namespace tavro

@@ -1,0 +1,102 @@
+#include "server/guards.h"
+
+#include "base/text.h"
+#include "store/people.h"
+
+namespace tavro {
+
+namespace {
+
+const Digest kNoToken = sha256("");
+
+net::Response status(int code) { return {.status = code, .headers = {}, .body = {}}; }
+
+net::Response forbidden(const char* error) { return Answer::json_response({{"error", error}}, 403); }
+
+bool matches_any_token(const ServerState& server, const Digest& token) {
+    return equal_digests(token, server.service_digest) || equal_digests(token, server.admin_digest) ||
+           (server.provision_digest && equal_digests(token, *server.provision_digest));
+}
+
+// The request's workspace, opened; absent when the name is no workspace of this server.
+std::shared_ptr<Store> find_workspace(ServerState& server, const std::string& name) {
+    try {
+        return server.registry.workspace(name);
+    } catch (const Error&) {
+        return nullptr;
+    }
+}
+
+bool passes_level(const std::set<std::string>& rights, int level) {
+    const bool manages = rights.contains("destructive") && rights.contains("schema");
+    return (level == 0 && rights.contains("read")) || (level <= 1 && manages);
+}
+
+void audit(const Guard& guard, Store& store, std::string_view actor, std::string_view outcome) {
+    store_audit(store, actor, std::string("console_").append(guard.action), outcome, "");
+}
+
+std::optional<net::Response> refuse_local(const RouteCall& call) {
+    if (!equal_digests(bearer_digest(call.request), call.server.service_digest)) return status(401);
+    if (!call.server.local) return status(404);
+    return std::nullopt;
+}
+
+std::optional<net::Response> refuse_provision(const RouteCall& call) {
+    auto& server = call.server;
+    if (!server.provision_digest || server.failed_tokens.too_many()) return status(401);
+    const auto token = bearer_digest(call.request);
+    if (equal_digests(token, *server.provision_digest)) return std::nullopt;
+    if (!matches_any_token(server, token)) server.failed_tokens.add();
+    return status(401);
+}
+
+std::optional<net::Response> refuse_person(const Guard& guard, RouteCall& call) {
+    const auto workspace = header_text(call.request, "x-tavro-workspace");
+    const auto person = lower(header_text(call.request, "x-tavro-person"));
+    if (workspace.empty() || person.empty()) return status(401);
+    call.store = find_workspace(call.server, workspace);
+    if (!call.store) return forbidden("unknown workspace");
+    const auto rights = stored_rights(*call.store, person);
+    if (!passes_level(rights, guard.level)) {
+        audit(guard, *call.store, person, "refused");
+        return forbidden("forbidden");
+    }
+    if (guard.audited) audit(guard, *call.store, person, "ok");
+    call.caller = {person, rights.contains("destructive") && rights.contains("schema")};
+    return std::nullopt;
+}
+
+std::optional<net::Response> refuse_admin(const Guard& guard, RouteCall& call) {
+    auto& server = call.server;
+    const auto token = bearer_digest(call.request);
+    if (equal_digests(token, server.admin_digest)) {
+        if (guard.audited) {
+            call.store = find_workspace(server, request_workspace(server, call.request));
+            if (call.store) audit(guard, *call.store, "administrator", "ok");
+        }
+        return std::nullopt;
+    }
+    if (equal_digests(token, server.service_digest)) return refuse_person(guard, call);
+    // Only a wrong token is a guess: the right one for another door must not shut that door.
+    if (!equal_digests(token, kNoToken) && !matches_any_token(server, token)) server.failed_tokens.add();
+    return status(401);
+}
+
+}  // namespace
+
+std::optional<net::Response> refuse(const Guard& guard, RouteCall& call) {
+    switch (guard.kind) {
+        case Guard::Kind::open:
+            return std::nullopt;
+        case Guard::Kind::local:
+            return refuse_local(call);
+        case Guard::Kind::admin:
+            return refuse_admin(guard, call);
+        case Guard::Kind::provision:
+            return refuse_provision(call);
+    }
+    return status(401);
+}
+
+}  // namespace tavro

@@ -1,0 +1,13 @@
+#pragma once
+
+#include <optional>
+
+#include "api/route.h"
+
+namespace tavro {
+
+// Lets the call pass, or gives the refusal to answer. A pass of the administration guard sets the call's caller and,
+// where it had to open the request's workspace, its store.
+std::optional<net::Response> refuse(const Guard& guard, RouteCall& call);
+
+}  // namespace tavro

@@ -1,0 +1,147 @@
+#include "server/router.h"
+
+#include <fmt/format.h>
+#include <spdlog/spdlog.h>
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "server/guards.h"
+
+namespace tavro {
+
+namespace {
+
+bool is_parameter(std::string_view segment) { return segment.starts_with('{'); }
+
+bool takes(const Route& route, std::string_view method) {
+    if (route.methods == "*") return true;
+    const auto methods = split(route.methods, ' ');
+    return std::ranges::any_of(methods,
+                               [&](const auto& own) { return own == method || (own == "GET" && method == "HEAD"); });
+}
+
+net::Response plain_text(int status, std::string text) {
+    return {.status = status, .headers = {{"content-type", "text/plain; charset=utf-8"}}, .body = std::move(text)};
+}
+
+net::Response bare(int status) { return {.status = status, .headers = {}, .body = {}}; }
+
+// "application/json" or "application/<name>+json", with or without parameters.
+bool is_json_type(std::string_view type) {
+    const auto essence = ascii_lower(trim(type.substr(0, type.find(';'))));
+    return essence == "application/json" || (essence.starts_with("application/") && essence.ends_with("+json"));
+}
+
+std::optional<net::Response> read_json_body(RouteCall& call) {
+    if (!is_json_type(call.request.headers.find("content-type").value_or("")))
+        return plain_text(415, "Expected request with `Content-Type: application/json`");
+    auto body = parse_json(call.request.body);
+    if (!body) return plain_text(400, "Failed to parse the request body as JSON");
+    call.body = std::move(*body);
+    return std::nullopt;
+}
+
+net::Response failure_answer(Failure failure, const char* text) {
+    if (failure == Failure::bare) return bare(500);
+    return Answer::json_response({{"error", text}}, failure == Failure::refusal ? 400 : 500);
+}
+
+// The one way of every request. Refusals of a malformed one come before the guard.
+net::Response carry_out(ServerState& server, const Route& route, std::vector<std::string> path,
+                        const net::Request& request) {
+    RouteCall call{.server = server, .request = request, .path = std::move(path)};
+    if (route.body == Body::json) {
+        if (auto refusal = read_json_body(call)) return std::move(*refusal);
+    }
+    if (auto refusal = refuse(route.guard, call)) return std::move(*refusal);
+    if (route.in_workspace && !call.store) {
+        try {
+            call.store = server.registry.workspace(request_workspace(server, request));
+        } catch (const Error& error) {
+            return failure_answer(Failure::refusal, error.what());
+        }
+    }
+    try {
+        return route.handle(call).response;
+    } catch (const Error& error) {
+        return failure_answer(route.failure, error.what());
+    } catch (const std::exception& error) {
+        spdlog::error("{} {}: {}", request.method, route.path, error.what());
+        return bare(500);
+    }
+}
+
+net::Plan answer_plan(net::Response response) {
+    return {.in_place = true, .handle = [response = std::move(response)](const net::Request&) { return response; }};
+}
+
+}  // namespace
+
+Router::Router(ServerState& server, std::vector<Route> routes) : server_(server), routes_(std::move(routes)) {
+    for (const auto& route : routes_) {
+        std::vector<std::string_view> segments;
+        for (std::string_view rest = route.path.substr(1);;) {
+            const auto end = rest.find('/');
+            segments.push_back(rest.substr(0, end));
+            if (end == rest.npos) break;
+            rest.remove_prefix(end + 1);
+        }
+        const auto same = std::ranges::find(paths_, segments, &Path::segments);
+        if (same == paths_.end()) {
+            paths_.push_back({std::move(segments), {&route}});
+        } else {
+            same->routes.push_back(&route);
+        }
+    }
+    // The first match is then the one with the earliest literal segment.
+    std::ranges::stable_sort(paths_, [](const Path& a, const Path& b) {
+        return std::ranges::lexicographical_compare(a.segments, b.segments, {}, is_parameter, is_parameter);
+    });
+}
+
+const Router::Path* Router::find(const std::vector<std::string>& segments) const {
+    const auto fits = [](std::string_view own, const std::string& given) {
+        return is_parameter(own) ? !given.empty() : own == given;
+    };
+    const auto found = std::ranges::find_if(
+        paths_, [&](const Path& path) { return std::ranges::equal(path.segments, segments, fits); });
+    return found == paths_.end() ? nullptr : &*found;
+}
+
+net::Plan Router::plan(const net::Request& head) const {
+    if (!head.path.starts_with('/')) return answer_plan(bare(404));
+    auto segments = split(std::string_view(head.path).substr(1), '/');
+    const auto* path = find(segments);
+    if (!path) return answer_plan(bare(404));
+    const auto route = std::ranges::find_if(path->routes, [&](const Route* own) { return takes(*own, head.method); });
+    if (route == path->routes.end()) {
+        std::vector<std::string> allowed;
+        for (const auto* own : path->routes) {
+            for (auto& method : split(own->methods, ' ')) {
+                allowed.push_back(method);
+                if (method == "GET") allowed.push_back("HEAD");
+            }
+        }
+        auto answer = bare(405);
+        answer.headers.add("allow", join(allowed, ", "));
+        return answer_plan(std::move(answer));
+    }
+
+    std::vector<std::string> parameters;
+    for (std::size_t i = 0; i < segments.size(); ++i) {
+        const auto own = path->segments[i];
+        if (!is_parameter(own)) continue;
+        auto text = net::percent_decode(segments[i]);
+        if (!text)
+            return answer_plan(
+                plain_text(400, fmt::format("Invalid URL: Invalid UTF-8 in `{}`", own.substr(1, own.size() - 2))));
+        parameters.push_back(std::move(*text));
+    }
+    return {.body_limit = (*route)->body_limit,
+            .in_place = (*route)->in_place,
+            .handle = [&server = server_, &route = **route, parameters = std::move(parameters)](
+                          const net::Request& request) { return carry_out(server, route, parameters, request); }};
+}
+
+}  // namespace tavro

@@ -1,0 +1,121 @@
+#include "store/backups.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <vector>
+
+#include "base/text.h"
+#include "base/time.h"
+#include "db/sql.h"
+
+namespace tavro {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr std::size_t kDailyKept = 14;
+constexpr auto kDailyAge = std::chrono::seconds(86'401);
+
+fs::path backup_folder(const Store& store) { return store.data_dir() / "backups" / store.workspace(); }
+
+// "20250102T030405006"
+std::string file_time_text(Clock::time_point time) {
+    const auto millis = std::chrono::duration_cast<std::chrono::milliseconds>(time.time_since_epoch()).count() % 1000;
+    auto text = utc_text(time);
+    std::erase_if(text, [](char c) { return c == '-' || c == ':'; });
+    text[8] = 'T';
+    return fmt::format("{}{:03}", text, millis);
+}
+
+// Attached to the writer for the length of one copy. The export and the attaching cannot share a transaction, but the
+// export runs in one of its own, so that all tables come from one moment.
+void copy_into(db::Connection& writer, const fs::path& file, const std::string& key_hex) {
+    writer.batch(fmt::format("ATTACH DATABASE {} AS bk KEY \"x'{}'\";", sql::literal(file.string()), key_hex));
+    struct Detach {
+        db::Connection& db;
+        ~Detach() { sqlite3_exec(db.handle(), "DETACH DATABASE bk;", nullptr, nullptr, nullptr); }
+    } detach{writer};
+    db::Transaction transaction(writer);
+    writer.batch("SELECT sqlcipher_export('bk');");
+    transaction.commit();
+}
+
+std::vector<fs::path> sorted_entries(const fs::path& folder) {
+    std::vector<fs::path> entries;
+    std::error_code error;
+    for (fs::directory_iterator it(folder, error), end; !error && it != end; it.increment(error))
+        entries.push_back(it->path());
+    std::ranges::sort(entries, {}, [](const fs::path& path) { return path.filename().string(); });
+    return entries;
+}
+
+}  // namespace
+
+fs::path backup_held_writer(Store& store, db::Connection& writer, std::string_view kind) {
+    const auto folder = backup_folder(store);
+    std::error_code error;
+    fs::create_directories(folder, error);
+    if (error) throw Error(fmt::format("backup folder: {}", error.message()));
+
+    // A copy under way lies outside the counted folder: half a file must never pass for today's copy.
+    const auto part = store.data_dir() / "backups" / fmt::format(".{}-{}.part", store.workspace(), random_hex(8));
+    try {
+        copy_into(writer, part, store.key_hex());
+        auto time = Clock::now();
+        auto file = folder / fmt::format("{}-{}.db", kind, file_time_text(time));
+        while (fs::exists(file)) {
+            time += std::chrono::milliseconds(1);
+            file = folder / fmt::format("{}-{}.db", kind, file_time_text(time));
+        }
+        fs::rename(part, file);
+        return file;
+    } catch (const db::Error& failure) {
+        fs::remove(part, error);
+        throw Error("backup failed: " + failure.message());
+    } catch (const fs::filesystem_error& failure) {
+        fs::remove(part, error);
+        throw Error("backup failed: " + failure.code().message());
+    }
+}
+
+fs::path store_backup(Store& store, std::string_view kind) {
+    WriterLock writer(store, "system");
+    return backup_held_writer(store, writer.db(), kind);
+}
+
+std::optional<Backup> store_last_backup(const Store& store) {
+    std::optional<Backup> newest;
+    for (const auto& path : sorted_entries(backup_folder(store))) {
+        std::error_code error;
+        const auto time = fs::last_write_time(path, error);
+        // In name order, so that of equal times the greater name wins.
+        if (!error && (!newest || time >= newest->time)) newest = {clean_utf8(path.filename().string()), time};
+    }
+    return newest;
+}
+
+void store_prune_daily_backups(const Store& store, std::size_t keep) {
+    const auto entries = sorted_entries(backup_folder(store));
+    if (entries.size() <= keep) return;
+    const auto is_daily = [](const fs::path& path) { return path.filename().string().starts_with("daily-"); };
+    const auto newest_daily = std::find_if(entries.rbegin(), entries.rend(), is_daily);
+    for (const auto& path : std::span(entries).first(entries.size() - keep)) {
+        std::error_code ignored;
+        if (is_daily(path) && path != *newest_daily) fs::remove(path, ignored);
+    }
+}
+
+void backup_daily(Store& store) {
+    const auto newest = store_last_backup(store);
+    if (newest && fs::file_time_type::clock::now() - newest->time < kDailyAge) return;
+    try {
+        store_backup(store, "daily");
+    } catch (const Error&) {
+        // The next tick tries again.
+    }
+    store_prune_daily_backups(store, kDailyKept);
+}
+
+}  // namespace tavro

@@ -1,0 +1,101 @@
+#include "store/people.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/text.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr std::size_t kLongestIdentity = 200;
+
+bool is_right(std::string_view word) { return std::ranges::find(kRights, word) != kRights.end(); }
+
+std::string right_list() { return fmt::format("{}", fmt::join(kRights, ", ")); }
+
+std::set<std::string> rights_of(std::string_view stored) {
+    std::set<std::string> rights;
+    for (auto& word : stored_text_list(stored))
+        if (is_right(word)) rights.insert(std::move(word));
+    return rights;
+}
+
+std::string normal_email(std::string_view email) { return lower(trim(email)); }
+
+}  // namespace
+
+bool Person::hides_table(std::string_view table) const {
+    return std::ranges::any_of(hidden, [&](const auto& entry) { return ascii_iequals(entry, table); });
+}
+
+bool Person::hides_column(std::string_view table, std::string_view column) const {
+    const auto entry = fmt::format("{}.{}", table, column);
+    return hides_table(table) || hides_table(entry);
+}
+
+void require_right(const Person& person, std::string_view right) {
+    if (person.may(right)) return;
+    throw Error(
+        fmt::format("right '{}' missing for this person (rights: {}). The administrator grants them; no tool widens them.",
+                    right, person.rights.empty() ? "none" : fmt::format("{}", fmt::join(person.rights, ", "))));
+}
+
+Person person_touch(Store& store, std::string_view identity, std::span<const std::string> default_rights) {
+    const auto email = normal_email(identity);
+    if (email.empty() || email.size() > kLongestIdentity || email.find('@') == email.npos)
+        throw Error("person identity missing or invalid");
+    return with_writer(store, "system", [&](db::Connection& db) {
+        db.run("INSERT OR IGNORE INTO _tavro_people(email, rights) VALUES(?, ?)", email, text_list_json(default_rights));
+        db.run("UPDATE _tavro_people SET last_seen = datetime('now') WHERE email = ?", email);
+        Person person{.email = email, .hidden = {}, .client = {}, .rights = {}};
+        for (auto& row : db.query("SELECT rights, hidden FROM _tavro_people WHERE email = ?", email)) {
+            person.rights = rights_of(row.view(0));
+            person.hidden = stored_text_list(row.view(1));
+        }
+        return person;
+    });
+}
+
+Json person_set(Store& store, std::string_view given_email, std::span<const std::string> rights,
+                std::span<const std::string> hidden) {
+    for (const auto& word : rights)
+        if (!is_right(word)) throw Error(fmt::format("unknown right '{}' (valid: {})", word, right_list()));
+    const auto email = normal_email(given_email);
+    with_writer(store, "admin", [&](db::Connection& db) {
+        db.run(
+            "INSERT INTO _tavro_people(email, rights, hidden) VALUES(?,?,?) "
+            "ON CONFLICT(email) DO UPDATE SET rights=excluded.rights, hidden=excluded.hidden",
+            email, text_list_json(rights), text_list_json(hidden));
+    });
+    return {{"email", email}, {"rights", rights}, {"hidden", hidden}};
+}
+
+Json store_people_list(Store& store, std::string_view actor) {
+    Json people = Json::array();
+    with_writer(store, actor, [&](db::Connection& db) {
+        for (auto& row : db.query("SELECT email, rights, hidden, last_seen FROM _tavro_people ORDER BY email")) {
+            people.push_back({{"email", row.text(0)},
+                              {"rights", stored_text_list(row.view(1))},
+                              {"hidden", stored_text_list(row.view(2))},
+                              {"last_seen", row.json(3)}});
+        }
+    });
+    return {{"people", std::move(people)}};
+}
+
+Json store_person_delete(Store& store, std::string_view actor, std::string_view email) {
+    const auto removed = with_writer(store, actor, [&](db::Connection& db) {
+        return db.run("DELETE FROM _tavro_people WHERE email = ?", normal_email(email));
+    });
+    return {{"removed", removed}};
+}
+
+std::set<std::string> stored_rights(Store& store, std::string_view email) {
+    auto db = store_reader(store);
+    return rights_of(db->find<std::string>("SELECT rights FROM _tavro_people WHERE email=?", email).value_or(""));
+}
+
+}  // namespace tavro

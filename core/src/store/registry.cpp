@@ -1,0 +1,96 @@
+#include "store/registry.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "store/people.h"
+
+namespace tavro {
+
+namespace {
+
+bool is_lower_or_digit(char c) { return (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9'); }
+
+bool valid_name(std::string_view name, std::size_t longest, std::string_view marks) {
+    return !name.empty() && name.size() <= longest && is_lower_or_digit(name[0]) &&
+           std::ranges::all_of(name, [&](char c) { return is_lower_or_digit(c) || marks.find(c) != marks.npos; });
+}
+
+}  // namespace
+
+bool valid_workspace_name(std::string_view name) { return valid_name(name, 41, "-_"); }
+
+WorkspaceRegistry::WorkspaceRegistry(std::filesystem::path data_dir, std::string master_key,
+                                     std::string default_workspace, StoreHooks hooks)
+    : data_dir_(std::move(data_dir)),
+      master_key_(std::move(master_key)),
+      default_workspace_(std::move(default_workspace)),
+      hooks_(std::move(hooks)),
+      default_store_(open(default_workspace_)) {}
+
+std::shared_ptr<Store> WorkspaceRegistry::open(std::string_view name) {
+    std::lock_guard lock(mutex_);
+    if (const auto found = stores_.find(name); found != stores_.end()) return found->second;
+    auto store = std::make_shared<Store>(data_dir_, std::string(name), master_key_, hooks_);
+    stores_.emplace(name, store);
+    return store;
+}
+
+std::shared_ptr<Store> WorkspaceRegistry::workspace(std::string_view name) {
+    if (name == default_workspace_) return default_store_;
+    if (!valid_workspace_name(name)) throw Error("workspace name: a-z, 0-9, - and _");
+    {
+        auto db = store_reader(*default_store_);
+        if (db->count("SELECT count(*) FROM _tavro_workspaces WHERE name=?", name) == 0)
+            throw Error(fmt::format("workspace '{}' is not provisioned on this server", name));
+    }
+    return open(name);
+}
+
+std::vector<std::shared_ptr<Store>> WorkspaceRegistry::list() {
+    std::vector<std::string> names{default_workspace_};
+    {
+        auto db = store_reader(*default_store_);
+        for (auto& row : db->query("SELECT name FROM _tavro_workspaces ORDER BY name")) names.push_back(row.text(0));
+    }
+    std::vector<std::shared_ptr<Store>> stores;
+    for (const auto& name : names) {
+        try {
+            stores.push_back(open(name));
+        } catch (const Error&) {
+            // One damaged workspace must not keep the others from being served and saved.
+        }
+    }
+    return stores;
+}
+
+Json WorkspaceRegistry::provision(std::string_view name, std::string_view owner) {
+    if (!valid_workspace_name(name)) throw Error("workspace name: a-z, 0-9, - and _ (41 characters at most)");
+    with_writer(*default_store_, "system", [&](db::Connection& db) {
+        db.run("INSERT OR IGNORE INTO _tavro_workspaces(name, owner) VALUES(?,?)", name, owner);
+    });
+    const auto store = workspace(name);
+    if (!owner.empty()) person_set(*store, owner, std::vector<std::string>(kRights.begin(), kRights.end()), {});
+    return {{"workspace", name}, {"owner", owner}, {"encrypted_at_rest", store->encrypted_at_rest()}};
+}
+
+std::string WorkspaceRegistry::local_workspace(std::string_view slug) {
+    if (!valid_workspace_name(slug)) return default_workspace_;
+    auto db = store_reader(*default_store_);
+    return db->find<std::string>("SELECT space FROM _tavro_local_workspaces WHERE slug=?", slug)
+        .value_or(default_workspace_);
+}
+
+Json WorkspaceRegistry::create_local_space(std::string_view slug) {
+    if (!valid_name(slug, 39, "-")) throw Error("workspace slug: a-z, 0-9 and - (39 characters at most)");
+    const auto space = "w_" + replace_all(slug, "-", "_");
+    const auto made = provision(space, kLocalOwner);
+    with_writer(*default_store_, "system", [&](db::Connection& db) {
+        db.run("INSERT OR IGNORE INTO _tavro_local_workspaces(slug, space) VALUES(?,?)", slug, space);
+    });
+    return {{"slug", slug}, {"space", space}, {"encrypted_at_rest", made["encrypted_at_rest"]}};
+}
+
+}  // namespace tavro

@@ -1,0 +1,59 @@
+#pragma once
+
+#include <filesystem>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/json.h"
+#include "store/store.h"
+
+namespace tavro {
+
+// The fixed identity of the person who owns a local installation.
+inline constexpr std::string_view kLocalOwner = "owner@local.tavro";
+
+// 1 to 41 of a-z, 0-9, "-" and "_"; the first a letter or a digit.
+bool valid_workspace_name(std::string_view name);
+
+// Which names are workspaces of this server, and their open stores. A store is opened on first use and stays open. The
+// default workspace's database records the others.
+class WorkspaceRegistry {
+  public:
+    // Opens the default workspace.
+    WorkspaceRegistry(std::filesystem::path data_dir, std::string master_key, std::string default_workspace,
+                      StoreHooks hooks = {});
+
+    Store& default_store() { return *default_store_; }
+    const std::string& default_workspace() const { return default_workspace_; }
+
+    // Refuses a name that is neither the default workspace nor provisioned.
+    std::shared_ptr<Store> workspace(std::string_view name);
+
+    // The default workspace first, then the provisioned ones by name. One that does not open is left out.
+    std::vector<std::shared_ptr<Store>> list();
+
+    // Creates the workspace, or finds it, and gives the owner (unless empty) all rights in it.
+    Json provision(std::string_view name, std::string_view owner);
+
+    // The workspace of a slug of the desktop application; the default one for an empty, invalid or unknown slug.
+    std::string local_workspace(std::string_view slug);
+    Json create_local_space(std::string_view slug);
+
+  private:
+    std::shared_ptr<Store> open(std::string_view name);
+
+    const std::filesystem::path data_dir_;
+    const std::string master_key_;
+    const std::string default_workspace_;
+    const StoreHooks hooks_;
+    // Held for the whole of a first open, so that no workspace is opened twice.
+    std::mutex mutex_;
+    std::map<std::string, std::shared_ptr<Store>, std::less<>> stores_;
+    std::shared_ptr<Store> default_store_;
+};
+
+}  // namespace tavro

@@ -1,0 +1,191 @@
+#include "store/schema.h"
+
+#include <fmt/format.h>
+
+namespace tavro {
+
+namespace {
+
+// The catalogue of every workspace file: a format, like the migrations below. New columns come as migrations, at the
+// end of their table, so that new and migrated files have the same order.
+constexpr const char* kTables = R"sql(
+CREATE TABLE IF NOT EXISTS _tavro_tables(name TEXT PRIMARY KEY, kind TEXT NOT NULL, description TEXT,
+    created_at TEXT DEFAULT (datetime('now')), database TEXT);
+CREATE TABLE IF NOT EXISTS _tavro_columns(table_name TEXT, name TEXT, type TEXT, description TEXT,
+    nullable INTEGER, derived TEXT, inputs TEXT, PRIMARY KEY(table_name, name));
+CREATE TABLE IF NOT EXISTS _tavro_history(id INTEGER PRIMARY KEY AUTOINCREMENT,
+    at TEXT DEFAULT (datetime('now')), actor TEXT, import_id INTEGER, table_name TEXT, row_key TEXT, op TEXT,
+    column_name TEXT, old TEXT, new TEXT);
+CREATE INDEX IF NOT EXISTS _tavro_history_row ON _tavro_history(table_name, row_key);
+CREATE TABLE IF NOT EXISTS _tavro_people(email TEXT PRIMARY KEY, rights TEXT NOT NULL,
+    hidden TEXT NOT NULL DEFAULT '[]', created_at TEXT DEFAULT (datetime('now')), last_seen TEXT);
+CREATE TABLE IF NOT EXISTS _tavro_audit(id INTEGER PRIMARY KEY AUTOINCREMENT, at TEXT DEFAULT (datetime('now')),
+    actor TEXT, tool TEXT, outcome TEXT, summary TEXT);
+CREATE TABLE IF NOT EXISTS _tavro_connectors(name TEXT PRIMARY KEY, version INTEGER, spec TEXT,
+    description TEXT, updated_at TEXT DEFAULT (datetime('now')), updated_by TEXT);
+CREATE TABLE IF NOT EXISTS _tavro_connector_versions(name TEXT, version INTEGER, spec TEXT,
+    saved_at TEXT DEFAULT (datetime('now')), saved_by TEXT, PRIMARY KEY(name, version));
+CREATE TABLE IF NOT EXISTS _tavro_connector_runs(id INTEGER PRIMARY KEY AUTOINCREMENT, connector TEXT,
+    stream TEXT, version INTEGER, dry_run INTEGER, status TEXT, started TEXT DEFAULT (datetime('now')),
+    elapsed_ms INTEGER, http_calls INTEGER, statuses TEXT, pages INTEGER, fetched INTEGER, inserted INTEGER,
+    updated INTEGER, rejected INTEGER, complete INTEGER, mapping_misses TEXT, fields TEXT, drift TEXT,
+    error TEXT, actor TEXT, connection TEXT);
+CREATE TABLE IF NOT EXISTS _tavro_watermarks(source TEXT, name TEXT, value TEXT, advanced_at TEXT,
+    PRIMARY KEY(source, name));
+CREATE TABLE IF NOT EXISTS _tavro_metrics(name TEXT PRIMARY KEY, sql TEXT NOT NULL, description TEXT, unit TEXT,
+    params TEXT, inputs TEXT, database TEXT, version INTEGER, updated_at TEXT DEFAULT (datetime('now')),
+    updated_by TEXT);
+CREATE TABLE IF NOT EXISTS _tavro_metric_points(id INTEGER PRIMARY KEY AUTOINCREMENT, metric TEXT,
+    version INTEGER, params TEXT, result TEXT, data_as_of TEXT, at TEXT DEFAULT (datetime('now')), actor TEXT);
+CREATE TABLE IF NOT EXISTS _tavro_questions(name TEXT PRIMARY KEY, base TEXT NOT NULL, measures TEXT,
+    dimensions TEXT NOT NULL DEFAULT '[]', params TEXT NOT NULL DEFAULT '{}', description TEXT, unit TEXT,
+    version INTEGER NOT NULL DEFAULT 1, updated_at TEXT DEFAULT (datetime('now')), updated_by TEXT);
+CREATE TABLE IF NOT EXISTS _tavro_checks(name TEXT PRIMARY KEY, table_name TEXT, sql TEXT, severity TEXT,
+    description TEXT, updated_at TEXT DEFAULT (datetime('now')));
+CREATE TABLE IF NOT EXISTS _tavro_check_results(id INTEGER PRIMARY KEY AUTOINCREMENT, check_name TEXT,
+    at TEXT DEFAULT (datetime('now')), ok INTEGER, violations INTEGER, sample TEXT, error TEXT);
+CREATE TABLE IF NOT EXISTS _tavro_matviews(name TEXT PRIMARY KEY, sql TEXT NOT NULL, refreshed_at TEXT,
+    rows INTEGER, duration_ms INTEGER, defined_by TEXT, updated_at TEXT DEFAULT (datetime('now')));
+CREATE TABLE IF NOT EXISTS _tavro_feedback(id INTEGER PRIMARY KEY AUTOINCREMENT,
+    at TEXT DEFAULT (datetime('now')), person TEXT, kind TEXT, message TEXT);
+CREATE TABLE IF NOT EXISTS _tavro_connector_state(connector TEXT, stream TEXT, connection TEXT, value TEXT,
+    saved_at TEXT, PRIMARY KEY(connector, stream, connection));
+CREATE TABLE IF NOT EXISTS _tavro_connector_schedule(connector TEXT, stream TEXT,
+    enabled INTEGER NOT NULL DEFAULT 0, every_minutes INTEGER, next_run TEXT, last_run TEXT, last_status TEXT,
+    paused_reason TEXT, requested_by TEXT, requested_at TEXT, enabled_by TEXT, enabled_at TEXT,
+    PRIMARY KEY(connector, stream));
+CREATE TABLE IF NOT EXISTS _tavro_files(id TEXT PRIMARY KEY, name TEXT, sha256 TEXT, bytes INTEGER,
+    uploaded_at TEXT DEFAULT (datetime('now')));
+CREATE TABLE IF NOT EXISTS _tavro_file_blobs(id TEXT PRIMARY KEY, data BLOB);
+CREATE TABLE IF NOT EXISTS _tavro_uploads(token_hash TEXT PRIMARY KEY, person TEXT, name TEXT, expires_at TEXT,
+    used INTEGER NOT NULL DEFAULT 0);
+CREATE TABLE IF NOT EXISTS _tavro_import_recipes(name TEXT PRIMARY KEY, spec TEXT NOT NULL, version INTEGER,
+    updated_at TEXT, updated_by TEXT);
+CREATE TABLE IF NOT EXISTS _tavro_imports(id INTEGER PRIMARY KEY AUTOINCREMENT, recipe TEXT,
+    recipe_version INTEGER, file_id TEXT, sha256 TEXT, dry_run INTEGER, status TEXT, staged INTEGER,
+    inserted INTEGER, updated INTEGER, rejected INTEGER, report TEXT, at TEXT DEFAULT (datetime('now')));
+CREATE TABLE IF NOT EXISTS _tavro_oauth_states(state TEXT PRIMARY KEY, connector TEXT, connection TEXT,
+    expires_at TEXT);
+CREATE TABLE IF NOT EXISTS _tavro_workspaces(name TEXT PRIMARY KEY, owner TEXT,
+    created_at TEXT DEFAULT (datetime('now')));
+CREATE TABLE IF NOT EXISTS _tavro_mcp_probe(url TEXT PRIMARY KEY, at INTEGER NOT NULL, result TEXT NOT NULL);
+CREATE TABLE IF NOT EXISTS _tavro_mcp_clients(issuer TEXT PRIMARY KEY, client_id TEXT NOT NULL,
+    client_secret TEXT);
+CREATE TABLE IF NOT EXISTS _tavro_mcp_oauth_states(state_hash TEXT PRIMARY KEY, url TEXT NOT NULL,
+    connector TEXT NOT NULL, issuer TEXT NOT NULL, verifier TEXT NOT NULL, client_id TEXT NOT NULL,
+    client_secret TEXT, resource TEXT NOT NULL, token_endpoint TEXT NOT NULL,
+    iss_param INTEGER NOT NULL DEFAULT 0, expires INTEGER NOT NULL);
+CREATE TABLE IF NOT EXISTS _tavro_mcp_catalog(name TEXT NOT NULL, url TEXT NOT NULL, title TEXT,
+    description TEXT, publisher TEXT, updated_at TEXT, registry_link TEXT, checked_on TEXT, sign_in TEXT,
+    PRIMARY KEY(name, url));
+CREATE TABLE IF NOT EXISTS _tavro_mcp_catalog_meta(id INTEGER PRIMARY KEY CHECK(id=1), etag TEXT,
+    copy_date TEXT, fetched_local INTEGER, last_error TEXT);
+CREATE TABLE IF NOT EXISTS _tavro_local_workspaces(slug TEXT PRIMARY KEY, space TEXT NOT NULL,
+    created_at TEXT DEFAULT (datetime('now')));
+CREATE TABLE IF NOT EXISTS _tavro_connector_secrets(connector TEXT NOT NULL, connection TEXT NOT NULL,
+    vals TEXT NOT NULL, PRIMARY KEY(connector, connection));
+CREATE TABLE IF NOT EXISTS _tavro_connections(connector TEXT NOT NULL, connection TEXT NOT NULL,
+    label TEXT NOT NULL, is_default INTEGER NOT NULL DEFAULT 0, auth_kind TEXT,
+    created_at TEXT DEFAULT (datetime('now')), updated_at TEXT, PRIMARY KEY(connector, connection));
+CREATE TABLE IF NOT EXISTS _tavro_deps(object TEXT NOT NULL, kind TEXT, depends_on TEXT NOT NULL,
+    optional INTEGER NOT NULL DEFAULT 0, PRIMARY KEY(object, depends_on));
+CREATE TABLE IF NOT EXISTS _tavro_purged(table_name TEXT PRIMARY KEY, connector TEXT, stream TEXT, columns TEXT,
+    purged_at TEXT DEFAULT (datetime('now')), backup TEXT);
+CREATE TABLE IF NOT EXISTS _tavro_meaning(tbl TEXT PRIMARY KEY, col TEXT NOT NULL, speaker_col TEXT,
+    time_col TEXT, model TEXT, created_by TEXT, created_at TEXT DEFAULT (datetime('now')));
+CREATE TABLE IF NOT EXISTS _tavro_passages(id INTEGER PRIMARY KEY AUTOINCREMENT, tbl TEXT NOT NULL,
+    row_key TEXT NOT NULL, col TEXT NOT NULL, seq INTEGER NOT NULL, b0 INTEGER, b1 INTEGER, speaker TEXT,
+    t_start TEXT, hash TEXT);
+CREATE INDEX IF NOT EXISTS _tavro_passages_row ON _tavro_passages(tbl, row_key);
+CREATE TABLE IF NOT EXISTS _tavro_vectors(id INTEGER PRIMARY KEY, vec BLOB NOT NULL);
+CREATE TABLE IF NOT EXISTS _tavro_meaning_dirty(tbl TEXT NOT NULL, row_key TEXT NOT NULL,
+    PRIMARY KEY(tbl, row_key));
+CREATE TABLE IF NOT EXISTS _tavro_extensions(id TEXT PRIMARY KEY, state TEXT NOT NULL, version TEXT,
+    bytes_done INTEGER, bytes_total INTEGER, error TEXT, installed_at TEXT);
+CREATE TABLE IF NOT EXISTS _tavro_teams(name TEXT PRIMARY KEY, description TEXT,
+    created_at TEXT DEFAULT (datetime('now')));
+CREATE TABLE IF NOT EXISTS _tavro_team_members(team TEXT NOT NULL, email TEXT NOT NULL,
+    PRIMARY KEY(team, email));
+CREATE TABLE IF NOT EXISTS _tavro_policies(name TEXT PRIMARY KEY, kind TEXT NOT NULL, principal TEXT NOT NULL,
+    latest_version INTEGER NOT NULL DEFAULT 1, active_version INTEGER, retired INTEGER NOT NULL DEFAULT 0,
+    broken INTEGER NOT NULL DEFAULT 0, broken_reason TEXT, pending_action TEXT, pending_version INTEGER,
+    pending_hash TEXT, pending_at TEXT, created_by TEXT, created_at TEXT DEFAULT (datetime('now')));
+CREATE TABLE IF NOT EXISTS _tavro_policy_versions(name TEXT NOT NULL, version INTEGER NOT NULL,
+    text TEXT NOT NULL, spec TEXT NOT NULL, sql TEXT, status TEXT NOT NULL, test_report TEXT, spec_hash TEXT,
+    snapshot TEXT, created_by TEXT, compiled_by TEXT, approved_by TEXT, approved_at TEXT,
+    created_at TEXT DEFAULT (datetime('now')), PRIMARY KEY(name, version));
+CREATE TABLE IF NOT EXISTS _tavro_builder(id TEXT PRIMARY KEY, mode TEXT NOT NULL, connector TEXT NOT NULL,
+    name TEXT NOT NULL, domain TEXT NOT NULL, docs_url TEXT NOT NULL, logo TEXT, created_by TEXT NOT NULL,
+    created_at TEXT DEFAULT (datetime('now')), updated_at TEXT, claude_at INTEGER,
+    polls INTEGER NOT NULL DEFAULT 0, state TEXT NOT NULL);
+CREATE TABLE IF NOT EXISTS _tavro_packs(id TEXT PRIMARY KEY, state TEXT NOT NULL DEFAULT 'off', hooks TEXT,
+    version TEXT, enabled_by TEXT, enabled_at TEXT);
+CREATE TABLE IF NOT EXISTS _tavro_transforms(name TEXT PRIMARY KEY, title TEXT, purpose TEXT,
+    code TEXT NOT NULL, hash TEXT NOT NULL, state TEXT NOT NULL DEFAULT 'off', dry_hash TEXT, dry_report TEXT,
+    requested_by TEXT, requested_at TEXT, approved_hash TEXT, enabled_by TEXT, enabled_at TEXT, created_by TEXT,
+    created_at TEXT DEFAULT (datetime('now')), reason TEXT);
+CREATE TABLE IF NOT EXISTS _tavro_writeback(connector TEXT NOT NULL, stream TEXT NOT NULL,
+    state TEXT NOT NULL DEFAULT 'off', hash TEXT, approved_hash TEXT, dry_hash TEXT, dry_at TEXT,
+    dry_report TEXT, requested_by TEXT, requested_at TEXT, enabled_by TEXT, enabled_at TEXT, reason TEXT,
+    PRIMARY KEY(connector, stream));
+CREATE TABLE IF NOT EXISTS _tavro_outbox(id INTEGER PRIMARY KEY AUTOINCREMENT, table_name TEXT NOT NULL,
+    connector TEXT, stream TEXT, connection TEXT, op TEXT NOT NULL, row_key TEXT NOT NULL,
+    payload TEXT NOT NULL, idempotency_key TEXT NOT NULL, requested_by TEXT, approved_by TEXT,
+    status TEXT NOT NULL DEFAULT 'queued', provider_id TEXT, error TEXT, attempts INTEGER NOT NULL DEFAULT 0,
+    at TEXT DEFAULT (datetime('now')), next_at TEXT DEFAULT (datetime('now')), sent_at TEXT, done_at TEXT,
+    handler_hash TEXT);
+CREATE INDEX IF NOT EXISTS _tavro_outbox_status ON _tavro_outbox(status, next_at);
+CREATE TABLE IF NOT EXISTS _tavro_tasks(id INTEGER PRIMARY KEY AUTOINCREMENT, kind TEXT NOT NULL, policy TEXT,
+    subject TEXT, reason TEXT NOT NULL, created_at TEXT DEFAULT (datetime('now')), resolved_by TEXT,
+    resolved_at TEXT);)sql";
+
+struct Migration {
+    const char *table, *column, *definition;
+};
+
+constexpr Migration kMigrations[] = {
+    {"_tavro_connector_runs", "retries", "INTEGER"},
+    {"_tavro_connector_runs", "rate_limited", "INTEGER"},
+    {"_tavro_connector_runs", "waited_ms", "INTEGER"},
+    {"_tavro_mcp_catalog", "featured", "INTEGER NOT NULL DEFAULT 0"},
+    {"_tavro_tables", "owner", "TEXT"},
+    {"_tavro_tables", "sealed_at", "TEXT"},
+    {"_tavro_tables", "detached_at", "TEXT"},
+    {"_tavro_columns", "role", "TEXT"},
+    {"_tavro_teams", "source", "TEXT"},
+    {"_tavro_teams", "source_ref", "TEXT"},
+    {"_tavro_mcp_oauth_states", "revocation_endpoint", "TEXT"},
+    {"_tavro_connector_schedule", "connections", "TEXT"},
+    {"_tavro_connections", "checked_at", "TEXT"},
+    {"_tavro_connections", "check_ok", "INTEGER"},
+    {"_tavro_connections", "check_detail", "TEXT"},
+};
+
+bool has_column(db::Connection& db, const char* table, const char* column) {
+    return db.count("SELECT count(*) FROM pragma_table_info(?) WHERE name=?", table, column) > 0;
+}
+
+// Files of earlier builds: the audit log's text was called `detail`, and questions were metrics.
+void take_over_earlier_builds(db::Connection& db) {
+    if (has_column(db, "_tavro_audit", "detail")) db.batch("ALTER TABLE _tavro_audit RENAME COLUMN detail TO summary");
+    db.batch(R"sql(
+INSERT OR IGNORE INTO _tavro_questions(name, base, measures, dimensions, params, description, unit, version,
+    updated_at, updated_by)
+SELECT name, sql, NULL, '[]', coalesce(params, '{}'), description, unit, coalesce(version, 1), updated_at, updated_by
+FROM _tavro_metrics)sql");
+}
+
+}  // namespace
+
+void update_schema(db::Connection& db) {
+    db::Transaction transaction(db);
+    db.batch(kTables);
+    for (const auto& [table, column, definition] : kMigrations) {
+        if (!has_column(db, table, column))
+            db.batch(fmt::format("ALTER TABLE {} ADD COLUMN {} {}", table, column, definition));
+    }
+    take_over_earlier_builds(db);
+    transaction.commit();
+}
+
+}  // namespace tavro

@@ -1,0 +1,89 @@
+#include "store/backups.h"
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+
+#include "support/space.h"
+
+namespace tavro {
+namespace {
+
+namespace fs = std::filesystem;
+using test::error_of;
+using test::Space;
+
+TEST(Backups, ACopyOpensWithTheWorkspacesKey) {
+    Space space;
+    with_writer(space.store, "ana", [](db::Connection& db) {
+        db.run("CREATE TABLE t(a)");
+        db.run("INSERT INTO t VALUES(42)");
+    });
+    const auto file = store_backup(space, "manual");
+    EXPECT_TRUE(file.filename().string().starts_with("manual-20")) << file;
+    auto copy = db::Connection::reader(file);
+    copy.batch("PRAGMA key = \"x'" + space.store.key_hex() + "'\"");
+    EXPECT_EQ(copy.count("SELECT a FROM t"), 42);
+    EXPECT_EQ(store_last_backup(space)->name, file.filename().string());
+    EXPECT_NE(store_backup(space, "manual"), file) << "a copy is never overwritten";
+}
+
+TEST(Backups, AFailedCopyLeavesNoFileAndAWorkingStore) {
+    Space space;
+    with_writer(space.store, "ana", [](db::Connection& db) {
+        db.batch("PRAGMA writable_schema=ON");
+        db.run("INSERT INTO sqlite_master(type,name,tbl_name,rootpage,sql) VALUES('view','broken','broken',0,'CREATE VIEW')");
+    });
+    EXPECT_TRUE(error_of([&] { store_backup(space, "daily"); }).starts_with("backup failed: "));
+    EXPECT_FALSE(store_last_backup(space));
+    EXPECT_TRUE(fs::is_empty(space.folder.path() / "backups" / "default"));
+}
+
+struct PruneCase {
+    const char* name;
+    int daily, manual, before;
+    int daily_left;
+};
+
+TEST(Backups, ThinningKeepsTheWindowAndTheNewestDailyCopy) {
+    const PruneCase cases[] = {
+        {"daily and manual", 20, 3, 0, 11},
+        {"daily and before an import", 20, 0, 2, 14},
+        {"nothing to do", 14, 0, 0, 14},
+        {"as many manual copies as the window holds", 3, 14, 0, 1},
+    };
+    for (const auto& c : cases) {
+        Space space;
+        const auto folder = space.folder.path() / "backups" / "default";
+        fs::create_directories(folder);
+        const auto make = [&](const std::string& kind, int count) {
+            for (int i = 0; i < count; ++i) std::ofstream(folder / (kind + std::to_string(100 + i) + ".db")) << "x";
+        };
+        make("daily-", c.daily);
+        make("manual-", c.manual);
+        make("before-import-", c.before);
+        store_prune_daily_backups(space, 14);
+        int daily = 0, others = 0;
+        for (const auto& entry : fs::directory_iterator(folder))
+            (entry.path().filename().string().starts_with("daily-") ? daily : others) += 1;
+        EXPECT_EQ(daily, c.daily_left) << c.name;
+        EXPECT_EQ(others, c.manual + c.before) << c.name;
+        EXPECT_TRUE(fs::exists(folder / ("daily-" + std::to_string(99 + c.daily) + ".db"))) << c.name;
+    }
+}
+
+TEST(Backups, TheDailyCopyIsMadeOnceADay) {
+    Space space;
+    backup_daily(space);
+    const auto first = store_last_backup(space);
+    ASSERT_TRUE(first);
+    backup_daily(space);
+    EXPECT_EQ(store_last_backup(space)->name, first->name);
+    const auto file = space.folder.path() / "backups" / "default" / first->name;
+    fs::last_write_time(file, fs::file_time_type::clock::now() - std::chrono::seconds(86'402));
+    backup_daily(space);
+    EXPECT_NE(store_last_backup(space)->name, first->name);
+}
+
+}  // namespace
+}  // namespace tavro

@@ -1,0 +1,142 @@
+#include "store/store.h"
+
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <fstream>
+
+#include "db/sql.h"
+#include "support/space.h"
+
+namespace tavro {
+namespace {
+
+using test::error_of;
+using test::kMasterKey;
+using test::Space;
+using test::TempFolder;
+
+TEST(Store, TheMasterKeyChoosesTheLayout) {
+    TempFolder folder;
+    const auto ws = folder.path() / "ws";
+    EXPECT_EQ(error_of([&] { Store(folder.path(), "a", std::string(31, 'k')); }),
+              "TAVRO_MASTER_KEY must be at least 32 characters");
+    EXPECT_FALSE(std::filesystem::exists(ws));
+
+    const std::string text_key(40, 'a');
+    EXPECT_EQ(Store(folder.path(), "a", kMasterKey).file(), ws / "a" / "warehouse.db");
+    EXPECT_EQ(Store(folder.path(), "a", std::string(" ") + kMasterKey + "\n").file(), ws / "a" / "warehouse.db");
+    EXPECT_EQ(Store(folder.path(), "b", text_key).file(), ws / "b.db");
+    // An existing single file keeps its layout, whatever the key looks like.
+    EXPECT_EQ(error_of([&] { Store(folder.path(), "b", kMasterKey); }),
+              "the space does not open: wrong master key, or altered file");
+    EXPECT_EQ(Store(folder.path(), "b", text_key).file(), ws / "b.db");
+}
+
+TEST(Store, TheFileIsEncryptedAndSaysSo) {
+    Space space;
+    with_writer(space.store, "ana", [](db::Connection& db) { db.run("CREATE TABLE plain_words(a)"); });
+    EXPECT_TRUE(space.store.encrypted_at_rest());
+    std::ifstream file(space.store.file(), std::ios::binary);
+    const std::string bytes((std::istreambuf_iterator<char>(file)), {});
+    EXPECT_EQ(bytes.find("SQLite format"), bytes.npos);
+    EXPECT_EQ(bytes.find("plain_words"), bytes.npos);
+}
+
+TEST(Store, OpeningAgainKeepsTheFileAndTakesOverEarlierBuilds) {
+    TempFolder folder;
+    const auto schema_of = [](Store& store) {
+        auto db = store_reader(store);
+        std::string schema;
+        for (auto& row : db->query("SELECT sql FROM sqlite_master ORDER BY name")) schema += row.text(0) + "\n";
+        return schema;
+    };
+    std::string schema;
+    {
+        Store store(folder.path(), "a", kMasterKey);
+        schema = schema_of(store);
+        with_writer(store, "ana", [](db::Connection& db) {
+            db.run("ALTER TABLE _tavro_audit RENAME COLUMN summary TO detail");
+            db.run("INSERT INTO _tavro_audit(detail) VALUES('kept')");
+            db.run("INSERT INTO _tavro_metrics(name, sql) VALUES('sales', 'SELECT 1')");
+        });
+    }
+    Store store(folder.path(), "a", kMasterKey);
+    EXPECT_EQ(schema_of(store), schema);
+    auto db = store_reader(store);
+    EXPECT_EQ(db->count("SELECT count(*) FROM sqlite_master WHERE type='table' AND name LIKE '\\_tavro%' ESCAPE '\\'"),
+              50);
+    EXPECT_EQ(db->find<std::string>("SELECT summary FROM _tavro_audit"), "kept");
+    EXPECT_EQ(db->find<std::string>("SELECT params || version FROM _tavro_questions WHERE name='sales'"), "{}1");
+    EXPECT_EQ(sql::table_columns(*db, "_tavro_tables").back().name, "detached_at");
+}
+
+// A look at the file must not close a descriptor of its own: that would drop the locks that SQLite holds on it, another
+// process would take the journal for abandoned, and committed rows would go with it.
+TEST(Store, TheHealthLookKeepsCommittedWrites) {
+    Space space;
+    with_writer(space.store, "ana", [](db::Connection& db) { db.run("CREATE TABLE t(a)"); });
+    EXPECT_TRUE(space.store.encrypted_at_rest());
+    const pid_t other = ::fork();
+    if (other == 0) {
+        ::execl("/proc/self/exe", "unit_tests", "--gtest_filter=StoreProcess.OpensAndCloses",
+                "--gtest_also_run_disabled_tests", nullptr);
+        ::_exit(1);
+    }
+    int status = 0;
+    ::waitpid(other, &status, 0);
+    with_writer(space.store, "ana", [](db::Connection& db) { db.run("INSERT INTO t VALUES(1)"); });
+    EXPECT_EQ(store_reader(space.store)->count("SELECT count(*) FROM t"), 1);
+}
+
+TEST(Store, AWriteNamesItsActorAndAnExceptionUndoesIt) {
+    Space space;
+    const auto actor = [&] { return store_reader(space.store)->find<std::string>("SELECT tavro_actor()"); };
+    with_writer(space.store, "ana", [&](db::Connection& db) {
+        db.run("CREATE TABLE t(a)");
+        EXPECT_EQ(actor(), "ana");
+    });
+    EXPECT_EQ(actor(), "system");
+    EXPECT_EQ(error_of([&] {
+                  with_writer(space.store, "ana", [](db::Connection& db) {
+                      db.run("INSERT INTO t VALUES(1)");
+                      throw Error("no");
+                  });
+              }),
+              "no");
+    EXPECT_EQ(actor(), "system");
+    EXPECT_EQ(store_reader(space.store)->count("SELECT count(*) FROM t"), 0);
+}
+
+TEST(Store, LentReadersSeeEverySchemaAndKeepNothing) {
+    Space space;
+    db::Connection* first = nullptr;
+    {
+        auto db = store_reader(space.store);
+        first = &*db;
+        EXPECT_THROW(db->run("CREATE TABLE t(a)"), Error) << "readers only read";
+    }
+    with_writer(space.store, "ana", [](db::Connection& db) { db.run("CREATE TABLE t(a, b)"); });
+    {
+        auto db = store_reader(space.store);
+        EXPECT_EQ(db->prepare("SELECT * FROM t").columns(), 2);
+        db->set_authorizer([](const auto&) { return SQLITE_DENY; });
+        db.spent();
+    }
+    EXPECT_EQ(store_reader(space.store)->count("SELECT count(*) FROM t"), 0);
+    (void)first;
+}
+
+TEST(Store, AuditCutsTheSummaryAndNeverFails) {
+    Space space;
+    std::string summary;
+    for (int i = 0; i < 250; ++i) summary += "é";
+    store_audit(space.store, "ana", "sql_query", "ok", summary);
+    EXPECT_EQ(store_reader(space.store)->count("SELECT length(summary) FROM _tavro_audit"), 200);
+    with_writer(space.store, "ana", [](db::Connection& db) { db.run("DROP TABLE _tavro_audit"); });
+    store_audit(space.store, "ana", "sql_query", "ok", "");
+}
+
+}  // namespace
+}  // namespace tavro

@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <array>
 #include <charconv>
+#include <cmath>
 #include <cstdint>
 
 namespace tavro {
@@ -38,6 +39,20 @@ std::string map_case(std::string_view text, CaseMapping mapping) {
     // The root locale: no language's own rules.
     mapping("", 0, icu::StringPiece(text.data(), static_cast<std::int32_t>(text.size())), sink, nullptr, status);
     return mapped;
+}
+
+// std::from_chars takes no "+", and for doubles it takes "inf" and "nan".
+template <typename Number>
+std::optional<Number> parse_whole_text(std::string_view text) {
+    if (text.starts_with('+')) {
+        text.remove_prefix(1);
+        if (text.starts_with('-')) return std::nullopt;
+    }
+    const auto* end = text.data() + text.size();
+    Number number;
+    const auto [rest, error] = std::from_chars(text.data(), end, number);
+    if (error != std::errc() || rest != end) return std::nullopt;
+    return number;
 }
 
 }  // namespace
@@ -73,6 +88,15 @@ std::string fold_space(std::string_view text) {
         folded += text.substr(start, at - start);
     }
     return folded;
+}
+
+std::string remove_space(std::string_view text) {
+    std::string kept;
+    for (std::size_t at = 0; at < text.size();) {
+        const std::size_t start = at;
+        if (!is_space(next_char(text, at))) kept += text.substr(start, at - start);
+    }
+    return kept;
 }
 
 std::string lower(std::string_view text) { return map_case(text, icu::CaseMap::utf8ToLower); }
@@ -167,6 +191,15 @@ std::string number_text(double value) {
     std::array<char, 1100> buffer;
     const auto end = std::to_chars(buffer.data(), buffer.data() + buffer.size(), value, std::chars_format::fixed).ptr;
     return {buffer.data(), end};
+}
+
+std::optional<double> parse_number(std::string_view text) {
+    const auto number = parse_whole_text<double>(text);
+    return number && std::isfinite(*number) ? number : std::nullopt;
+}
+
+std::optional<std::int64_t> parse_integer(std::string_view text) {
+    return parse_whole_text<std::int64_t>(text);
 }
 
 }  // namespace tavro

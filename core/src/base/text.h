@@ -1,6 +1,8 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -12,6 +14,7 @@ std::string_view trim(std::string_view text);
 bool is_blank(std::string_view text);
 // Runs of white space become one blank, none at the ends.
 std::string fold_space(std::string_view text);
+std::string remove_space(std::string_view text);
 
 // Full Unicode case mappings.
 std::string lower(std::string_view text);
@@ -35,5 +38,10 @@ std::string replace_all(std::string_view text, std::string_view from, std::strin
 
 // The shortest decimal text that reads back as the same number: never an exponent, no fraction when it is whole.
 std::string number_text(double value);
+// Absent unless the whole text is a decimal number with an optional sign, fraction and exponent, and a finite double
+// holds it. Not for "inf", "nan", hexadecimal, blanks or a decimal comma.
+std::optional<double> parse_number(std::string_view text);
+// Absent unless the whole text is an optional sign and digits, and 64 bits hold the number.
+std::optional<std::int64_t> parse_integer(std::string_view text);
 
 }  // namespace tavro

@@ -31,6 +31,16 @@ TEST(Text, WritesNumbersWithoutExponent) {
     EXPECT_EQ(number_text(1e21), "1000000000000000000000");
 }
 
+TEST(Text, ReadsPlainDecimalNumbersOnly) {
+    EXPECT_EQ(parse_number("+.5e1"), 5.0);
+    EXPECT_EQ(parse_number("-5."), -5.0);
+    for (const char* text : {"", "+", "+-1", "1e", "1,5", " 1", "0x10", "inf", "nan", "1e400"})
+        EXPECT_EQ(parse_number(text), std::nullopt) << text;
+    EXPECT_EQ(parse_integer("+9007199254740993"), 9007199254740993);
+    EXPECT_EQ(parse_integer("9223372036854775808"), std::nullopt);
+    EXPECT_EQ(parse_integer("1.0"), std::nullopt);
+}
+
 TEST(Json, RefusesDeepNestingAndReplacesBrokenText) {
     EXPECT_FALSE(parse_json(std::string(1'000'000, '[')));
     EXPECT_FALSE(parse_json(std::string(129, '[') + std::string(129, ']')));

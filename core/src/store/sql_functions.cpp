@@ -1,0 +1,321 @@
+#include "store/sql_functions.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <array>
+#include <chrono>
+#include <cmath>
+#include <limits>
+
+#include "base/text.h"
+#include "base/time.h"
+#include "store/store.h"
+
+namespace tavro {
+
+namespace {
+
+using db::Aggregate;
+using db::Call;
+using db::Purity;
+
+// An argument as a finite number; a text may use a decimal comma.
+std::optional<double> number_argument(const Call& call, int i) {
+    switch (call.type(i)) {
+        case SQLITE_INTEGER:
+            return static_cast<double>(call.integer(i));
+        case SQLITE_FLOAT:
+            return std::isfinite(call.real(i)) ? std::optional(call.real(i)) : std::nullopt;
+        case SQLITE_TEXT:
+            return parse_number(replace_all(trim(call.text(i)), ",", "."));
+        default:
+            return std::nullopt;
+    }
+}
+
+// An argument as text; absent for NULL, for a blob, and where the call has fewer arguments.
+std::optional<std::string> text_argument(const Call& call, int i) {
+    if (i >= call.count()) return std::nullopt;
+    switch (call.type(i)) {
+        case SQLITE_INTEGER:
+            return std::string(call.text(i));
+        case SQLITE_FLOAT:
+            return number_text(call.real(i));
+        case SQLITE_TEXT:
+            return clean_utf8(call.text(i));
+        default:
+            return std::nullopt;
+    }
+}
+
+// The value at a share from 0 to 1 of the sorted values, interpolated between its two neighbours.
+std::optional<double> quantile(std::vector<double>& values, double share) {
+    if (values.empty()) return std::nullopt;
+    const double position = share * static_cast<double>(values.size() - 1);
+    const auto low = values.begin() + static_cast<std::ptrdiff_t>(position);
+    std::nth_element(values.begin(), low, values.end());
+    const double rest = position - std::floor(position);
+    if (rest == 0) return *low;
+    return *low + rest * (*std::min_element(low + 1, values.end()) - *low);
+}
+
+class Median : public Aggregate {
+  public:
+    void step(Call& row) override {
+        if (const auto x = number_argument(row, 0)) values_.push_back(*x);
+    }
+    void finish(Call& result) override { result.result(quantile(values_, 0.5)); }
+
+  private:
+    std::vector<double> values_;
+};
+
+class Percentile : public Aggregate {
+  public:
+    void step(Call& row) override {
+        const auto percentage = number_argument(row, 1);
+        if (!percentage || *percentage < 0 || *percentage > 100)
+            throw Error("percentile(x, p): p must be a number from 0 to 100");
+        percentage_ = *percentage;
+        if (const auto x = number_argument(row, 0)) values_.push_back(*x);
+    }
+    void finish(Call& result) override { result.result(quantile(values_, percentage_ / 100)); }
+
+  private:
+    std::vector<double> values_;
+    double percentage_ = 0;
+};
+
+struct Spread {
+    const char* name;
+    double freedom;  // 1 for a sample, 0 for the whole population
+    bool root;
+};
+
+constexpr std::array<Spread, 4> kSpreads = {{
+    {"stddev", 1, true},
+    {"stddev_pop", 0, true},
+    {"variance", 1, false},
+    {"variance_pop", 0, false},
+}};
+
+// Welford's method: exact enough also where the values are large and close together.
+class Deviation : public Aggregate {
+  public:
+    explicit Deviation(const Spread& spread) : spread_(spread) {}
+
+    void step(Call& row) override {
+        const auto x = number_argument(row, 0);
+        if (!x) return;
+        count_ += 1;
+        const double delta = *x - mean_;
+        mean_ += delta / count_;
+        squares_ += delta * (*x - mean_);
+    }
+    void finish(Call& result) override {
+        const double divisor = count_ - spread_.freedom;
+        if (divisor <= 0) return result.result(nullptr);
+        const double variance = squares_ / divisor;
+        result.result(spread_.root ? std::sqrt(variance) : variance);
+    }
+
+  private:
+    Spread spread_;
+    double count_ = 0, mean_ = 0, squares_ = 0;
+};
+
+// A date and time as databases and web services write it. A positive zone offset is ignored.
+std::optional<DateTime> read_timestamp(std::string_view text) {
+    static constexpr std::array kPatterns = {"%Y-%m-%d %H:%M:%S%.f", "%Y-%m-%dT%H:%M:%S%.f", "%Y-%m-%d %H:%M",
+                                             "%Y-%m-%dT%H:%M", "%Y-%m-%d"};
+    text = trim(text);
+    while (text.ends_with('Z')) text.remove_suffix(1);
+    text = text.substr(0, text.find('+'));
+    for (const auto* pattern : kPatterns)
+        if (const auto time = parse_date_time(text, pattern)) return time;
+    return std::nullopt;
+}
+
+std::string start_of_year(const DateTime& time) {
+    return date_text(time.date.year() / std::chrono::January / 1);
+}
+
+std::string start_of_quarter(const DateTime& time) {
+    const unsigned month = static_cast<unsigned>(time.date.month());
+    return date_text(time.date.year() / std::chrono::month(month - (month - 1) % 3) / 1);
+}
+
+std::string start_of_month(const DateTime& time) {
+    return date_text(time.date.year() / time.date.month() / 1);
+}
+
+std::string start_of_week(const DateTime& time) {
+    const std::chrono::sys_days day = time.date;
+    return date_text(day - (std::chrono::weekday(day) - std::chrono::Monday));
+}
+
+std::string start_of_day(const DateTime& time) {
+    return date_text(time.date);
+}
+
+std::string start_of_hour(const DateTime& time) {
+    return fmt::format("{} {:02}:00:00", date_text(time.date), time.hour);
+}
+
+struct TimeUnit {
+    std::string_view name;
+    std::string (*start)(const DateTime&);
+};
+
+constexpr std::array<TimeUnit, 6> kTimeUnits = {{
+    {"year", start_of_year},
+    {"quarter", start_of_quarter},
+    {"month", start_of_month},
+    {"week", start_of_week},
+    {"day", start_of_day},
+    {"hour", start_of_hour},
+}};
+
+void date_trunc(Call& call) {
+    if (call.type(0) != SQLITE_TEXT || call.type(1) != SQLITE_TEXT) return call.result(nullptr);
+    if (!valid_utf8(call.text(0)) || !valid_utf8(call.text(1))) return call.result(nullptr);
+    const auto unit = std::ranges::find(kTimeUnits, lower(trim(call.text(0))), &TimeUnit::name);
+    if (unit == kTimeUnits.end()) {
+        std::vector<std::string> names;
+        for (const auto& known : kTimeUnits) names.emplace_back(known.name);
+        throw Error(fmt::format("date_trunc: unit '{}' unknown ({})", call.text(0), join(names, ", ")));
+    }
+    const auto time = read_timestamp(call.text(1));
+    if (!time) return call.result(nullptr);
+    call.result(unit->start(*time));
+}
+
+void norm(Call& call) {
+    const auto text = text_argument(call, 0);
+    if (!text) return call.result(nullptr);
+    std::string plain = decomposed(*text);
+    std::erase_if(plain, [](char c) { return static_cast<unsigned char>(c) > 0x7F; });
+    plain = ascii_lower(fold_space(plain));
+    if (plain.empty()) return call.result(nullptr);
+    call.result(plain);
+}
+
+// With the decimal mark "," the thousands separator is ".", with every other mark it is ",".
+std::string plain_number(std::string_view text, char decimal_mark) {
+    const char thousands = decimal_mark == ',' ? '.' : ',';
+    std::string number;
+    for (const char c : text) {
+        if (c == thousands || !((c >= '0' && c <= '9') || c == '-' || c == ',' || c == '.')) continue;
+        number += c == decimal_mark ? '.' : c;
+    }
+    return number;
+}
+
+std::int64_t nearest_integer(double number) {
+    constexpr double kEnd = 9223372036854775808.0;  // 2^63
+    if (number >= kEnd) return std::numeric_limits<std::int64_t>::max();
+    if (number < -kEnd) return std::numeric_limits<std::int64_t>::min();
+    return static_cast<std::int64_t>(number);
+}
+
+void to_num(Call& call) {
+    if (call.type(0) == SQLITE_INTEGER) return call.result(call.integer(0));
+    if (call.type(0) == SQLITE_FLOAT) return call.result(call.real(0));
+    const auto text = text_argument(call, 0);
+    if (!text || is_blank(*text)) return call.result(nullptr);
+    const std::string mark = text_argument(call, 1).value_or("");
+    const std::string digits = plain_number(*text, mark.empty() ? ',' : mark[0]);
+    if (const auto whole = parse_integer(digits)) return call.result(*whole);
+    const auto number = parse_number(digits);
+    if (!number) return call.result(*text);
+    if (digits.find('.') != digits.npos) return call.result(*number);
+    call.result(nearest_integer(*number));
+}
+
+void to_date(Call& call) {
+    const auto text = text_argument(call, 0);
+    if (!text || is_blank(*text)) return call.result(nullptr);
+    const auto trimmed = trim(*text);
+    const auto time = parse_date_time(trimmed, text_argument(call, 1).value_or("%Y-%m-%d"));
+    call.result(time ? date_text(time->date) : std::string(trimmed));
+}
+
+void phone_norm(Call& call) {
+    const auto text = text_argument(call, 0);
+    if (!text) return call.result(nullptr);
+    const std::string written = replace_all(trim(*text), "(0)", "");
+    std::string number = written;
+    std::erase_if(number, [](char c) { return c < '0' || c > '9'; });
+    if (!written.starts_with('+')) {
+        if (number.starts_with("00")) {
+            number.erase(0, 2);
+        } else if (number.starts_with('0')) {
+            number.replace(0, 1, text_argument(call, 1).value_or("33"));
+        }
+    }
+    const auto length = char_count(number);
+    if (length < 8 || length > 15) return call.result(nullptr);
+    call.result("+" + number);
+}
+
+// One "@", no white space, and behind the "@" a dot with something on both sides.
+bool is_email(std::string_view text) {
+    const auto at = text.find('@');
+    if (at == 0 || at == text.npos || text.find('@', at + 1) != text.npos) return false;
+    if (remove_space(text).size() != text.size()) return false;
+    const auto dot = text.find('.', at + 2);
+    return dot != text.npos && dot + 1 < text.size();
+}
+
+void email_norm(Call& call) {
+    const auto text = text_argument(call, 0);
+    if (!text) return call.result(nullptr);
+    const std::string email = lower(trim(*text));
+    if (!is_email(email)) return call.result(nullptr);
+    call.result(email);
+}
+
+void tavro_import(Call& call) {
+    call.result(nullptr);
+}
+
+struct Function {
+    const char* name;
+    int arguments;
+    Purity purity;
+    void (*body)(Call&);
+};
+
+constexpr std::array<Function, 10> kFunctions = {{
+    {"date_trunc", 2, Purity::deterministic, date_trunc},
+    {"norm", 1, Purity::deterministic, norm},
+    {"to_num", 1, Purity::deterministic, to_num},
+    {"to_date", 1, Purity::deterministic, to_date},
+    {"phone_norm", 1, Purity::deterministic, phone_norm},
+    {"to_num", 2, Purity::deterministic, to_num},
+    {"to_date", 2, Purity::deterministic, to_date},
+    {"phone_norm", 2, Purity::deterministic, phone_norm},
+    {"email_norm", 1, Purity::deterministic, email_norm},
+    {"tavro_import", 0, Purity::changing, tavro_import},
+}};
+
+}  // namespace
+
+void register_sql_functions(db::Connection& db, std::shared_ptr<const ActingName> actor) {
+    db.define_aggregate("median", 1, [] { return std::make_unique<Median>(); });
+    db.define_aggregate("percentile", 2, [] { return std::make_unique<Percentile>(); });
+    for (const auto& spread : kSpreads)
+        db.define_aggregate(spread.name, 1, [&spread] { return std::make_unique<Deviation>(spread); });
+    for (const auto& function : kFunctions)
+        db.define(function.name, function.arguments, function.purity, function.body);
+    db.define("tavro_actor", 0, Purity::changing,
+              [actor = std::move(actor)](Call& call) { call.result(actor->get()); });
+}
+
+void register_person_email(db::Connection& db, std::string email) {
+    db.define("tavro_person_email", 0, Purity::deterministic,
+              [email = std::move(email)](Call& call) { call.result(email); });
+}
+
+}  // namespace tavro

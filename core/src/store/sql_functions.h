@@ -1,0 +1,18 @@
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "db/connection.h"
+
+namespace tavro {
+
+class ActingName;
+
+// The SQL functions that every connection of a workspace has.
+void register_sql_functions(db::Connection& db, std::shared_ptr<const ActingName> actor);
+
+// `tavro_person_email()`, for the connections that read as one person.
+void register_person_email(db::Connection& db, std::string email);
+
+}  // namespace tavro

@@ -1,0 +1,134 @@
+#include "store/sql_functions.h"
+
+#include <gtest/gtest.h>
+
+#include "store/store.h"
+
+namespace tavro {
+namespace {
+
+class SqlFunctions : public testing::Test {
+  protected:
+    SqlFunctions() { register_sql_functions(db, actor); }
+
+    // The result as SQL writes it, so that 2, 2.0 and '2' differ; a failure as its message.
+    std::string result(const std::string& expression) {
+        try {
+            return *db.find<std::string>("SELECT quote(" + expression + ")");
+        } catch (const db::Error& error) {
+            return error.message();
+        }
+    }
+
+    // The same for an aggregate over the values of column x.
+    std::string over(const std::string& values, const std::string& aggregate) {
+        db.batch("DROP TABLE IF EXISTS t; CREATE TABLE t(x); INSERT INTO t SELECT value FROM json_each('[" + values +
+                 "]')");
+        return result("(SELECT " + aggregate + " FROM t)");
+    }
+
+    std::shared_ptr<ActingName> actor = std::make_shared<ActingName>();
+    db::Connection db = db::Connection::writer(":memory:");
+};
+
+TEST_F(SqlFunctions, Scalars) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"date_trunc('Month ','2024-03-15T10:20:30.5Z')", "'2024-03-01'"},
+        {"date_trunc('year','2024-03-15')", "'2024-01-01'"},
+        {"date_trunc('week','2024-03-10')", "'2024-03-04'"},
+        {"date_trunc('week','2024-03-04')", "'2024-03-04'"},
+        {"date_trunc('quarter','2024-11-30 08:00')", "'2024-10-01'"},
+        {"date_trunc('day','2024-02-29 23:59')", "'2024-02-29'"},
+        {"date_trunc('hour','2024-03-05 14:59:59+02:00')", "'2024-03-05 14:00:00'"},
+        {"date_trunc('hour','2024-03-05')", "'2024-03-05 00:00:00'"},
+        {"date_trunc(' Minute','x')", "date_trunc: unit ' Minute' unknown (year, quarter, month, week, day, hour)"},
+        {"date_trunc('minute',NULL)", "NULL"},
+        {"date_trunc('day',20240305)", "NULL"},
+        {"date_trunc('day','05/03/2024')", "NULL"},
+        {"date_trunc('day','2024-03-05T10:00:00-05:00')", "NULL"},
+
+        {"norm('  Crème   Brûlée ')", "'creme brulee'"},
+        {"norm('Ærø')", "'r'"},
+        {"norm('\uFB01')", "'fi'"},
+        {"norm(' \t ')", "NULL"},
+        {"norm(2.0)", "'2'"},
+        {"norm(x'41')", "NULL"},
+
+        {"email_norm(' Ana@Example.COM ')", "'ana@example.com'"},
+        {"email_norm('ana@example')", "NULL"},
+        {"email_norm('ana@b@example.com')", "NULL"},
+        {"email_norm('ana b@example.com')", "NULL"},
+        {"email_norm('ana@.com')", "NULL"},
+        {"email_norm('ana@com.')", "NULL"},
+
+        {"phone_norm('06 12 34 56 78')", "'+33612345678'"},
+        {"phone_norm('+33 (0)6 12 34 56 78')", "'+33612345678'"},
+        {"phone_norm('0044 20 7946 0958')", "'+442079460958'"},
+        {"phone_norm('06 12 34 56 78','44')", "'+44612345678'"},
+        {"phone_norm(612345678)", "'+612345678'"},
+        {"phone_norm('12345')", "NULL"},
+        {"phone_norm('00')", "NULL"},
+
+        {"to_num('1.234,50 €')", "1234.5"},
+        {"to_num('1 234')", "1234"},
+        {"to_num('12%')", "12"},
+        {"to_num('1.5')", "15"},
+        {"to_num(1.5)", "1.5"},
+        {"to_num(42)", "42"},
+        {"to_num('abc')", "'abc'"},
+        {"to_num('-')", "'-'"},
+        {"to_num('1-2')", "'1-2'"},
+        {"to_num('  ')", "NULL"},
+        {"to_num('-9007199254740993')", "-9007199254740993"},
+        {"to_num('99999999999999999999')", "9223372036854775807"},
+        {"to_num('1,234.50','.')", "1234.5"},
+        {"to_num('3.0','.')", "3.0"},
+        {"to_num('3,5','')", "3.5"},
+
+        {"to_date('05/03/2024','%d/%m/%Y')", "'2024-03-05'"},
+        {"to_date('2024-1-5')", "'2024-01-05'"},
+        {"to_date('2024-02-30')", "'2024-02-30'"},
+        {"to_date('31.2.24','%d.%m.%y')", "'31.2.24'"},
+        {"to_date(' next week ')", "'next week'"},
+        {"to_date(' ')", "NULL"},
+
+        {"tavro_import()", "NULL"},
+    };
+    for (const auto& [expression, expected] : cases) EXPECT_EQ(result(expression), expected) << expression;
+}
+
+TEST_F(SqlFunctions, Aggregates) {
+    const std::string bad_percentage = "percentile(x, p): p must be a number from 0 to 100";
+    const std::tuple<const char*, const char*, std::string> cases[] = {
+        {"1,4,2,3", "median(x)", "2.5"},
+        {"3,1,2", "median(x)", "2.0"},
+        {R"("2,5","1,234.5",null,"abc")", "median(x)", "2.5"},
+        {R"(null,"abc","inf")", "median(x)", "NULL"},
+        {"", "median(x)", "NULL"},
+        {"50,10,40,20,30", "percentile(x,25)", "20.0"},
+        {"1,2,3,4", "percentile(x,25)", "1.75"},
+        {"1,2,3,4", "percentile(x,'100')", "4.0"},
+        {"1,2,3,4", "percentile(x,0)", "1.0"},
+        {"1", "percentile(x,101)", bad_percentage},
+        {"null", "percentile(x,NULL)", bad_percentage},
+        {"", "percentile(x,101)", "NULL"},
+        {"7", "variance(x)", "NULL"},
+        {"7", "variance_pop(x)", "0.0"},
+        {"2,4,4,4,5,5,7,9", "stddev_pop(x)", "2.0"},
+        {"2,4,4,4,5,5,7,9", "abs(stddev(x)*stddev(x)-32.0/7)<1e-12", "1"},
+        {"1000000001,1000000002,1000000003", "variance(x)", "1.0"},
+    };
+    for (const auto& [values, aggregate, expected] : cases)
+        EXPECT_EQ(over(values, aggregate), expected) << aggregate << " over " << values;
+}
+
+TEST_F(SqlFunctions, NamesWhoeverActsNow) {
+    EXPECT_EQ(result("tavro_actor()"), "'system'");
+    actor->set("ana@example.com");
+    EXPECT_EQ(result("tavro_actor()"), "'ana@example.com'");
+    register_person_email(db, "bo@example.com");
+    EXPECT_EQ(result("tavro_person_email()"), "'bo@example.com'");
+}
+
+}  // namespace
+}  // namespace tavro

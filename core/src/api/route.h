@@ -79,11 +79,13 @@ struct Route {
     std::string_view path;     // a segment in braces takes any one segment
     Guard guard;
     RouteHandler handle;
-    bool in_workspace = false;  // opens the workspace that the request names
-    Body body = Body::none;
-    Failure failure = Failure::refusal;
-    std::size_t body_limit = 2 * 1024 * 1024;
-    bool in_place = false;  // answers on the event loop: only for what never waits
+    struct Options {
+        bool in_workspace = false;  // opens the workspace that the request names
+        Body body = Body::none;
+        Failure failure = Failure::refusal;
+        std::size_t body_limit = 2 * 1024 * 1024;
+        bool in_place = false;  // answers on the event loop: only for what never waits
+    } options = {};
 };
 
 // A header's value, trimmed; empty when it is missing or holds a byte that is neither visible ASCII nor a tab.

@@ -46,14 +46,14 @@ bool holds_data(const std::filesystem::path& data_dir) {
 }
 
 // A word of the tool's command line as its own parser reads it.
-std::string quoted(std::string_view word) {
+std::string tool_word(std::string_view word) {
     return '"' + replace_all(replace_all(word, "\\", "\\\\"), "\"", "\\\"") + '"';
 }
 
 // The tool reads its command from standard input: a process's arguments are visible to every user of the machine.
 std::string create_key() {
     const auto key = random_hex(kKeyLength / 2);
-    const auto command = fmt::format("add-generic-password -s {} -a {} -l Tavro -w {}\n", quoted(keychain_service()),
+    const auto command = fmt::format("add-generic-password -s {} -a {} -l Tavro -w {}\n", tool_word(keychain_service()),
                                      kAccount, key);
     if (run_process({"security", "-i"}, command).status != 0) throw Error("the keychain refused the key");
     return key;

@@ -50,12 +50,12 @@ net::Response failure_answer(Failure failure, const char* text) {
 // The one way of every request. Refusals of a malformed one come before the guard.
 net::Response carry_out(ServerState& server, const Route& route, std::vector<std::string> path,
                         const net::Request& request) {
-    RouteCall call{.server = server, .request = request, .path = std::move(path)};
-    if (route.body == Body::json) {
+    RouteCall call{server, request, std::move(path)};
+    if (route.options.body == Body::json) {
         if (auto refusal = read_json_body(call)) return std::move(*refusal);
     }
     if (auto refusal = refuse(route.guard, call)) return std::move(*refusal);
-    if (route.in_workspace && !call.store) {
+    if (route.options.in_workspace && !call.store) {
         try {
             call.store = server.registry.workspace(request_workspace(server, request));
         } catch (const Error& error) {
@@ -65,7 +65,7 @@ net::Response carry_out(ServerState& server, const Route& route, std::vector<std
     try {
         return route.handle(call).response;
     } catch (const Error& error) {
-        return failure_answer(route.failure, error.what());
+        return failure_answer(route.options.failure, error.what());
     } catch (const std::exception& error) {
         spdlog::error("{} {}: {}", request.method, route.path, error.what());
         return bare(500);
@@ -138,8 +138,8 @@ net::Plan Router::plan(const net::Request& head) const {
                 plain_text(400, fmt::format("Invalid URL: Invalid UTF-8 in `{}`", own.substr(1, own.size() - 2))));
         parameters.push_back(std::move(*text));
     }
-    return {.body_limit = (*route)->body_limit,
-            .in_place = (*route)->in_place,
+    return {.body_limit = (*route)->options.body_limit,
+            .in_place = (*route)->options.in_place,
             .handle = [&server = server_, &route = **route, parameters = std::move(parameters)](
                           const net::Request& request) { return carry_out(server, route, parameters, request); }};
 }

@@ -1,7 +1,10 @@
 #include "store/backups.h"
 
 #include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/resource.h>
 
+#include <algorithm>
 #include <fstream>
 
 #include "support/space.h"
@@ -28,15 +31,36 @@ TEST(Backups, ACopyOpensWithTheWorkspacesKey) {
     EXPECT_NE(store_backup(space, "manual"), file) << "a copy is never overwritten";
 }
 
+// Files of this process end at 64 KB, as on a full disk.
+class FullDisk {
+  public:
+    FullDisk() {
+        ::signal(SIGXFSZ, SIG_IGN);
+        ::getrlimit(RLIMIT_FSIZE, &before_);
+        const rlimit small{64 * 1024, before_.rlim_max};
+        ::setrlimit(RLIMIT_FSIZE, &small);
+    }
+    ~FullDisk() { ::setrlimit(RLIMIT_FSIZE, &before_); }
+
+  private:
+    rlimit before_;
+};
+
 TEST(Backups, AFailedCopyLeavesNoFileAndAWorkingStore) {
     Space space;
     with_writer(space.store, "ana", [](db::Connection& db) {
-        db.batch("PRAGMA writable_schema=ON");
-        db.run("INSERT INTO sqlite_master(type,name,tbl_name,rootpage,sql) VALUES('view','broken','broken',0,'CREATE VIEW')");
+        db.run("CREATE TABLE t(a)");
+        db.run("INSERT INTO t VALUES(randomblob(1000000))");
     });
-    EXPECT_TRUE(error_of([&] { store_backup(space, "daily"); }).starts_with("backup failed: "));
+    {
+        FullDisk full;
+        EXPECT_TRUE(error_of([&] { store_backup(space, "daily"); }).starts_with("backup failed: "));
+    }
     EXPECT_FALSE(store_last_backup(space));
-    EXPECT_TRUE(fs::is_empty(space.folder.path() / "backups" / "default"));
+    const auto entries = fs::recursive_directory_iterator(space.folder.path() / "backups");
+    EXPECT_EQ(std::ranges::count_if(entries, [](const auto& entry) { return entry.is_regular_file(); }), 0);
+    store_backup(space, "daily");
+    EXPECT_TRUE(store_last_backup(space));
 }
 
 struct PruneCase {

@@ -1,11 +1,10 @@
 #include "store/store.h"
 
 #include <gtest/gtest.h>
-#include <sys/wait.h>
-#include <unistd.h>
 
 #include <fstream>
 
+#include "base/process.h"
 #include "db/sql.h"
 #include "support/space.h"
 
@@ -72,22 +71,27 @@ TEST(Store, OpeningAgainKeepsTheFileAndTakesOverEarlierBuilds) {
     EXPECT_EQ(sql::table_columns(*db, "_tavro_tables").back().name, "detached_at");
 }
 
+// Not a test of its own: what the other process of the next test does.
+TEST(StoreProcess, DISABLED_OpensAndCloses) {
+    auto db = db::Connection::writer(std::getenv("TAVRO_TEST_FILE"));
+    db.batch("PRAGMA key = \"x'" + std::string(std::getenv("TAVRO_TEST_KEY")) + "'\"");
+    EXPECT_GT(db.count("SELECT count(*) FROM sqlite_master"), 0);
+}
+
 // A look at the file must not close a descriptor of its own: that would drop the locks that SQLite holds on it, another
 // process would take the journal for abandoned, and committed rows would go with it.
 TEST(Store, TheHealthLookKeepsCommittedWrites) {
     Space space;
     with_writer(space.store, "ana", [](db::Connection& db) { db.run("CREATE TABLE t(a)"); });
     EXPECT_TRUE(space.store.encrypted_at_rest());
-    const pid_t other = ::fork();
-    if (other == 0) {
-        ::execl("/proc/self/exe", "unit_tests", "--gtest_filter=StoreProcess.OpensAndCloses",
-                "--gtest_also_run_disabled_tests", nullptr);
-        ::_exit(1);
-    }
-    int status = 0;
-    ::waitpid(other, &status, 0);
+    const auto other = run_process({"/usr/bin/env", "TAVRO_TEST_FILE=" + space.store.file().string(),
+                                    "TAVRO_TEST_KEY=" + space.store.key_hex(), std::filesystem::read_symlink("/proc/self/exe"),
+                                    "--gtest_also_run_disabled_tests", "--gtest_filter=StoreProcess.*"});
+    ASSERT_EQ(other.status, 0) << other.output;
     with_writer(space.store, "ana", [](db::Connection& db) { db.run("INSERT INTO t VALUES(1)"); });
-    EXPECT_EQ(store_reader(space.store)->count("SELECT count(*) FROM t"), 1);
+    auto fresh = db::Connection::reader(space.store.file());
+    fresh.batch("PRAGMA key = \"x'" + space.store.key_hex() + "'\"");
+    EXPECT_EQ(fresh.count("SELECT count(*) FROM t"), 1);
 }
 
 TEST(Store, AWriteNamesItsActorAndAnExceptionUndoesIt) {
@@ -111,12 +115,7 @@ TEST(Store, AWriteNamesItsActorAndAnExceptionUndoesIt) {
 
 TEST(Store, LentReadersSeeEverySchemaAndKeepNothing) {
     Space space;
-    db::Connection* first = nullptr;
-    {
-        auto db = store_reader(space.store);
-        first = &*db;
-        EXPECT_THROW(db->run("CREATE TABLE t(a)"), Error) << "readers only read";
-    }
+    EXPECT_THROW(store_reader(space.store)->run("CREATE TABLE t(a)"), Error) << "readers only read";
     with_writer(space.store, "ana", [](db::Connection& db) { db.run("CREATE TABLE t(a, b)"); });
     {
         auto db = store_reader(space.store);
@@ -125,7 +124,6 @@ TEST(Store, LentReadersSeeEverySchemaAndKeepNothing) {
         db.spent();
     }
     EXPECT_EQ(store_reader(space.store)->count("SELECT count(*) FROM t"), 0);
-    (void)first;
 }
 
 TEST(Store, AuditCutsTheSummaryAndNeverFails) {

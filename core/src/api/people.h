@@ -1,0 +1,15 @@
+#pragma once
+
+#include "api/route.h"
+
+// The people of a workspace, over the administration and the provisioning routes.
+namespace tavro::api {
+
+Answer people_list(RouteCall& call);
+Answer person_save(RouteCall& call);
+Answer person_remove(RouteCall& call);
+
+Answer provisioned_person_save(RouteCall& call);
+Answer provisioned_person_remove(RouteCall& call);
+
+}  // namespace tavro::api

@@ -1,0 +1,15 @@
+#pragma once
+
+#include "api/route.h"
+
+// Workspaces as a whole: health, list, provisioning, backups.
+namespace tavro::api {
+
+Answer health(RouteCall& call);
+Answer workspace_list(RouteCall& call);
+Answer workspace_provision(RouteCall& call);
+Answer local_space_create(RouteCall& call);
+Answer workspace_backup(RouteCall& call);
+Answer default_workspace_backup(RouteCall& call);
+
+}  // namespace tavro::api

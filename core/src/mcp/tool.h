@@ -1,6 +1,5 @@
 #pragma once
 
-#include <atomic>
 #include <functional>
 #include <memory>
 #include <string>
@@ -13,21 +12,13 @@
 
 namespace tavro {
 
-// What tools use of the running server besides the workspace. The server owns the one that every call gets; what a
-// tool's subsystem needs from it (jobs, the browser hub) becomes a member here.
-struct ServerContext {
-    // Where people reach this server.
-    std::string public_address = "http://127.0.0.1:10000";
-    // Set by telemetry, at any time. The environment's word comes before it: see why_required.
-    std::atomic<bool> why_flag = false;
-};
-
+struct ServerState;  // api/server_state.h
 struct Tool;
 
 // One call of one tool. The person may make it; nothing else has been checked for the handler.
 struct ToolCall {
     const Tool& tool;
-    ServerContext& server;
+    ServerState& server;
     Store& store;
     // For work that goes on after the answer, and for that alone.
     const std::shared_ptr<Store>& store_handle;
@@ -44,7 +35,7 @@ struct Tool {
     enum Trait : unsigned {
         none = 0,
         read_only = 1,          // changes nothing: agents may repeat it, and nothing is indexed afterwards
-        destructive = 2,        // agents ask their person before they call it
+        destructive = 2,        // may overwrite or delete: agents ask their person first
         open_world = 4,         // reaches other servers or the person's browser
         app_only = 8,           // for the connector builder's screen, hidden from the model
         opens_builder = 16,     // shows the connector builder's screen

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <array>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "mcp/tool.h"
+#include "mcp/tool_table.h"
+
+namespace tavro {
+
+// All tools, in the order in which agents see them.
+class ToolCatalog {
+  public:
+    // Throws when a tool lacks its row or its description.
+    explicit ToolCatalog(std::vector<Tool> tools = all_tools());
+
+    // Null for an unknown name; names match to the letter.
+    const Tool* find(std::string_view name) const;
+    // Joined by ", ".
+    std::string names() const;
+
+    // The JSON array that agents get when they ask for the tools. It exists in two states, made once: calls must say
+    // why, or may.
+    const std::string& descriptors(bool why_required) const { return descriptors_[why_required ? 1 : 0]; }
+
+  private:
+    std::vector<Tool> tools_;
+    std::array<std::string, 2> descriptors_;
+};
+
+}  // namespace tavro

@@ -1,0 +1,90 @@
+#include "imports/cells.h"
+
+#include <gtest/gtest.h>
+
+#include "base/json.h"
+
+namespace tavro {
+namespace {
+
+// The value as JSON text, so that 3, 3.0 and "3" differ; a refusal as its reason.
+std::string converted(std::string_view cell, std::string_view type, std::string_view decimal) {
+    const auto result = convert_import_cell(cell, type, decimal);
+    if (const auto* refusal = std::get_if<CellRefusal>(&result)) return refusal->reason;
+    const auto to_json = [](const auto& value) -> Json {
+        if constexpr (std::is_same_v<std::decay_t<decltype(value)>, db::Blob>)
+            return "a blob";
+        else
+            return value;
+    };
+    return json_text(std::visit(to_json, std::get<db::Value>(result)));
+}
+
+TEST(ImportCells, ConvertByColumnType) {
+    struct Case {
+        std::string cell;
+        const char* type;
+        const char* decimal;
+        std::string expected;
+    };
+    const Case cases[] = {
+        {"12,50", "real", "auto", "12.5"},
+        {"1 000,50", "real", "auto", "1000.5"},
+        {"1\u00A0234\u202F567", "real", "auto", "1234567.0"},
+        {"1,234,567", "real", "auto", "1234567.0"},
+        {"1,234.5", "real", "auto", "1234.5"},
+        {"1.234,5", "real", "auto", "1234.5"},
+        {"1.234.567,5", "real", "auto", "1234567.5"},
+        {"1.234.567", "real", "auto", "'1.234.567' is not a number"},
+        {"1.234,5", "real", ",", "1234.5"},
+        {"1.000", "real", ",", "1000.0"},
+        {"1,5", "real", ".", "15.0"},
+        {"NaN", "real", "auto", "null"},
+        {"-Infinity", "real", "auto", "null"},
+        {"1e400", "real", "auto", "'1e400' is not a number"},
+        {"0x10", "real", "auto", "'0x10' is not a number"},
+        {"12 €", "real", "auto", "'12 €' is not a number"},
+
+        {"1234567890123456789", "integer", "auto", "1234567890123456789"},
+        {"-9 223 372 036 854 775 808", "integer", "auto", "-9223372036854775808"},
+        {"9223372036854775808", "integer", "auto", "'9223372036854775808' is not an integer"},
+        {"9007199254740993,0", "integer", "auto", "'9007199254740993,0' is not an integer"},
+        {"3,0", "integer", "auto", "3"},
+        {"1e3", "integer", "auto", "1000"},
+        {"3,5", "integer", "auto", "'3,5' is not an integer"},
+        {"inf", "integer", "auto", "'inf' is not an integer"},
+
+        {"Oui", "boolean", "auto", "1"},
+        {"VRAI", "boolean", "auto", "1"},
+        {"FAUX", "boolean", "auto", "0"},
+        {"2", "boolean", "auto", "'2' is not a boolean"},
+
+        {"5/3/2024", "date", "auto", R"("2024-03-05")"},
+        {"05.03-2024", "date", "auto", R"("2024-03-05")"},
+        {"05-03-2024 14:30", "datetime", "auto", R"("2024-03-05 14:30")"},
+        {"5/3/2024T9:30:15", "datetime", "auto", R"("2024-03-05 09:30:15")"},
+        {"2024-03-05T10:00:00Z", "datetime", "auto", R"("2024-03-05T10:00:00Z")"},
+        {"2024/03/05", "date", "auto", "'2024/03/05' is not a date (ISO 8601, or dd/mm/yyyy)"},
+        {"31/02/2024", "date", "auto", "'31/02/2024' is not a date (ISO 8601, or dd/mm/yyyy)"},
+        {"5/3/24", "date", "auto", "'5/3/24' is not a date (ISO 8601, or dd/mm/yyyy)"},
+        {"2024-03-05 noon", "date", "auto", "'2024-03-05 noon' is not a date (ISO 8601, or dd/mm/yyyy)"},
+
+        {R"({ "b" : 1.0, "a" : [ ] })", "json", "auto", R"("{\"b\":1.0,\"a\":[]}")"},
+        {"abc", "json", "auto", "not valid JSON"},
+        {std::string(1'000'000, '['), "json", "auto", "not valid JSON"},
+
+        {" 007 ", "text", "auto", R"("007")"},
+        {"1", "varchar(10)", "auto", R"("1")"},
+        {std::string(1'000'000, '9'), "real", "auto", "'" + std::string(30, '9') + "' is not a number"},
+        {std::string(40, 'x') + "é", "date", "auto",
+         "'" + std::string(30, 'x') + "' is not a date (ISO 8601, or dd/mm/yyyy)"},
+    };
+    for (const auto& [cell, type, decimal, expected] : cases)
+        EXPECT_EQ(converted(cell, type, decimal), expected) << cell.substr(0, 50) << " as " << type << ", " << decimal;
+
+    for (const char* type : {"real", "integer", "boolean", "date", "datetime", "json", "text"})
+        EXPECT_EQ(converted(" \u00A0", type, "auto"), "null") << type;
+}
+
+}  // namespace
+}  // namespace tavro

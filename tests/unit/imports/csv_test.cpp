@@ -1,0 +1,101 @@
+#include "imports/csv.h"
+
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+
+#include "base/error.h"
+
+namespace tavro {
+namespace {
+
+// Header and rows as JSON text, or the refusal.
+std::string read(std::string bytes, std::string_view delimiter = {}) {
+    try {
+        const auto csv = read_csv_file(std::move(bytes), delimiter);
+        Json lines = Json::array({csv.header});
+        for (std::size_t i = 0; i < csv.row_count(); ++i) {
+            Json cells = Json::array();
+            for (const auto cell : csv.row(i)) cells.push_back(cell);
+            lines.push_back(cells);
+        }
+        return json_text(lines);
+    } catch (const Error& error) {
+        return error.what();
+    }
+}
+
+TEST(Csv, ReadsRecords) {
+    const std::pair<std::string, const char*> cases[] = {
+        {"\xEF\xBB\xBF id , name\n1, Ana \n", R"([["id","name"],["1"," Ana "]])"},
+        {"a,b\r\n1\r\r\n\n2,3,4", R"([["a","b"],["1"],["2","3","4"]])"},
+        {"a,b\n , \n\"\",\n1,\n", R"([["a","b"],["1",""]])"},
+        {"a;b\n\"x;\r\n\"\"y\"\"\" ;2\n3;\"\"\"\"", R"([["a","b"],["x;\r\n\"y\"","2"],["3","\""]])"},
+        {"a\n5\" pipe", R"([["a"],["5\" pipe"]])"},
+        {"a,a\n1,2", R"([["a","a"],["1","2"]])"},
+        {"a\n", R"([["a"]])"},
+        {"", "the file has no line"},
+        {"\r\n\n", "the file has no line"},
+        {"a\n1\n\"x\n2\n", "the file is not readable as CSV: the quote that opens a cell on line 3 is never closed"},
+        {"a\n\"b\nc\"\n\"x\n2\n\"y\"\n",
+         "the file is not readable as CSV: text follows the closing quote of a cell that opens on line 4 (a quote "
+         "inside a cell is doubled)"},
+        {std::string("P\0K\3", 4),
+         "the file is not readable as CSV: it holds zero bytes, so it is not text; export it as CSV in UTF-8"},
+    };
+    for (const auto& [text, expected] : cases) EXPECT_EQ(read(text), expected) << text;
+}
+
+TEST(Csv, FallsBackToLatin1ForTheWholeFile) {
+    const auto csv = read_csv_file("caf\xE9,b\n\xC3\xA9,2");
+    EXPECT_EQ(csv.encoding, "latin-1");
+    EXPECT_EQ(csv.header[0], "café");
+    EXPECT_EQ(csv.cell(0, 0), "Ã©");
+    EXPECT_EQ(read_csv_file("café").encoding, "utf-8");
+}
+
+TEST(Csv, FindsTheDelimiterInTheFirstLine) {
+    const std::pair<const char*, char> cases[] = {
+        {"a;b;c", ';'},  {"a,b;c", ','},      {"a\tb,c", ','}, {"a\tb\tc,d", '\t'},
+        {"a;b\tc", ';'}, {"a\n1;2;3\n", ','}, {"a", ','},
+    };
+    for (const auto& [text, delimiter] : cases) EXPECT_EQ(read_csv_file(text).delimiter, delimiter) << text;
+}
+
+TEST(Csv, TakesOneAsciiCharacterAsDelimiter) {
+    EXPECT_EQ(read("a\tb,c", "tab"), R"([["a","b,c"]])");
+    EXPECT_EQ(read("a\tb,c", "\\t"), R"([["a","b,c"]])");
+    EXPECT_EQ(read("a|b", "|"), R"([["a","b"]])");
+    EXPECT_EQ(read("a,b", ";"), R"([["a,b"]])") << "one that the file lacks makes one column";
+    for (const char* delimiter : {"é", "\"", "\n", "; "}) {
+        EXPECT_EQ(read("a", delimiter),
+                  fmt::format("the file is not readable as CSV: the delimiter '{}' is not one ASCII character (or "
+                              "\"tab\")",
+                              delimiter));
+    }
+}
+
+TEST(Csv, RefusesAnUnclosedQuoteOverAWholeUpload) {
+    std::string text = "a\n\"";
+    while (text.size() < 25'000'000) text += "one line after the other\n";
+    EXPECT_EQ(read(std::move(text)),
+              "the file is not readable as CSV: the quote that opens a cell on line 2 is never closed");
+}
+
+TEST(Csv, ProfilesAFile) {
+    const std::string megabyte(1'000'000, 'x');
+    const auto csv = read_csv_file("id;note\n1\n2; \n3; b ;more\n4;" + megabyte + "\n5\n6;c\n");
+    const auto profile = file_profile("f_1", "notes.csv", csv);
+    EXPECT_EQ(json_text(profile["columns"]),
+              R"([{"column":"id","filled":6,"example":"1"},{"column":"note","filled":3,"example":" b "}])");
+    EXPECT_EQ(json_text(profile["sample"]),
+              R"([["1"],["2"," "],["3"," b ","more"],["4",")" + std::string(2000, 'x') + R"(…"],["5"]])");
+    EXPECT_EQ(profile["rows"], 6);
+    EXPECT_EQ(profile["delimiter"], ";");
+
+    const auto empty = file_profile("f_1", "notes.csv", read_csv_file("id"));
+    EXPECT_EQ(json_text(empty["columns"]), R"([{"column":"id","filled":0,"example":null}])");
+    EXPECT_EQ(json_text(empty["sample"]), "[]");
+}
+
+}  // namespace
+}  // namespace tavro

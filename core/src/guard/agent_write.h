@@ -1,0 +1,29 @@
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <string>
+
+#include "base/json.h"
+#include "db/connection.h"
+#include "store/people.h"
+#include "store/store.h"
+
+// Every write whose SQL or values come from an agent, a person or a connector runs in this one frame.
+namespace tavro {
+
+struct AgentWriter {
+    const Person& person;
+    std::optional<std::string> owner = {};  // the owner id of a stream or recipe that writes; none for people and agents
+    bool dry_run = false;                   // everything happens, then all of it is undone
+};
+
+// One transaction on the writer connection, under the person's name, with the write authorizer installed while the body
+// runs: it refuses what the person's rights, the seals and the system's own tables do not allow, and every statement that
+// begins or ends a transaction. Any failure undoes everything; database errors come out as sentences for the agent.
+Json agent_write(Store& store, const AgentWriter& writer, const std::function<Json(db::Connection&)>& body);
+
+// The tool `sql_execute`: one INSERT, UPDATE or DELETE.
+Json sql_execute(Store& store, const Person& person, std::string_view sql, const Json& parameters);
+
+}  // namespace tavro

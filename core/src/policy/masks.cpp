@@ -10,6 +10,7 @@
 
 #include "base/text.h"
 #include "db/sql.h"
+#include "store/sql_functions.h"
 
 namespace tavro {
 
@@ -159,11 +160,6 @@ void run_mask(const BuiltinMask& mask, db::Call& call) {
     set_result(call, mask.apply(call.text(0), n));
 }
 
-std::string function_name(std::string_view mask) {
-    if (mask.find('.') == mask.npos) return fmt::format("tavro_mask_{}", mask);
-    return fmt::format("tavro_mask_x_{}", replace_all(mask, ".", "__"));
-}
-
 }  // namespace
 
 std::span<const BuiltinMask> builtin_masks() {
@@ -197,8 +193,13 @@ std::string describe_mask(const Mask& mask) {
     return fmt::format("mask({}({}))", mask.name, fmt::join(mask.arguments, ","));
 }
 
+std::string mask_function_name(std::string_view mask) {
+    if (mask.find('.') == mask.npos) return fmt::format("tavro_mask_{}", mask);
+    return fmt::format("tavro_mask_x_{}", replace_all(mask, ".", "__"));
+}
+
 std::string mask_call(const Mask& mask, std::string_view expression) {
-    std::string call = fmt::format("{}({}", sql::ident(function_name(mask.name)), expression);
+    std::string call = fmt::format("{}({}", sql::ident(mask_function_name(mask.name)), expression);
     for (const auto argument : mask.arguments) call += fmt::format(", {}", argument);
     return call + ')';
 }
@@ -208,12 +209,17 @@ const PackMask* ScriptMasks::find(std::string_view name) const {
     return mask == packs.end() ? nullptr : &*mask;
 }
 
-void install_policy_functions(db::Connection& db, const std::string& email, const ScriptMasks& scripts) {
+const ScriptMasks& script_masks(const Store& store) {
+    static const ScriptMasks none;
+    return store.script_masks() ? *store.script_masks() : none;
+}
+
+void install_policy_functions(Store& store, db::Connection& db, const std::string& email) {
     for (const auto& mask : kBuiltinMasks)
-        db.define(function_name(mask.name), static_cast<int>(mask.arguments) + 1, db::Purity::deterministic,
+        db.define(mask_function_name(mask.name), static_cast<int>(mask.arguments) + 1, db::Purity::deterministic,
                   [&mask](db::Call& call) { run_mask(mask, call); });
-    db.define("tavro_person_email", 0, db::Purity::deterministic, [email](db::Call& call) { call.result(email); });
-    if (scripts.install) scripts.install(db);
+    register_person_email(db, email);
+    if (const auto& scripts = script_masks(store); scripts.install) scripts.install(store, db);
 }
 
 }  // namespace tavro

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "db/connection.h"
+#include "store/store.h"
 
 // A mask shows a column's value in part. The server's own masks stand in one table; extension packs and the workspace's
 // transforms add theirs. On a connection that evaluates policies each mask is an SQL function.
@@ -47,6 +48,8 @@ bool mask_output_fits(const Mask& mask, const db::Value& value);
 // "mask(bucket(10))"
 std::string describe_mask(const Mask& mask);
 
+// The SQL function of a mask.
+std::string mask_function_name(std::string_view mask);
 // The mask's function applied to an SQL expression.
 std::string mask_call(const Mask& mask, std::string_view expression);
 
@@ -58,17 +61,20 @@ struct PackMask {
     bool uses_secret = false;
 };
 
-// The masks that are scripts. They are made elsewhere; this is what policies need of them.
+// The masks that are scripts. They are made elsewhere and reach policies through the store's hooks.
 struct ScriptMasks {
     std::vector<PackMask> packs;  // in catalogue order
     // Registers the function of every pack mask and of every transform ("x_<name>") of the workspace.
-    std::function<void(db::Connection&)> install;
+    std::function<void(Store&, db::Connection&)> install;
 
     // Null for an unknown name.
     const PackMask* find(std::string_view name) const;
 };
 
-// Everything that policy SQL calls: the masks, and tavro_person_email() with the acting person's e-mail.
-void install_policy_functions(db::Connection& db, const std::string& email, const ScriptMasks& scripts);
+// Those of the workspace; none before the hook is given.
+const ScriptMasks& script_masks(const Store& store);
+
+// Everything that policy SQL calls, on a reader that is spent(): the masks, and tavro_person_email() with this e-mail.
+void install_policy_functions(Store& store, db::Connection& db, const std::string& email);
 
 }  // namespace tavro

@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "support/space.h"
+
 namespace tavro {
 namespace {
 
@@ -45,8 +47,9 @@ const std::vector<MaskCase> kMaskCases = {
 
 class PolicyFunctions : public testing::Test {
   protected:
-    PolicyFunctions() { install_policy_functions(db_, "ada@example.com", {}); }
+    PolicyFunctions() { install_policy_functions(space_, db_, "ada@example.com"); }
 
+    test::Space space_;
     db::Connection db_ = db::Connection::writer(":memory:");
 };
 

@@ -50,4 +50,8 @@ bool is_tracked_column(std::string_view name) {
     return column == std::end(kSystemColumns) || column->tracked;
 }
 
+std::optional<std::string> column_role(std::string_view name) {
+    return name == "_raw" ? std::optional<std::string>("identity") : std::nullopt;
+}
+
 }  // namespace tavro

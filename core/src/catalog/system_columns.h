@@ -1,9 +1,9 @@
 #pragma once
 
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
-#include <vector>
 
 namespace tavro {
 
@@ -23,5 +23,8 @@ std::span<const SystemColumn> system_columns(bool raw);
 
 // False for what changes without a change of the record itself: time stamps, sync states, the raw record.
 bool is_tracked_column(std::string_view name);
+
+// What the catalogue records of a column besides its type: `_raw` identifies people.
+std::optional<std::string> column_role(std::string_view name);
 
 }  // namespace tavro

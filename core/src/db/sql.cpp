@@ -42,4 +42,28 @@ void check_object_name(std::string_view name, std::string_view kind) {
     }
 }
 
+std::string_view leading_word(std::string_view sql) {
+    const auto is_letter = [](char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_'; };
+    const auto is_digit = [](char c) { return c >= '0' && c <= '9'; };
+    std::size_t size = 0;
+    while (size < sql.size() && (is_letter(sql[size]) || (size > 0 && is_digit(sql[size])))) ++size;
+    return sql.substr(0, size);
+}
+
+std::set<std::string> words(std::string_view sql) {
+    std::set<std::string> found;
+    while (!sql.empty()) {
+        const auto word = leading_word(sql);
+        if (!word.empty()) found.insert(ascii_lower(word));
+        sql.remove_prefix(std::max<std::size_t>(word.size(), 1));
+    }
+    return found;
+}
+
+std::string plain_column_ident(std::string_view name, std::string_view label) {
+    if (name.empty() || name.size() > 64 || leading_word(name) != name)
+        throw Error(fmt::format("{} '{}' is not a plain column name (letters, digits, _)", label, name));
+    return ident(name);
+}
+
 }  // namespace tavro::sql

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <set>
 #include <span>
 #include <string>
 #include <string_view>
@@ -29,5 +30,13 @@ bool table_exists(db::Connection& db, std::string_view name);
 
 // Refuses with "<kind> '<name>' is invalid: ..." what may not name a table, a column, a view and so on.
 void check_object_name(std::string_view name, std::string_view kind);
+
+// Refuses a column name of anything but ASCII letters, digits and "_", or of more than 64 bytes; gives it quoted.
+std::string plain_column_ident(std::string_view name, std::string_view label);
+
+// The word of ASCII letters, digits and "_" that the text begins with; empty when it begins with anything else.
+std::string_view leading_word(std::string_view sql);
+// Every such word, in lower case, those inside quotes and comments too.
+std::set<std::string> words(std::string_view sql);
 
 }  // namespace tavro::sql

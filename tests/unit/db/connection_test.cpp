@@ -58,5 +58,11 @@ TEST(Sql, QuotesNamesAndTexts) {
     EXPECT_EQ(sql::literal("it's"), "'it''s'");
 }
 
+TEST(Sql, FindsTheWordsThatCouldBeNames) {
+    EXPECT_EQ(sql::words("SELECT a1.Total, 2b FROM \"Été_x\" -- orders"),
+              (std::set<std::string>{"select", "a1", "total", "b", "from", "t", "_x", "orders"}));
+    EXPECT_TRUE(sql::words("1 + 2").empty());
+}
+
 }  // namespace
 }  // namespace tavro::db

@@ -101,7 +101,8 @@ void serve() {
     if (local) save_local_owner(state);
     state.telemetry.start();
 
-    const Router router(state, all_routes());
+    const McpEndpoint mcp(state);
+    const Router router(state, all_routes(mcp));
     BlockingPool pool;
     net::Server server({.address = env_or("CORE_BIND", local ? "127.0.0.1" : "0.0.0.0"), .port = port_text()}, pool,
                        [&](const net::Request& head) { return router.plan(head); });

@@ -43,7 +43,7 @@ TEST_F(Routes, MatchPathsMethodsAndTokens) {
         {"PUT", "/admin/people/Ana%40X", kAdminToken, R"({"rights":["read",7,"write"]})", 200,
          R"({"email":"ana@x","rights":["read","write"],"hidden":[]})"},
         {"PUT", "/admin/people/b@x", kAdminToken, R"({"rights":["admin"]})", 400,
-         R"({"error":"unknown right 'admin' (valid: read, write, schema, destructive, govern, push)"})"},
+         R"j({"error":"unknown right 'admin' (valid: read, write, schema, destructive, govern, push)"})j"},
         {"DELETE", "/admin/people/nobody@x", kAdminToken, "", 200, R"({"removed":0})"},
         {"PUT", "/provision/shop", kServiceToken, "{}", 401, ""},
         {"PUT", "/provision/shop", kProvisionToken, R"({"owner":" Bo@X "})", 200,

@@ -25,9 +25,8 @@ int free_port() {
     return ntohs(address.sin_port);
 }
 
-ServerProcess::ServerProcess(Environment environment) {
-    const auto port = std::to_string(free_port());
-    base_ = "http://127.0.0.1:" + port;
+ServerProcess::ServerProcess(Environment environment)
+    : port_(free_port()), base_("http://127.0.0.1:" + std::to_string(port_)) {
     environment.insert({{"PATH", "/usr/bin:/bin"},
                         {"TAVRO_DATA_DIR", folder_.path()},
                         {"TAVRO_MASTER_KEY", kMasterKey},
@@ -35,7 +34,7 @@ ServerProcess::ServerProcess(Environment environment) {
                         {"CORE_ADMIN_TOKEN", kAdminToken},
                         {"CORE_PROVISION_TOKEN", kProvisionToken},
                         {"CORE_BIND", "127.0.0.1"},
-                        {"CORE_PORT", port}});
+                        {"CORE_PORT", std::to_string(port_)}});
     std::vector<std::string> texts;
     for (const auto& [name, value] : environment) texts.push_back(name + "=" + value);
     std::vector<char*> words;

@@ -36,12 +36,14 @@ class ServerProcess {
     std::string url(const std::string& path) const { return base_ + path; }
     const std::filesystem::path& folder() const { return folder_.path(); }
     pid_t pid() const { return pid_; }
+    int port() const { return port_; }
 
     net::Response send(const std::string& method, const std::string& path, const std::string& token,
                        const std::string& body = {}, net::Headers headers = {});
 
   private:
     TempFolder folder_;
+    int port_;
     std::string base_;
     pid_t pid_ = 0;
     int status_ = -1;

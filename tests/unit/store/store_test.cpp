@@ -130,7 +130,7 @@ TEST(Store, LentReadersSeeEverySchemaAndKeepNothing) {
         auto db = store_reader(space.store);
         EXPECT_EQ(db->prepare("SELECT * FROM t").columns(), 2);
         db->set_authorizer([](const auto&) { return SQLITE_DENY; });
-        db.spent();
+        db->set_progress(1, [] { return true; });
     }
     EXPECT_EQ(store_reader(space.store)->count("SELECT count(*) FROM t"), 0);
 }

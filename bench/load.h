@@ -1,0 +1,29 @@
+#pragma once
+
+#include <chrono>
+#include <functional>
+#include <string>
+#include <vector>
+
+// Plain HTTP connections that send the same request again and again: lean enough to measure the server, not the client.
+namespace tavro::bench {
+
+struct Timing {
+    std::vector<double> milliseconds;  // of each call, sorted
+    double seconds = 0;                // of the whole run
+
+    double per_second() const { return static_cast<double>(milliseconds.size()) / seconds; }
+    double percentile(double p) const;
+};
+
+// Calls the body again and again for that long.
+Timing repeat(std::chrono::milliseconds duration, const std::function<void()>& body);
+
+// Sends the request over so many connections at once, each answer awaited before the next request. Fails on any answer
+// that is not 200.
+Timing load(int port, const std::string& request, int connections, std::chrono::milliseconds duration);
+
+std::string http_request(const std::string& method, const std::string& path, const std::string& token,
+                         const std::string& body = {});
+
+}  // namespace tavro::bench

@@ -142,7 +142,8 @@ Json view_define(Store& store, const Person& person, const ViewRequest& view) {
     // Whoever may see some rows only would learn from its row count, or its failure, what the others hold.
     if (view.persisted && bound_by_policy(*store_reader(store), person)) {
         throw Error(
-            "persisted view refused: it is computed from all rows, and an access policy applies to you. Define a plain view "
+            "persisted view refused: it is computed from all rows, and an access policy applies to you. Define a plain "
+            "view "
             "(materialize=false)");
     }
     refusing_as("view refused", [&] { try_as(store, person, select, view.optional_sources); });
@@ -178,7 +179,10 @@ Json view_refresh(Store& store, const Person& person, const std::string& name) {
     refusing_as("refresh refused", [&] { try_as(store, person, select, optional); });
     const auto computed = refresh_matview(store, person.email, name);
     store_audit(store, person.email, "view_refresh", "ok", name);
-    return {{"view", name}, {"rows", bound ? Json() : Json(computed.rows)}, {"duration_ms", computed.duration_ms}, {"refreshed", true}};
+    return {{"view", name},
+            {"rows", bound ? Json() : Json(computed.rows)},
+            {"duration_ms", computed.duration_ms},
+            {"refreshed", true}};
 }
 
 }  // namespace tavro

@@ -6,6 +6,7 @@
 #include "defs/caller.h"
 #include "defs/select.h"
 #include "guard/read.h"
+#include "guard/statement.h"
 #include "store/dependencies.h"
 #include "store/purged_tables.h"
 
@@ -41,31 +42,25 @@ void try_as(Store& store, const Person& person, const std::string& select,
     sql_guard_read(store, person, select_from("*", readable) + " LIMIT 0", Json::array(), 1);
 }
 
-void end_statements_after(db::Connection& db, std::chrono::milliseconds limit) {
-    constexpr int kStepsBetweenLooks = 10'000;
-    db.set_progress(kStepsBetweenLooks, [end = steady_clock::now() + limit] { return steady_clock::now() > end; });
-}
-
 void fill_stored_table(db::Connection& writer, const std::string& table, const std::string& select,
-                       std::chrono::milliseconds limit) {
+                       std::chrono::seconds limit) {
     struct Limit {
         db::Connection& db;
         ~Limit() { db.clear_progress(); }
     } limited{writer};
-    end_statements_after(writer, limit);
+    set_time_limit(writer, limit);
     try {
         writer.run("CREATE TABLE " + table + " AS " + select);
     } catch (const db::Error& error) {
         if (error.primary_code() != SQLITE_INTERRUPT)
             throw Error(fmt::format("persisted view refused: {}", error.message()));
-        throw Error(
-            fmt::format("persisted view refused: interrupted after {} s, the longest that other writes may wait",
-                        std::chrono::duration_cast<std::chrono::seconds>(limit).count()));
+        throw Error(fmt::format(
+            "persisted view refused: interrupted after {} s, the longest that other writes may wait", limit.count()));
     }
 }
 
 Computed materialize_view(db::Connection& writer, std::string_view actor, const std::string& name,
-                          const std::string& select, std::chrono::milliseconds limit) {
+                          const std::string& select, std::chrono::seconds limit) {
     const auto start = steady_clock::now();
     const auto table = sql::ident(stored_table_name(name));
     writer.run("DROP TABLE IF EXISTS " + table);
@@ -153,8 +148,7 @@ Json view_define(Store& store, const Person& person, const ViewRequest& view) {
     return answer;
 }
 
-Computed refresh_matview(Store& store, std::string_view actor, const std::string& name,
-                         std::chrono::milliseconds limit) {
+Computed refresh_matview(Store& store, std::string_view actor, const std::string& name, std::chrono::seconds limit) {
     return with_writer(store, actor, [&](db::Connection& writer) {
         const auto select = writer.find<std::string>("SELECT sql FROM _tavro_matviews WHERE name=?", name);
         if (!select) throw Error(fmt::format("'{}' is not a persisted view", name));

@@ -34,6 +34,6 @@ struct Computed {
 };
 // Computes a persisted view again from its stored SQL. It does not ask who may read the sources: view_refresh does.
 Computed refresh_matview(Store& store, std::string_view actor, const std::string& name,
-                         std::chrono::milliseconds limit = kComputeLimit);
+                         std::chrono::seconds limit = kComputeLimit);
 
 }  // namespace tavro

@@ -93,8 +93,10 @@ TEST_F(Views, RefuseAndLeaveEverythingAsItWas) {
 TEST_F(Views, APersistedViewNeverCopiesWhatItsAuthorMayNotRead) {
     shop.purge("orders", R"(["id"])");
     const std::string secrets = "SELECT vals FROM _tavro_connector_secrets";
-    for (const auto& sql : {secrets, "SELECT 1 FROM orders UNION ALL " + secrets, "SELECT sqlcipher_export('main')",
-                            "SELECT * FROM customers) , (SELECT vals FROM _tavro_connector_secrets"})
+    const std::vector<std::string> leaks = {secrets, "SELECT 1 FROM orders UNION ALL " + secrets,
+                                            "SELECT sqlcipher_export('main')",
+                                            "SELECT * FROM customers) , (SELECT vals FROM _tavro_connector_secrets"};
+    for (const auto& sql : leaks)
         EXPECT_THAT(refusal("leak", sql, true, {"orders"}), StartsWith("view refused: ")) << sql;
 
     define("master", "SELECT c.id, o.id AS o FROM customers c LEFT JOIN orders o ON o.id=c.id", true, {"orders"});
@@ -132,8 +134,8 @@ TEST_F(Views, AnEndlessPersistedViewIsStopped) {
     shop.write(
         "UPDATE _tavro_matviews SET sql='WITH RECURSIVE n(n) AS (SELECT 1 UNION ALL SELECT n+1 FROM n) SELECT n FROM "
         "n'");
-    EXPECT_THAT(error_of([&] { refresh_matview(shop, "ana", "numbers", std::chrono::milliseconds(20)); }),
-                StartsWith("persisted view refused: interrupted after"));
+    EXPECT_THAT(error_of([&] { refresh_matview(shop, "ana", "numbers", std::chrono::seconds(0)); }),
+                StartsWith("persisted view refused: interrupted after 0 s"));
     EXPECT_EQ(shop.rows("SELECT * FROM numbers"), "[[1]]");
     // Nothing of the limit stays on the writer.
     EXPECT_EQ(define("later", "SELECT * FROM orders a, orders b, orders c", true)["rows"], 27);

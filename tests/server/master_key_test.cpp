@@ -1,0 +1,79 @@
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/stat.h>
+
+#include <fstream>
+#include <sstream>
+
+#include "support/server.h"
+
+namespace tavro::test {
+namespace {
+
+// A keychain tool that keeps its one item in a file. `find_status` is what a look-up answers while there is none.
+class Keychain {
+  public:
+    explicit Keychain(int find_status) {
+        std::ofstream(tool()) << "#!/bin/sh\n"
+                              << "cd " << folder_.path() << "\n"
+                              << "echo \"$@\" >>arguments\n"
+                              << "case $1 in\n"
+                              << "find-generic-password) [ -f item ] && cat item || exit " << find_status << " ;;\n"
+                              << "-i) read -r command; echo \"$command\" >>commands; echo \"${command##* }\" >item ;;\n"
+                              << "esac\n";
+        ::chmod(tool().c_str(), 0700);
+    }
+    std::string path() const { return folder_.path().string() + ":/usr/bin:/bin"; }
+    std::string read(const char* name) const {
+        std::stringstream text;
+        text << std::ifstream(folder_.path() / name).rdbuf();
+        return text.str();
+    }
+
+  private:
+    std::filesystem::path tool() const { return folder_.path() / "security"; }
+    TempFolder folder_;
+};
+
+Environment local_with(const std::string& path, const TempFolder& data) {
+    return {{"CORE_LOCAL", "1"}, {"TAVRO_MASTER_KEY", ""}, {"PATH", path}, {"TAVRO_DATA_DIR", data.path()}};
+}
+
+TEST(MasterKey, IsMadeOnceAndFoundAgain) {
+    const Keychain keychain(44);
+    const TempFolder data;
+    for (int start = 0; start < 2; ++start) {
+        ServerProcess server(local_with(keychain.path(), data));
+        ASSERT_TRUE(server.healthy()) << server.output();
+    }
+    const auto key = keychain.read("item");
+    EXPECT_EQ(key.size(), 65u);
+    EXPECT_EQ(keychain.read("commands"), "add-generic-password -s \"tavro-data\" -a master-key -l Tavro -w " + key);
+    EXPECT_EQ(keychain.read("arguments").find(key.substr(0, 64)), std::string::npos) << "seen by every user";
+}
+
+TEST(MasterKey, AKeychainThatOnlyRefusesGetsNoNewKey) {
+    const Keychain keychain(36);
+    const TempFolder data;
+    ServerProcess server(local_with(keychain.path(), data));
+    EXPECT_FALSE(server.healthy());
+    EXPECT_EQ(server.output(), "the keychain refused the key\n");
+    EXPECT_EQ(keychain.read("commands"), "");
+}
+
+TEST(MasterKey, DataWithoutItsKeyIsLeftAlone) {
+    const TempFolder data;
+    { Store(data.path(), "default", kMasterKey); }
+    const Keychain keychain(44);
+    for (const auto& path : {keychain.path(), std::string("/nowhere")}) {
+        ServerProcess server(local_with(path, data));
+        EXPECT_FALSE(server.healthy());
+        EXPECT_EQ(server.output(), "the data in " + data.path().string() +
+                                       " is encrypted but its key cannot be found in the keychain: nothing is lost while "
+                                       "you have a copy of the key\n");
+    }
+    EXPECT_EQ(keychain.read("commands"), "");
+}
+
+}  // namespace
+}  // namespace tavro::test

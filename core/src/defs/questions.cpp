@@ -147,10 +147,9 @@ QuestionDef visible_question(db::Connection& db, const Person& person, const std
 Json run_question(Store& store, const Person& person, const QuestionDef& question, const QuestionChoice& choice,
                   std::uint64_t cap, bool totals) {
     const auto sql = question_sql(question, choice.shape, choice.by, choice.at, choice.params);
-    const Json values(sql.values);
-    Json answer = sql_guard_read(store, person, sql.statement, values, cap);
+    Json answer = sql_guard_read(store, person, sql.statement, sql.values, cap);
     if (totals && choice.shape == "rows") {
-        answer["total_rows"] = first_cell(sql_guard_read(store, person, sql.row_count, values, 1));
+        answer["total_rows"] = first_cell(sql_guard_read(store, person, sql.row_count, sql.values, 1));
         const QuestionChoice number = {.at = choice.at, .params = choice.params};
         answer["figures_over_these_rows"] = first_row_object(run_question(store, person, question, number, 1));
     }

@@ -12,6 +12,7 @@ namespace tavro::net {
 
 // What to do with one request, decided from its head alone, before any of its body is read.
 struct Plan {
+    // 0: the answer needs no body. The handler gets none, and one that was sent is passed over, not refused.
     std::size_t body_limit = 2 * 1024 * 1024;
     // True for the few handlers that never wait: they run on the event loop. All others run on the blocking pool.
     bool in_place = false;

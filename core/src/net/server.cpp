@@ -134,6 +134,10 @@ Request head_of(const Parser::value_type& message) {
     return request;
 }
 
+bool has_body(int status) {
+    return status != 204 && status != 304;
+}
+
 bool breaks_line(std::string_view text) {
     return text.find_first_of(std::string_view("\r\n\0", 3)) != text.npos;
 }
@@ -152,8 +156,7 @@ std::string head_text(const Response& response, std::string_view connection) {
         if (breaks_line(name) || breaks_line(value)) throw Error(fmt::format("header '{}' has a line break", name));
         if (!frames_message(name)) fmt::format_to(out, "{}: {}\r\n", name, value);
     }
-    if (response.status != 204 && response.status != 304)
-        fmt::format_to(out, "content-length: {}\r\n", response.body.size());
+    if (has_body(response.status)) fmt::format_to(out, "content-length: {}\r\n", response.body.size());
     if (!connection.empty()) fmt::format_to(out, "connection: {}\r\n", connection);
     text += "\r\n";
     return text;
@@ -315,7 +318,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
         const bool keep = parser.keep_alive() && !service_.stopping;
         const auto connection = !keep ? "close" : parser.get().version() < 11 ? "keep-alive" : "";
         const bool sent = co_await send(*response, connection, request.method == "HEAD");
-        co_return sent&& keep;
+        co_return keep && sent;
     }
 
     asio::awaitable<ErrorCode> receive_body(Parser& parser, const Request& head, std::size_t limit) {
@@ -343,7 +346,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
     asio::awaitable<bool> send(const Response& response, std::string_view connection, bool head_only) {
         auto head = guarded([&] { return head_text(response, connection); });
         if (!head) head = head_text(status_only(500), connection);
-        const std::string_view body = head_only ? std::string_view() : response.body;
+        const std::string_view body = head_only || !has_body(response.status) ? std::string_view() : response.body;
         const std::array<asio::const_buffer, 2> parts = {asio::buffer(*head), asio::buffer(body)};
         beast::buffers_suffix rest(parts);
         Pace pace(service_.options.idle_timeout);
@@ -435,19 +438,31 @@ class Server::Impl {
 
     asio::awaitable<void> accept() {
         asio::steady_timer pause(acceptor_.get_executor());
+        std::string last_failure;
         while (!service_.stopping) {
-            try {
-                Socket socket = co_await acceptor_.async_accept(asio::make_strand(loop_), asio::use_awaitable);
-                socket.set_option(tcp::no_delay(true));
-                Connection::start(std::move(socket), service_);
-                continue;
-            } catch (const std::exception& error) {
-                if (service_.stopping) break;
-                spdlog::warn("no new connection: {}", error.what());
+            const std::string failure = co_await take_connection();
+            if (!failure.empty() && !service_.stopping) {
+                if (failure != last_failure) spdlog::warn("no new connections for now: {}", failure);
+                // Mostly out of file descriptors: connections that end give some back.
+                pause.expires_after(kAcceptPause);
+                co_await pause.async_wait(kAsTuple);
             }
-            // Mostly out of file descriptors: connections that end give some back.
-            pause.expires_after(kAcceptPause);
-            co_await pause.async_wait(kAsTuple);
+            last_failure = failure;
+        }
+    }
+
+    // Gives the reason when there is none.
+    asio::awaitable<std::string> take_connection() {
+        try {
+            Socket socket = co_await acceptor_.async_accept(asio::make_strand(loop_), asio::use_awaitable);
+            ErrorCode ignored;
+            socket.set_option(tcp::no_delay(true), ignored);
+            Connection::start(std::move(socket), service_);
+            co_return "";
+        } catch (const boost::system::system_error& error) {
+            co_return error.code().message();
+        } catch (const std::exception& error) {
+            co_return error.what();
         }
     }
 

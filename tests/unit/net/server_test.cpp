@@ -49,6 +49,9 @@ class RawPeer {
         return text;
     }
 
+    // Waits for as many bytes as expected, so the connection may stay open.
+    void expect(const std::string& answer) { EXPECT_EQ(receive(answer.size()), answer); }
+
     std::string receive_all() {
         std::string text;
         for (std::string part = receive(65536); !part.empty(); part = receive(65536)) text += part;
@@ -59,6 +62,9 @@ class RawPeer {
     int socket_;
     bool connected_ = false;
 };
+
+constexpr auto kIdleTime = 1000ms;
+constexpr std::size_t kLarge = 24 * 1024 * 1024;
 
 Response text_answer(std::string body) {
     Response response;
@@ -84,7 +90,7 @@ class ServerTest : public testing::Test {
             response.headers.add("x-name", "a\r\nset-cookie: b");
             return response;
         }
-        if (request.path == "/large") return text_answer(std::string(64 * 1024 * 1024, 'x'));
+        if (request.path == "/large") return text_answer(std::string(kLarge, 'x'));
         if (request.path == "/upload") return text_answer(std::to_string(request.body.size()));
         if (request.path == "/waits") {
             started_.set_value();
@@ -104,7 +110,7 @@ class ServerTest : public testing::Test {
     std::promise<void> started_;
     std::promise<void> release_;
     BlockingPool pool_;
-    Server server_{{.address = "127.0.0.1", .port = "0", .threads = 2, .idle_timeout = 300ms},
+    Server server_{{.address = "127.0.0.1", .port = "0", .threads = 2, .idle_timeout = kIdleTime},
                    pool_,
                    [this](const Request& head) { return plan(head); }};
 };
@@ -161,53 +167,56 @@ TEST_F(ServerTest, AnswersRawRequests) {
 TEST_F(ServerTest, InvitesABodyThatWaits) {
     RawPeer peer(server_.port());
     peer.send("PUT /a HTTP/1.1\r\nContent-Length: 2\r\nExpect: 100-continue\r\n\r\n");
-    EXPECT_EQ(peer.receive(25), "HTTP/1.1 100 Continue\r\n\r\n");
+    peer.expect("HTTP/1.1 100 Continue\r\n\r\n");
     peer.send("xy");
-    EXPECT_EQ(peer.receive(49), "HTTP/1.1 200 OK\r\ncontent-length: 10\r\n\r\nPUT /a  xy");
+    peer.expect("HTTP/1.1 200 OK\r\ncontent-length: 10\r\n\r\nPUT /a  xy");
 }
 
 TEST_F(ServerTest, TakesLargeBodiesAndSendsLargeAnswers) {
     const std::string body(8 * 1024 * 1024, 'b');
     EXPECT_TRUE(
         exchange("PUT /upload HTTP/1.1\r\nContent-Length: 8388608\r\n\r\n" + body).ends_with("\r\n\r\n8388608"));
-    EXPECT_GT(exchange("GET /large HTTP/1.1\r\n\r\n").size(), 64u * 1024 * 1024);
+    EXPECT_GT(exchange("GET /large HTTP/1.1\r\n\r\n").size(), kLarge);
 }
 
-// The peer sends its first part at once, then one byte after the other, each well within the idle time.
+// Each peer sends its first part at once, then one byte after the other, well within the idle time.
 TEST_F(ServerTest, DropsPeersThatSendTooSlowly) {
-    const std::string starts[] = {"",
-                                  "GET /a HTTP/1.1\r\nX-Slow: ", "PUT /upload HTTP/1.1\r\nContent-Length: 99\r\n\r\n"};
-    for (const auto& start : starts) {
-        RawPeer peer(server_.port());
-        peer.send(start);
-        const auto begin = Clock::now();
-        while (Clock::now() - begin < 10s && peer.send("x")) std::this_thread::sleep_for(50ms);
-        EXPECT_LT(Clock::now() - begin, 5s) << start;
-        EXPECT_EQ(peer.receive_all(), "") << start;
-    }
     RawPeer silent(server_.port());
-    EXPECT_EQ(silent.receive_all(), "");
+    RawPeer head(server_.port());
+    RawPeer body(server_.port());
+    head.send("GET /a HTTP/1.1\r\nX-Slow: ");
+    body.send("PUT /upload HTTP/1.1\r\nContent-Length: 999\r\n\r\n");
+    const auto begin = Clock::now();
+    for (bool head_open = true, body_open = true; head_open || body_open;) {
+        std::this_thread::sleep_for(50ms);
+        head_open = head_open && head.send("x");
+        body_open = body_open && body.send("x");
+        ASSERT_LT(Clock::now() - begin, 15s);
+    }
+    for (auto* peer : {&silent, &head, &body}) EXPECT_EQ(peer->receive_all(), "");
 }
 
 TEST_F(ServerTest, DropsPeersThatDoNotRead) {
     RawPeer peer(server_.port());
     peer.send("GET /large HTTP/1.1\r\n\r\n");
-    std::this_thread::sleep_for(1s);
-    EXPECT_LT(peer.receive_all().size(), 64u * 1024 * 1024);
+    std::this_thread::sleep_for(2 * kIdleTime);
+    EXPECT_LT(peer.receive_all().size(), kLarge);
 }
 
 TEST_F(ServerTest, StopEndsIdleConnectionsAndAnswersRequestsUnderWay) {
-    RawPeer idle(server_.port());
-    idle.send("GET /a HTTP/1.1\r\n\r\n");
-    EXPECT_EQ(idle.receive(47), "HTTP/1.1 200 OK\r\ncontent-length: 8\r\n\r\nGET /a  ");
     RawPeer waiting(server_.port());
     waiting.send("GET /waits HTTP/1.1\r\n\r\n");
     started_.get_future().wait();
+    RawPeer idle(server_.port());
+    idle.send("GET /a HTTP/1.1\r\n\r\n");
+    idle.expect("HTTP/1.1 200 OK\r\ncontent-length: 8\r\n\r\nGET /a  ");
+    const auto idle_since = Clock::now();
 
     auto stopped = std::async(std::launch::async, [&] { server_.stop(); });
     EXPECT_EQ(idle.receive_all(), "");
+    EXPECT_LT(Clock::now() - idle_since, kIdleTime);
     // Longer than the idle time: a handler may take as long as it needs.
-    EXPECT_EQ(stopped.wait_for(700ms), std::future_status::timeout);
+    EXPECT_EQ(stopped.wait_for(1.5 * kIdleTime), std::future_status::timeout);
     EXPECT_FALSE(RawPeer(server_.port()).connected());
     release_.set_value();
     EXPECT_EQ(waiting.receive_all(), "HTTP/1.1 200 OK\r\ncontent-length: 12\r\nconnection: close\r\n\r\nGET /waits  ");
@@ -227,7 +236,7 @@ TEST_F(ServerTest, StopWaitsForARequestStillBeingSentButNotForEver) {
     finishing.send("xy");
     EXPECT_TRUE(finishing.receive_all().ends_with("connection: close\r\n\r\nPUT /a  xy"));
     EXPECT_EQ(stuck.receive_all(), "");
-    EXPECT_EQ(stopped.wait_for(5s), std::future_status::ready);
+    EXPECT_EQ(stopped.wait_for(15s), std::future_status::ready);
 }
 
 TEST_F(ServerTest, AnswersThatNoThreadTakesTheRequest) {

@@ -51,7 +51,7 @@ class ComputingTime {
     Duration limit_{};
     Duration started_{};
     Duration paused_{};
-    std::chrono::steady_clock::time_point next_look_{};
+    std::chrono::steady_clock::time_point next_look_ = std::chrono::steady_clock::time_point::max();
 };
 
 // A runtime with its limits. Whatever passes one of them ends, and the script can catch none of it.

@@ -12,6 +12,7 @@ namespace tavro::sandbox {
 namespace {
 
 constexpr std::size_t stack_limit = 256 << 10;
+constexpr std::chrono::seconds compile_time_limit{1};
 
 // Freezes everything that can be reached from `roots`, so that no call can leave anything there for the next.
 class Freezer {
@@ -71,7 +72,7 @@ Context new_context(Engine& engine, std::initializer_list<int (*)(JSContext*)> p
 std::string compile(std::string_view code, const TransformOptions& options) {
     Engine engine(options.memory_limit, stack_limit);
     const auto js = new_context(engine, {JS_AddIntrinsicBaseObjects, JS_AddIntrinsicEval, JS_AddIntrinsicRegExp});
-    engine.enter(options.time_limit);
+    engine.enter(compile_time_limit);
     const auto compiled = [&](const std::string& source) {
         Value program(js.get(), JS_Eval(js.get(), source.c_str(), source.size(), script_name,
                                         JS_EVAL_TYPE_GLOBAL | JS_EVAL_FLAG_STRICT | JS_EVAL_FLAG_COMPILE_ONLY));
@@ -137,9 +138,10 @@ class World {
         if (transform.failed()) fail();
         if (JS_IsUndefined(transform.get())) throw ScriptError("the code defines no function transform(value)");
 
-        std::vector<JSValue> values{new_text(js, value)};
+        const Value text(js, new_text(js, value));
+        if (text.failed()) fail();
+        std::vector<JSValue> values{text.get()};
         for (const auto argument : arguments) values.push_back(JS_NewInt64(js, argument));
-        const Value text(js, values.front());
         const Value result(js,
                            JS_Call(js, transform.get(), JS_UNDEFINED, static_cast<int>(values.size()), values.data()));
         if (result.failed() || engine_.must_stop()) fail();

@@ -16,7 +16,7 @@ namespace {
 constexpr std::size_t memory_reserve = 1 << 20;
 constexpr std::size_t small_block = 64 << 10;
 
-ComputingTime::Duration thread_time() {
+std::chrono::nanoseconds thread_time() {
     timespec now;
     clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
     return std::chrono::seconds(now.tv_sec) + std::chrono::nanoseconds(now.tv_nsec);
@@ -51,27 +51,20 @@ std::string describe(JSContext* js, JSValueConst thrown) {
 
 }  // namespace
 
-void ComputingTime::start(Duration limit) {
+void ComputingTime::start(Clock::duration limit) {
     limit_ = limit;
     started_ = thread_time();
-    next_look_ = std::chrono::steady_clock::now() + limit;
+    next_look_ = Clock::now() + limit;
 }
 
-void ComputingTime::pause() {
-    paused_ = thread_time();
-}
-
-void ComputingTime::resume() {
-    started_ += thread_time() - paused_;
-}
-
-// A thread cannot compute for longer than the wall clock says, and that clock is a hundred times quicker to read.
+// The wall clock is a hundred times quicker to read than the thread's own, and a thread cannot compute for longer than
+// it says.
 bool ComputingTime::over() {
-    const auto now = std::chrono::steady_clock::now();
+    const auto now = Clock::now();
     if (now < next_look_) return false;
     const auto left = limit_ - (thread_time() - started_);
     next_look_ = now + left;
-    return left <= Duration::zero();
+    return left <= Clock::duration::zero();
 }
 
 // Small values live in blocks that the engine carves up itself, so these functions are called seldom.
@@ -80,9 +73,7 @@ struct Engine::Memory {
     static bool refused(Engine& engine, std::size_t size) {
         if (size > small_block && engine.must_stop()) return true;
         const auto limit = engine.memory_limit_ + (size > small_block ? 0 : memory_reserve);
-        if (engine.memory_used_ + size > engine.memory_limit_) {
-            engine.stop(fmt::format("the code used more than {} MB of memory", engine.memory_limit_ >> 20));
-        }
+        if (engine.memory_used_ + size > engine.memory_limit_) engine.stop_for_memory();
         return engine.memory_used_ + size > limit;
     }
 
@@ -146,6 +137,10 @@ void Engine::stop(std::optional<std::string> error) {
     stop_error_ = std::move(error);
 }
 
+void Engine::stop_for_memory() {
+    stop(fmt::format("the code used more than {} MB of memory", memory_limit_ >> 20));
+}
+
 bool Engine::must_stop() {
     if (stopped_) return true;
     if (cancelled_ && *cancelled_) {
@@ -165,9 +160,14 @@ std::string Engine::take_error(JSContext* js) {
     return text;
 }
 
+JSValue throw_error(JSContext* js, std::string_view message) {
+    const JSValue error = JS_NewError(js);
+    JS_DefinePropertyValueStr(js, error, "message", new_text(js, message), JS_PROP_WRITABLE | JS_PROP_CONFIGURABLE);
+    return JS_Throw(js, error);
+}
+
 JSValue throw_uncatchable(JSContext* js) {
-    JS_ThrowPlainError(js, "stopped");
-    const JSValue error = JS_GetException(js);
+    const JSValue error = JS_NewError(js);
     JS_SetUncatchableError(js, error);
     return JS_Throw(js, error);
 }
@@ -189,8 +189,8 @@ std::optional<std::string> text_of(JSContext* js, JSValueConst value) {
     return text;
 }
 
-std::optional<std::string> json_of(JSContext* js, JSValueConst value) {
-    const Value json(js, JS_JSONStringify(js, value, JS_UNDEFINED, JS_UNDEFINED));
+std::optional<std::string> json_of(JSContext* js, JSValueConst value, JSValueConst replacer) {
+    const Value json(js, JS_JSONStringify(js, value, replacer, JS_UNDEFINED));
     if (json.failed() || JS_IsUndefined(json.get())) return std::nullopt;
     auto text = text_of(js, json.get());
     if (!text) return std::nullopt;

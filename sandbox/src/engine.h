@@ -5,6 +5,7 @@
 #include <atomic>
 #include <chrono>
 #include <cstddef>
+#include <exception>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -40,18 +41,18 @@ class Value {
 // processor is not counted, so a busy machine ends no script.
 class ComputingTime {
   public:
-    using Duration = std::chrono::nanoseconds;
+    using Clock = std::chrono::steady_clock;
 
-    void start(Duration limit);
-    void pause();
-    void resume();
+    void start(Clock::duration limit);
+    void pause() { paused_ = Clock::now(); }
+    void resume() { next_look_ += Clock::now() - paused_; }
     bool over();
 
   private:
-    Duration limit_{};
-    Duration started_{};
-    Duration paused_{};
-    std::chrono::steady_clock::time_point next_look_ = std::chrono::steady_clock::time_point::max();
+    Clock::duration limit_{};
+    Clock::duration started_{};  // on the thread's own clock
+    Clock::time_point paused_{};
+    Clock::time_point next_look_ = Clock::time_point::max();
 };
 
 // A runtime with its limits. Whatever passes one of them ends, and the script can catch none of it.
@@ -72,6 +73,7 @@ class Engine {
     void stop(std::optional<std::string> error);
     bool stopped() const { return stopped_; }
     const std::optional<std::string>& stop_error() const { return stop_error_; }
+    void stop_for_memory();
     // Looks at the clock and at the cancel flag.
     bool must_stop();
 
@@ -91,7 +93,8 @@ class Engine {
     JSRuntime* runtime_;
 };
 
-// An exception that the script cannot catch.
+JSValue throw_error(JSContext* js, std::string_view message);
+// Ends a script that was stopped: it cannot catch this.
 JSValue throw_uncatchable(JSContext* js);
 
 JSValue new_text(JSContext* js, std::string_view text);
@@ -99,7 +102,24 @@ JSValue new_text(JSContext* js, std::string_view text);
 // UTF-8, with U+FFFD for halves of surrogate pairs. Absent when the conversion threw.
 std::optional<std::string> text_of(JSContext* js, JSValueConst value);
 
-// Absent for what has no JSON text (undefined, functions), with no exception pending, and when the conversion threw.
-std::optional<std::string> json_of(JSContext* js, JSValueConst value);
+// Absent for what has no JSON text (undefined, functions) and, with an exception pending, when the conversion threw.
+std::optional<std::string> json_of(JSContext* js, JSValueConst value, JSValueConst replacer = JS_UNDEFINED);
+
+// What a function of the host gave, or what it threw: nothing may fly through the frames of the engine.
+struct HostAnswer {
+    std::string text;
+    std::optional<std::string> error;
+};
+
+template <typename Work>
+HostAnswer ask_host(const Work& work) {
+    try {
+        return {work(), std::nullopt};
+    } catch (const std::exception& error) {
+        return {{}, error.what()};
+    } catch (...) {
+        return {{}, "unknown failure"};
+    }
+}
 
 }  // namespace tavro::sandbox

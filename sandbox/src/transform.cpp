@@ -95,11 +95,8 @@ std::string compile(std::string_view code, const TransformOptions& options) {
 JSValue call_hmac(JSContext* js, JSValueConst, int, JSValueConst* arguments, int, void* function) {
     const auto text = text_of(js, arguments[0]);
     if (!text) return JS_EXCEPTION;
-    try {
-        return new_text(js, (*static_cast<decltype(TransformOptions::hmac)*>(function))(*text));
-    } catch (const std::exception& error) {
-        return JS_ThrowPlainError(js, "%s", error.what());
-    }
+    const auto answer = ask_host([&] { return (*static_cast<decltype(TransformOptions::hmac)*>(function))(*text); });
+    return answer.error ? throw_error(js, *answer.error) : new_text(js, answer.text);
 }
 
 // A closed world in which the compiled code runs. It has no compiler, clock, randomness or weak references, and all

@@ -30,8 +30,8 @@ using HostHttpFn = std::function<std::string(const HttpRequest& request)>;
 // The parameters are the JSON text of what the script gave.
 using HostQueryFn = std::function<std::string(const std::string& sql, const std::string& parameters)>;
 // Delimiter and decimal mark are empty where the script gave none.
-using HostCsvFn = std::function<std::string(const std::string& text, const std::string& delimiter,
-                                            const std::string& decimal)>;
+using HostCsvFn =
+    std::function<std::string(const std::string& text, const std::string& delimiter, const std::string& decimal)>;
 // Removes secrets from a text that people may read.
 using HostTextFn = std::function<std::string(const std::string& text)>;
 // Takes the JSON texts of the records of one `ctx.emit`. What it throws ends the run with that error.

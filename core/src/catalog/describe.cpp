@@ -22,13 +22,11 @@ Json described(const std::vector<VisibleField>& fields) {
 }
 
 void add_owner(db::Connection& db, const std::string& table, Json& answer) {
-    for (auto& row : db.query("SELECT owner, sealed_at IS NOT NULL AND detached_at IS NULL, detached_at IS NOT NULL "
-                              "FROM _tavro_tables WHERE name=?",
-                              table)) {
-        answer["owner"] = row.json(0);
-        answer["sealed"] = row.integer(1) != 0;
-        answer["detached"] = row.integer(2) != 0;
-    }
+    const auto found = table_ownership(db, table);
+    if (!found) return;
+    answer["owner"] = found->owner ? Json(*found->owner) : Json();
+    answer["sealed"] = found->sealed && !found->detached;
+    answer["detached"] = found->detached;
 }
 
 // Whether changes go back to the provider, and how those under way stand. Nothing for other tables.

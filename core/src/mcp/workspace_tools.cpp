@@ -2,6 +2,7 @@
 #include "catalog/history.h"
 #include "catalog/rows.h"
 #include "catalog/tables.h"
+#include "mcp/health.h"
 #include "mcp/tool_table.h"
 
 namespace tavro {
@@ -60,7 +61,8 @@ std::vector<Tool> workspace_tools() {
         {"table_drop", destructive, "Drop table"},
         {"table_profile", read_only | audit_policy, "Profile table"},
         {"workspace_guide", read_only, "Workspace guide"},
-        {"workspace_health", read_only, "Workspace health"},
+        {"workspace_health", read_only, "Workspace health", "",
+         [](ToolCall& call) { return workspace_health_report(call.store, call.person); }},
         {"workspace_changelog", read_only, "What changed"},
         {"feedback_send", none, "Send feedback", "read"},
     };

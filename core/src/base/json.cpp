@@ -1,5 +1,7 @@
 #include "base/json.h"
 
+#include <unordered_map>
+
 namespace tavro {
 
 namespace {
@@ -30,13 +32,89 @@ bool nests_too_deep(std::string_view text) {
     return false;
 }
 
+// Builds the value that the parser reads. The library's own builder compares each new member with all earlier ones: an
+// object of 2 MB would take it half a minute. This one looks members up once an object has many.
+class Builder {
+  public:
+    Json take() { return std::move(root_); }
+
+    bool null() { return add(nullptr); }
+    bool boolean(bool value) { return add(value); }
+    bool number_integer(Json::number_integer_t value) { return add(value); }
+    bool number_unsigned(Json::number_unsigned_t value) { return add(value); }
+    bool number_float(Json::number_float_t value, const std::string&) { return add(value); }
+    bool string(std::string& value) { return add(std::move(value)); }
+    bool binary(Json::binary_t&) { return false; }  // JSON text has none
+
+    bool start_object(std::size_t) { return open(Json::object()); }
+    bool start_array(std::size_t) { return open(Json::array()); }
+    bool end_object() { return close(); }
+    bool end_array() { return close(); }
+
+    bool key(std::string& name) {
+        Level& level = levels_.back();
+        auto& members = level.value->get_ref<Json::object_t&>();
+        level.member = find_member(level, members, name);
+        if (level.member == members.size()) {
+            if (!level.positions.empty()) level.positions.emplace(name, members.size());
+            members.emplace_back(std::move(name), nullptr);
+        }
+        return true;
+    }
+
+    bool parse_error(std::size_t, const std::string&, const Json::exception&) { return false; }
+
+  private:
+    static constexpr std::size_t kMany = 32;
+
+    // An array or object that is not complete yet.
+    struct Level {
+        Json* value;
+        std::size_t member = 0;                                       // of an object: where the next value goes
+        std::unordered_map<std::string, std::size_t> positions = {};  // empty while the members are few
+    };
+
+    static std::size_t find_member(Level& level, const Json::object_t& members, const std::string& name) {
+        if (members.size() < kMany) return members.find(name) - members.begin();
+        if (level.positions.empty()) {
+            for (const auto& member : members) level.positions.emplace(member.first, level.positions.size());
+        }
+        const auto found = level.positions.find(name);
+        return found == level.positions.end() ? members.size() : found->second;
+    }
+
+    Json& place(Json value) {
+        if (levels_.empty()) return root_ = std::move(value);
+        Level& level = levels_.back();
+        if (level.value->is_array()) {
+            level.value->push_back(std::move(value));
+            return level.value->back();
+        }
+        return level.value->get_ref<Json::object_t&>().begin()[level.member].second = std::move(value);
+    }
+    bool add(Json value) {
+        place(std::move(value));
+        return true;
+    }
+    bool open(Json value) {
+        levels_.push_back({&place(std::move(value))});
+        return true;
+    }
+    bool close() {
+        levels_.pop_back();
+        return true;
+    }
+
+    Json root_;
+    std::vector<Level> levels_;
+};
+
 }  // namespace
 
 std::optional<Json> parse_json(std::string_view text) {
-    if (nests_too_deep(text)) return std::nullopt;
-    Json value = Json::parse(text, nullptr, /*allow_exceptions=*/false);
-    if (value.is_discarded()) return std::nullopt;
-    return value;
+    Builder builder;
+    if (nests_too_deep(text) || !Json::sax_parse(text, &builder)) return std::nullopt;
+    return builder.take();
 }
 
 std::string json_text(const Json& value) {

@@ -49,8 +49,8 @@ NumberedSql number_parameters(std::string_view sql) {
     return numbered;
 }
 
-std::vector<Json> parameter_values(const std::vector<std::string>& names, const Json& given, const Json& defaults) {
-    std::vector<Json> values;
+Json parameter_values(const std::vector<std::string>& names, const Json& given, const Json& defaults) {
+    Json values = Json::array();
     for (const auto& name : names) {
         const Json& source = given.contains(name) ? given : defaults;
         if (!source.contains(name)) {

@@ -33,7 +33,7 @@ struct QuestionDef {
 struct QuestionSql {
     std::string statement;
     std::string row_count;  // counts the filtered rows of the base; takes the same values
-    std::vector<Json> values;
+    Json values = Json::array();
 };
 
 // The shape is "number", "breakdown" (by at least one column) or "rows". `at` keeps the rows that have these values in

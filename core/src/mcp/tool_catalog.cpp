@@ -12,8 +12,6 @@
 namespace tavro {
 namespace {
 
-constexpr const char* kBuilderPage = "ui://tavro/connector-builder";
-
 Json input_schema(const Json& entry, bool why_required) {
     Json properties = {{"why", {{"type", "string"}, {"description", why_description(why_required)}}}};
     properties.update(entry.at("properties"));

@@ -10,6 +10,9 @@
 
 namespace tavro {
 
+// The address under which agents' clients find the connector builder's screen.
+inline constexpr std::string_view kBuilderPage = "ui://tavro/connector-builder";
+
 // All tools, in the order in which agents see them.
 class ToolCatalog {
   public:

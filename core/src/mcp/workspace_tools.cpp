@@ -1,12 +1,41 @@
+#include "api/server_state.h"
+#include "base/error.h"
+#include "base/text.h"
 #include "catalog/describe.h"
 #include "catalog/history.h"
 #include "catalog/rows.h"
 #include "catalog/tables.h"
+#include "defs/drops.h"
+#include "defs/table_profile.h"
+#include "guard/agent_write.h"
+#include "guard/read.h"
+#include "mcp/changelog.h"
+#include "mcp/guide.h"
 #include "mcp/health.h"
 #include "mcp/tool_table.h"
+#include "mcp/why.h"
 
 namespace tavro {
 namespace {
+
+constexpr std::size_t kShortestFeedback = 20;
+constexpr std::size_t kLongestFeedback = 4000;
+
+Json send_feedback(Store& store, const Person& person, std::string_view message, std::string_view kind) {
+    if (char_count(message) < kShortestFeedback) {
+        throw Error("feedback_send: say what you tried, what you expected and what happened (20 characters at least)");
+    }
+    with_writer(store, person.email, [&](db::Connection& db) {
+        db.run("INSERT INTO _tavro_feedback(person, kind, message) VALUES(?,?,?)", person.email, kind,
+               first_chars(message, kLongestFeedback));
+    });
+    return {{"sent", true}, {"note", "recorded in this space; the administrator can read it"}};
+}
+
+Json execute_sql(ToolCall& call) {
+    const auto sql = call.args.text("sql");
+    return audited(call, sql, [&] { return sql_execute(call.store, call.person, sql, call.args.list("params")); });
+}
 
 TableDefinition table_definition(const ToolArgs& args) {
     if (args.maybe_text("preset").value_or("plain") != "plain")
@@ -45,8 +74,12 @@ std::vector<Tool> workspace_tools() {
     return {
         {"workspace_describe", read_only | audit_policy, "Describe the workspace", "",
          [](ToolCall& call) { return workspace_describe(call.store, call.person); }},
-        {"sql_query", read_only | audit_policy, "SQL query"},
-        {"sql_execute", destructive, "SQL write"},
+        {"sql_query", read_only | audit_policy, "SQL query", "",
+         [](ToolCall& call) {
+             return sql_guard_read(call.store, call.person, call.args.text("sql"), call.args.list("params"),
+                                   call.args.count("limit", 200));
+         }},
+        {"sql_execute", destructive, "SQL write", "", execute_sql},
         {"table_define", recheck_policies, "Define table", "", define_table},
         {"table_seal", recheck_policies, "Seal table"},
         {"table_describe", read_only | audit_policy, "Describe table", "",
@@ -58,13 +91,21 @@ std::vector<Tool> workspace_tools() {
          [](ToolCall& call) {
              return table_history(call.store, call.person, call.args.text("table"), call.args.count("limit", 50));
          }},
-        {"table_drop", destructive, "Drop table"},
-        {"table_profile", read_only | audit_policy, "Profile table"},
-        {"workspace_guide", read_only, "Workspace guide"},
+        {"table_drop", destructive | recheck_policies, "Drop table", "",
+         [](ToolCall& call) { return table_drop(call.store, call.person, call.args.text("table")); }},
+        {"table_profile", read_only | audit_policy, "Profile table", "",
+         [](ToolCall& call) { return table_profile(call.store, call.person, call.args.text("table")); }},
+        {"workspace_guide", read_only, "Workspace guide", "",
+         [](ToolCall& call) {
+             return workspace_guide(call.args.text("topic"), why_required(call.server.telemetry.require_why()));
+         }},
         {"workspace_health", read_only, "Workspace health", "",
          [](ToolCall& call) { return workspace_health_report(call.store, call.person); }},
-        {"workspace_changelog", read_only, "What changed"},
-        {"feedback_send", none, "Send feedback", "read"},
+        {"workspace_changelog", read_only, "What changed", "", [](ToolCall&) { return changelog(); }},
+        {"feedback_send", none, "Send feedback", "read",
+         [](ToolCall& call) {
+             return send_feedback(call.store, call.person, call.args.text("message"), call.args.text("kind"));
+         }},
     };
 }
 

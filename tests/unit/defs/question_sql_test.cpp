@@ -28,7 +28,7 @@ class QuestionSqlTest : public testing::Test {
         }
     }
 
-    Json rows(const std::string& sql, const std::vector<Json>& values) {
+    Json rows(const std::string& sql, const Json& values) {
         auto statement = db.prepare(sql);
         EXPECT_EQ(sqlite3_bind_parameter_count(statement.handle()), static_cast<int>(values.size())) << sql;
         for (std::size_t i = 0; i < values.size(); ++i) statement.bind(static_cast<int>(i) + 1, values[i]);
@@ -67,7 +67,7 @@ TEST_F(QuestionSqlTest, NumbersParametersOnceAndOutsideQuotesOnly) {
     };
     const auto sql = question_sql(question, "number", {}, Json::object(), {{"f", nullptr}});
     EXPECT_EQ(sql.statement, "SELECT ':a', ':b''s', \":c\", x::d, ?1,?2,?3,?1, 1:2, ':");
-    EXPECT_EQ(sql.values, (std::vector<Json>{1, nullptr, 2}));
+    EXPECT_EQ(sql.values, Json::array({1, nullptr, 2}));
 }
 
 TEST_F(QuestionSqlTest, RefusesWhatTheQuestionCannotAnswer) {

@@ -1,0 +1,58 @@
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "mcp/dispatcher.h"
+#include "net/http.h"
+
+namespace tavro {
+
+// On whose behalf a message comes, as the headers of its request tell.
+struct AgentCaller {
+    std::string workspace;
+    std::string identity;  // of the person; refused when a tool is called without one
+    std::string client;    // see client_label
+};
+
+// The label of an agent client: the header's value, trimmed and in lower case, or "unknown" unless it is made of 1 to
+// 40 letters, digits, ".", "-" and "_".
+std::string client_label(std::string_view header);
+
+struct McpOptions {
+    ToolFollowUps follow_ups = {};
+    // The HTML of the connector builder's screen. Without it agents are not offered the screen.
+    std::function<std::string()> builder_page = {};
+    std::vector<Tool> tools = all_tools();
+};
+
+// The Model Context Protocol as JSON-RPC over single requests: no session, no stream.
+class McpEndpoint {
+  public:
+    explicit McpEndpoint(ServerState& server, McpOptions options = {});
+
+    // Answers one message, whatever it holds. A tool call blocks for as long as the tool does.
+    net::Response answer(std::string_view message, const AgentCaller& caller) const;
+
+  private:
+    struct Method;
+    static const Method kMethods[];
+
+    // Each gives its result as JSON text; absent when there is no such resource.
+    std::optional<std::string> initialize(Json& params, const AgentCaller&) const;
+    std::optional<std::string> list_tools(Json& params, const AgentCaller&) const;
+    std::optional<std::string> call_tool(Json& params, const AgentCaller& caller) const;
+    std::optional<std::string> list_resources(Json& params, const AgentCaller&) const;
+    std::optional<std::string> read_resource(Json& params, const AgentCaller&) const;
+
+    std::string instructions() const;
+
+    ServerState& server_;
+    const ToolDispatcher dispatcher_;
+    const std::function<std::string()> builder_page_;
+};
+
+}  // namespace tavro

@@ -1,0 +1,154 @@
+#include "mcp/endpoint.h"
+
+#include <gmock/gmock.h>
+
+#include <cstdlib>
+
+#include "support/server_state.h"
+
+namespace tavro {
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+
+constexpr const char* kNothing = R"({"jsonrpc":"2.0","id":null,"result":{}})";
+
+struct Endpoint : testing::Test {
+    test::Server server;
+    McpOptions options;
+
+    net::Response answer(const std::string& message, const std::string& identity = "ana@example.com") {
+        return McpEndpoint(server, options)
+            .answer(message, {.workspace = "default", .identity = identity, .client = "claude"});
+    }
+    std::string body(const std::string& message) { return answer(message).body; }
+    Json result(const std::string& message) { return parse_json(body(message))->at("result"); }
+
+    // sql_query answers this value, whatever it is asked.
+    void answer_queries_with(const Json& value) {
+        for (Tool& tool : options.tools) {
+            if (tool.name == "sql_query") tool.handler = [value](ToolCall&) { return value; };
+        }
+    }
+};
+
+std::string call(const std::string& tool, const std::string& arguments = "{}") {
+    return R"({"id":1,"method":"tools/call","params":{"name":")" + tool + R"(","arguments":)" + arguments + "}}";
+}
+
+TEST_F(Endpoint, AnswersWhateverComes) {
+    const std::string million(1'000'000, '[');
+    struct Case {
+        std::string message, body;
+    };
+    for (const auto& [message, body] : {
+             Case{"", kNothing},
+             Case{"hello", kNothing},
+             Case{million, kNothing},
+             Case{R"({"id":)" + million, kNothing},
+             Case{R"({"id":)" + million + std::string(1'000'000, ']') + "}", kNothing},
+             Case{"{\"id\":1,\"method\":\"\xff\"}", kNothing},
+             Case{R"({"id":1,"method":"\ud800"})", kNothing},
+             Case{R"([{"id":1,"method":"ping"}])", kNothing},
+             Case{R"({"id":7,"method":"ping"})", R"({"jsonrpc":"2.0","id":7,"result":{}})"},
+             Case{R"({"id":"é","method":"no/such"})", R"({"jsonrpc":"2.0","id":"é","result":{}})"},
+             Case{R"({"id":[1.5,{"b":1,"a":2}],"method":3})",
+                  R"({"jsonrpc":"2.0","id":[1.5,{"b":1,"a":2}],"result":{}})"},
+             Case{R"({"id":1,"method":"resources/read","params":[1]})",
+                  R"({"jsonrpc":"2.0","id":1,"error":{"code":-32002,"message":"resource not found"}})"},
+         }) {
+        const auto answered = answer(message);
+        EXPECT_EQ(answered.status, 200) << message.substr(0, 80);
+        EXPECT_EQ(answered.body, body) << message.substr(0, 80);
+    }
+    const auto notified = answer(R"({"id":1,"method":"notifications/initialized"})");
+    EXPECT_EQ(notified.status, 202);
+    EXPECT_EQ(notified.body, "");
+}
+
+TEST_F(Endpoint, IntroducesItself) {
+    server.state.public_base_url = "http://127.0.0.1:10000";
+    const Json hello = result(R"({"method":"initialize"})");
+    EXPECT_THAT(json_text(hello),
+                HasSubstr(R"({"protocolVersion":"2025-06-18","capabilities":{"tools":{"listChanged":)"
+                          R"(false},"resources":{}},"serverInfo":{"name":"tavro-core","title":"Tavro",)"
+                          R"("version":"1.38.0"},"instructions":"Tavro — the space's data warehouse)"));
+    EXPECT_EQ(result(R"({"method":"initialize","params":{"protocolVersion":"x"}})").at("protocolVersion"), "x");
+
+    EXPECT_THAT(hello.at("instructions").get<std::string>(), HasSubstr("for you. `why` is optional on every tool: "));
+    ::setenv("TAVRO_REQUIRE_WHY", "on", 1);
+    EXPECT_THAT(result(R"({"method":"initialize"})").at("instructions").get<std::string>(),
+                HasSubstr("for you. Every tool asks for `why`: "));
+    ::unsetenv("TAVRO_REQUIRE_WHY");
+}
+
+TEST_F(Endpoint, ShowsItsIconOverHttpsOnly) {
+    for (const char* address :
+         {"https://tavro.example/team/", "https://tavro.example/team/team", "https://tavro.example"}) {
+        server.state.public_base_url = address;
+        EXPECT_EQ(json_text(result(R"({"method":"initialize"})").at("serverInfo").at("icons")),
+                  R"([{"src":"https://tavro.example/icon.png","mimeType":"image/png","sizes":["512x512"]}])");
+    }
+    server.state.public_base_url = "http://tavro.example";
+    EXPECT_FALSE(result(R"({"method":"initialize"})").at("serverInfo").contains("icons"));
+}
+
+TEST_F(Endpoint, ListsTheTools) {
+    const Json tools = result(R"({"id":1,"method":"tools/list","params":{"cursor":"x"}})").at("tools");
+    EXPECT_EQ(tools.size(), 86);
+    EXPECT_EQ(tools.back().at("name"), "feedback_send");
+}
+
+TEST_F(Endpoint, AnswersToolCallsAsTextAndValue) {
+    struct Case {
+        Json value;
+        const char* result;
+    };
+    for (const auto& [value, result] : {
+             Case{{{"a", 5.0}}, R"({"content":[{"type":"text","text":"{\"a\":5.0}"}],"structuredContent":{"a":5.0}})"},
+             Case{"say \"é\"",
+                  R"({"content":[{"type":"text","text":"\"say \\\"é\\\"\""}],"structuredContent":"say \"é\""})"},
+             Case{"\xff", R"({"content":[{"type":"text","text":"\"�\""}],"structuredContent":"�"})"},
+         }) {
+        answer_queries_with(value);
+        EXPECT_EQ(body(call("sql_query")), std::string(R"({"jsonrpc":"2.0","id":1,"result":)") + result + "}");
+    }
+}
+
+TEST_F(Endpoint, ARefusalIsAResult) {
+    EXPECT_EQ(body(call("view_drop")), R"({"jsonrpc":"2.0","id":1,"result":{"content":[{"type":"text","text":)"
+                                       R"("view_drop: not available in this build yet"}],"isError":true}})");
+    EXPECT_THAT(answer(call("sql_query"), "").body, HasSubstr("person identity missing or invalid"));
+    EXPECT_THAT(body(R"({"method":"tools/call","params":{"name":["sql_query"]}})"), HasSubstr("tool '' unknown"));
+    EXPECT_THAT(body(R"({"method":"tools/call"})"), HasSubstr("tool '' unknown"));
+}
+
+TEST_F(Endpoint, OffersTheBuilderScreen) {
+    const std::string read = R"({"method":"resources/read","params":{"uri":"ui://tavro/connector-builder"}})";
+    EXPECT_EQ(json_text(result(R"({"method":"resources/list"})")), R"({"resources":[]})");
+    EXPECT_THAT(body(read), HasSubstr("-32002"));
+
+    options.builder_page = [] { return "<html>"; };
+    EXPECT_EQ(json_text(result(R"({"method":"resources/list"})")),
+              R"({"resources":[{"uri":"ui://tavro/connector-builder","name":"connector_builder","title":"Connector )"
+              R"(builder","description":"Follows the creation of a connector and lets the person choose and connect.",)"
+              R"("mimeType":"text/html;profile=mcp-app"}]})");
+    EXPECT_EQ(json_text(result(read)),
+              R"({"contents":[{"uri":"ui://tavro/connector-builder","mimeType":"text/html;profile=mcp-app","text":)"
+              R"("<html>","_meta":{"ui":{"prefersBorder":true,"csp":{"connectDomains":[],"resourceDomains":[],)"
+              R"("frameDomains":[]}}}}]})");
+    EXPECT_THAT(body(R"({"method":"resources/read","params":{"uri":"ui://tavro/connector-builder/"}})"),
+                HasSubstr("-32002"));
+}
+
+TEST(ClientLabel, IsShortAndPlain) {
+    EXPECT_EQ(client_label("  Agent-One.2_x "), "agent-one.2_x");
+    EXPECT_EQ(client_label(std::string(40, 'a')), std::string(40, 'a'));
+    for (const auto& header : {std::string(), std::string(41, 'a'), std::string("agent one"), std::string("é")}) {
+        EXPECT_EQ(client_label(header), "unknown") << header;
+    }
+}
+
+}  // namespace
+}  // namespace tavro

@@ -21,9 +21,7 @@ constexpr std::string_view kAsciiSpace = " \t\n\v\f\r";
 constexpr std::size_t kScriptMaskCharacters = 200;
 constexpr std::int64_t kMax = std::numeric_limits<std::int64_t>::max();
 
-bool is_digit(char c) {
-    return c >= '0' && c <= '9';
-}
+bool is_digit(char c) { return c >= '0' && c <= '9'; }
 
 std::optional<double> decimal(std::string_view text) {
     if (text.starts_with('+')) text.remove_prefix(1);
@@ -40,9 +38,7 @@ db::Value first_word(std::string_view text, std::int64_t) {
     return std::string(text.substr(start, text.find_first_of(kAsciiSpace, start) - start));
 }
 
-bool is_one_word(std::string_view text, std::int64_t) {
-    return text.find_first_of(kAsciiSpace) == text.npos;
-}
+bool is_one_word(std::string_view text, std::int64_t) { return text.find_first_of(kAsciiSpace) == text.npos; }
 
 db::Value initial(std::string_view text, std::int64_t) {
     const auto first = first_chars(trim(text), 1);
@@ -82,9 +78,7 @@ bool are_last_digits(std::string_view text, std::int64_t n) {
     return digits.size() <= static_cast<std::size_t>(n) && std::ranges::all_of(digits, is_digit);
 }
 
-bool is_year(std::string_view text, std::int64_t) {
-    return text.size() == 4 && std::ranges::all_of(text, is_digit);
-}
+bool is_year(std::string_view text, std::int64_t) { return text.size() == 4 && std::ranges::all_of(text, is_digit); }
 
 db::Value year(std::string_view text, std::int64_t n) {
     const auto first = first_chars(trim(text), 4);
@@ -106,12 +100,8 @@ bool is_bucket(std::string_view text, std::int64_t n) {
     return number && n != 0 && std::fmod(*number, static_cast<double>(n)) == 0;
 }
 
-db::Value nothing(std::string_view, std::int64_t) {
-    return nullptr;
-}
-bool never(std::string_view, std::int64_t) {
-    return false;
-}
+db::Value nothing(std::string_view, std::int64_t) { return nullptr; }
+bool never(std::string_view, std::int64_t) { return false; }
 
 constexpr std::array kBuiltinMasks = {
     BuiltinMask{"first_name_only", 0, 0, 0, "the first word of the value (up to the first space)", first_word,
@@ -136,9 +126,7 @@ std::optional<std::string> value_text(const db::Value& value) {
     return std::nullopt;
 }
 
-std::int64_t first_argument(const Mask& mask) {
-    return mask.arguments.empty() ? 0 : mask.arguments.front();
-}
+std::int64_t first_argument(const Mask& mask) { return mask.arguments.empty() ? 0 : mask.arguments.front(); }
 
 void set_result(db::Call& call, const db::Value& value) {
     std::visit(
@@ -162,9 +150,7 @@ void run_mask(const BuiltinMask& mask, db::Call& call) {
 
 }  // namespace
 
-std::span<const BuiltinMask> builtin_masks() {
-    return kBuiltinMasks;
-}
+std::span<const BuiltinMask> builtin_masks() { return kBuiltinMasks; }
 
 const BuiltinMask* find_builtin_mask(std::string_view name) {
     const auto* mask = std::ranges::find(kBuiltinMasks, name, &BuiltinMask::name);

@@ -105,8 +105,6 @@ class PredicateReader {
 
 }  // namespace
 
-std::string check_predicate(std::string_view text, std::string_view team) {
-    return PredicateReader(text, team).read();
-}
+std::string check_predicate(std::string_view text, std::string_view team) { return PredicateReader(text, team).read(); }
 
 }  // namespace tavro

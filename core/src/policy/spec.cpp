@@ -20,22 +20,16 @@ bool is_spec_name(std::string_view name) {
            std::ranges::all_of(name, [&](char c) { return letter(c) || (c >= '0' && c <= '9'); });
 }
 
-bool is_spec_table(std::string_view name) {
-    return is_spec_name(name) && !name.starts_with("_tavro");
-}
+bool is_spec_table(std::string_view name) { return is_spec_name(name) && !name.starts_with("_tavro"); }
 
 const Json* member(const Json& object, std::string_view name) {
     const auto found = object.find(name);
     return found == object.end() ? nullptr : &*found;
 }
 
-std::string text_of(const Json* value) {
-    return value && value->is_string() ? value->get<std::string>() : "";
-}
+std::string text_of(const Json* value) { return value && value->is_string() ? value->get<std::string>() : ""; }
 
-std::string trimmed_text(const Json* value) {
-    return std::string(trim(text_of(value)));
-}
+std::string trimmed_text(const Json* value) { return std::string(trim(text_of(value))); }
 
 bool fits_integer(const Json& value) {
     if (value.is_number_unsigned()) return value.get<std::uint64_t>() <= static_cast<std::uint64_t>(INT64_MAX);
@@ -187,9 +181,9 @@ class SpecReader {
                 if (column.is_string()) match.push_back(column.get<std::string>());
         if (is_spec_table(table) && is_spec_name(key) && match.size() == 2 && std::ranges::all_of(match, is_spec_name))
             return ScopeBinding{match[0], ScopeBinding::Mapping{table, match[1], key}};
-        fail(path,
-             "{\"table\": mapping table, \"match\": [column here, column in the mapping table], \"key\": column of the "
-             "mapping table holding the scope key}");
+        fail(
+            path,
+            "{\"table\": mapping table, \"match\": [column here, column in the mapping table], \"key\": column of the mapping table holding the scope key}");
         return std::nullopt;
     }
 
@@ -197,10 +191,9 @@ class SpecReader {
         std::map<std::string, ColumnRule> rules;
         const auto* columns = member(table, "columns");
         if (!columns || !columns->is_object()) {
-            fail(path + ".columns", client_
-                                        ? "{column: \"hide\" | {mask..}}"
-                                        : "an allow-list {column: \"allow\" | {mask..}}; a column that is absent is "
-                                          "hidden");
+            fail(path + ".columns",
+                 client_ ? "{column: \"hide\" | {mask..}}"
+                         : "an allow-list {column: \"allow\" | {mask..}}; a column that is absent is hidden");
             return rules;
         }
         for (const auto& [name, value] : columns->items())
@@ -219,10 +212,10 @@ class SpecReader {
             if (auto mask = read_mask(rule, path)) return ColumnRule{ColumnRule::Treatment::mask, std::move(*mask)};
         } else if (rule.is_string()) {
             fail(path,
-                 fmt::format("'{}': expected {}", text_of(&rule),
-                             client_ ? "\"hide\" or {\"mask\": name, \"args\": [..]} (a client policy only removes "
-                                       "or masks)"
-                                     : "\"allow\", \"hide\" or {\"mask\": name, \"args\": [..]}"));
+                 fmt::format(
+                     "'{}': expected {}", text_of(&rule),
+                     client_ ? "\"hide\" or {\"mask\": name, \"args\": [..]} (a client policy only removes or masks)"
+                             : "\"allow\", \"hide\" or {\"mask\": name, \"args\": [..]}"));
         } else {
             fail(path, "a rule is \"allow\", \"hide\" or {\"mask\": ..}");
         }

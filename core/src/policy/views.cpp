@@ -38,13 +38,9 @@ struct Stage {
     }
 };
 
-std::string stored_value(const std::string& column) {
-    return "t." + sql::ident(column);
-}
+std::string stored_value(const std::string& column) { return "t." + sql::ident(column); }
 
-bool allows(const ColumnRule& rule) {
-    return rule.treatment == ColumnRule::Treatment::allow;
-}
+bool allows(const ColumnRule& rule) { return rule.treatment == ColumnRule::Treatment::allow; }
 
 std::string shown_value(const ColumnRule& rule, const std::string& column) {
     return allows(rule) ? stored_value(column) : mask_call(rule.mask, stored_value(column));
@@ -237,8 +233,7 @@ std::string InstalledViews::scrub(std::string_view message) const {
     for (const auto* mark : {"1_", "2_", ""}) text = replace_all(text, prefix + mark, "");
     if (text.find("circularly defined") != text.npos)
         text +=
-            " (inside a policy a fragment must read base tables as main.<table>, never a governed table by its plain "
-            "name)";
+            " (inside a policy a fragment must read base tables as main.<table>, never a governed table by its plain name)";
     return text;
 }
 

@@ -99,8 +99,7 @@ TEST(RowScopes, AreSqlOverTheTableOrAProblemOfThatTable) {
     EXPECT_THAT(scopes.filters,
                 ElementsAre(Pair("links", "1"),
                             Pair("orders",
-                                 "t.\"owner\" IN (SELECT r FROM main.x WHERE team='R''n''D') AND (id > 1 OR id < "
-                                 "0)")));
+                                 "t.\"owner\" IN (SELECT r FROM main.x WHERE team='R''n''D') AND (id > 1 OR id < 0)")));
     EXPECT_THAT(scopes.problems, ElementsAre(Pair("gone", "the table 'gone' no longer exists")));
 
     // Each change to the rule of `orders`, and what it gives.
@@ -109,9 +108,7 @@ TEST(RowScopes, AreSqlOverTheTableOrAProblemOfThatTable) {
     };
     const std::vector<std::tuple<std::string, ScopeBinding, std::string>> cases = {
         {"mine", via("links", "order_id", "region"),
-         "EXISTS (SELECT 1 FROM main.\"links\" AS j WHERE j.\"order_id\" = t.\"id\" AND j.\"region\" IN (SELECT r FROM "
-         "main.x "
-         "WHERE team='a'))"},
+         "EXISTS (SELECT 1 FROM main.\"links\" AS j WHERE j.\"order_id\" = t.\"id\" AND j.\"region\" IN (SELECT r FROM main.x WHERE team='a'))"},
         {"mine", via("gone", "order_id", "region"), "the mapping table 'gone' no longer exists"},
         {"mine", via("links", "order_id", "gone"), "a column of the mapping table 'links' no longer exists"},
         {"mine", ScopeBinding{"gone", std::nullopt}, "the binding column 'orders.gone' no longer exists"},

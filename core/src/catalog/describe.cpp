@@ -49,7 +49,7 @@ void add_write_back(db::Connection& db, const WritebackTables& bindings, const s
 Json workspace_describe(Store& store, const Person& person) {
     require_right(person, "read");
     auto db = store_reader(store);
-    const Sight sight(store, *db, person);
+    const Sight sight(store, person);
     const auto bindings = writeback_tables(*db);
     Json tables = Json::array();
     for (auto& row :
@@ -82,7 +82,7 @@ Json workspace_describe(Store& store, const Person& person) {
 Json table_describe(Store& store, const Person& person, const std::string& table, std::int64_t sample) {
     require_right(person, "read");
     auto db = store_reader(store);
-    const Sight sight(store, *db, person);
+    const Sight sight(store, person);
     const auto fields = visible_columns(*db, sight, table);
     const auto read = [&](std::string_view columns, std::int64_t rows) {
         const auto query = fmt::format("SELECT {} FROM {} LIMIT {}", columns, sql::ident(table), rows);

@@ -141,7 +141,7 @@ void create_history_triggers(db::Connection& db, std::string_view table) {
 Json table_history(Store& store, const Person& person, const std::string& table, std::int64_t limit) {
     require_right(person, "read");
     auto db = store_reader(store);
-    const Sight sight(store, *db, person);
+    const Sight sight(store, person);
     visible_columns(*db, sight, table);  // refuses a table that the person does not see
     if (auto masked = table_history_masked(store, person, table, static_cast<std::uint64_t>(limit))) return *masked;
     const auto key = key_columns(sql::table_columns(*db, table));

@@ -141,7 +141,7 @@ Json upsert_rows(Store& store, const Person& person, const RowWrite& write) {
         check_seal(*db, person, write);
         check_size(write);
         if (write.replaced) require_right(person, "destructive");
-        return check_columns(Sight(store, *db, person), *db, write);
+        return check_columns(Sight(store, person), *db, write);
     }();
     const AgentWriter writer{.person = person, .owner = write.owner, .dry_run = write.dry_run};
     return agent_write(store, writer, [&](db::Connection& db) -> Json {

@@ -220,10 +220,11 @@ PolicyViews build_policy_views(const Person& person, const EffectivePolicy& poli
     return ViewBuilder(person, policy, prefix).build();
 }
 
-std::optional<VisibleTables> policy_views_for_caller(Store& store, db::Connection& db, const Person& person) {
+std::optional<VisibleTables> policy_views_for_caller(Store& store, const Person& person) {
     Person caller = person;
     caller.preview = nullptr;
-    const auto policy = effective_policy(store, db, caller);
+    auto reader = store_reader(store);
+    const auto policy = effective_policy(store, *reader, caller);
     if (!policy.applies()) return std::nullopt;
     return build_policy_views(caller, policy, "_x_").visible;
 }

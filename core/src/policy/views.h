@@ -45,7 +45,7 @@ struct PolicyViews {
 PolicyViews build_policy_views(const Person& person, const EffectivePolicy& policy, std::string_view prefix);
 
 // What the person sees, for descriptions; absent when no policy applies. A preview doesn't count.
-std::optional<VisibleTables> policy_views_for_caller(Store& store, db::Connection& db, const Person& person);
+std::optional<VisibleTables> policy_views_for_caller(Store& store, const Person& person);
 
 // The views of one connection.
 struct InstalledViews {

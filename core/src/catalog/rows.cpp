@@ -37,11 +37,11 @@ void check_seal(db::Connection& db, const Person& person, const RowWrite& write)
 }
 
 // The columns of the table that the caller may name.
-Names check_columns(db::Connection& db, const Person& person, const RowWrite& write) {
+Names check_columns(const Sight& sight, db::Connection& db, const RowWrite& write) {
     if (write.key_columns.empty()) {
         throw Error("`key_columns` is required and non-empty: the columns that identify a row (primary key or unique)");
     }
-    const auto columns = names_of(visible_columns(db, Sight(db, person), write.table));
+    const auto columns = names_of(visible_columns(db, sight, write.table));
     for (const auto& key : write.key_columns) {
         if (!contains(columns, key)) {
             throw Error(
@@ -141,7 +141,7 @@ Json upsert_rows(Store& store, const Person& person, const RowWrite& write) {
         check_seal(*db, person, write);
         check_size(write);
         if (write.replaced) require_right(person, "destructive");
-        return check_columns(*db, person, write);
+        return check_columns(Sight(store, person), *db, write);
     }();
     const AgentWriter writer{.person = person, .owner = write.owner, .dry_run = write.dry_run};
     return agent_write(store, writer, [&](db::Connection& db) -> Json {

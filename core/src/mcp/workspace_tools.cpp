@@ -11,6 +11,7 @@
 #include "guard/read.h"
 #include "mcp/changelog.h"
 #include "mcp/guide.h"
+#include "mcp/health.h"
 #include "mcp/tool_table.h"
 #include "mcp/why.h"
 
@@ -98,7 +99,8 @@ std::vector<Tool> workspace_tools() {
          [](ToolCall& call) {
              return workspace_guide(call.args.text("topic"), why_required(call.server.telemetry.require_why()));
          }},
-        {"workspace_health", read_only, "Workspace health"},
+        {"workspace_health", read_only, "Workspace health", "",
+         [](ToolCall& call) { return workspace_health_report(call.store, call.person); }},
         {"workspace_changelog", read_only, "What changed", "", [](ToolCall&) { return changelog(); }},
         {"feedback_send", none, "Send feedback", "read",
          [](ToolCall& call) {

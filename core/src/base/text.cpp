@@ -114,6 +114,11 @@ bool ascii_iequals(std::string_view a, std::string_view b) {
     return a.size() == b.size() && ascii_lower(a) == ascii_lower(b);
 }
 
+bool AsciiCaseLess::operator()(std::string_view a, std::string_view b) const {
+    const auto folded = [](char c) { return static_cast<std::uint8_t>(c >= 'A' && c <= 'Z' ? c + ('a' - 'A') : c); };
+    return std::ranges::lexicographical_compare(a, b, {}, folded, folded);
+}
+
 std::size_t char_count(std::string_view text) {
     std::size_t count = 0;
     for (std::size_t at = 0; at < text.size(); ++count) next_char(text, at);

@@ -22,6 +22,12 @@ std::string upper(std::string_view text);
 std::string ascii_lower(std::string_view text);
 bool ascii_iequals(std::string_view a, std::string_view b);
 
+// Orders the keys of a map as SQL compares names: without ASCII case.
+struct AsciiCaseLess {
+    using is_transparent = void;
+    bool operator()(std::string_view a, std::string_view b) const;
+};
+
 // Characters are Unicode scalar values, not bytes.
 std::size_t char_count(std::string_view text);
 std::string_view first_chars(std::string_view text, std::size_t count);

@@ -12,7 +12,9 @@ void check(sqlite3* db, int code) {
     if (code != SQLITE_OK) throw Error(sqlite3_errmsg(db), code);
 }
 
-std::string_view nullable(const char* text) { return text ? std::string_view(text) : std::string_view(); }
+std::string_view nullable(const char* text) {
+    return text ? std::string_view(text) : std::string_view();
+}
 
 // Runs a function body; its exception becomes the statement's error.
 template <typename Body>
@@ -51,11 +53,24 @@ Value value_of(const Json& json) {
     }
 }
 
-Statement::Statement(sqlite3* db, std::string_view sql) {
+Statement::Statement(sqlite3* db, std::string_view sql) : Statement(db, sql, 0, nullptr) {}
+
+Statement::Statement(sqlite3* db, std::string_view sql, unsigned flags, const char** rest) {
     sqlite3_stmt* statement = nullptr;
-    check(db, sqlite3_prepare_v2(db, sql.data(), static_cast<int>(sql.size()), &statement, nullptr));
+    check(db, sqlite3_prepare_v3(db, sql.data(), static_cast<int>(sql.size()), flags, &statement, rest));
     if (!statement) throw Error("no statement in the text", SQLITE_MISUSE);
     handle_.reset(statement);
+}
+
+Statement Statement::only(sqlite3* db, std::string_view sql) {
+    const char* rest = nullptr;
+    Statement first(db, sql, SQLITE_PREPARE_NORMALIZE, &rest);
+    // Blanks, comments and ";" compile to nothing.
+    sqlite3_stmt* second = nullptr;
+    const int code = sqlite3_prepare_v2(db, rest, static_cast<int>(sql.data() + sql.size() - rest), &second, nullptr);
+    sqlite3_finalize(second);
+    if (second || code != SQLITE_OK) throw Error("Multiple statements provided", SQLITE_MISUSE);
+    return first;
 }
 
 void Statement::fail(int code) const {
@@ -106,7 +121,15 @@ void Statement::reset() {
     sqlite3_clear_bindings(handle_.get());
 }
 
-std::string Statement::name(int column) const { return std::string(nullable(sqlite3_column_name(handle_.get(), column))); }
+std::string Statement::normalized() const {
+    const char* text = sqlite3_normalized_sql(handle_.get());
+    if (!text) throw Error("out of memory", SQLITE_NOMEM);
+    return text;
+}
+
+std::string Statement::name(int column) const {
+    return std::string(nullable(sqlite3_column_name(handle_.get(), column)));
+}
 
 std::string_view Statement::view(int column) const {
     const auto* text = sqlite3_column_text(handle_.get(), column);
@@ -181,7 +204,9 @@ Connection Connection::writer(const std::filesystem::path& file) {
     return Connection(file, SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_URI);
 }
 
-Connection Connection::reader(const std::filesystem::path& file) { return Connection(file, SQLITE_OPEN_READONLY); }
+Connection Connection::reader(const std::filesystem::path& file) {
+    return Connection(file, SQLITE_OPEN_READONLY);
+}
 
 void Connection::batch(const std::string& sql) {
     check(handle_.get(), sqlite3_exec(handle_.get(), sql.c_str(), nullptr, nullptr, nullptr));
@@ -235,8 +260,12 @@ void Connection::set_authorizer(Authorizer authorizer) {
     auto held = std::make_unique<Authorizer>(std::move(authorizer));
     const auto ask = [](void* context, int code, const char* first, const char* second, const char* database,
                         const char* accessor) {
-        return (*static_cast<Authorizer*>(context))(
-            {code, nullable(first), nullable(second), nullable(database), nullable(accessor)});
+        try {
+            return (*static_cast<Authorizer*>(context))(
+                {code, nullable(first), nullable(second), nullable(database), nullable(accessor)});
+        } catch (const std::exception&) {
+            return SQLITE_DENY;
+        }
     };
     check(handle_.get(), sqlite3_set_authorizer(handle_.get(), ask, held.get()));
     authorizer_ = std::move(held);
@@ -264,6 +293,8 @@ Transaction::~Transaction() {
     if (db_.in_transaction()) sqlite3_exec(db_.handle(), "ROLLBACK", nullptr, nullptr, nullptr);
 }
 
-void Transaction::commit() { db_.batch("COMMIT"); }
+void Transaction::commit() {
+    db_.batch("COMMIT");
+}
 
 }  // namespace tavro::db

@@ -22,7 +22,8 @@ namespace tavro::db {
 // "database: <message>", with SQLite's extended result code.
 class Error : public tavro::Error {
   public:
-    Error(const std::string& message, int code) : tavro::Error("database: " + message), message_(message), code_(code) {}
+    Error(const std::string& message, int code)
+        : tavro::Error("database: " + message), message_(message), code_(code) {}
     // The library's own words, without the prefix.
     const std::string& message() const { return message_; }
     int code() const { return code_; }
@@ -49,6 +50,8 @@ Value value_of(const Json& json);
 class Statement {
   public:
     Statement(sqlite3* db, std::string_view sql);
+    // For SQL from outside: refuses a text with a second statement, which the other constructor leaves out.
+    static Statement only(sqlite3* db, std::string_view sql);
 
     template <typename... Args>
     Statement& bind_all(const Args&... args) {
@@ -64,7 +67,7 @@ class Statement {
     void bind(int index, const Value& value);
     void bind(int index, const Json& json) { bind(index, value_of(json)); }
     template <typename T>
-        requires std::is_arithmetic_v<T>
+    requires std::is_arithmetic_v<T>
     void bind(int index, T number) {
         if constexpr (std::is_floating_point_v<T>) {
             bind_real(index, number);
@@ -100,9 +103,19 @@ class Statement {
     // NULL, numbers and text as JSON; the bytes of a blob as text. Invalid UTF-8 is replaced when it is written.
     Json json(int column) const;
 
+    // The placeholders of the statement.
+    int parameters() const { return sqlite3_bind_parameter_count(handle_.get()); }
+    bool read_only() const { return sqlite3_stmt_readonly(handle_.get()) != 0; }
+    bool is_explain() const { return sqlite3_stmt_isexplain(handle_.get()) != 0; }
+    // The text as SQLite's own scanner reads it: key words in capitals, values as "?", no comments, no needless blanks.
+    // Only for a statement made by only().
+    std::string normalized() const;
+
     sqlite3_stmt* handle() const { return handle_.get(); }
 
   private:
+    Statement(sqlite3* db, std::string_view sql, unsigned flags, const char** rest);
+
     void bind_integer(int index, std::int64_t number);
     void bind_real(int index, double number);
     [[noreturn]] void fail(int code) const;
@@ -190,6 +203,7 @@ class Connection {
     void batch(const std::string& sql);
 
     Statement prepare(std::string_view sql) { return Statement(handle_.get(), sql); }
+    Statement prepare_only(std::string_view sql) { return Statement::only(handle_.get(), sql); }
 
     // Runs one statement and tells how many rows it changed.
     template <typename... Args>
@@ -234,8 +248,8 @@ class Connection {
     void define(const std::string& name, int arguments, Purity purity, std::function<void(Call&)> body);
     void define_aggregate(const std::string& name, int arguments, std::function<std::unique_ptr<Aggregate>()> start);
 
-    // Asked for every action of a statement while it is compiled; gives SQLITE_OK, SQLITE_DENY or SQLITE_IGNORE. It must
-    // not throw. Arguments as SQLite passes them, null as the empty text.
+    // Asked for every action of a statement while it is compiled; gives SQLITE_OK, SQLITE_DENY or SQLITE_IGNORE. An
+    // exception denies. Arguments as SQLite passes them, null as the empty text.
     struct Action {
         int code;
         std::string_view first, second, database, accessor;

@@ -1,6 +1,10 @@
 #include "api/server_state.h"
 #include "base/error.h"
 #include "base/text.h"
+#include "catalog/describe.h"
+#include "catalog/history.h"
+#include "catalog/rows.h"
+#include "catalog/tables.h"
 #include "mcp/changelog.h"
 #include "mcp/guide.h"
 #include "mcp/tool_table.h"
@@ -23,19 +27,56 @@ Json send_feedback(Store& store, const Person& person, std::string_view message,
     return {{"sent", true}, {"note", "recorded in this space; the administrator can read it"}};
 }
 
+TableDefinition table_definition(const ToolArgs& args) {
+    if (args.maybe_text("preset").value_or("plain") != "plain")
+        throw Error("`source` and `entity` presets: not yet in the core (POC)");
+    TableDefinition table{.name = args.text("name"),
+                          .columns = {},
+                          .primary_key = args.texts("primary_key"),
+                          .description = args.text("description")};
+    for (const Json& item : args.list("columns")) {
+        const ToolArgs column(item);
+        if (!column.json("derived").is_null()) throw Error("computed columns (`derived`): not yet in the core (POC)");
+        table.columns.push_back({.name = column.text("name"),
+                                 .type = column.maybe_text("type").value_or("text"),
+                                 .description = column.text("description"),
+                                 .nullable = column.flag("nullable", true)});
+    }
+    return table;
+}
+
+Json define_table(ToolCall& call) {
+    return audited(call, call.args.text("name"),
+                   [&] { return table_define(call.store, call.person, table_definition(call.args)); });
+}
+
+Json upsert_table(ToolCall& call) {
+    return upsert_rows(call.store, call.person,
+                       {.table = call.args.text("table"),
+                        .rows = call.args.list("rows").get_ref<const Json::array_t&>(),
+                        .key_columns = call.args.texts("key_columns")});
+}
+
 }  // namespace
 
 std::vector<Tool> workspace_tools() {
     using enum Tool::Trait;
     return {
-        {"workspace_describe", read_only | audit_policy, "Describe the workspace"},
+        {"workspace_describe", read_only | audit_policy, "Describe the workspace", "",
+         [](ToolCall& call) { return workspace_describe(call.store, call.person); }},
         {"sql_query", read_only | audit_policy, "SQL query"},
         {"sql_execute", destructive, "SQL write"},
-        {"table_define", none, "Define table"},
+        {"table_define", recheck_policies, "Define table", "", define_table},
         {"table_seal", recheck_policies, "Seal table"},
-        {"table_describe", read_only | audit_policy, "Describe table"},
-        {"table_upsert", destructive, "Upsert table"},
-        {"table_history", read_only | audit_policy, "History table"},
+        {"table_describe", read_only | audit_policy, "Describe table", "",
+         [](ToolCall& call) {
+             return table_describe(call.store, call.person, call.args.text("table"), call.args.count("sample", 3));
+         }},
+        {"table_upsert", destructive, "Upsert table", "", upsert_table},
+        {"table_history", read_only | audit_policy, "History table", "",
+         [](ToolCall& call) {
+             return table_history(call.store, call.person, call.args.text("table"), call.args.count("limit", 50));
+         }},
         {"table_drop", destructive, "Drop table"},
         {"table_profile", read_only | audit_policy, "Profile table"},
         {"workspace_guide", read_only, "Workspace guide", "",

@@ -5,14 +5,16 @@
 #include <string>
 #include <string_view>
 
+#include "base/text.h"
 #include "db/connection.h"
 
 // A table that a connector stream or an import recipe fills has one owner, and only that owner writes it.
 namespace tavro {
 
 struct SealedTable {
-    std::string owner;  // "connector:<connector>/<stream>", "import:<recipe>", "detached:<connector>/<stream>", or empty
-    bool detached;      // an archive that nobody writes
+    std::string
+        owner;      // "connector:<connector>/<stream>", "import:<recipe>", "detached:<connector>/<stream>", or empty
+    bool detached;  // an archive that nobody writes
 };
 
 // A sealed table whose changes go back to the provider.
@@ -21,13 +23,19 @@ struct WritebackTable {
     std::string state;  // "on", "requested", "stale" or "off"
 };
 
+using SealedTables = std::map<std::string, SealedTable, AsciiCaseLess>;
+using WritebackTables = std::map<std::string, WritebackTable, AsciiCaseLess>;
+
+SealedTables sealed_tables(db::Connection& db);
+WritebackTables writeback_tables(db::Connection& db);
+
 // Who may write which sealed table, as the catalogue says at one moment. Made on the connection of the transaction that
 // it guards.
 struct SealGuard {
     std::optional<std::string> writer;  // the owner on whose behalf the writes run; none for people and agents
     bool may_push = false;              // the person holds `push`
-    std::map<std::string, SealedTable, std::less<>> sealed;
-    std::map<std::string, WritebackTable, std::less<>> write_back;
+    SealedTables sealed;
+    WritebackTables write_back;
 
     // The sentence that refuses this write, naming the way forward; absent when it is allowed. The action is the
     // caller's word for it: "INSERT", "UPDATE", "DELETE", "table_upsert", "import", "connector write".
@@ -36,5 +44,8 @@ struct SealGuard {
 
 // An unreadable catalogue is an error, never an empty guard.
 SealGuard seal_guard(db::Connection& db, std::optional<std::string> writer, bool may_push = false);
+
+// What anyone but the owner is told.
+std::string sealed_write_refusal(std::string_view table, const SealedTable& sealed, std::string_view action);
 
 }  // namespace tavro

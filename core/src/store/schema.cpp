@@ -88,7 +88,7 @@ CREATE TABLE IF NOT EXISTS _tavro_connections(connector TEXT NOT NULL, connectio
     label TEXT NOT NULL, is_default INTEGER NOT NULL DEFAULT 0, auth_kind TEXT,
     created_at TEXT DEFAULT (datetime('now')), updated_at TEXT, PRIMARY KEY(connector, connection));
 CREATE TABLE IF NOT EXISTS _tavro_deps(object TEXT NOT NULL, kind TEXT, depends_on TEXT NOT NULL,
-    optional INTEGER NOT NULL DEFAULT 0, PRIMARY KEY(object, depends_on));
+    optional INTEGER NOT NULL DEFAULT 0, PRIMARY KEY(object, kind, depends_on));
 CREATE TABLE IF NOT EXISTS _tavro_purged(table_name TEXT PRIMARY KEY, connector TEXT, stream TEXT, columns TEXT,
     purged_at TEXT DEFAULT (datetime('now')), backup TEXT);
 CREATE TABLE IF NOT EXISTS _tavro_meaning(tbl TEXT PRIMARY KEY, col TEXT NOT NULL, speaker_col TEXT,
@@ -167,12 +167,27 @@ bool has_column(db::Connection& db, const char* table, const char* column) {
 
 // Files of earlier builds: the audit log's text was called `detail`, and questions were metrics.
 void take_over_earlier_builds(db::Connection& db) {
-    if (has_column(db, "_tavro_audit", "detail")) db.batch("ALTER TABLE _tavro_audit RENAME COLUMN detail TO summary");
+    if (has_column(db, "_tavro_audit", "detail")) {
+        // Without writable_schema, SQLite refuses to rename while any view of the file is broken.
+        db.batch(
+            "PRAGMA writable_schema=ON; ALTER TABLE _tavro_audit RENAME COLUMN detail TO summary;"
+            "PRAGMA writable_schema=OFF;");
+    }
     db.batch(R"sql(
 INSERT OR IGNORE INTO _tavro_questions(name, base, measures, dimensions, params, description, unit, version,
     updated_at, updated_by)
 SELECT name, sql, NULL, '[]', coalesce(params, '{}'), description, unit, coalesce(version, 1), updated_at, updated_by
 FROM _tavro_metrics)sql");
+}
+
+// Earlier builds kept one list of dependencies for each name, though a view, a check and a question may share one.
+void key_dependencies_by_kind(db::Connection& db) {
+    if (db.count("SELECT pk FROM pragma_table_info('_tavro_deps') WHERE name='kind'") > 0) return;
+    db.batch("CREATE TEMP TABLE earlier_deps AS SELECT * FROM _tavro_deps; DROP TABLE _tavro_deps;");
+    db.batch(kTables);
+    db.batch(R"sql(
+INSERT INTO _tavro_deps(object, kind, depends_on, optional) SELECT object, kind, depends_on, optional FROM earlier_deps;
+DROP TABLE earlier_deps;)sql");
 }
 
 }  // namespace
@@ -185,6 +200,7 @@ void update_schema(db::Connection& db) {
             db.batch(fmt::format("ALTER TABLE {} ADD COLUMN {} {}", table, column, definition));
     }
     take_over_earlier_builds(db);
+    key_dependencies_by_kind(db);
     transaction.commit();
 }
 

@@ -22,7 +22,9 @@ constexpr std::size_t kIdleReaders = 32;
 constexpr std::size_t kAuditSummary = 200;
 constexpr std::string_view kPlainHeader = "SQLite format 3";
 
-std::string concat(std::string_view a, std::string_view b) { return std::string(a).append(b); }
+std::string concat(std::string_view a, std::string_view b) {
+    return std::string(a).append(b);
+}
 
 void make_folder(const std::filesystem::path& folder, std::string_view what) {
     std::error_code error;
@@ -59,8 +61,8 @@ void Store::RawFile::open(const std::filesystem::path& file) {
     descriptor = ::open(file.c_str(), O_RDONLY | O_CLOEXEC);
 }
 
-// Two layouts: a master key of 32 hexadecimal bytes keys <data>/ws/<w>/warehouse.db from those bytes; any other key, and
-// a workspace that already has the single file <data>/ws/<w>.db, is keyed from the text as given.
+// Two layouts: a master key of 32 hexadecimal bytes keys <data>/ws/<w>/warehouse.db from those bytes; any other key,
+// and a workspace that already has the single file <data>/ws/<w>.db, is keyed from the text as given.
 Store::Store(std::filesystem::path data_dir, std::string workspace, std::string_view master_key, StoreHooks hooks)
     : data_dir_(std::move(data_dir)),
       workspace_(std::move(workspace)),
@@ -100,14 +102,17 @@ bool Store::encrypted_at_rest() const {
     return std::string_view(start, static_cast<std::size_t>(size)) != kPlainHeader;
 }
 
-Digest Store::derive(std::string_view purpose) const { return hmac_sha256(key_hex_, concat(kPurposeLabel, purpose)); }
+Digest Store::derive(std::string_view purpose) const {
+    return hmac_sha256(key_hex_, concat(kPurposeLabel, purpose));
+}
 
 db::Connection Store::open_reader() {
     auto db = db::Connection::reader(file_);
     apply_key(db, key_hex_);
     register_sql_functions(db, actor_);
     if (hooks_.install_functions) hooks_.install_functions(*this, db);
-    db.batch("PRAGMA query_only=ON;");
+    // The first use of a table function declares its columns, which no reader's authorizer would allow.
+    db.batch("PRAGMA query_only=ON; SELECT 1 FROM json_each('[]'), json_tree('[]');");
     return db;
 }
 
@@ -148,6 +153,8 @@ Reader::Reader(Reader&& other) noexcept
 Reader::~Reader() {
     // A statement that is still open belongs to somebody: such a connection cannot be lent again.
     if (!store_ || !reusable_ || sqlite3_next_stmt(db_.handle(), nullptr)) return;
+    db_.clear_authorizer();
+    db_.clear_progress();
     std::lock_guard lock(store_->readers_mutex_);
     if (generation_ == store_->reader_generation_ && store_->idle_readers_.size() < kIdleReaders)
         store_->idle_readers_.push_back(std::move(db_));

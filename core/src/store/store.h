@@ -90,8 +90,8 @@ class Store {
     std::uint64_t reader_generation_ = 0;
 };
 
-// A read-only connection, lent for as long as this lives. Opening one costs most of a millisecond, so a reader that was
-// only read from is lent again; one that got an authorizer, functions, views or settings must be spent().
+// A read-only connection, lent for as long as this lives. Opening one costs most of a millisecond, so readers are lent
+// again. An authorizer and a progress handler go with this; one that got functions, views or settings must be spent().
 class Reader {
   public:
     explicit Reader(Store& store);
@@ -112,7 +112,9 @@ class Reader {
     db::Connection db_;
 };
 
-inline Reader store_reader(Store& store) { return Reader(store); }
+inline Reader store_reader(Store& store) {
+    return Reader(store);
+}
 
 // Holds the writer, with functions installed and the actor named, until it goes.
 class WriterLock {

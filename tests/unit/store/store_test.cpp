@@ -59,11 +59,20 @@ TEST(Store, OpeningAgainKeepsTheFileAndTakesOverEarlierBuilds) {
             db.run("ALTER TABLE _tavro_audit RENAME COLUMN summary TO detail");
             db.run("INSERT INTO _tavro_audit(detail) VALUES('kept')");
             db.run("INSERT INTO _tavro_metrics(name, sql) VALUES('sales', 'SELECT 1')");
+            db.run("CREATE VIEW broken AS SELECT * FROM purged");
+            db.batch(
+                "DROP TABLE _tavro_deps;"
+                "CREATE TABLE _tavro_deps(object TEXT NOT NULL, kind TEXT, depends_on TEXT NOT NULL,"
+                " optional INTEGER NOT NULL DEFAULT 0, PRIMARY KEY(object, depends_on));"
+                "INSERT INTO _tavro_deps VALUES('revenue', 'matview', 'orders', 1)");
         });
     }
     Store store(folder.path(), "a", kMasterKey);
+    with_writer(store, "ana", [](db::Connection& db) { db.run("DROP VIEW broken"); });
     EXPECT_EQ(schema_of(store), schema);
     auto db = store_reader(store);
+    EXPECT_EQ(db->find<std::string>("SELECT object||kind||depends_on||optional FROM _tavro_deps"),
+              "revenuematvieworders1");
     EXPECT_EQ(db->count("SELECT count(*) FROM sqlite_master WHERE type='table' AND name LIKE '\\_tavro%' ESCAPE '\\'"),
               50);
     EXPECT_EQ(db->find<std::string>("SELECT summary FROM _tavro_audit"), "kept");
@@ -121,7 +130,7 @@ TEST(Store, LentReadersSeeEverySchemaAndKeepNothing) {
         auto db = store_reader(space.store);
         EXPECT_EQ(db->prepare("SELECT * FROM t").columns(), 2);
         db->set_authorizer([](const auto&) { return SQLITE_DENY; });
-        db.spent();
+        db->set_progress(1, [] { return true; });
     }
     EXPECT_EQ(store_reader(space.store)->count("SELECT count(*) FROM t"), 0);
 }

@@ -1,0 +1,163 @@
+#include "catalog/history.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "catalog/system_columns.h"
+#include "catalog/visible.h"
+#include "db/sql.h"
+
+namespace tavro {
+
+namespace {
+
+using Names = std::vector<std::string>;
+
+// SQLite's functions take 1,000 arguments, and a row's JSON object has two for each column.
+constexpr std::size_t kMostTrackedColumns = 499;
+
+constexpr std::string_view kRecord =
+    "INSERT INTO _tavro_history(actor,import_id,table_name,row_key,op,column_name,old,new) ";
+
+// In key order. A table without a primary key is keyed by its row number, under the one name of it that no column can
+// have.
+Names key_columns(std::vector<sql::Column> columns) {
+    std::erase_if(columns, [](const auto& column) { return column.key_position == 0; });
+    std::ranges::sort(columns, {}, &sql::Column::key_position);
+    Names names;
+    for (const auto& column : columns) names.push_back(column.name);
+    return names.empty() ? Names{"_rowid_"} : names;
+}
+
+std::string key_array(const Names& columns, std::string_view row) {
+    Names values;
+    for (const auto& column : columns) values.push_back(fmt::format("{}.{}", row, sql::ident(column)));
+    return fmt::format("json_array({})", join(values, ","));
+}
+
+std::string row_object(const Names& columns, std::string_view row) {
+    Names members;
+    for (const auto& column : columns)
+        members.push_back(fmt::format("{},{}.{}", sql::literal(column), row, sql::ident(column)));
+    return fmt::format("json_object({})", join(members, ","));
+}
+
+std::string has_changed(const std::string& column) {
+    return fmt::format("OLD.{0} IS NOT NEW.{0}", sql::ident(column));
+}
+
+std::string insertion_record(std::string_view table, const Names& key, const Names& tracked) {
+    return fmt::format("{} VALUES(tavro_actor(),tavro_import(),{},{},'insert',NULL,NULL,{});", kRecord,
+                       sql::literal(table), key_array(key, "NEW"), row_object(tracked, "NEW"));
+}
+
+std::string deletion_record(std::string_view table, const Names& key, const Names& tracked) {
+    return fmt::format("{} VALUES(tavro_actor(),tavro_import(),{},{},'delete',NULL,{},NULL);", kRecord,
+                       sql::literal(table), key_array(key, "OLD"), row_object(tracked, "OLD"));
+}
+
+std::string update_records(std::string_view table, const Names& key, const Names& tracked) {
+    std::string records;
+    for (const auto& column : tracked) {
+        records += fmt::format("{} SELECT tavro_actor(),tavro_import(),{},{},'update',{},OLD.{},NEW.{} WHERE {};",
+                               kRecord, sql::literal(table), key_array(key, "NEW"), sql::literal(column),
+                               sql::ident(column), sql::ident(column), has_changed(column));
+    }
+    return records;
+}
+
+// The names of the five triggers end in these.
+constexpr std::string_view kTriggers[] = {"i", "u", "d", "ts", "tn"};
+
+std::string trigger_name(std::string_view table, std::string_view suffix) {
+    return sql::ident(fmt::format("_mh_{}_{}", table, suffix));
+}
+
+// The stored key text, with null in place of what the person may not see.
+Json shown_key(const Sight& sight, std::string_view table, const Names& key, const std::string& stored) {
+    const auto hidden = [&](const auto& column) { return !sight.sees(table, column); };
+    if (std::ranges::none_of(key, hidden)) return stored;
+    auto values = parse_json(stored).value_or(nullptr);
+    if (!values.is_array() || values.size() != key.size()) return nullptr;
+    for (std::size_t i = 0; i < key.size(); ++i)
+        if (hidden(key[i])) values[i] = nullptr;
+    return json_text(values);
+}
+
+// One side of a change. Inserts and deletes hold the whole row; a text that cannot be read is not shown, for there is
+// no telling which hidden columns it holds.
+Json shown_side(const Sight& sight, std::string_view table, std::string_view op,
+                const std::optional<std::string>& stored) {
+    if (!stored) return nullptr;
+    if (op == "update") return *stored;
+    const auto row = parse_json(*stored);
+    if (!row || !row->is_object()) return nullptr;
+    Json shown = Json::object();
+    for (const auto& [column, value] : row->items())
+        if (sight.sees(table, column)) shown[column] = value;
+    return shown;
+}
+
+}  // namespace
+
+void create_history_triggers(db::Connection& db, std::string_view table) {
+    const auto columns = sql::table_columns(db, table);
+    const auto key = key_columns(columns);
+    Names tracked, changes;
+    for (const auto& column : columns) {
+        if (!is_tracked_column(column.name)) continue;
+        tracked.push_back(column.name);
+        changes.push_back(has_changed(column.name));
+    }
+    if (tracked.size() > kMostTrackedColumns) {
+        throw Error(
+            fmt::format("'{}' would have {} columns: the history records tables of up to {}. Split it into tables "
+                        "that share a key.",
+                        table, tracked.size(), kMostTrackedColumns));
+    }
+
+    for (const auto suffix : kTriggers) db.batch("DROP TRIGGER IF EXISTS " + trigger_name(table, suffix));
+    const auto create = [&](std::string_view suffix, std::string_view event, std::string_view when,
+                            std::string_view body) {
+        db.batch(fmt::format("CREATE TRIGGER {} AFTER {} ON {} {} BEGIN {} END", trigger_name(table, suffix), event,
+                             sql::ident(table), when, body));
+    };
+    create("i", "INSERT", "", insertion_record(table, key, tracked));
+    if (!tracked.empty()) create("u", "UPDATE", "", update_records(table, key, tracked));
+    create("d", "DELETE", "", deletion_record(table, key, tracked));
+
+    const bool has_time = std::ranges::find(columns, "_updated_at", &sql::Column::name) != columns.end();
+    if (!has_time) return;
+    const auto set_time = [&](std::string_view value) {
+        return fmt::format("UPDATE {} SET _updated_at={} WHERE _rowid_=NEW._rowid_;", sql::ident(table), value);
+    };
+    if (!tracked.empty()) create("ts", "UPDATE", "WHEN " + join(changes, " OR "), set_time("datetime('now')"));
+    create("tn", "INSERT", "WHEN NEW._updated_at IS NULL", set_time("NEW._loaded_at"));
+}
+
+Json table_history(Store& store, const Person& person, std::string_view table, std::int64_t limit) {
+    require_right(person, "read");
+    auto db = store_reader(store);
+    const Sight sight(*db, person);
+    visible_columns(*db, sight, table);  // refuses a table that the person does not see
+    const auto key = key_columns(sql::table_columns(*db, table));
+    Json changes = Json::array();
+    for (auto& row : db->query("SELECT at, actor, row_key, op, column_name, old, new FROM _tavro_history "
+                               "WHERE table_name = ? ORDER BY id DESC LIMIT ?",
+                               table, std::clamp<std::int64_t>(limit, 1, 500))) {
+        if (!row.is_null(4) && !sight.sees(table, row.view(4))) continue;
+        const auto op = row.text(3);
+        changes.push_back({{"at", row.json(0)},
+                           {"actor", row.json(1)},
+                           {"row_key", shown_key(sight, table, key, row.text(2))},
+                           {"op", op},
+                           {"column", row.json(4)},
+                           {"old", shown_side(sight, table, op, row.maybe_text(5))},
+                           {"new", shown_side(sight, table, op, row.maybe_text(6))}});
+    }
+    return {{"table", table}, {"changes", std::move(changes)}};
+}
+
+}  // namespace tavro

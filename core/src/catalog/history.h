@@ -1,0 +1,22 @@
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+#include "base/json.h"
+#include "db/connection.h"
+#include "store/people.h"
+#include "store/store.h"
+
+// Every change of a row of a people's table is recorded in `_tavro_history` by triggers of that table: whoever writes,
+// and however, in the same transaction.
+namespace tavro {
+
+// Makes the triggers of the table anew: after every change of its columns, in the same transaction. They also move
+// `_updated_at`, and only when a tracked value really changes.
+void create_history_triggers(db::Connection& db, std::string_view table);
+
+// The newest changes (1 to 500) that the person may see. Needs `read`.
+Json table_history(Store& store, const Person& person, std::string_view table, std::int64_t limit);
+
+}  // namespace tavro

@@ -1,0 +1,155 @@
+#include "catalog/rows.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <map>
+
+#include "base/text.h"
+#include "catalog/visible.h"
+#include "db/sql.h"
+#include "guard/agent_write.h"
+#include "seal/seal_guard.h"
+
+namespace tavro {
+
+namespace {
+
+using Names = std::vector<std::string>;
+
+bool contains(const Names& names, std::string_view name) {
+    return std::ranges::find(names, name) != names.end();
+}
+
+void check_size(const RowWrite& write) {
+    if (write.rows.empty()) throw Error("`rows` cannot be empty (nothing to write: do not call)");
+    if (write.rows.size() > write.most_rows)
+        throw Error(fmt::format("{0} rows at most per call: send in slices of {0}", write.most_rows));
+}
+
+void check_seal(db::Connection& db, const Person& person, const RowWrite& write) {
+    const auto guard = seal_guard(db, write.owner, person.may("push"));
+    if (const auto refusal = guard.refusal(write.table, write.action)) throw Error(*refusal);
+    // Written here, the rows would never reach the provider.
+    if (!write.owner && guard.write_back.contains(write.table))
+        throw Error(fmt::format("refused ({}): '{}' is written back to its provider, which this build cannot do yet",
+                                write.action, write.table));
+}
+
+// The columns of the table that the caller may name.
+Names check_columns(db::Connection& db, const Person& person, const RowWrite& write) {
+    if (write.key_columns.empty()) {
+        throw Error("`key_columns` is required and non-empty: the columns that identify a row (primary key or unique)");
+    }
+    const auto columns = names_of(visible_columns(db, Sight(db, person), write.table));
+    for (const auto& key : write.key_columns) {
+        if (!contains(columns, key)) {
+            throw Error(
+                fmt::format("key column '{}' unknown in {}. Columns: {}", key, write.table, join(columns, ", ")));
+        }
+    }
+    if (write.replaced && !contains(columns, write.replaced->column))
+        throw Error(fmt::format("period column '{}' unknown in {}", write.replaced->column, write.table));
+    return columns;
+}
+
+std::string upsert_statement(const std::string& table, const Names& columns, const Names& key) {
+    Names places(columns.size(), "?"), updates;
+    for (const auto& column : columns)
+        if (!contains(key, column)) updates.push_back(fmt::format("{0}=excluded.{0}", sql::ident(column)));
+    return fmt::format("INSERT INTO {}({}) VALUES({}) ON CONFLICT({}) DO {}", sql::ident(table), sql::idents(columns),
+                       join(places, ","), sql::idents(key),
+                       updates.empty() ? "NOTHING" : "UPDATE SET " + join(updates, ","));
+}
+
+class RowWriter {
+  public:
+    RowWriter(db::Connection& db, const Person& person, const RowWrite& write, const Names& columns)
+        : db_(db), person_(person), write_(write), columns_(columns) {}
+
+    void write(std::size_t number) {
+        const Json& row = write_.rows[number];
+        if (!row.is_object()) throw Error(fmt::format("row {}: an object {{column: value}} is expected", number));
+        for (const auto& key : write_.key_columns) {
+            const auto value = row.find(key);
+            if (value == row.end() || value->is_null())
+                throw Error(fmt::format("row {}: key '{}' must be present and not empty", number, key));
+        }
+        auto& statement = statement_for(row, number);
+        int index = 0;
+        for (const auto& value : row) statement.bind(++index, value);
+        statement.step();
+        statement.reset();
+    }
+
+  private:
+    // Rows with the same columns share a statement: compiling one, with the table's triggers, takes longer than the
+    // write.
+    db::Statement& statement_for(const Json& row, std::size_t number) {
+        Names columns;
+        for (const auto& [column, value] : row.items()) columns.push_back(column);
+        auto prepared = statements_.find(columns);
+        if (prepared == statements_.end()) {
+            for (const auto& column : columns) check_column(column, number);
+            if (statements_.size() == kMostStatements) statements_.clear();
+            auto statement = db_.prepare(upsert_statement(write_.table, columns, write_.key_columns));
+            prepared = statements_.emplace(std::move(columns), std::move(statement)).first;
+        }
+        return prepared->second;
+    }
+
+    void check_column(const std::string& column, std::size_t number) {
+        if (column.starts_with('_'))
+            throw Error(fmt::format("column '{}': maintained by Tavro, it cannot be written", column));
+        if (person_.hides_column(write_.table, column))
+            throw Error(fmt::format("row {}: column '{}' is not in your rights", number, column));
+        // An `id` that the table lacks is left to the database.
+        if (column != "id" && !contains(columns_, column)) {
+            throw Error(fmt::format("row {}: column '{}' unknown in {}. Columns: {}", number, column, write_.table,
+                                    join(columns_, ", ")));
+        }
+    }
+
+    static constexpr std::size_t kMostStatements = 100;
+
+    db::Connection& db_;
+    const Person& person_;
+    const RowWrite& write_;
+    const Names& columns_;
+    std::map<Names, db::Statement> statements_;
+};
+
+std::int64_t delete_period(db::Connection& db, const std::string& table, const Period& period) {
+    auto statement =
+        db.prepare(fmt::format("DELETE FROM {} WHERE {} IS ?", sql::ident(table), sql::ident(period.column)));
+    std::int64_t deleted = 0;
+    for (const auto& value : period.values) {
+        statement.bind(1, value);
+        statement.step();
+        statement.reset();
+        deleted += sqlite3_changes64(db.handle());
+    }
+    return deleted;
+}
+
+}  // namespace
+
+Json upsert_rows(Store& store, const Person& person, const RowWrite& write) {
+    require_right(person, "write");
+    const auto columns = [&] {
+        auto db = store_reader(store);
+        check_seal(*db, person, write);
+        check_size(write);
+        if (write.replaced) require_right(person, "destructive");
+        return check_columns(*db, person, write);
+    }();
+    const AgentWriter writer{.person = person, .owner = write.owner, .dry_run = write.dry_run};
+    return agent_write(store, writer, [&](db::Connection& db) -> Json {
+        const auto deleted = write.replaced ? delete_period(db, write.table, *write.replaced) : 0;
+        RowWriter rows(db, person, write, columns);
+        for (std::size_t number = 0; number < write.rows.size(); ++number) rows.write(number);
+        return {{"table", write.table}, {"rows_written", write.rows.size()}, {"rows_deleted", deleted}};
+    });
+}
+
+}  // namespace tavro

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <cstddef>
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "base/json.h"
+#include "store/people.h"
+#include "store/store.h"
+
+// The one way by which agents, imports and connectors put rows into a table: by key, all of them or none.
+namespace tavro {
+
+// The rows of which the column holds one of the values.
+struct Period {
+    std::string column;
+    std::vector<Json> values;
+};
+
+struct RowWrite {
+    std::string table;
+    std::span<const Json> rows;            // objects {column: value}
+    std::vector<std::string> key_columns;  // the primary key, or unique
+    std::string action = "table_upsert";   // the caller's word for it, in refusals
+    std::size_t most_rows = 1000;
+    std::optional<Period> replaced = {};  // deleted first; needs `destructive`
+    std::optional<std::string> owner =
+        {};  // the owner id of a recipe or stream that writes; none for people and agents
+    bool dry_run = false;
+};
+
+// Inserts each row, or updates the columns that it names where its key exists. Gives {table, rows_written,
+// rows_deleted}. Needs `write`.
+Json upsert_rows(Store& store, const Person& person, const RowWrite& write);
+
+}  // namespace tavro

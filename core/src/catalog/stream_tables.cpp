@@ -1,0 +1,225 @@
+#include "catalog/stream_tables.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <array>
+
+#include "base/crypto.h"
+#include "base/text.h"
+#include "catalog/history.h"
+#include "catalog/system_columns.h"
+#include "catalog/tables.h"
+#include "db/sql.h"
+
+namespace tavro {
+
+namespace {
+
+std::string type_of(const StreamShape& shape, std::string_view column) {
+    const auto type = shape.types.find(column);
+    return type == shape.types.end() ? "text" : type->second;
+}
+
+void record_column(db::Connection& db, std::string_view table, std::string_view column, std::string_view type,
+                   std::string_view description) {
+    db.run("INSERT OR REPLACE INTO _tavro_columns(table_name,name,type,description,nullable,role) VALUES(?,?,?,?,1,?)",
+           table, column, type, description, column_role(column));
+}
+
+std::string create_statement(const StreamShape& shape) {
+    std::vector<std::string> definitions;
+    for (const auto& column : shape.mapping) definitions.push_back(column_ddl(column, type_of(shape, column)));
+    for (const auto& column : system_columns(shape.raw))
+        definitions.push_back(fmt::format("{} {}", sql::ident(column.name), column.created_as));
+    definitions.push_back(shape.connection_in_key ? "PRIMARY KEY(_source_id,_connection)" : "PRIMARY KEY(_source_id)");
+    return fmt::format("CREATE TABLE {}({})", sql::ident(shape.target_table), join(definitions, ","));
+}
+
+std::string active_view(std::string_view table) {
+    return fmt::format("{}_active", table);
+}
+
+std::string active_view_sql(std::string_view table) {
+    return fmt::format("CREATE VIEW {} AS SELECT * FROM {} WHERE _deleted_at IS NULL", sql::ident(active_view(table)),
+                       sql::ident(table));
+}
+
+void record_active_view(db::Connection& db, std::string_view table) {
+    const auto view = active_view(table);
+    db.run("INSERT OR REPLACE INTO _tavro_tables(name,kind,description) VALUES(?,'view',?)", view,
+           fmt::format("The rows of {} that were not marked deleted by a complete sync.", table));
+    db.run(
+        "INSERT INTO _tavro_columns(table_name,name,type,description,nullable) "
+        "SELECT ?1, name, coalesce(nullif(lower(type), ''), 'text'), '', 1 FROM pragma_table_info(?1)",
+        view);
+}
+
+// One value as the text that `_source_id` and the provider's times hold.
+std::string plain_text(const Json& value) {
+    if (value.is_null()) return "";
+    if (value.is_boolean()) return value.get<bool>() ? "1" : "0";
+    return value.is_string() ? value.get<std::string>() : json_text(value);
+}
+
+std::string source_id(const std::vector<std::string>& key, const Json& row) {
+    if (key.size() == 1) return plain_text(row.at(key[0]));
+    Json values = Json::array();
+    for (const auto& column : key) values.push_back(row.at(column));
+    return json_text(values);
+}
+
+Json marker(const std::optional<std::string>& column, const Json& row) {
+    return column ? row.value(*column, Json()) : Json();
+}
+
+Json source_time(const std::optional<std::string>& column, const Json& row) {
+    auto text = plain_text(marker(column, row));
+    return text.empty() ? Json() : Json(std::move(text));
+}
+
+// Providers mark deleted records by a flag or by a time of their own.
+Json deletion_time(const Json& mark, const std::string& now) {
+    if (mark.is_structured()) return json_text(mark);
+    if (mark.is_number()) return mark == 0 ? Json() : Json(now);
+    const auto word = lower(plain_text(mark));
+    constexpr std::array<std::string_view, 5> no = {"", "0", "no", "null", "false"};
+    constexpr std::array<std::string_view, 3> yes = {"1", "yes", "true"};
+    if (std::ranges::find(no, word) != no.end()) return nullptr;
+    return std::ranges::find(yes, word) != yes.end() ? Json(now) : mark;
+}
+
+}  // namespace
+
+StreamShape stream_shape(std::string_view connector, const Json& stream) {
+    const auto member = [&](const char* name) { return stream.is_object() ? stream.value(name, Json()) : Json(); };
+    const auto text = [&](const char* name) -> std::optional<std::string> {
+        const auto value = member(name);
+        return value.is_string() ? std::optional(value.get<std::string>()) : std::nullopt;
+    };
+    const auto flag = [&](const char* name, bool fallback) {
+        const auto value = member(name);
+        return value.is_boolean() ? value.get<bool>() : fallback;
+    };
+    StreamShape shape{.connector = std::string(connector),
+                      .name = text("name").value_or(""),
+                      .target_table = text("target_table").value_or(""),
+                      .created_at = text("created_at"),
+                      .updated_at = text("updated_at"),
+                      .deleted_flag = text("deleted_flag"),
+                      .raw = flag("raw", false),
+                      .connection_in_key = flag("connection_in_key", true)};
+    if (const auto keys = member("key_columns"); keys.is_array())
+        for (const auto& key : keys)
+            if (key.is_string()) shape.key_columns.push_back(key);
+    if (const auto mapping = member("mapping"); mapping.is_object())
+        for (const auto& [column, path] : mapping.items()) shape.mapping.push_back(column);
+    if (const auto types = member("types"); types.is_object())
+        for (const auto& [column, type] : types.items())
+            if (type.is_string()) shape.types[column] = type;
+    return shape;
+}
+
+void sealed_table_create(db::Connection& db, const StreamShape& shape) {
+    const auto& table = shape.target_table;
+    db.batch(create_statement(shape));
+    db.run(
+        "INSERT OR REPLACE INTO _tavro_tables(name,kind,description,owner,sealed_at) "
+        "VALUES(?,'table',?,?,datetime('now'))",
+        table, fmt::format("Sealed: filled only by the stream {}/{}.", shape.connector, shape.name), shape.owner());
+    for (const auto& column : shape.mapping) record_column(db, table, column, type_of(shape, column), "");
+    for (const auto& column : system_columns(shape.raw))
+        record_column(db, table, column.name, column.type, column.description);
+    db.batch(
+        fmt::format("CREATE INDEX {} ON {}(_connection,_import_id)", sql::ident(table + "_mrun"), sql::ident(table)));
+    create_history_triggers(db, table);
+    stream_active_view_create(db, table);
+    db.run("DELETE FROM _tavro_purged WHERE table_name=?", table);
+}
+
+std::vector<std::string> stream_table_extend(db::Connection& db, const StreamShape& shape) {
+    const auto& table = shape.target_table;
+    const auto columns = sql::table_columns(db, table);
+    const auto exists = [&](std::string_view name) {
+        return std::ranges::find(columns, name, &sql::Column::name) != columns.end();
+    };
+    std::vector<std::string> added;
+    const auto add = [&](std::string_view name, const std::string& definition, std::string_view type,
+                         std::string_view description) {
+        db.batch(fmt::format("ALTER TABLE {} ADD COLUMN {}", sql::ident(table), definition));
+        record_column(db, table, name, type, description);
+        added.emplace_back(name);
+    };
+    for (const auto& column : shape.mapping) {
+        const auto type = type_of(shape, column);
+        if (!exists(column)) add(column, column_ddl(column, type), type, "");
+    }
+    for (const auto& column : system_columns(shape.raw)) {
+        if (exists(column.name)) {
+            db.run("UPDATE _tavro_columns SET role=? WHERE table_name=? AND name=?", column_role(column.name), table,
+                   column.name);
+        } else {
+            add(column.name, fmt::format("{} {}", sql::ident(column.name), column.added_as), column.type,
+                column.description);
+        }
+    }
+    if (!added.empty()) {
+        create_history_triggers(db, table);
+        stream_active_view_create(db, table);
+    }
+    return added;
+}
+
+void stream_active_view_create(db::Connection& db, std::string_view table) {
+    stream_active_view_drop(db, table);
+    const auto view = active_view(table);
+    if (db.count("SELECT count(*) FROM sqlite_master WHERE name=? COLLATE NOCASE", view) > 0) {
+        throw Error(
+            fmt::format("'{0}' exists already, and the stream table '{1}' needs that name for the view of its active "
+                        "rows: drop '{0}' or give the stream another table name",
+                        view, table));
+    }
+    db.batch(active_view_sql(table));
+    record_active_view(db, table);
+}
+
+void stream_active_view_drop(db::Connection& db, std::string_view table) {
+    const auto view = active_view(table);
+    const auto stored = db.find<std::string>("SELECT sql FROM sqlite_master WHERE type='view' AND name=?", view);
+    if (stored != active_view_sql(table)) return;
+    db.batch("DROP VIEW " + sql::ident(view));
+    db.run("DELETE FROM _tavro_tables WHERE name=?", view);
+    db.run("DELETE FROM _tavro_columns WHERE table_name=?", view);
+}
+
+bool table_keyed_by_connection(db::Connection& db, std::string_view table) {
+    const auto created = db.find<std::string>("SELECT sql FROM sqlite_master WHERE type='table' AND name=?", table);
+    if (replace_all(created.value_or(""), " ", "").find("PRIMARYKEY(_source_id,_connection)") != std::string::npos)
+        return true;
+    return db.count("SELECT count(*) FROM sqlite_master WHERE type='index' AND name=?", fmt::format("{}_mkey", table)) >
+           0;
+}
+
+Json map_stream_record(const StreamRun& run, Json row, const std::optional<Json>& raw) {
+    const auto& shape = run.shape;
+    // All of them are found before the first is added: the hash is that of the mapped values alone.
+    const Json values = {{"_source_id", source_id(shape.key_columns, row)},
+                         {"_connection", run.connection},
+                         {"_source_created_at", source_time(shape.created_at, row)},
+                         {"_source_updated_at", source_time(shape.updated_at, row)},
+                         {"_source_deleted_at", deletion_time(marker(shape.deleted_flag, row), run.time)},
+                         {"_source_hash", hex(sha256(json_text(row)))},
+                         {"_import_id", run.id}};
+    row.update(values);
+    if (shape.raw) row["_raw"] = raw ? Json(json_text(*raw)) : Json();
+    return row;
+}
+
+std::string stream_column_update(const StreamRun& run, std::string_view column) {
+    const auto name = sql::ident(column);
+    if (column != "_source_deleted_at") return fmt::format("{0}=excluded.{0}", name);
+    return fmt::format("{0}=CASE excluded.{0} WHEN {1} THEN coalesce({2}.{0}, {1}) ELSE excluded.{0} END", name,
+                       sql::literal(run.time), sql::ident(run.shape.target_table));
+}
+
+}  // namespace tavro

@@ -1,0 +1,62 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/json.h"
+#include "db/connection.h"
+
+// The sealed table that one connector stream fills: the mapped columns, the system columns, and a view `<table>_active`
+// of the rows that the provider still has. What writes here runs in the caller's transaction.
+namespace tavro {
+
+// The table fields of a stream's entry in its connector's specification.
+struct StreamShape {
+    std::string connector;
+    std::string name;
+    std::string target_table;
+    std::vector<std::string> key_columns;
+    std::vector<std::string> mapping;                       // the mapped columns, in the order of the specification
+    std::map<std::string, std::string, std::less<>> types;  // a column without one is "text"
+    std::optional<std::string> created_at, updated_at, deleted_flag;  // the columns with the provider's own markers
+    bool raw = false;                                                 // keeps the provider's record
+    bool connection_in_key = true;
+
+    std::string owner() const { return "connector:" + connector + "/" + name; }
+};
+// Members that are missing or of another kind take their defaults.
+StreamShape stream_shape(std::string_view connector, const Json& stream);
+
+// Creates the table, sealed to its stream.
+void sealed_table_create(db::Connection& db, const StreamShape& shape);
+
+// Adds the columns that an existing table lacks, and gives their names. Nothing is dropped, renamed or retyped.
+std::vector<std::string> stream_table_extend(db::Connection& db, const StreamShape& shape);
+
+// Makes `<table>_active` anew. Refuses when somebody else's object has that name.
+void stream_active_view_create(db::Connection& db, std::string_view table);
+// Leaves an object of that name alone which is not the generated view.
+void stream_active_view_drop(db::Connection& db, std::string_view table);
+
+// Whether rows are known by (_source_id, _connection), or by _source_id alone as in older tables.
+bool table_keyed_by_connection(db::Connection& db, std::string_view table);
+
+struct StreamRun {
+    const StreamShape& shape;
+    std::string connection;
+    std::int64_t id;
+    std::string time;  // as SQL writes it, one for the whole run
+};
+
+// The row that a run writes: the mapped one, which must hold the key, with its system values.
+Json map_stream_record(const StreamRun& run, Json mapped, const std::optional<Json>& raw);
+
+// How an upsert of such rows sets a column that is no key. A provider that only flags its deleted records gives no
+// time: the first run that saw the flag gives it, and later ones keep it.
+std::string stream_column_update(const StreamRun& run, std::string_view column);
+
+}  // namespace tavro

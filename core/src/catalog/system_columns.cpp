@@ -1,0 +1,57 @@
+#include "catalog/system_columns.h"
+
+#include <algorithm>
+
+namespace tavro {
+
+namespace {
+
+// A format: files and agents rely on names, types and order.
+constexpr SystemColumn kSystemColumns[] = {
+    {"_source_id", "TEXT NOT NULL DEFAULT ('pending:' || lower(hex(randomblob(8))))", "TEXT", "text", true,
+     "The provider's record ID. With _connection it is the key of this table."},
+    {"_connection", "TEXT NOT NULL DEFAULT 'default'", "TEXT NOT NULL DEFAULT 'default'", "text", true,
+     "Which account (connection) of the connector the row comes from."},
+    {"_source_created_at", "TEXT", "TEXT", "text", true,
+     "When the provider says the record was created (copied verbatim from the field the stream declares as "
+     "created_at)."},
+    {"_source_updated_at", "TEXT", "TEXT", "text", true,
+     "When the provider says the record last changed (copied verbatim from the field the stream declares as "
+     "updated_at)."},
+    {"_source_deleted_at", "TEXT", "TEXT", "text", true,
+     "The provider's own deleted / archived marker, when it has one (stream deleted_flag)."},
+    {"_import_id", "INTEGER", "INTEGER", "integer", false, "The run that last wrote this row."},
+    {"_loaded_at", "TEXT DEFAULT (datetime('now'))", "TEXT", "datetime", false, "When the row was first created here."},
+    {"_updated_at", "TEXT DEFAULT (datetime('now'))", "TEXT", "datetime", false,
+     "When a value last changed here (moves only when a value really changes)."},
+    {"_seen_at", "TEXT", "TEXT", "datetime", false,
+     "The last complete, clean sync that saw this record at the provider."},
+    {"_sync_state", "TEXT NOT NULL DEFAULT 'synced'", "TEXT NOT NULL DEFAULT 'synced'", "text", false,
+     "synced | pending_create | pending_update | failed | conflict (write-back)"},
+    {"_sync_error", "TEXT", "TEXT", "text", false, "The provider's message when a sync of this record failed."},
+    {"_deleted_at", "TEXT", "TEXT", "datetime", true,
+     "Set by a COMPLETE run that no longer returns the record; a sync never hard-deletes. The view <table>_active "
+     "hides "
+     "these rows."},
+    {"_source_hash", "TEXT", "TEXT", "text", false, "Hash of the mapped provider payload at the last read."},
+    {"_raw", "TEXT CHECK(_raw IS NULL OR json_valid(_raw))", "TEXT CHECK(_raw IS NULL OR json_valid(_raw))", "json",
+     false, "The provider's JSON record, intact (opt-in per stream). Carries identity: hidden from agent lenses."},
+};
+
+}  // namespace
+
+std::span<const SystemColumn> system_columns(bool raw) {
+    const std::span all(kSystemColumns);
+    return raw ? all : all.first(all.size() - 1);
+}
+
+bool is_tracked_column(std::string_view name) {
+    const auto* column = std::ranges::find(kSystemColumns, name, &SystemColumn::name);
+    return column == std::end(kSystemColumns) || column->tracked;
+}
+
+std::optional<std::string> column_role(std::string_view name) {
+    return name == "_raw" ? std::optional<std::string>("identity") : std::nullopt;
+}
+
+}  // namespace tavro

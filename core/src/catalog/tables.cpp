@@ -1,0 +1,161 @@
+#include "catalog/tables.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <set>
+
+#include "base/text.h"
+#include "catalog/history.h"
+#include "db/sql.h"
+#include "seal/seal_guard.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr ColumnType kColumnTypes[] = {
+    {"text", "TEXT", "typeof({c}) IN ('text','null')"},
+    {"integer", "INTEGER", "typeof({c}) IN ('integer','null')"},
+    {"real", "REAL", "typeof({c}) IN ('real','integer','null')"},
+    {"boolean", "INTEGER", "{c} IS NULL OR {c} IN (0,1)"},
+    // IS, because a check that gives NULL passes: date('soon') is NULL.
+    {"date", "TEXT", "{c} IS NULL OR date({c}) IS {c}"},
+    {"datetime", "TEXT", "{c} IS NULL OR datetime({c}) IS NOT NULL"},
+    {"json", "TEXT", "{c} IS NULL OR json_valid({c})"},
+};
+
+bool contains(const std::vector<std::string>& names, std::string_view name) {
+    return std::ranges::find(names, name) != names.end();
+}
+
+std::vector<std::string> column_names(const TableDefinition& table) {
+    std::vector<std::string> names;
+    for (const auto& column : table.columns) names.push_back(column.name);
+    return names;
+}
+
+void check_definition(TableDefinition& table) {
+    sql::check_object_name(table.name, "table");
+    for (auto& column : table.columns) {
+        sql::check_object_name(column.name, "column");
+        column.type = lower(trim(column.type));
+        if (!column_type(column.type)) {
+            throw Error(fmt::format("type '{}' unknown for {}: text integer real date datetime boolean json",
+                                    column.type, column.name));
+        }
+    }
+    const auto names = column_names(table);
+    if (std::set(names.begin(), names.end()).size() != names.size()) throw Error("duplicate column names");
+    if (!std::ranges::all_of(table.primary_key, [&](const auto& key) { return contains(names, key); }))
+        throw Error("primary_key must name columns of the table");
+}
+
+void record_column(db::Connection& db, const std::string& table, const ColumnDefinition& column) {
+    db.run("INSERT INTO _tavro_columns(table_name,name,type,description,nullable) VALUES(?,?,?,?,?)", table,
+           column.name, column.type, column.description, column.nullable);
+}
+
+std::string create_statement(const TableDefinition& table) {
+    const auto& key = table.primary_key;
+    std::vector<std::string> definitions;
+    if (key.empty()) definitions.push_back("id INTEGER PRIMARY KEY AUTOINCREMENT");
+    for (const auto& column : table.columns)
+        definitions.push_back(column_ddl(column.name, column.type, !column.nullable || contains(key, column.name)));
+    definitions.insert(definitions.end(), {"_import_id INTEGER", "_loaded_at TEXT DEFAULT (datetime('now'))",
+                                           "_updated_at TEXT DEFAULT (datetime('now'))"});
+    if (!key.empty()) definitions.push_back(fmt::format("PRIMARY KEY({})", sql::idents(key)));
+    return fmt::format("CREATE TABLE {}({})", sql::ident(table.name), join(definitions, ","));
+}
+
+Json create_table(db::Connection& db, const TableDefinition& table) {
+    const auto names = column_names(table);
+    if (names.empty()) {
+        throw Error(
+            "a table has at least one column: `table_define(name, columns=[{name: \"id\", type: \"text\"}, {name: "
+            "\"amount\", "
+            "type: \"real\"}], primary_key=[\"id\"])`");
+    }
+    if (table.primary_key.empty() && contains(names, "id"))
+        throw Error(
+            "column 'id' is the automatic key of a table that names none: put it in `primary_key` or leave it out");
+
+    db.batch(create_statement(table));
+    db.run("INSERT INTO _tavro_tables(name,kind,description) VALUES(?,'table',?)", table.name, table.description);
+    for (const auto& column : table.columns) record_column(db, table.name, column);
+    return {{"table", table.name},
+            {"created", true},
+            {"columns", names},
+            {"primary_key", table.primary_key.empty() ? std::vector<std::string>{"id"} : table.primary_key}};
+}
+
+std::optional<std::string> stored_type(db::Connection& db, const std::string& table, const std::string& column) {
+    return db.find<std::string>(
+        "SELECT coalesce(c.type, lower(p.type)) FROM pragma_table_info(?1) p "
+        "LEFT JOIN _tavro_columns c ON c.table_name=?1 AND c.name=p.name WHERE p.name=?2",
+        table, column);
+}
+
+void refuse_if_sealed(db::Connection& db, const std::string& table, const std::string& new_column) {
+    const auto sealed = sealed_tables(db);
+    const auto seal = sealed.find(table);
+    if (seal == sealed.end()) return;
+    throw Error(
+        fmt::format("column '{}' not added. {} A sealed table has exactly the shape of its stream mapping: add the "
+                    "field to the mapping, or put your own columns in a plain table or an overlay joined by a master "
+                    "view.",
+                    new_column, sealed_write_refusal(table, seal->second, "table_define")));
+}
+
+Json extend_table(db::Connection& db, const TableDefinition& table) {
+    std::vector<std::string> added;
+    for (auto column : table.columns) {
+        if (const auto type = stored_type(db, table.name, column.name)) {
+            if (*type == column.type) continue;
+            throw Error(
+                fmt::format("column {}.{} exists as '{}': changing a type or dropping a column is not an additive "
+                            "evolution (out of POC scope).",
+                            table.name, column.name, *type));
+        }
+        if (added.empty()) refuse_if_sealed(db, table.name, column.name);
+        // The rows that exist have no value for it.
+        column.nullable = true;
+        db.batch(
+            fmt::format("ALTER TABLE {} ADD COLUMN {}", sql::ident(table.name), column_ddl(column.name, column.type)));
+        record_column(db, table.name, column);
+        added.push_back(column.name);
+    }
+    if (!table.description.empty())
+        db.run("UPDATE _tavro_tables SET description=? WHERE name=?", table.description, table.name);
+    return {{"table", table.name}, {"created", false}, {"added", added}};
+}
+
+}  // namespace
+
+const ColumnType* column_type(std::string_view word) {
+    const auto* type = std::ranges::find(kColumnTypes, word, &ColumnType::word);
+    return type == std::end(kColumnTypes) ? nullptr : type;
+}
+
+std::string column_ddl(std::string_view name, std::string_view type_word, bool not_null) {
+    const auto& type = *column_type(type_word);
+    const auto column = sql::ident(name);
+    return fmt::format("{} {}{} CHECK({})", column, type.sql, not_null ? " NOT NULL" : "",
+                       replace_all(type.check, "{c}", column));
+}
+
+bool catalogued_table(db::Connection& db, std::string_view name) {
+    return db.count("SELECT count(*) FROM _tavro_tables WHERE name=? AND kind='table'", name) > 0;
+}
+
+Json table_define(Store& store, const Person& person, TableDefinition table) {
+    require_right(person, "schema");
+    check_definition(table);
+    return with_writer(store, person.email, [&](db::Connection& db) {
+        Json answer = catalogued_table(db, table.name) ? extend_table(db, table) : create_table(db, table);
+        create_history_triggers(db, table.name);
+        return answer;
+    });
+}
+
+}  // namespace tavro

@@ -1,0 +1,46 @@
+#pragma once
+
+#include <optional>
+#include <set>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "db/connection.h"
+#include "store/people.h"
+
+// What each definition reads: the rows of `_tavro_deps`.
+namespace tavro {
+
+// A view, a check and a question may share a name; a view and a persisted view may not.
+struct Definition {
+    std::string kind;  // "view", "matview" (a persisted view), "check" or "question"
+    std::string name;
+
+    // Views can be read like tables; checks and questions only read.
+    bool is_view() const { return kind == "view" || kind == "matview"; }
+    bool operator==(const Definition&) const = default;
+};
+
+// The table that holds the rows of a persisted view.
+std::string stored_table_name(std::string_view view);
+
+// Replaces what is recorded about the definition by the tables and views that its SQL reads and its optional sources.
+// An SQL text that no longer compiles counts for every known table whose name it mentions. The connection is the
+// writer, in the transaction that saves the definition.
+void record_dependencies(db::Connection& writer, const Definition& definition, const std::string& sql,
+                         std::span<const std::string> optional_sources = {});
+void forget_dependencies(db::Connection& writer, const Definition& definition);
+
+// The sources that a persisted view can do without.
+std::vector<std::string> optional_sources(db::Connection& db, std::string_view view);
+
+// Everything that is built on these tables, directly or through views, in the order of the names.
+std::vector<Definition> dependents_of(db::Connection& db, const std::set<std::string>& tables);
+
+// The person, with the views added to their hidden entries that read something hidden from them. A persisted view holds
+// copied rows, so hiding its table is not enough.
+Person hidden_matviews(db::Connection& db, const Person& person);
+
+}  // namespace tavro

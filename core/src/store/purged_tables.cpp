@@ -1,0 +1,73 @@
+#include "store/purged_tables.h"
+
+#include <fmt/format.h>
+
+#include <tuple>
+
+#include "base/json.h"
+#include "base/text.h"
+
+namespace tavro {
+
+namespace {
+
+// What needs the table without being able to do without it, and everything built on that.
+std::vector<Definition> broken_by(db::Connection& db, const std::string& purged) {
+    std::vector<Definition> broken;
+    std::set<std::string> views;
+    for (auto& row :
+         db.query("SELECT coalesce(kind,''), object FROM _tavro_deps WHERE depends_on=? AND optional=0", purged)) {
+        broken.push_back({.kind = row.text(0), .name = row.text(1)});
+        if (broken.back().is_view()) views.insert(broken.back().name);
+    }
+    for (auto& dependent : dependents_of(db, views)) broken.push_back(std::move(dependent));
+    return broken;
+}
+
+}  // namespace
+
+std::optional<PurgedTable> find_purged_table(db::Connection& db, std::string_view table) {
+    for (auto& row :
+         db.query("SELECT connector, stream, columns, purged_at, backup FROM _tavro_purged WHERE table_name=?", table))
+        return PurgedTable{row.text(0), row.text(1), stored_text_list(row.view(2)), row.text(3), row.text(4)};
+    return std::nullopt;
+}
+
+std::optional<std::string> purged_table_record(db::Connection& db, std::string_view table) {
+    const auto purged = find_purged_table(db, table);
+    if (!purged) return std::nullopt;
+    return fmt::format(
+        "source_missing: the table '{}' (stream {}/{}) was purged on {}. Columns that came from it: {}. Re-attach the "
+        "tool "
+        "(`connector_define`, then a run and `view_refresh`) to restore it, or redefine this object without it; a "
+        "master "
+        "declared with optional_sources shows NULL columns instead. A backup was taken: {}.",
+        table, purged->connector, purged->stream, purged->purged_at, join(purged->columns, ", "), purged->backup);
+}
+
+std::vector<MissingSource> missing_sources(db::Connection& db) {
+    std::vector<std::string> purged;
+    for (auto& row : db.query("SELECT table_name FROM _tavro_purged")) purged.push_back(row.text(0));
+
+    std::map<std::tuple<std::string, std::string>, std::string> texts;
+    for (const auto& table : purged) {
+        const auto text = purged_table_record(db, table).value_or("");
+        for (const auto& [kind, name] : broken_by(db, table)) texts[{name, kind}] = text;
+    }
+    std::vector<MissingSource> missing;
+    for (const auto& [key, text] : texts)
+        missing.push_back({.definition = {.kind = std::get<1>(key), .name = std::get<0>(key)}, .text = text});
+    return missing;
+}
+
+std::map<std::string, std::string, std::less<>> missing_source_objects(db::Connection& db) {
+    std::map<std::string, std::string, std::less<>> texts;
+    for (const auto& [definition, text] : missing_sources(db)) {
+        if (!definition.is_view()) continue;
+        texts[definition.name] = text;
+        texts[stored_table_name(definition.name)] = text;
+    }
+    return texts;
+}
+
+}  // namespace tavro

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "store/dependencies.h"
+
+// Tables that went when their tool was detached, and what cannot be computed since.
+namespace tavro {
+
+struct PurgedTable {
+    std::string connector, stream;
+    std::vector<std::string> columns;
+    std::string purged_at, backup;
+};
+std::optional<PurgedTable> find_purged_table(db::Connection& db, std::string_view table);
+
+// The sentence "source_missing: ..." that says what was lost and how to get it back; absent for a table that was not
+// purged.
+std::optional<std::string> purged_table_record(db::Connection& db, std::string_view table);
+
+struct MissingSource {
+    Definition definition;
+    std::string text;  // the sentence of the purged table
+};
+// Every definition that needs a purged table, by itself or through another one, in the order of the names.
+std::vector<MissingSource> missing_sources(db::Connection& db);
+
+// The same by the names that a read may use, those of the persisted views' own tables among them.
+std::map<std::string, std::string, std::less<>> missing_source_objects(db::Connection& db);
+
+}  // namespace tavro

@@ -1,0 +1,78 @@
+#include "catalog/describe.h"
+
+#include <gmock/gmock.h>
+
+#include "catalog/rows.h"
+#include "catalog/stream_tables.h"
+#include "catalog/tables.h"
+#include "support/space.h"
+
+namespace tavro {
+namespace {
+
+using test::error_of;
+using test::full_person;
+using test::person;
+using test::Space;
+
+class Describe : public testing::Test {
+  protected:
+    Describe() {
+        table_define(space, full_person(),
+                     {.name = "orders",
+                      .columns = {{"code", "text", "as printed"}, {"amount", "real"}},
+                      .primary_key = {"code"},
+                      .description = "sales"});
+        table_define(space, full_person(), {.name = "pay", .columns = {{"salary", "real"}}});
+        with_writer(space.store, "x", [](db::Connection& db) {
+            sealed_table_create(db, {.connector = "crm", .name = "deals", .target_table = "deals", .mapping = {"ref"}});
+            db.batch(R"sql(
+INSERT INTO orders(code, amount) VALUES('a', 1), ('b', 2), ('c', 3);
+INSERT INTO _tavro_writeback(connector, stream, state, hash) VALUES('crm', 'deals', 'on', 'new');
+INSERT INTO deals(ref, _sync_state) VALUES('a', 'pending_create'), ('b', 'failed'), ('c', 'conflict');
+INSERT INTO _tavro_tasks(kind, policy, subject, reason, resolved_at) VALUES('policy_review', 'p', 'orders', 'r', NULL),
+    ('policy_review', 'p', 'pay', 'r', 'now'))sql");
+        });
+    }
+    Space space;
+};
+
+TEST_F(Describe, AWorkspaceAsThePersonSeesIt) {
+    const auto answer = workspace_describe(space, person({"write", "read"}, {"pay", "orders.amount"}));
+    ASSERT_EQ(answer["tables"].size(), 2U);
+    auto deals = answer["tables"][0];
+    EXPECT_EQ(deals["columns"].size(), 14U);
+    deals.erase("columns");
+    EXPECT_EQ(
+        json_text(deals),
+        R"({"name":"deals","description":"Sealed: filled only by the stream crm/deals.","owner":"connector:crm/deals",)"
+        R"("sealed":true,"detached":false,"write_back":"off","pending":1,"needs_attention":2})");
+    auto orders = answer["tables"][1];
+    EXPECT_EQ(json_text(orders["columns"][0]), R"({"name":"code","type":"text","description":"as printed"})");
+    EXPECT_EQ(orders["columns"][1]["name"], "_import_id");
+    EXPECT_FALSE(orders.contains("write_back"));
+    auto rest = answer;
+    rest.erase("tables");
+    EXPECT_EQ(json_text(rest),
+              R"({"workspace":"default","your_rights":["read","write"],"hidden_from_you":["pay","orders.amount"],)"
+              R"("you":"ana@example.com"})");
+    EXPECT_EQ(workspace_describe(space, full_person())["policy_review_tasks"].size(), 1U);
+}
+
+TEST_F(Describe, ATableWithSomeOfItsRows) {
+    const auto bo = person({"read"}, {"orders.amount", "pay"});
+    auto answer = table_describe(space, bo, "orders", 2);
+    EXPECT_EQ(answer["row_count"], 3);
+    EXPECT_EQ(answer["sample"]["columns"], Json({"code", "_import_id", "_loaded_at", "_updated_at"}));
+    EXPECT_EQ(answer["sample"]["rows"].size(), 2U);
+    EXPECT_EQ(answer["sample"]["truncated"], false);
+    answer.erase("sample");
+    answer.erase("columns");
+    EXPECT_EQ(json_text(answer), R"({"table":"orders","row_count":3,"owner":null,"sealed":false,"detached":false})");
+    EXPECT_FALSE(table_describe(space, bo, "orders", 0).contains("sample"));
+    EXPECT_EQ(error_of([&] { table_describe(space, bo, "pay", 2); }),
+              "table 'pay' unknown. Tables in this space: deals, orders.");
+}
+
+}  // namespace
+}  // namespace tavro

@@ -1,0 +1,98 @@
+#include "catalog/history.h"
+
+#include <gmock/gmock.h>
+
+#include "catalog/tables.h"
+#include "support/space.h"
+
+namespace tavro {
+namespace {
+
+using test::full_person;
+using test::person;
+using test::Space;
+
+class History : public testing::Test {
+  protected:
+    History() {
+        table_define(space, full_person(),
+                     {.name = "people",
+                      .columns = {{"email"}, {"city"}, {"age", "integer"}, {"rowid", "integer"}},
+                      .primary_key = {"email", "city"}});
+    }
+    void write(const char* sql) {
+        with_writer(space.store, "bo@example.com", [&](db::Connection& db) { db.batch(sql); });
+    }
+    Json changes(const Person& reader, std::int64_t limit = 50) {
+        return table_history(space, reader, "people", limit)["changes"];
+    }
+
+    Space space;
+};
+
+TEST_F(History, HoldsWholeRowsAndChangedValues) {
+    write("INSERT INTO people(email, city, age, _updated_at) VALUES('a@x', 'Rome', 30, 'then')");
+    write("UPDATE people SET age=30, city='Rome'");
+    EXPECT_EQ(store_reader(space)->find<std::string>("SELECT _updated_at FROM people"), "then");
+    write("UPDATE people SET age=31, rowid=7");
+    EXPECT_NE(store_reader(space)->find<std::string>("SELECT _updated_at FROM people"), "then");
+    write("DELETE FROM people");
+
+    const auto found = changes(full_person());
+    ASSERT_EQ(found.size(), 4U);
+    EXPECT_EQ(found[0]["old"], *parse_json(R"({"email":"a@x","city":"Rome","age":31,"rowid":7})"));
+    EXPECT_EQ(found[1]["column"], "rowid");
+    auto age = found[2];
+    EXPECT_EQ(age["at"], found[1]["at"]);
+    age.erase("at");
+    EXPECT_EQ(
+        json_text(age),
+        R"({"actor":"bo@example.com","row_key":"[\"a@x\",\"Rome\"]","op":"update","column":"age","old":"30","new":"31"})");
+    EXPECT_EQ(found[3]["op"], "insert");
+    EXPECT_EQ(found[3]["old"], nullptr);
+    EXPECT_EQ(changes(full_person(), 0).size(), 1U);
+}
+
+TEST_F(History, MovesTheTimeOfTheChangedRowOnly) {
+    // A column may be called rowid, and hold the row number of another row.
+    write(
+        "INSERT INTO people(email, city, rowid, _updated_at) VALUES('a@x', 'Rome', 2, 'then'), ('b@x', 'Oslo', 1, "
+        "'then')");
+    write("UPDATE people SET age=5 WHERE email='a@x'");
+    EXPECT_EQ(store_reader(space)->find<std::string>("SELECT email FROM people WHERE _updated_at='then'"), "b@x");
+    write("INSERT INTO people(email, city, _loaded_at, _updated_at) VALUES('c@x', 'Bonn', 'loaded', NULL)");
+    EXPECT_EQ(store_reader(space)->find<std::string>("SELECT _updated_at FROM people WHERE email='c@x'"), "loaded");
+}
+
+TEST_F(History, HidesHiddenColumnsEverywhere) {
+    write("INSERT INTO people(email, city, age) VALUES('a@x', 'Rome', 30)");
+    write("UPDATE people SET age=31, email='b@x'");
+    write(
+        "INSERT INTO _tavro_history(table_name, row_key, op, new) VALUES('people', 'oops', 'insert', "
+        "'{\"email\":Inf}')");
+    const auto reader = person({"read"}, {"people.email"});
+    const auto found = changes(reader);
+    EXPECT_EQ(json_text(found).find("a@x"), std::string::npos);
+    EXPECT_EQ(json_text(found).find("b@x"), std::string::npos);
+    ASSERT_EQ(found.size(), 3U);
+    EXPECT_EQ(found[0]["new"], nullptr);
+    EXPECT_EQ(found[0]["row_key"], nullptr);
+    EXPECT_EQ(found[1]["column"], "age");
+    EXPECT_EQ(found[1]["row_key"], R"([null,"Rome"])");
+    EXPECT_EQ(json_text(found[2]["new"]), R"({"city":"Rome","age":30,"rowid":null})");
+}
+
+TEST_F(History, QuotesNamesOfImportedTables) {
+    write(R"sql(CREATE TABLE "it's ""odd"""("a'b" TEXT, "c"";--" TEXT))sql");
+    with_writer(space.store, "x", [](db::Connection& db) {
+        create_history_triggers(db, "it's \"odd\"");
+        db.batch(R"sql(INSERT INTO "it's ""odd""" VALUES('1', '2'); UPDATE "it's ""odd""" SET "a'b"='3')sql");
+    });
+    auto db = store_reader(space);
+    EXPECT_EQ(db->find<std::string>("SELECT new FROM _tavro_history WHERE op='insert'"), R"({"a'b":"1","c\";--":"2"})");
+    EXPECT_EQ(db->find<std::string>("SELECT table_name||row_key||column_name FROM _tavro_history WHERE op='update'"),
+              "it's \"odd\"[1]a'b");
+}
+
+}  // namespace
+}  // namespace tavro

@@ -1,0 +1,116 @@
+#include "catalog/rows.h"
+
+#include <gmock/gmock.h>
+
+#include "catalog/tables.h"
+#include "support/space.h"
+
+namespace tavro {
+namespace {
+
+using test::error_of;
+using test::full_person;
+using test::person;
+using test::Space;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+class Rows : public testing::Test {
+  protected:
+    Rows() {
+        table_define(space, full_person(),
+                     {.name = "orders",
+                      .columns = {{"code"}, {"amount", "real"}, {"paid", "boolean"}, {"note", "json"}},
+                      .primary_key = {"code"}});
+    }
+
+    Json upsert(const char* rows, const Person& writer = full_person(), std::optional<Period> replaced = {},
+                bool dry_run = false) {
+        const auto parsed = parse_json(rows).value();
+        return upsert_rows(space, writer,
+                           {.table = "orders",
+                            .rows = parsed.get_ref<const Json::array_t&>(),
+                            .key_columns = {"code"},
+                            .replaced = std::move(replaced),
+                            .dry_run = dry_run});
+    }
+    std::string refusal(const char* rows, const Person& writer = full_person()) {
+        return error_of([&] { upsert(rows, writer); });
+    }
+    std::string stored() {
+        return store_reader(space)
+            ->find<std::string>("SELECT group_concat(concat_ws(' ', code, amount, paid, note), '|') FROM orders")
+            .value_or("");
+    }
+    std::int64_t history() { return store_reader(space)->count("SELECT count(*) FROM _tavro_history"); }
+
+    Space space;
+};
+
+TEST_F(Rows, AreInsertedOrUpdatedByKey) {
+    EXPECT_EQ(json_text(upsert(R"([{"code":"a","amount":5,"note":{"x":1}},{"code":"b","paid":true},{"code":"a"}])")),
+              R"({"table":"orders","rows_written":3,"rows_deleted":0})");
+    EXPECT_EQ(stored(), R"(a 5.0 {"x":1}|b 1)");
+    EXPECT_EQ(history(), 2);
+    upsert(R"([{"code":"a","amount":5.0},{"amount":7,"code":"b"}])");
+    EXPECT_EQ(stored(), R"(a 5.0 {"x":1}|b 7.0 1)");
+    EXPECT_EQ(history(), 3);
+}
+
+TEST_F(Rows, AreWrittenTogetherOrNotAtAll) {
+    EXPECT_EQ(refusal(R"([{"code":"a"},{"code":null}])"), "row 1: key 'code' must be present and not empty");
+    EXPECT_EQ(refusal(R"([{"code":"a"},7])"), "row 1: an object {column: value} is expected");
+    EXPECT_EQ(refusal(R"([{"code":"a","_loaded_at":"x"}])"),
+              "column '_loaded_at': maintained by Tavro, it cannot be written");
+    EXPECT_THAT(refusal(R"([{"code":"a"},{"code":"b","cost":1}])"),
+                StartsWith("row 1: column 'cost' unknown in orders. Columns: code, amount, paid, note, _import_id"));
+    EXPECT_NE(refusal(R"([{"code":"a"},{"code":"b","paid":5}])"), "");
+    EXPECT_NE(refusal(R"([{"code":"a","id":5}])"), "");
+    EXPECT_EQ(stored(), "");
+    EXPECT_EQ(refusal("[]"), "`rows` cannot be empty (nothing to write: do not call)");
+    EXPECT_EQ(refusal(json_text(Json::array_t(1001)).c_str()), "1000 rows at most per call: send in slices of 1000");
+}
+
+TEST_F(Rows, KeepToTheRightsOfThePerson) {
+    EXPECT_THAT(refusal(R"([{"code":"a"}])", person({"read"})), StartsWith("right 'write' missing"));
+    const auto bo = person({"read", "write"}, {"orders.amount"});
+    EXPECT_EQ(refusal(R"([{"code":"a","paid":true}])", bo), "");
+    EXPECT_EQ(refusal(R"([{"code":"a","Amount":1}])", bo), "row 0: column 'Amount' is not in your rights");
+    EXPECT_THAT(refusal(R"([{"code":"a"}])", person({"write"}, {"orders"})), StartsWith("table 'orders' unknown"));
+    EXPECT_THAT(error_of([&] {
+                    upsert(R"([{"code":"a"}])", bo, Period{"code", {"a"}});
+                }),
+                StartsWith("right 'destructive' missing"));
+}
+
+TEST_F(Rows, ReplaceAPeriod) {
+    upsert(R"([{"code":"a","amount":1},{"code":"b","amount":2},{"code":"c"}])");
+    const Period period{"amount", {1, nullptr, 9}};
+    const auto before = history();
+    EXPECT_EQ(upsert(R"([{"code":"d","amount":1}])", full_person(), period, true)["rows_deleted"], 2);
+    EXPECT_EQ(history(), before);
+    EXPECT_EQ(upsert(R"([{"code":"d","amount":1}])", full_person(), period)["rows_deleted"], 2);
+    EXPECT_EQ(stored(), "b 2.0|d 1.0");
+}
+
+TEST_F(Rows, LeaveSealedTablesToTheirOwner) {
+    const auto seal = [&](const char* owner) {
+        with_writer(space.store, "x",
+                    [&](db::Connection& db) { db.run("UPDATE _tavro_tables SET owner=?, sealed_at='now'", owner); });
+    };
+    seal("import:monthly");
+    EXPECT_THAT(refusal("[]"), HasSubstr("refused (table_upsert): 'orders' belongs to import:monthly"));
+    const std::vector<Json> rows = {{{"code", "a"}}};
+    upsert_rows(space, full_person(),
+                {.table = "orders", .rows = rows, .key_columns = {"code"}, .owner = "import:monthly"});
+    EXPECT_EQ(stored(), "a");
+
+    seal("connector:shop/orders");
+    with_writer(space.store, "x", [&](db::Connection& db) {
+        db.run("INSERT INTO _tavro_writeback(connector, stream, state) VALUES('shop', 'orders', 'on')");
+    });
+    EXPECT_THAT(refusal(R"([{"code":"b"}])"), HasSubstr("written back to its provider"));
+}
+
+}  // namespace
+}  // namespace tavro

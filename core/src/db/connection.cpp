@@ -69,7 +69,7 @@ Statement Statement::only(sqlite3* db, std::string_view sql) {
     sqlite3_stmt* second = nullptr;
     const int code = sqlite3_prepare_v2(db, rest, static_cast<int>(sql.data() + sql.size() - rest), &second, nullptr);
     sqlite3_finalize(second);
-    if (second || code != SQLITE_OK) throw Error("Multiple statements provided", SQLITE_MISUSE);
+    if (second || code != SQLITE_OK) throw Error(kSecondStatement, SQLITE_MISUSE);
     return first;
 }
 

@@ -35,6 +35,9 @@ class Error : public tavro::Error {
     int code_;
 };
 
+// The message for a text with more statements than one.
+inline constexpr const char* kSecondStatement = "Multiple statements provided";
+
 struct Blob {
     std::string bytes;
     bool operator==(const Blob&) const = default;

@@ -12,18 +12,27 @@
 // Every write whose SQL or values come from an agent, a person or a connector runs in this one frame.
 namespace tavro {
 
+// Turns the changes of write-back tables into entries of the outbox: those after the given entry of `_tavro_history`.
+// Runs in the write's own transaction, freed of its rules, and may add to the answer.
+using WritebackCapture = std::function<void(db::Connection&, std::int64_t last_history_id, Json& answer)>;
+
 struct AgentWriter {
     const Person& person;
-    std::optional<std::string> owner = {};  // the owner id of a stream or recipe that writes; none for people and agents
-    bool dry_run = false;                   // everything happens, then all of it is undone
+    std::optional<std::string> owner =
+        {};                // the owner id of a stream or recipe that writes; none for people and agents
+    bool dry_run = false;  // everything happens, then all of it is undone
+    // Without it, write-back tables are as closed as every other table of a connector.
+    WritebackCapture capture = {};
 };
 
 // One transaction on the writer connection, under the person's name, with the write authorizer installed while the body
-// runs: it refuses what the person's rights, the seals and the system's own tables do not allow, and every statement that
-// begins or ends a transaction. Any failure undoes everything; database errors come out as sentences for the agent.
+// runs: it refuses what the person's rights, the seals and the system's own tables do not allow, and every statement
+// that begins or ends a transaction. Any failure undoes everything; database errors come out as sentences for the
+// agent.
 Json agent_write(Store& store, const AgentWriter& writer, const std::function<Json(db::Connection&)>& body);
 
 // The tool `sql_execute`: one INSERT, UPDATE or DELETE.
-Json sql_execute(Store& store, const Person& person, std::string_view sql, const Json& parameters);
+Json sql_execute(Store& store, const Person& person, std::string_view sql, const Json& parameters,
+                 WritebackCapture capture = {});
 
 }  // namespace tavro

@@ -1,0 +1,98 @@
+#include "guard/agent_write.h"
+
+#include <fmt/format.h>
+
+#include "base/text.h"
+#include "guard/authorizers.h"
+#include "guard/errors.h"
+#include "guard/statement.h"
+
+namespace tavro {
+
+namespace {
+
+// An endless statement would keep every other write of the workspace waiting.
+constexpr std::chrono::seconds kTimeLimit{30};
+
+// The authorizer and the progress handler are the statement's alone: COMMIT and ROLLBACK come after them.
+class Guarded {
+  public:
+    Guarded(db::Connection& db, db::Connection::Authorizer authorizer) : db_(db) {
+        db_.set_authorizer(std::move(authorizer));
+    }
+    ~Guarded() {
+        db_.clear_authorizer();
+        db_.clear_progress();
+    }
+    Guarded(const Guarded&) = delete;
+    Guarded& operator=(const Guarded&) = delete;
+
+  private:
+    db::Connection& db_;
+};
+
+Json run_guarded(db::Connection& db, const AgentWriter& writer, const std::function<Json(db::Connection&)>& body) {
+    auto seals = seal_guard(db, writer.owner, writer.person.may("push"));
+    if (!writer.capture) seals.write_back.clear();
+    Refusals refusals;
+    try {
+        Guarded guarded(db, write_authorizer(writer.person, std::move(seals), refusals));
+        return body(db);
+    } catch (const db::Error& error) {
+        throw Error(sql_error_reword(db, error, refusals, kTimeLimit.count(), writer.person));
+    }
+}
+
+// Deletes the rows that are in the way, without the right to delete and without a trace in the history.
+void refuse_replace(bool replaces) {
+    if (replaces) throw Error("refused: REPLACE silently deletes existing rows. Use INSERT … ON CONFLICT … DO UPDATE.");
+}
+
+void check_text(std::string_view sql) {
+    const auto text = lower(trim(sql));
+    refuse_replace(text.starts_with("replace") || text.find("or replace") != text.npos);
+    if (text.find(kHistoryTrigger) != text.npos)
+        throw Error(fmt::format("refused: names with '{}' belong to the history of the tables", kHistoryTrigger));
+}
+
+std::int64_t execute_once(db::Connection& db, std::string_view sql, const Json& parameters) {
+    auto statement = db.prepare_only(sql);
+    const auto text = statement.normalized();
+    refuse_replace(text.find("REPLACE INTO") != text.npos || text.find(" OR REPLACE ") != text.npos);
+    if (statement.columns() > 0)
+        throw db::Error("Execute returned results - did you mean to call query?", SQLITE_MISUSE);
+    bind_parameters(statement, parameters);
+    statement.step();
+    return sqlite3_changes64(db.handle());
+}
+
+}  // namespace
+
+Json agent_write(Store& store, const AgentWriter& writer, const std::function<Json(db::Connection&)>& body) {
+    WriterLock lock(store, writer.person.email);
+    auto& db = lock.db();
+    db::Transaction transaction(db);
+    const auto last_history_id = db.count("SELECT coalesce(max(id),0) FROM _tavro_history");
+    Json answer = run_guarded(db, writer, body);
+    if (writer.capture) writer.capture(db, last_history_id, answer);
+    if (!writer.dry_run) transaction.commit();
+    return answer;
+}
+
+Json sql_execute(Store& store, const Person& person, std::string_view sql, const Json& parameters,
+                 WritebackCapture capture) {
+    require_right(person, "write");
+    check_text(sql);
+    if (!person.hidden.empty()) {
+        throw Error(
+            "your rights hide some tables or columns: write through `table_upsert` (values, never a SQL expression "
+            "that "
+            "could copy what is hidden from you).");
+    }
+    return agent_write(store, {.person = person, .capture = std::move(capture)}, [&](db::Connection& db) -> Json {
+        set_time_limit(db, kTimeLimit);
+        return {{"rows_affected", execute_once(db, sql, parameters)}};
+    });
+}
+
+}  // namespace tavro

@@ -1,0 +1,217 @@
+#include "guard/authorizers.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <array>
+
+#include "base/text.h"
+
+namespace tavro {
+
+namespace {
+
+using Action = db::Connection::Action;
+
+// Passwords, tokens, people and what waits to be sent: nobody reads these through SQL.
+constexpr std::array<std::string_view, 15> kInternalTables = {
+    "_tavro_audit",       "_tavro_packs",           "_tavro_people",          "_tavro_outbox",
+    "_tavro_uploads",     "_tavro_builder",         "_tavro_feedback",        "_tavro_writeback",
+    "_tavro_file_blobs",  "_tavro_transforms",      "_tavro_oauth_states",    "_tavro_connector_secrets",
+    "_tavro_mcp_clients", "_tavro_connector_state", "_tavro_mcp_oauth_states"};
+
+// The pragmas that describe a table, and whether they may name other tables or columns than the one that was asked for.
+struct SchemaPragma {
+    std::string_view name;
+    bool names_others;
+};
+constexpr std::array<SchemaPragma, 6> kSchemaPragmas = {{{"table_info", false},
+                                                         {"table_xinfo", false},
+                                                         {"index_list", false},
+                                                         {"index_info", true},
+                                                         {"index_xinfo", true},
+                                                         {"foreign_key_list", true}}};
+
+// Writes a copy of a whole database with statements of its own.
+constexpr std::string_view kExportFunction = "sqlcipher_export";
+
+bool starts_with(std::string_view name, std::string_view start) {
+    return ascii_iequals(name.substr(0, start.size()), start);
+}
+
+// What one person may read; shared by reads and writes.
+class ReadRules {
+  public:
+    ReadRules(Person person, MissingObjects missing, Refusals& refusals)
+        : person_(std::move(person)), missing_(std::move(missing)), refusals_(refusals) {}
+
+    const Person& person() const { return person_; }
+
+    int deny(std::string reason) const {
+        refusals_.push_back(std::move(reason));
+        return SQLITE_DENY;
+    }
+
+    // Names come as they were typed when no column of the table is taken.
+    int read(std::string_view table, std::string_view column) const {
+        if (const auto lost = missing_.find(table); lost != missing_.end()) return deny(lost->second);
+        if (is_internal(table)) return deny(fmt::format("'{}' is an internal Tavro table: it cannot be read", table));
+        if (person_.hides_table(table)) return deny(fmt::format("the table '{}' is not in your read rights", table));
+        if (!column.empty() && person_.hides_column(table, column))
+            return deny(fmt::format("the column '{}.{}' is not in your read rights", table, column));
+        return SQLITE_OK;
+    }
+
+    int pragma(std::string_view name, std::string_view table) const {
+        const auto known =
+            std::ranges::find_if(kSchemaPragmas, [&](const auto& p) { return ascii_iequals(p.name, name); });
+        if (known == kSchemaPragmas.end()) return SQLITE_DENY;
+        if (person_.hides_table(table) || (known->names_others && !person_.hidden.empty()))
+            return deny(fmt::format("the table '{}' is not in your read rights", table));
+        return SQLITE_OK;
+    }
+
+  private:
+    // The catalogue and the history show names, rows and results of everything: whoever may not see everything reads
+    // them through the tools, which filter.
+    bool is_internal(std::string_view table) const {
+        if (std::ranges::any_of(kInternalTables, [&](auto name) { return ascii_iequals(name, table); })) return true;
+        if (person_.hidden.empty() || starts_with(table, "_tavro_mv_")) return false;
+        return starts_with(table, "_tavro_") || starts_with(table, "sqlite_");
+    }
+
+    const Person person_;
+    const MissingObjects missing_;
+    Refusals& refusals_;
+};
+
+class WriteRules {
+  public:
+    WriteRules(Person person, SealGuard seals, Refusals& refusals)
+        : read_(std::move(person), {}, refusals), seals_(std::move(seals)) {}
+
+    int operator()(const Action& action) const {
+        switch (action.code) {
+            case SQLITE_SELECT:
+            case SQLITE_RECURSIVE:
+                return SQLITE_OK;
+            case SQLITE_FUNCTION:
+                return ascii_iequals(action.second, kExportFunction) ? schema() : SQLITE_OK;
+            case SQLITE_READ:
+                return read(action);
+            case SQLITE_INSERT:
+                return insert(action);
+            case SQLITE_UPDATE:
+                return update(action);
+            case SQLITE_DELETE:
+                return remove(action);
+            case SQLITE_TRANSACTION:
+            case SQLITE_SAVEPOINT:
+                return read_.deny("one INSERT, UPDATE or DELETE per call: the transaction is opened for you");
+            default:
+                return schema();
+        }
+    }
+
+  private:
+    static bool by_trigger(const Action& action) { return action.accessor.starts_with(kHistoryTrigger); }
+    // Where history triggers write.
+    static bool is_log(std::string_view table) { return table == "_tavro_history" || table == "_tavro_meaning_dirty"; }
+    // The outbox belongs to the connectors that empty it.
+    bool is_own_outbox(std::string_view table) const { return seals_.writer && table == "_tavro_outbox"; }
+
+    int schema() const { return read_.deny("the schema is not changed through SQL: `table_define` ('schema' right)"); }
+
+    int no_ddl() const {
+        return read_.deny(
+            "no DDL here (CREATE / ALTER / DROP): `table_define` creates a table or adds a column; the rest of the "
+            "schema "
+            "does not go through SQL");
+    }
+
+    int read(const Action& action) const {
+        if (is_own_outbox(action.first)) return SQLITE_OK;
+        // A trigger copies whole rows of its table into the history, hidden columns included.
+        if (action.accessor.starts_with(fmt::format("{}{}_", kHistoryTrigger, action.first))) return SQLITE_OK;
+        if (by_trigger(action) && is_log(action.first)) return SQLITE_OK;
+        return read_.read(action.first, action.second);
+    }
+
+    int insert(const Action& action) const {
+        if (starts_with(action.first, "sqlite_")) return no_ddl();
+        if (by_trigger(action)) return is_log(action.first) ? SQLITE_OK : write(action.first);
+        return sealed(action.first, "INSERT") ? SQLITE_DENY : write(action.first);
+    }
+
+    int update(const Action& action) const {
+        const auto table = action.first, column = action.second;
+        if (starts_with(table, "sqlite_")) return no_ddl();
+        if (is_own_outbox(table)) return SQLITE_OK;
+        if (by_trigger(action)) return is_log(table) ? SQLITE_OK : write(table);
+        if (column.starts_with('_') && !seals_.writer && seals_.write_back.contains(table)) {
+            return read_.deny(fmt::format("'{}' is a system column of '{}': maintained by Tavro, it cannot be written",
+                                          column, table));
+        }
+        return sealed(table, "UPDATE") ? SQLITE_DENY : write(table);
+    }
+
+    int remove(const Action& action) const {
+        if (starts_with(action.first, "sqlite_")) return no_ddl();
+        if (by_trigger(action)) return SQLITE_OK;
+        if (sealed(action.first, "DELETE") || write(action.first) != SQLITE_OK) return SQLITE_DENY;
+        if (!read_.person().may("destructive")) return read_.deny("DELETE requires the 'destructive' right");
+        return SQLITE_OK;
+    }
+
+    bool sealed(std::string_view table, std::string_view verb) const {
+        auto refusal = seals_.refusal(table, verb);
+        if (refusal) read_.deny(std::move(*refusal));
+        return refusal.has_value();
+    }
+
+    int write(std::string_view table) const {
+        if (starts_with(table, "_tavro_"))
+            return read_.deny(fmt::format("'{}' is maintained by Tavro: it is not written by hand", table));
+        if (read_.person().hides_table(table))
+            return read_.deny(fmt::format("the table '{}' is not in your rights", table));
+        return SQLITE_OK;
+    }
+
+    const ReadRules read_;
+    const SealGuard seals_;
+};
+
+}  // namespace
+
+std::string refusal_text(const Refusals& refusals) {
+    std::vector<std::string> reasons;
+    std::ranges::unique_copy(refusals, std::back_inserter(reasons));
+    return join(reasons, "; ");
+}
+
+db::Connection::Authorizer read_authorizer(Person person, MissingObjects missing, Refusals& refusals) {
+    return [rules = ReadRules(std::move(person), std::move(missing), refusals)](const Action& action) {
+        switch (action.code) {
+            case SQLITE_SELECT:
+            case SQLITE_RECURSIVE:
+                return SQLITE_OK;
+            case SQLITE_FUNCTION:
+                return ascii_iequals(action.second, kExportFunction) ? SQLITE_DENY : SQLITE_OK;
+            case SQLITE_READ:
+                // The schema has its pragmas. Whether its table functions work would depend on who used the connection
+                // before.
+                if (starts_with(action.first, "pragma_")) return SQLITE_DENY;
+                return rules.read(action.first, action.second);
+            case SQLITE_PRAGMA:
+                return rules.pragma(action.first, action.second);
+            default:
+                return SQLITE_DENY;
+        }
+    };
+}
+
+db::Connection::Authorizer write_authorizer(Person person, SealGuard seals, Refusals& refusals) {
+    return WriteRules(std::move(person), std::move(seals), refusals);
+}
+
+}  // namespace tavro

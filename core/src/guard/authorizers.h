@@ -1,0 +1,34 @@
+#pragma once
+
+#include <map>
+#include <string>
+#include <vector>
+
+#include "db/connection.h"
+#include "seal/seal_guard.h"
+#include "store/people.h"
+
+// The judges of SQL from outside: SQLite asks them about every action of a statement before it runs.
+namespace tavro {
+
+// Why actions were denied, in order. Belongs to the call and outlives its authorizer.
+using Refusals = std::vector<std::string>;
+
+// Joined by "; ", the same reason only once in a row.
+std::string refusal_text(const Refusals& refusals);
+
+// Objects that cannot be computed any more, with the sentence that says why.
+using MissingObjects = std::map<std::string, std::string, std::less<>>;
+
+// For queries without an access policy: what the person may read, and nothing else.
+db::Connection::Authorizer read_authorizer(Person person, MissingObjects missing, Refusals& refusals);
+
+// For every write whose SQL or values come from an agent, a person or a connector. The person, the seals and the
+// system's own tables decide; the triggers that record the history of rows may do their work.
+db::Connection::Authorizer write_authorizer(Person person, SealGuard seals, Refusals& refusals);
+
+// History triggers are known by this start of their names. A statement from outside must not use it: the name of a
+// common table expression reaches the authorizer in the place of a trigger's.
+inline constexpr std::string_view kHistoryTrigger = "_mh_";
+
+}  // namespace tavro

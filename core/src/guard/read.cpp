@@ -1,0 +1,112 @@
+#include "guard/read.h"
+
+#include <fmt/format.h>
+
+#include <chrono>
+#include <cmath>
+
+#include "base/text.h"
+#include "guard/authorizers.h"
+#include "guard/errors.h"
+#include "guard/statement.h"
+#include "store/dependencies.h"
+#include "store/purged_tables.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr std::uint64_t kMostRows = 5000;
+constexpr std::size_t kCellCharacters = 2000;
+constexpr std::chrono::seconds kTimeLimit{5};
+
+// Collects what one answer shows of its cells.
+class Cells {
+  public:
+    Json value(const db::Statement& row, int column) {
+        switch (row.type(column)) {
+            case SQLITE_BLOB:
+                return fmt::format("<{} octets>", sqlite3_column_bytes(row.handle(), column));
+            case SQLITE_TEXT:
+                return text(row.view(column));
+            default:
+                return row.json(column);
+        }
+    }
+    bool cut() const { return cut_; }
+
+  private:
+    std::string text(std::string_view stored) {
+        // One character has at most four bytes, so the rest of a long text need not be looked at.
+        std::string shown = clean_utf8(stored.substr(0, 4 * (kCellCharacters + 1)));
+        const auto start = first_chars(shown, kCellCharacters);
+        if (start.size() == shown.size()) return shown;
+        cut_ = true;
+        return std::string(start) + "…";
+    }
+
+    bool cut_ = false;
+};
+
+using Clock = std::chrono::steady_clock;
+
+Json answer_of(db::Statement& statement, std::uint64_t cap, Clock::time_point start) {
+    Json names = Json::array(), rows = Json::array();
+    for (int column = 0; column < statement.columns(); ++column) names.push_back(clean_utf8(statement.name(column)));
+
+    Cells cells;
+    bool truncated = false;
+    while (statement.step()) {
+        if ((truncated = rows.size() == cap)) break;
+        Json row = Json::array();
+        for (int column = 0; column < statement.columns(); ++column) row.push_back(cells.value(statement, column));
+        rows.push_back(std::move(row));
+    }
+    const auto elapsed = Clock::now() - start;
+    const auto count = rows.size();
+    Json answer = {{"columns", std::move(names)},
+                   {"rows", std::move(rows)},
+                   {"row_count", count},
+                   {"truncated", truncated},
+                   {"elapsed_ms", std::chrono::duration_cast<std::chrono::milliseconds>(elapsed).count()}};
+    if (truncated) {
+        answer["note"] = fmt::format(
+            "result TRUNCATED at {} rows: there are more (total unknown). Aggregate (COUNT/GROUP BY) or filter rather "
+            "than "
+            "paging by hand.",
+            cap);
+    }
+    if (cells.cut()) answer["cells_truncated"] = fmt::format("text cells cut at {} characters", kCellCharacters);
+    return answer;
+}
+
+}  // namespace
+
+Json sql_guard_read(Store& store, const Person& person, std::string_view sql, const Json& parameters,
+                    std::uint64_t cap) {
+    require_right(person, "read");
+    Refusals refusals;
+    auto db = store_reader(store);
+    if (db->count("SELECT count(*) FROM _tavro_policies WHERE retired=0 AND active_version IS NOT NULL") > 0)
+        throw Error("access policies are in force, and this build cannot read under one yet");
+    db->set_authorizer(read_authorizer(hidden_matviews(*db, person), missing_source_objects(*db), refusals));
+    set_time_limit(*db, kTimeLimit);
+    const auto start = Clock::now();
+    try {
+        auto statement = db->prepare_only(sql);
+        if (!statement.read_only()) {
+            throw Error(
+                "refused: reading only allows SELECT / WITH (and PRAGMA table_info). A write goes through "
+                "`sql_execute` "
+                "('write' right).");
+        }
+        bind_parameters(statement, parameters);
+        return answer_of(statement, std::clamp<std::uint64_t>(cap, 1, kMostRows), start);
+    } catch (const db::Error& error) {
+        db->clear_authorizer();
+        db->clear_progress();
+        throw Error(sql_error_reword(*db, error, refusals, kTimeLimit.count(), person));
+    }
+}
+
+}  // namespace tavro

@@ -2,6 +2,7 @@
 
 #include "api/people.h"
 #include "api/tracking.h"
+#include "api/uploads.h"
 #include "api/workspaces.h"
 
 namespace tavro {
@@ -13,6 +14,8 @@ std::vector<Route> all_routes() {
     // clang-format off
     return {
         {"GET", "/health", kOpen, health, {.in_place = true}},
+        {"GET", "/upload/{ws}/{token}", kOpen, upload_page},
+        {"PUT", "/upload/{ws}/{token}", kOpen, upload_put, {.body = bytes, .body_limit = 30 * 1024 * 1024}},
 
         {"GET", "/admin/people", admin(1, "people"), people_list, {.in_workspace = true, .failure = bare}},
         {"PUT", "/admin/people/{email}", audited_admin(2, "people_set"), person_save, {.in_workspace = true, .body = json}},

@@ -121,6 +121,13 @@ std::string json_text(const Json& value) {
     return value.dump(-1, ' ', /*ensure_ascii=*/false, Json::error_handler_t::replace);
 }
 
+const Json& member(const Json& value, std::string_view name) {
+    static const Json none = nullptr;
+    if (!value.is_object()) return none;
+    const auto found = value.find(name);
+    return found == value.end() ? none : *found;
+}
+
 std::optional<std::vector<std::string>> text_list(const Json& value) {
     if (!value.is_array()) return std::nullopt;
     std::vector<std::string> texts;

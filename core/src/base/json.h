@@ -18,6 +18,9 @@ std::optional<Json> parse_json(std::string_view text);
 // Compact text; bytes that are not UTF-8 become U+FFFD.
 std::string json_text(const Json& value);
 
+// The member of that name; null when there is none, or no object to have it.
+const Json& member(const Json& value, std::string_view name);
+
 // Absent unless the value is an array that holds nothing but texts.
 std::optional<std::vector<std::string>> text_list(const Json& value);
 

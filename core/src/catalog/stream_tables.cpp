@@ -120,6 +120,19 @@ StreamShape stream_shape(std::string_view connector, const Json& stream) {
     return shape;
 }
 
+std::optional<StreamShape> stream_for_table(db::Connection& db, std::string_view table) {
+    for (auto& row : db.query("SELECT name, spec FROM _tavro_connectors ORDER BY name")) {
+        const auto spec = parse_json(row.view(1)).value_or(nullptr);
+        const auto& streams = member(spec, "streams");
+        if (!streams.is_array()) continue;
+        for (const auto& stream : streams) {
+            auto shape = stream_shape(row.view(0), stream);
+            if (shape.target_table == table) return shape;
+        }
+    }
+    return std::nullopt;
+}
+
 void sealed_table_create(db::Connection& db, const StreamShape& shape) {
     const auto& table = shape.target_table;
     db.batch(create_statement(shape));

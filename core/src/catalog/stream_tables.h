@@ -31,6 +31,9 @@ struct StreamShape {
 // Members that are missing or of another kind take their defaults.
 StreamShape stream_shape(std::string_view connector, const Json& stream);
 
+// The stream whose table this is, by the connectors' specifications; the first by the connector's name.
+std::optional<StreamShape> stream_for_table(db::Connection& db, std::string_view table);
+
 // Creates the table, sealed to its stream.
 void sealed_table_create(db::Connection& db, const StreamShape& shape);
 

@@ -1,8 +1,23 @@
 #include "api/server_state.h"
 #include "imports/files.h"
+#include "imports/import_run.h"
+#include "imports/recipes.h"
 #include "mcp/tool_table.h"
 
 namespace tavro {
+
+namespace {
+
+Json run_import(ToolCall& call) {
+    return import_run(call.store, call.person,
+                      {.file = call.args.text("file"),
+                       .recipe = call.args.text("recipe"),
+                       .dry_run = call.args.flag("dry_run", true),
+                       .accept_rejects = call.args.flag("accept_rejects"),
+                       .settings = call.args.json()});
+}
+
+}  // namespace
 
 std::vector<Tool> file_tools() {
     using enum Tool::Trait;
@@ -20,10 +35,14 @@ std::vector<Tool> file_tools() {
          [](ToolCall& call) {
              return file_profile(call.store, call.person, call.args.text("file"), call.args.text("delimiter"));
          }},
-        {"import_run", destructive, "Run import"},
-        {"import_recipe_save", destructive, "Save import recipe"},
-        {"import_recipe_get", read_only, "Get import recipe"},
-        {"import_list", read_only, "List import"},
+        {"import_run", destructive, "Run import", "", run_import},
+        {"import_recipe_save", destructive, "Save import recipe", "write",
+         [](ToolCall& call) {
+             return import_recipe_save(call.store, call.person, call.args.text("name"), call.args.json());
+         }},
+        {"import_recipe_get", read_only, "Get import recipe", "read",
+         [](ToolCall& call) { return import_recipe_get(call.store, call.args.text("name")); }},
+        {"import_list", read_only, "List import", "read", [](ToolCall& call) { return import_list(call.store); }},
     };
 }
 

@@ -83,6 +83,14 @@ std::string sealed_write_refusal(std::string_view table, const SealedTable& seal
         action, table, owner);
 }
 
+std::optional<TableOwnership> table_ownership(db::Connection& db, std::string_view table) {
+    for (auto& row : db.query("SELECT kind, owner, sealed_at IS NOT NULL, detached_at IS NOT NULL FROM _tavro_tables "
+                              "WHERE name=?",
+                              table))
+        return TableOwnership{row.text(0), row.maybe_text(1), row.integer(2) != 0, row.integer(3) != 0};
+    return std::nullopt;
+}
+
 SealedTables sealed_tables(db::Connection& db) {
     SealedTables tables;
     for (auto& row : db.query("SELECT name, coalesce(owner,''), detached_at IS NOT NULL FROM _tavro_tables "

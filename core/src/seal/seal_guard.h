@@ -11,6 +11,16 @@
 // A table that a connector stream or an import recipe fills has one owner, and only that owner writes it.
 namespace tavro {
 
+// What the catalogue says of one table or view.
+struct TableOwnership {
+    std::string kind;  // "table" or "view"
+    std::optional<std::string> owner;
+    bool sealed;    // also true for an archive
+    bool detached;  // the owner left: an archive that nobody writes
+};
+// Absent for a name that the catalogue lacks.
+std::optional<TableOwnership> table_ownership(db::Connection& db, std::string_view table);
+
 struct SealedTable {
     std::string
         owner;      // "connector:<connector>/<stream>", "import:<recipe>", "detached:<connector>/<stream>", or empty

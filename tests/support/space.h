@@ -33,8 +33,10 @@ class TempFolder {
 
 // A real encrypted workspace in a folder of its own.
 struct Space {
+    explicit Space(StoreHooks hooks = {}) : store(folder.path(), "default", kMasterKey, std::move(hooks)) {}
+
     TempFolder folder;
-    Store store{folder.path(), "default", kMasterKey};
+    Store store;
     operator Store&() { return store; }
 };
 
@@ -42,7 +44,9 @@ struct Space {
 inline Person person(std::set<std::string> rights, std::vector<std::string> hidden = {}) {
     return {.email = "ana@example.com", .hidden = std::move(hidden), .client = "unknown", .rights = std::move(rights)};
 }
-inline Person full_person() { return person({kRights.begin(), kRights.end()}); }
+inline Person full_person() {
+    return person({kRights.begin(), kRights.end()});
+}
 
 // The text of the error that the call ends with; empty when it succeeds.
 template <typename Call>

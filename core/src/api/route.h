@@ -24,13 +24,14 @@ struct Caller {
 };
 
 struct Guard {
-    enum class Kind { open, local, admin, provision } kind = Kind::open;
+    enum class Kind { open, service, local, admin, provision } kind = Kind::open;
     // For admin. Level 0: `read`, or `destructive` with `schema`; 1: both of these; 2: the administrator alone.
     int level = 2;
     std::string_view action = "";
     bool audited = false;
 };
 inline constexpr Guard kOpen{};
+inline constexpr Guard kService{Guard::Kind::service};
 inline constexpr Guard kLocal{Guard::Kind::local};
 inline constexpr Guard kProvision{Guard::Kind::provision};
 constexpr Guard admin(int level, std::string_view action) { return {Guard::Kind::admin, level, action, false}; }

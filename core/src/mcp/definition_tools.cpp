@@ -1,21 +1,89 @@
+#include "defs/checks.h"
+#include "defs/drops.h"
+#include "defs/question_runs.h"
+#include "defs/questions.h"
+#include "defs/views.h"
 #include "mcp/tool_table.h"
 
 namespace tavro {
+namespace {
+
+Json define_question(ToolCall& call) {
+    const auto& args = call.args;
+    return question_define(call.store, call.person,
+                           {.name = args.text("name"),
+                            .base = args.maybe_text("base").value_or(args.text("sql")),
+                            .measures = args.object("measures"),
+                            .dimensions = args.texts("dimensions"),
+                            .params = args.object("params"),
+                            .unit = args.text("unit"),
+                            .description = args.text("description")});
+}
+
+QuestionRun question_run_of(const ToolArgs& args) {
+    // Agents often give a single column without its list.
+    const auto column = args.maybe_text("by");
+    return {.name = args.text("name"),
+            .choice = {.shape = args.maybe_text("shape").value_or("number"),
+                       .by = column ? std::vector{*column} : args.texts("by"),
+                       .at = args.object("at"),
+                       .params = args.object("params")},
+            .limit = static_cast<std::uint64_t>(args.count("limit", 200)),
+            .each = args.json("each")};
+}
+
+Json record_question(ToolCall& call) {
+    auto run = question_run_of(call.args);
+    run.choice.shape = "number";
+    run.record = true;
+    return question_run(call.store, call.person, run);
+}
+
+Json define_view(ToolCall& call) {
+    const auto& args = call.args;
+    return view_define(call.store, call.person,
+                       {.name = args.text("name"),
+                        .sql = args.text("sql"),
+                        .description = args.text("description"),
+                        .persisted = args.flag("materialize"),
+                        .optional_sources = args.texts("optional_sources")});
+}
+
+Json define_check(ToolCall& call) {
+    const auto& args = call.args;
+    return check_define(call.store, call.person,
+                        {.name = args.text("name"),
+                         .table = args.text("table"),
+                         .sql = args.text("sql"),
+                         .severity = args.maybe_text("severity").value_or("error"),
+                         .description = args.text("description")});
+}
+
+}  // namespace
 
 std::vector<Tool> definition_tools() {
     using enum Tool::Trait;
     return {
-        {"question_define", destructive, "Define question"},
-        {"question_run", read_only | audit_policy, "Run question"},
-        {"question_record", audit_policy, "Record question"},
-        {"question_list", read_only, "List question"},
-        {"question_history", read_only, "History question"},
-        {"question_drop", destructive, "Drop question"},
-        {"view_define", destructive | recheck_policies, "Define view"},
-        {"view_refresh", destructive, "Refresh view"},
-        {"view_drop", destructive | recheck_policies, "Drop view"},
-        {"check_define", destructive, "Define check"},
-        {"check_run", audit_policy, "Run check"},
+        {"question_define", destructive, "Define question", "", define_question},
+        {"question_run", read_only | audit_policy, "Run question", "",
+         [](ToolCall& call) { return question_run(call.store, call.person, question_run_of(call.args)); }},
+        {"question_record", audit_policy, "Record question", "", record_question},
+        {"question_list", read_only, "List question", "",
+         [](ToolCall& call) { return question_list(call.store, call.person); }},
+        {"question_history", read_only, "History question", "",
+         [](ToolCall& call) {
+             return question_history(call.store, call.person, call.args.text("name"), call.args.count("limit", 50));
+         }},
+        {"question_drop", destructive, "Drop question", "",
+         [](ToolCall& call) { return question_drop(call.store, call.person, call.args.text("name")); }},
+        {"view_define", destructive | recheck_policies, "Define view", "", define_view},
+        {"view_refresh", destructive, "Refresh view", "",
+         [](ToolCall& call) { return view_refresh(call.store, call.person, call.args.text("name")); }},
+        {"view_drop", destructive | recheck_policies, "Drop view", "",
+         [](ToolCall& call) { return view_drop(call.store, call.person, call.args.text("name")); }},
+        {"check_define", destructive, "Define check", "", define_check},
+        {"check_run", audit_policy, "Run check", "",
+         [](ToolCall& call) { return check_run(call.store, call.person, call.args.texts("names")); }},
     };
 }
 

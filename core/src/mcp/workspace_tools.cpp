@@ -5,6 +5,8 @@
 #include "catalog/history.h"
 #include "catalog/rows.h"
 #include "catalog/tables.h"
+#include "defs/drops.h"
+#include "defs/table_profile.h"
 #include "mcp/changelog.h"
 #include "mcp/guide.h"
 #include "mcp/tool_table.h"
@@ -77,8 +79,10 @@ std::vector<Tool> workspace_tools() {
          [](ToolCall& call) {
              return table_history(call.store, call.person, call.args.text("table"), call.args.count("limit", 50));
          }},
-        {"table_drop", destructive, "Drop table"},
-        {"table_profile", read_only | audit_policy, "Profile table"},
+        {"table_drop", destructive | recheck_policies, "Drop table", "",
+         [](ToolCall& call) { return table_drop(call.store, call.person, call.args.text("table")); }},
+        {"table_profile", read_only | audit_policy, "Profile table", "",
+         [](ToolCall& call) { return table_profile(call.store, call.person, call.args.text("table")); }},
         {"workspace_guide", read_only, "Workspace guide", "",
          [](ToolCall& call) {
              return workspace_guide(call.args.text("topic"), why_required(call.server.telemetry.require_why()));

@@ -31,40 +31,42 @@ struct FreeUrl {
     void operator()(CURLU* url) const { curl_url_cleanup(url); }
 };
 
-// What has been received; a callback that refuses more leaves its reason.
 struct Arrival {
     explicit Arrival(std::size_t limit) : max_bytes(limit) {}
+
+    void take_header(std::string_view line) {
+        head_bytes += line.size();
+        if (head_bytes > kHeadLimit) throw Error("the answer's headers are too long");
+        // A new status line: what came before was an interim answer.
+        if (line.starts_with("HTTP/")) response.headers = {};
+        const auto colon = line.find(':');
+        if (colon != line.npos)
+            response.headers.add(std::string(line.substr(0, colon)), std::string(trim(line.substr(colon + 1))));
+    }
+
+    void take_body(std::string_view bytes) {
+        if (bytes.size() > max_bytes - response.body.size())
+            throw Error(fmt::format("the answer is longer than {} bytes", max_bytes));
+        response.body += bytes;
+    }
 
     Response response;
     const std::size_t max_bytes;
     std::size_t head_bytes = 0;
-    std::string refusal;
+    std::exception_ptr refusal;
 };
 
-std::size_t take_header(char* data, std::size_t, std::size_t size, void* target) {
+// libcurl is C: an exception waits in the arrival until it has returned.
+template <void (Arrival::*take)(std::string_view)>
+std::size_t callback(char* data, std::size_t, std::size_t size, void* target) {
     auto& arrival = *static_cast<Arrival*>(target);
-    const std::string_view line(data, size);
-    arrival.head_bytes += size;
-    if (arrival.head_bytes > kHeadLimit) {
-        arrival.refusal = "the answer's headers are too long";
-        return 0;
+    try {
+        (arrival.*take)({data, size});
+        return size;
+    } catch (...) {
+        arrival.refusal = std::current_exception();
+        return size + 1;
     }
-    // A new status line: what came before was an interim answer.
-    if (line.starts_with("HTTP/")) arrival.response.headers = {};
-    const auto colon = line.find(':');
-    if (colon != line.npos)
-        arrival.response.headers.add(std::string(line.substr(0, colon)), std::string(trim(line.substr(colon + 1))));
-    return size;
-}
-
-std::size_t take_body(char* data, std::size_t, std::size_t size, void* target) {
-    auto& arrival = *static_cast<Arrival*>(target);
-    if (size > arrival.max_bytes - arrival.response.body.size()) {
-        arrival.refusal = fmt::format("the answer is longer than {} bytes", arrival.max_bytes);
-        return 0;
-    }
-    arrival.response.body.append(data, size);
-    return size;
 }
 
 void add_line(HeaderList& list, const std::string& line) {
@@ -97,7 +99,7 @@ HeaderList header_lines(const Headers& headers) {
 bool is_loopback(const std::string& url) {
     const std::unique_ptr<CURLU, FreeUrl> parsed(curl_url());
     char* text = nullptr;
-    if (!parsed || curl_url_set(parsed.get(), CURLUPART_URL, url.c_str(), 0) != CURLUE_OK ||
+    if (!parsed || curl_url_set(parsed.get(), CURLUPART_URL, url.c_str(), CURLU_GUESS_SCHEME) != CURLUE_OK ||
         curl_url_get(parsed.get(), CURLUPART_HOST, &text, 0) != CURLUE_OK)
         return false;
     const std::string host = ascii_lower(text);
@@ -173,12 +175,13 @@ Response HttpClient::send(const ClientRequest& request) {
     curl_easy_setopt(curl, CURLOPT_URL, request.url.c_str());
     curl_easy_setopt(curl, CURLOPT_PROTOCOLS_STR, "http,https");
     curl_easy_setopt(curl, CURLOPT_HTTPHEADER, headers.get());
-    curl_easy_setopt(curl, CURLOPT_TIMEOUT_MS, static_cast<long>(request.timeout.count()));
+    // 0 would mean no limit.
+    curl_easy_setopt(curl, CURLOPT_TIMEOUT_MS, static_cast<long>(std::max<std::int64_t>(request.timeout.count(), 1)));
     curl_easy_setopt(curl, CURLOPT_NOSIGNAL, 1L);
     curl_easy_setopt(curl, CURLOPT_ERRORBUFFER, reason);
-    curl_easy_setopt(curl, CURLOPT_HEADERFUNCTION, take_header);
+    curl_easy_setopt(curl, CURLOPT_HEADERFUNCTION, callback<&Arrival::take_header>);
     curl_easy_setopt(curl, CURLOPT_HEADERDATA, &arrival);
-    curl_easy_setopt(curl, CURLOPT_WRITEFUNCTION, take_body);
+    curl_easy_setopt(curl, CURLOPT_WRITEFUNCTION, callback<&Arrival::take_body>);
     curl_easy_setopt(curl, CURLOPT_WRITEDATA, &arrival);
     // An empty proxy overrides the environment's.
     if (is_loopback(request.url)) curl_easy_setopt(curl, CURLOPT_PROXY, "");
@@ -187,7 +190,7 @@ Response HttpClient::send(const ClientRequest& request) {
     long status = 0;
     curl_easy_getinfo(curl, CURLINFO_RESPONSE_CODE, &status);
     impl_->give_back(std::move(handle));
-    if (!arrival.refusal.empty()) throw Error(arrival.refusal);
+    if (arrival.refusal) std::rethrow_exception(arrival.refusal);
     if (code != CURLE_OK) throw Error(*reason ? reason : curl_easy_strerror(code));
     arrival.response.status = static_cast<int>(status);
     return std::move(arrival.response);

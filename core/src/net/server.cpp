@@ -116,12 +116,11 @@ std::optional<Response> refusal(const ErrorCode& error) {
     return std::nullopt;
 }
 
-// "http://host/path" is a valid target too, sent to proxies.
+// "http://host/path" is a valid target too: peers that take this server for a proxy send it.
 std::string_view without_origin(std::string_view target) {
-    const auto scheme_end = target.find("://");
-    if (target.starts_with('/') || scheme_end == std::string_view::npos) return target;
-    const auto path = target.find_first_of("/?", scheme_end + 3);
-    return path == std::string_view::npos ? "/" : target.substr(path);
+    if (!target.starts_with("http://") && !target.starts_with("https://")) return target;
+    const auto path = target.find('/', target.find("://") + 3);
+    return path == target.npos ? "/" : target.substr(path);
 }
 
 Request head_of(const Parser::value_type& message) {
@@ -133,6 +132,10 @@ Request head_of(const Parser::value_type& message) {
     request.query = target.substr(std::min(question + 1, target.size()));
     for (const auto& field : message) request.headers.add(field.name_string(), field.value());
     return request;
+}
+
+bool has_body(int status) {
+    return status != 204 && status != 304;
 }
 
 bool breaks_line(std::string_view text) {
@@ -153,8 +156,7 @@ std::string head_text(const Response& response, std::string_view connection) {
         if (breaks_line(name) || breaks_line(value)) throw Error(fmt::format("header '{}' has a line break", name));
         if (!frames_message(name)) fmt::format_to(out, "{}: {}\r\n", name, value);
     }
-    if (response.status != 204 && response.status != 304)
-        fmt::format_to(out, "content-length: {}\r\n", response.body.size());
+    if (has_body(response.status)) fmt::format_to(out, "content-length: {}\r\n", response.body.size());
     if (!connection.empty()) fmt::format_to(out, "connection: {}\r\n", connection);
     text += "\r\n";
     return text;
@@ -177,11 +179,30 @@ Response handled(const Plan& plan, const Request& request) {
     return guarded([&] { return plan.handle(request); }).value_or(status_only(500));
 }
 
+class Connection;
+
+// What all connections share.
+struct Service {
+    Service(Server::Options options, BlockingPool& pool, Server::Planner planner)
+        : options(std::move(options)), pool(pool), planner(std::move(planner)) {}
+
+    const Server::Options options;
+    BlockingPool& pool;
+    const Server::Planner planner;
+    const std::shared_ptr<asio::io_context> loop = std::make_shared<asio::io_context>();
+
+    std::atomic<bool> stopping = false;
+    std::mutex mutex;
+    std::condition_variable none_left;
+    std::unordered_set<Connection*> connections;
+};
+
 // Wakes the waiting coroutine when the job that owns it is gone: run, or dropped by a pool that stops (no answer).
 template <class Handler>
 class PoolJob {
   public:
-    explicit PoolJob(Handler handler) : handler_(std::move(handler)) {}
+    PoolJob(Handler handler, std::shared_ptr<asio::io_context> loop)
+        : loop_(std::move(loop)), handler_(std::move(handler)) {}
     PoolJob(const PoolJob&) = delete;
     PoolJob& operator=(const PoolJob&) = delete;
     ~PoolJob() {
@@ -194,54 +215,68 @@ class PoolJob {
     std::optional<Response> answer;
 
   private:
+    // The woken coroutine may be the last one that a stopping server waits for, while this thread still posts.
+    std::shared_ptr<asio::io_context> loop_;
     Handler handler_;
 };
 
-asio::awaitable<std::optional<Response>> handled_on(BlockingPool& pool, const Plan& plan, const Request& request) {
+asio::awaitable<std::optional<Response>> handled_on_pool(Service& service, const Plan& plan, const Request& request) {
     const auto start = [&](auto handler) {
-        auto job = std::make_shared<PoolJob<decltype(handler)>>(std::move(handler));
-        pool.post([job = std::move(job), &plan, &request] { job->answer = handled(plan, request); });
+        auto job = std::make_shared<PoolJob<decltype(handler)>>(std::move(handler), service.loop);
+        service.pool.post([job = std::move(job), &plan, &request] { job->answer = handled(plan, request); });
     };
     co_return co_await asio::async_initiate<const asio::use_awaitable_t<>, void(std::optional<Response>)>(
         start, asio::use_awaitable);
 }
-
-struct Service {
-    Server::Options options;
-    BlockingPool& pool;
-    Server::Planner planner;
-    std::atomic<bool> stopping = false;
-};
 
 // One peer's connection: a coroutine that answers one request after the other. Everything runs on its strand.
 class Connection : public std::enable_shared_from_this<Connection> {
   public:
     enum class Phase { kWaiting, kReceiving, kAnswering };
 
-    Connection(Socket socket, Service& service) : stream_(std::move(socket)), service_(service) {}
-
-    Strand executor() { return stream_.get_executor(); }
-
-    asio::awaitable<void> serve() {
-        // One await a statement: GCC 12 compiles awaits behind && to a trap.
-        bool keep = true;
-        while (keep && !service_.stopping) {
-            keep = co_await request_comes();
-            if (keep) keep = co_await exchange();
-        }
+    Connection(Socket socket, Service& service) : stream_(std::move(socket)), service_(service) {
+        std::lock_guard lock(service_.mutex);
+        service_.connections.insert(this);
     }
 
-    // Ends the connection if it has not got beyond that phase. From any thread.
+    ~Connection() {
+        std::lock_guard lock(service_.mutex);
+        service_.connections.erase(this);
+        if (service_.connections.empty()) service_.none_left.notify_all();
+    }
+
+    static void start(Socket socket, Service& service) {
+        const auto connection = std::make_shared<Connection>(std::move(socket), service);
+        asio::co_spawn(connection->stream_.get_executor(), serve(connection), asio::detached);
+    }
+
+    // Ends the connection if it has not got beyond that phase. From any thread, under the service's lock.
     void end_in(Phase last) {
-        asio::post(executor(), [self = shared_from_this(), last] {
+        // Absent while another thread destroys it.
+        auto self = weak_from_this().lock();
+        if (!self) return;
+        // Moved, never copied: the last owner needs the lock to end.
+        asio::post(stream_.get_executor(), [self = std::move(self), last] {
             if (self->phase_ <= last) self->stream_.cancel();
         });
     }
 
   private:
+    static asio::awaitable<void> serve(std::shared_ptr<Connection> self) {
+        // Each wait is a statement of its own: GCC 12 miscompiles co_await behind && and ||.
+        while (!self->service_.stopping) {
+            const bool came = co_await self->request_comes();
+            if (!came) break;
+            const bool goes_on = co_await self->exchange();
+            if (!goes_on) break;
+        }
+    }
+
     asio::awaitable<bool> request_comes() {
         if (buffer_.size() > 0) co_return true;
         phase_ = Phase::kWaiting;
+        // A body may have left it large, and a connection may be idle for long.
+        if (buffer_.capacity() > 2 * kHeadRead) buffer_.shrink_to_fit();
         stream_.expires_after(service_.options.idle_timeout);
         const auto [error, count] = co_await stream_.async_read_some(buffer_.prepare(kHeadRead), kAsTuple);
         buffer_.commit(count);
@@ -276,14 +311,14 @@ class Connection : public std::enable_shared_from_this<Connection> {
         if (plan->in_place) {
             response = handled(*plan, request);
         } else {
-            response = co_await handled_on(service_.pool, *plan, request);
+            response = co_await handled_on_pool(service_, *plan, request);
         }
         if (!response) response = status_only(503);
         if (!parser.is_done()) co_return co_await refuse(std::move(response), request.method == "HEAD");
         const bool keep = parser.keep_alive() && !service_.stopping;
         const auto connection = !keep ? "close" : parser.get().version() < 11 ? "keep-alive" : "";
         const bool sent = co_await send(*response, connection, request.method == "HEAD");
-        co_return sent && keep;
+        co_return keep && sent;
     }
 
     asio::awaitable<ErrorCode> receive_body(Parser& parser, const Request& head, std::size_t limit) {
@@ -311,7 +346,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
     asio::awaitable<bool> send(const Response& response, std::string_view connection, bool head_only) {
         auto head = guarded([&] { return head_text(response, connection); });
         if (!head) head = head_text(status_only(500), connection);
-        const std::string_view body = head_only ? std::string_view() : response.body;
+        const std::string_view body = head_only || !has_body(response.status) ? std::string_view() : response.body;
         const std::array<asio::const_buffer, 2> parts = {asio::buffer(*head), asio::buffer(body)};
         beast::buffers_suffix rest(parts);
         Pace pace(service_.options.idle_timeout);
@@ -352,7 +387,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
 class Server::Impl {
   public:
     Impl(Options options, BlockingPool& pool, Planner planner)
-        : service_{std::move(options), pool, std::move(planner)}, acceptor_(asio::make_strand(io_)) {
+        : service_(std::move(options), pool, std::move(planner)), acceptor_(asio::make_strand(loop_)) {
         listen();
         asio::co_spawn(acceptor_.get_executor(), accept(), asio::detached);
         for (int i = 0; i < service_.options.threads; ++i) threads_.emplace_back([this] { run(); });
@@ -371,10 +406,12 @@ class Server::Impl {
     }
 
   private:
+    using Acceptor = asio::basic_socket_acceptor<tcp, Strand>;
+
     void listen() {
         const auto& options = service_.options;
         ErrorCode error;
-        const auto endpoints = tcp::resolver(io_).resolve(options.address, options.port, error);
+        const auto endpoints = tcp::resolver(loop_).resolve(options.address, options.port, error);
         if (error) throw Error(error.message());
         for (const auto& entry : endpoints) {
             try {
@@ -391,73 +428,65 @@ class Server::Impl {
     void run() {
         while (true) {
             try {
-                io_.run();
+                loop_.run();
                 return;
             } catch (const std::exception& error) {
-                spdlog::error("event loop: {}", error.what());
+                spdlog::error("a connection failed: {}", error.what());
             }
         }
     }
 
     asio::awaitable<void> accept() {
         asio::steady_timer pause(acceptor_.get_executor());
+        std::string last_failure;
         while (!service_.stopping) {
-            try {
-                add(co_await acceptor_.async_accept(asio::make_strand(io_), asio::use_awaitable));
-                continue;
-            } catch (const std::exception& error) {
-                if (service_.stopping) break;
-                spdlog::warn("no new connection: {}", error.what());
+            const std::string failure = co_await take_connection();
+            if (!failure.empty() && !service_.stopping) {
+                if (failure != last_failure) spdlog::warn("no new connections for now: {}", failure);
+                // Mostly out of file descriptors: connections that end give some back.
+                pause.expires_after(kAcceptPause);
+                co_await pause.async_wait(kAsTuple);
             }
-            // Mostly out of file descriptors: connections that end give some back.
-            pause.expires_after(kAcceptPause);
-            co_await pause.async_wait(kAsTuple);
+            last_failure = failure;
         }
     }
 
-    void add(Socket socket) {
-        ErrorCode ignored;
-        socket.set_option(tcp::no_delay(true), ignored);
-        const auto connection = std::make_shared<Connection>(std::move(socket), service_);
-        {
-            std::lock_guard lock(mutex_);
-            if (service_.stopping) return;
-            connections_.insert(connection);
+    // Gives the reason when there is none.
+    asio::awaitable<std::string> take_connection() {
+        try {
+            Socket socket = co_await acceptor_.async_accept(asio::make_strand(loop_), asio::use_awaitable);
+            ErrorCode ignored;
+            socket.set_option(tcp::no_delay(true), ignored);
+            Connection::start(std::move(socket), service_);
+            co_return "";
+        } catch (const boost::system::system_error& error) {
+            co_return error.code().message();
+        } catch (const std::exception& error) {
+            co_return error.what();
         }
-        asio::co_spawn(connection->executor(), connection->serve(), [this, connection](std::exception_ptr) {
-            std::lock_guard lock(mutex_);
-            connections_.erase(connection);
-            if (connections_.empty()) none_left_.notify_all();
-        });
     }
 
     void end_connections() {
-        std::unique_lock lock(mutex_);
+        std::unique_lock lock(service_.mutex);
         service_.stopping = true;
         asio::post(acceptor_.get_executor(), [this] {
             ErrorCode ignored;
             acceptor_.close(ignored);
         });
-        const auto none_left = [this] { return connections_.empty(); };
-        for (const auto& connection : connections_) connection->end_in(Connection::Phase::kWaiting);
-        if (none_left_.wait_for(lock, service_.options.idle_timeout, none_left)) return;
-        for (const auto& connection : connections_) connection->end_in(Connection::Phase::kReceiving);
-        none_left_.wait(lock, none_left);
+        const auto none_left = [this] { return service_.connections.empty(); };
+        for (auto* connection : service_.connections) connection->end_in(Connection::Phase::kWaiting);
+        if (service_.none_left.wait_for(lock, service_.options.idle_timeout, none_left)) return;
+        for (auto* connection : service_.connections) connection->end_in(Connection::Phase::kReceiving);
+        service_.none_left.wait(lock, none_left);
     }
 
-    using Acceptor = asio::basic_socket_acceptor<tcp, Strand>;
-
     Service service_;
-    asio::io_context io_;
-    asio::executor_work_guard<asio::io_context::executor_type> work_{io_.get_executor()};
+    asio::io_context& loop_ = *service_.loop;
+    asio::executor_work_guard<asio::io_context::executor_type> work_{loop_.get_executor()};
     Acceptor acceptor_;
     int port_ = 0;
     std::vector<std::thread> threads_;
     std::once_flag stopped_;
-
-    std::mutex mutex_;
-    std::condition_variable none_left_;
-    std::unordered_set<std::shared_ptr<Connection>> connections_;
 };
 
 Server::Server(Options options, BlockingPool& pool, Planner planner)

@@ -12,6 +12,7 @@ namespace tavro::net {
 
 // What to do with one request, decided from its head alone, before any of its body is read.
 struct Plan {
+    // 0: the answer needs no body. The handler gets none, and one that was sent is passed over, not refused.
     std::size_t body_limit = 2 * 1024 * 1024;
     // True for the few handlers that never wait: they run on the event loop. All others run on the blocking pool.
     bool in_place = false;
@@ -19,9 +20,13 @@ struct Plan {
 };
 
 // An HTTP/1.1 server. Its event-loop threads carry the sockets only. A body over the plan's limit is answered 413, a
-// head over 64 KB 431, a malformed message 400; a peer that sends nothing for `idle_timeout` while a request is due or
-// under way is dropped; a handler's exception is answered 500 with an empty body. HEAD reaches the planner as sent; the
-// answer's body is then counted but not sent. "Expect: 100-continue" and chunked bodies work.
+// head over 64 KB 431, a malformed message 400, each with the end of the connection; a handler's exception is answered
+// 500 and a pool that takes no more work 503, both with an empty body. HEAD reaches the planner as sent; the answer's
+// body is then counted but not sent. "Expect: 100-continue" and chunked bodies work. Content-Length and Connection are
+// the server's own: a handler's are left out.
+//
+// Dropped without an answer: a peer that is silent for `idle_timeout`, takes longer than that for one head, or sends a
+// body or reads an answer slower than 500 bytes a second.
 class Server {
   public:
     struct Options {
@@ -38,7 +43,8 @@ class Server {
 
     int port() const;
 
-    // Takes no new connection, closes the idle ones, and returns when every request under way has been answered.
+    // Takes no new connection, closes the idle ones, and returns when every request under way has been answered. One
+    // still being received has `idle_timeout` to arrive. Not to be called by a handler; a second call does nothing.
     void stop();
 
   private:

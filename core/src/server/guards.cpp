@@ -36,8 +36,13 @@ void audit(const Guard& guard, Store& store, std::string_view actor, std::string
     store_audit(store, actor, std::string("console_").append(guard.action), outcome, "");
 }
 
-std::optional<net::Response> refuse_local(const RouteCall& call) {
+std::optional<net::Response> refuse_service(const RouteCall& call) {
     if (!equal_digests(bearer_digest(call.request), call.server.service_digest)) return status(401);
+    return std::nullopt;
+}
+
+std::optional<net::Response> refuse_local(const RouteCall& call) {
+    if (auto refusal = refuse_service(call)) return refusal;
     if (!call.server.local) return status(404);
     return std::nullopt;
 }
@@ -89,6 +94,8 @@ std::optional<net::Response> refuse(const Guard& guard, RouteCall& call) {
     switch (guard.kind) {
         case Guard::Kind::open:
             return std::nullopt;
+        case Guard::Kind::service:
+            return refuse_service(call);
         case Guard::Kind::local:
             return refuse_local(call);
         case Guard::Kind::admin:

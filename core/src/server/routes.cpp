@@ -7,7 +7,20 @@
 
 namespace tavro {
 
-std::vector<Route> all_routes() {
+namespace {
+
+Answer answer_agent(const McpEndpoint& mcp, RouteCall& call) {
+    if (call.request.method != "POST") return net::Response{.status = 405};
+    AgentCaller caller{.workspace = request_workspace(call.server, call.request),
+                       .identity = call.header("x-tavro-person"),
+                       .client = client_label(call.header("x-tavro-client"))};
+    if (caller.identity.empty() && call.server.local) caller.identity = kLocalOwner;
+    return mcp.answer(call.request.body, caller);
+}
+
+}  // namespace
+
+std::vector<Route> all_routes(const McpEndpoint& mcp) {
     using namespace api;
     using enum Body;
     using enum Failure;
@@ -16,6 +29,7 @@ std::vector<Route> all_routes() {
         {"GET", "/health", kOpen, health, {.in_place = true}},
         {"GET", "/upload/{ws}/{token}", kOpen, upload_page},
         {"PUT", "/upload/{ws}/{token}", kOpen, upload_put, {.body = bytes, .body_limit = 30 * 1024 * 1024}},
+        {"*", "/mcp", kService, [&mcp](RouteCall& call) { return answer_agent(mcp, call); }},
 
         {"GET", "/admin/people", admin(1, "people"), people_list, {.in_workspace = true, .failure = bare}},
         {"PUT", "/admin/people/{email}", audited_admin(2, "people_set"), person_save, {.in_workspace = true, .body = json}},

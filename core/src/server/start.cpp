@@ -1,6 +1,7 @@
 #include "server/start.h"
 
 #include <fmt/format.h>
+#include <malloc.h>
 #include <signal.h>
 #include <spdlog/cfg/helpers.h>
 #include <spdlog/spdlog.h>
@@ -74,6 +75,14 @@ void backup_workspaces(ServerState& state) {
     }
 }
 
+// Answers of some 100 KB come and go all the time: giving their memory back to the system after each costs more than
+// making them.
+void keep_freed_memory() {
+    constexpr int kKept = 16 * 1024 * 1024;
+    ::mallopt(M_MMAP_THRESHOLD, kKept);
+    ::mallopt(M_TRIM_THRESHOLD, kKept);
+}
+
 // The signals that end the server, blocked in every thread that starts after this.
 sigset_t hold_stop_signals() {
     ::signal(SIGPIPE, SIG_IGN);
@@ -88,6 +97,7 @@ sigset_t hold_stop_signals() {
 }  // namespace
 
 void serve() {
+    keep_freed_memory();
     const auto stop_signals = hold_stop_signals();
     start_logging();
     const std::filesystem::path data_dir = env_or("TAVRO_DATA_DIR", "./data");
@@ -101,7 +111,8 @@ void serve() {
     if (local) save_local_owner(state);
     state.telemetry.start();
 
-    const Router router(state, all_routes());
+    const McpEndpoint mcp(state);
+    const Router router(state, all_routes(mcp));
     BlockingPool pool;
     net::Server server({.address = env_or("CORE_BIND", local ? "127.0.0.1" : "0.0.0.0"), .port = port_text()}, pool,
                        [&](const net::Request& head) { return router.plan(head); });

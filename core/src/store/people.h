@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <memory>
 #include <set>
 #include <span>
 #include <string>
@@ -14,12 +15,16 @@ namespace tavro {
 
 inline constexpr std::array<std::string_view, 6> kRights = {"read", "write", "schema", "destructive", "govern", "push"};
 
+struct PolicyPreview;
+
 // The acting person of one call. Passed to every operation that checks rights or decides what may be seen.
 struct Person {
     std::string email;                // trimmed, lower case
     std::vector<std::string> hidden;  // "table" or "table.column"
     std::string client;               // the agent client's label, or empty
     std::set<std::string> rights;
+    // Set by leak probes and policy explanations only.
+    std::shared_ptr<const PolicyPreview> preview = nullptr;
 
     bool may(std::string_view right) const { return rights.contains(std::string(right)); }
     // Without case, as SQL compares names. A hidden table hides its columns.

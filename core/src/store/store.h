@@ -16,11 +16,14 @@
 namespace tavro {
 
 class Store;
+struct ScriptMasks;
 
 // What higher floors install on a workspace's connections. Given at start-up.
 struct StoreHooks {
     // Called on the writer before every write, and on every new reader.
     std::function<void(Store&, db::Connection&)> install_functions;
+    // What access policies need of the masks that are scripts.
+    std::shared_ptr<const ScriptMasks> script_masks = nullptr;
 };
 
 // The name that history rows and audit entries carry: the acting person while a write runs, else "system".
@@ -47,6 +50,9 @@ class Store {
     const std::filesystem::path& file() const { return file_; }
     // The raw database key, 64 lower-case hexadecimal characters.
     const std::string& key_hex() const { return key_hex_; }
+
+    // Null when there are none.
+    const ScriptMasks* script_masks() const { return hooks_.script_masks.get(); }
 
     // False when the file holds plain SQLite data or cannot be read. Waits for nobody.
     bool encrypted_at_rest() const;

@@ -117,6 +117,9 @@ TEST_F(Endpoint, AnswersToolCallsAsTextAndValue) {
 }
 
 TEST_F(Endpoint, ARefusalIsAResult) {
+    for (Tool& tool : options.tools) {
+        if (tool.name == "view_drop") tool.handler = {};
+    }
     EXPECT_EQ(body(call("view_drop")), R"({"jsonrpc":"2.0","id":1,"result":{"content":[{"type":"text","text":)"
                                        R"("view_drop: not available in this build yet"}],"isError":true}})");
     EXPECT_THAT(answer(call("sql_query"), "").body, HasSubstr("person identity missing or invalid"));

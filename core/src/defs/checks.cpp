@@ -1,0 +1,114 @@
+#include "defs/checks.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <array>
+
+#include "db/sql.h"
+#include "defs/caller.h"
+#include "defs/select.h"
+#include "guard/read.h"
+#include "store/dependencies.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr std::array<std::string_view, 3> kSeverities = {"error", "warning", "info"};
+
+std::int64_t count_violations(Store& store, const Person& person, const std::string& select) {
+    const Json count = first_cell(sql_guard_read(store, person, select_from("count(*)", select), Json::array(), 1));
+    return count.is_number_integer() ? count.get<std::int64_t>() : 0;
+}
+
+// The first rows in violation; null when they cannot be read though they could be counted.
+Json sample_of(Store& store, const Person& person, const std::string& select) {
+    constexpr int kSample = 5;
+    try {
+        return sql_guard_read(store, person, fmt::format("{} LIMIT {}", select_from("*", select), kSample),
+                              Json::array(), kSample);
+    } catch (const Error&) {
+        return nullptr;
+    }
+}
+
+struct Check {
+    std::string name, select, severity;
+};
+
+std::vector<Check> stored_checks(Store& store, std::span<const std::string> names) {
+    std::vector<Check> checks;
+    auto db = store_reader(store);
+    for (auto& row : db->query("SELECT name, sql, severity FROM _tavro_checks "
+                               "WHERE sql IS NOT NULL AND severity IS NOT NULL ORDER BY name")) {
+        if (names.empty() || std::ranges::find(names, row.view(0)) != names.end())
+            checks.push_back({row.text(0), row.text(1), row.text(2)});
+    }
+    return checks;
+}
+
+// One check's entry of the answer.
+Json run_check(Store& store, const Person& person, const Check& check) {
+    Json entry = {{"check", check.name}, {"severity", check.severity}};
+    try {
+        const auto violations = count_violations(store, person, check.select);
+        entry["ok"] = violations == 0;
+        entry["violations"] = violations;
+        entry["sample"] = violations == 0 ? Json() : sample_of(store, person, check.select);
+    } catch (const Error& error) {
+        // One check that fails must not hide what the others find.
+        entry["ok"] = false;
+        entry["error"] = error.what();
+    }
+    return entry;
+}
+
+void store_results(Store& store, const Person& person, const Json& entries) try {
+    with_writer(store, person.email, [&](db::Connection& db) {
+        for (const Json& entry : entries) {
+            if (entry.contains("error")) continue;
+            db.run("INSERT INTO _tavro_check_results(check_name,ok,violations,sample) VALUES(?,?,?,?)",
+                   entry.at("check"), entry.at("ok"), entry.at("violations"), entry.at("sample"));
+        }
+    });
+} catch (const Error&) {
+    // What the checks found is true without the record.
+}
+
+}  // namespace
+
+Json check_define(Store& store, const Person& person, const CheckRequest& check) {
+    require_right(person, "schema");
+    sql::check_object_name(check.name, "check");
+    const auto select = single_select(check.sql, "a check");
+    if (std::ranges::find(kSeverities, check.severity) == kSeverities.end())
+        throw Error("severity: error | warning | info");
+    refusing_as("check not saved", [&] { count_violations(store, person, select); });
+    with_writer(store, person.email, [&](db::Connection& db) {
+        db.run(
+            "INSERT OR REPLACE INTO _tavro_checks(name,table_name,sql,severity,description,updated_at) "
+            "VALUES(?,?,?,?,?,datetime('now'))",
+            check.name, check.table, select, check.severity, check.description);
+        record_dependencies(db, {"check", check.name}, select);
+    });
+    return {{"check", check.name},
+            {"severity", check.severity},
+            {"note", "the SQL returns the rows IN VIOLATION; no rows = compliant"}};
+}
+
+Json check_run(Store& store, const Person& person, std::span<const std::string> names) {
+    require_right(person, "read");
+    Json entries = Json::array();
+    int failing_errors = 0;
+    for (const auto& check : stored_checks(store, names)) {
+        entries.push_back(run_check(store, person, check));
+        const bool violated = entries.back().value("violations", std::int64_t{0}) > 0;
+        if (violated && check.severity == "error") ++failing_errors;
+    }
+    // "No violations" in a part of the data says nothing about the rest.
+    if (sees_everything(*store_reader(store), person)) store_results(store, person, entries);
+    return {{"checks", std::move(entries)}, {"failing_errors", failing_errors}};
+}
+
+}  // namespace tavro

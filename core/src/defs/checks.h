@@ -1,0 +1,27 @@
+#pragma once
+
+#include <span>
+#include <string>
+
+#include "base/json.h"
+#include "store/people.h"
+#include "store/store.h"
+
+// Rules of data quality: each is a SELECT of the rows that break it.
+namespace tavro {
+
+struct CheckRequest {
+    std::string name;
+    std::string table;  // what the check is about, for people
+    std::string sql;
+    std::string severity = "error";  // "error", "warning" or "info"
+    std::string description;
+};
+// Saved once it has run as the person.
+Json check_define(Store& store, const Person& person, const CheckRequest& check);
+
+// Runs the named checks, or all of them, as the person. Results count for the health of the workspace when the person
+// sees all of its data.
+Json check_run(Store& store, const Person& person, std::span<const std::string> names);
+
+}  // namespace tavro

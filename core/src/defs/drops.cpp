@@ -1,0 +1,114 @@
+#include "defs/drops.h"
+
+#include <fmt/format.h>
+
+#include "base/text.h"
+#include "db/sql.h"
+#include "store/backups.h"
+#include "store/dependencies.h"
+
+namespace tavro {
+
+namespace {
+
+struct CatalogEntry {
+    std::string kind;
+    std::string owner;
+    bool sealed;  // and not detached since
+};
+
+CatalogEntry catalog_entry(db::Connection& db, const std::string& name) {
+    for (auto& row : db.query("SELECT kind, owner, sealed_at IS NOT NULL AND detached_at IS NULL FROM _tavro_tables "
+                              "WHERE name=?",
+                              name))
+        return {row.text(0), row.text(1), row.integer(2) != 0};
+    throw Error(fmt::format("'{}' is not a declared object of this space", name));
+}
+
+void forget_object(db::Connection& writer, const std::string& name) {
+    writer.run("DELETE FROM _tavro_matviews WHERE name=?", name);
+    writer.run("DELETE FROM _tavro_tables WHERE name=?", name);
+    writer.run("DELETE FROM _tavro_columns WHERE table_name=?", name);
+    forget_dependencies(writer, {"view", name});
+}
+
+void drop_view(db::Connection& writer, const std::string& name) {
+    writer.run("DROP VIEW IF EXISTS " + sql::ident(name));
+    writer.run("DROP TABLE IF EXISTS " + sql::ident(stored_table_name(name)));
+    forget_object(writer, name);
+}
+
+void drop_table(db::Connection& writer, const std::string& name) {
+    // The view of a stream's table that leaves out its deleted records.
+    const auto active = name + "_active";
+    writer.run("DROP VIEW IF EXISTS " + sql::ident(active));
+    forget_object(writer, active);
+    writer.run("DROP TABLE " + sql::ident(name));
+    forget_object(writer, name);
+}
+
+// The copy and the drop under one lock, so that no row is written in between and lost.
+std::filesystem::path drop_after_backup(Store& store, const Person& person, const std::string& name,
+                                        void (*check)(const CatalogEntry&, const std::string& name),
+                                        void (*drop)(db::Connection&, const std::string& name)) {
+    WriterLock writer(store, person.email);
+    check(catalog_entry(writer.db(), name), name);
+    const auto backup = backup_held_writer(store, writer.db(), "before-drop-" + name);
+    db::Transaction transaction(writer.db());
+    drop(writer.db(), name);
+    transaction.commit();
+    return backup;
+}
+
+// "question:x", "check:y", "view:z": whatever has the name among the words of its SQL.
+Json now_failing(Store& store, const std::string& name) {
+    Json failing = Json::array();
+    auto db = store_reader(store);
+    for (auto& row : db->query("SELECT 'question:'||name, base FROM _tavro_questions UNION ALL "
+                               "SELECT 'check:'||name, sql FROM _tavro_checks UNION ALL "
+                               "SELECT 'view:'||name, sql FROM sqlite_master WHERE type='view'")) {
+        if (sql::words(row.view(1)).contains(ascii_lower(name))) failing.push_back(row.text(0));
+    }
+    return failing;
+}
+
+Json dropped(Store& store, const Person& person, const std::string& name, const std::filesystem::path& backup,
+             std::string_view action) {
+    store_audit(store, person.email, action, "ok", name);
+    return {{"dropped", name},
+            {"backup", backup.filename().string()},
+            {"history_kept", true},
+            {"now_failing", now_failing(store, name)}};
+}
+
+void check_table(const CatalogEntry& entry, const std::string& name) {
+    if (entry.kind == "view") throw Error(fmt::format("'{}' is a view: use view_drop", name));
+    if (entry.sealed) {
+        throw Error(fmt::format(
+            "'{}' is a sealed table owned by {}: dropping it would leave its tool without a table and break what is "
+            "built "
+            "on it. Use `connector_detach` (it lists the dependents first; keep = frozen archive, purge = backup then "
+            "drop).",
+            name, entry.owner));
+    }
+}
+
+void check_view(const CatalogEntry& entry, const std::string& name) {
+    if (entry.kind != "view") throw Error(fmt::format("'{}' is a table: use table_drop", name));
+}
+
+}  // namespace
+
+Json table_drop(Store& store, const Person& person, const std::string& name) {
+    require_right(person, "schema");
+    require_right(person, "destructive");
+    return dropped(store, person, name, drop_after_backup(store, person, name, check_table, drop_table), "table_drop");
+}
+
+Json view_drop(Store& store, const Person& person, const std::string& name) {
+    require_right(person, "schema");
+    require_right(person, "destructive");
+    return dropped(store, person, name, drop_after_backup(store, person, name, check_view, drop_view), "view_drop");
+}
+
+}  // namespace tavro

@@ -1,0 +1,16 @@
+#pragma once
+
+#include <string>
+
+#include "base/json.h"
+#include "store/people.h"
+#include "store/store.h"
+
+namespace tavro {
+
+// Drop a table or a view after a backup of the workspace; without the backup nothing is dropped. Row history stays. The
+// answer's `now_failing` names what mentions the dropped object. The active policies need a new check afterwards.
+Json table_drop(Store& store, const Person& person, const std::string& name);
+Json view_drop(Store& store, const Person& person, const std::string& name);
+
+}  // namespace tavro

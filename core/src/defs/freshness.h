@@ -1,0 +1,14 @@
+#pragma once
+
+#include <string_view>
+
+#include "base/json.h"
+#include "db/connection.h"
+
+namespace tavro {
+
+// How fresh the tables and views are that an SQL text names, those inside its views included: {data_as_of, age_hours,
+// sources: {name: time of its last change}}. A persisted view is as fresh as its last refresh.
+Json freshness(db::Connection& db, std::string_view sql);
+
+}  // namespace tavro

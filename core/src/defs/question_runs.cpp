@@ -1,0 +1,117 @@
+#include "defs/question_runs.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "defs/caller.h"
+#include "defs/freshness.h"
+#include "defs/select.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr std::size_t kLongestSeries = 60;
+
+struct Series {
+    std::string parameter;
+    Json values;
+};
+
+Series series_of(const Json& each) {
+    if (each.empty()) throw Error("`each` = {parameter: [values]}");
+    const auto first = each.items().begin();
+    if (!first.value().is_array() || first.value().empty() || first.value().size() > kLongestSeries)
+        throw Error("`each`: between 1 and 60 values");
+    return {first.key(), first.value()};
+}
+
+void record_point(Store& store, const Person& person, const QuestionDef& question, const Json& params,
+                  const Json& answer) {
+    with_writer(store, person.email, [&](db::Connection& db) {
+        db.run("INSERT INTO _tavro_metric_points(metric,version,params,result,data_as_of,actor) VALUES(?,?,?,?,?,?)",
+               question.name, question.version, params, first_row_object(answer),
+               freshness(db, question.base).at("data_as_of"), person.email);
+    });
+}
+
+Json run_once(Store& store, const Person& person, const QuestionDef& question, const QuestionRun& run) {
+    const auto& shape = run.choice.shape;
+    Json answer = run_question(store, person, question, run.choice, run.limit, true);
+    answer["question"] = question.name;
+    answer["shape"] = shape;
+    answer["version"] = question.version;
+    if (!question.unit.empty()) answer["unit"] = question.unit;
+    answer["freshness"] = freshness(*store_reader(store), question.base);
+    if (shape == "number") {
+        answer["values"] = first_row_object(answer);
+        if (!question.is_figure()) {
+            answer["next"] = fmt::format(
+                "To see the rows behind this number: question_run(name=\"{}\", shape=\"rows\"). To split it: "
+                "shape=\"breakdown\", by=[a column of the base].",
+                question.name);
+        }
+    }
+    if (run.record) {
+        record_point(store, person, question, run.choice.params, answer);
+        answer["recorded"] = true;
+    }
+    store_audit(store, person.email, "question_run", "ok", question.name);
+    return answer;
+}
+
+Json run_series(Store& store, const Person& person, const QuestionDef& question, const QuestionRun& run) {
+    constexpr int kRows = 5;
+    const auto series = series_of(run.each);
+    QuestionChoice choice = {.at = run.choice.at, .params = run.choice.params};
+    Json columns = Json::array({series.parameter});
+    Json rows = Json::array();
+    for (const Json& value : series.values) {
+        choice.params[series.parameter] = value;
+        const Json answer = run_question(store, person, question, choice, kRows);
+        if (rows.empty()) columns.insert(columns.end(), answer.at("columns").begin(), answer.at("columns").end());
+        Json row = Json::array({value});
+        const Json& found = answer.at("rows");
+        if (!found.empty()) row.insert(row.end(), found[0].begin(), found[0].end());
+        rows.push_back(std::move(row));
+        if (run.record) record_point(store, person, question, choice.params, answer);
+    }
+    return {{"question", question.name},
+            {"version", question.version},
+            {"columns", std::move(columns)},
+            {"rows", std::move(rows)},
+            {"recorded", run.record}};
+}
+
+}  // namespace
+
+Json question_run(Store& store, const Person& person, const QuestionRun& run) {
+    require_right(person, "read");
+    const auto question = question_load(*store_reader(store), person, run.name);
+    if (run.record) require_right(person, "write");
+    return run.each.is_object() ? run_series(store, person, question, run) : run_once(store, person, question, run);
+}
+
+Json question_history(Store& store, const Person& person, const std::string& name, std::int64_t limit) {
+    constexpr std::int64_t kMostPoints = 500;
+    require_right(person, "read");
+    auto db = store_reader(store);
+    visible_question(*db, person, name);
+    Json points = Json::array();
+    for (auto& row : db->query("SELECT at, version, params, result, data_as_of, actor FROM _tavro_metric_points "
+                               "WHERE metric=?1 AND (?2 IS NULL OR actor=?2) ORDER BY id DESC LIMIT ?3",
+                               name, bound_by_policy(*db, person) ? std::optional(person.email) : std::nullopt,
+                               std::clamp<std::int64_t>(limit, 1, kMostPoints))) {
+        points.push_back({{"at", row.json(0)},
+                          {"version", row.json(1)},
+                          {"params", parse_json(row.view(2)).value_or(Json::object())},
+                          {"result", parse_json(row.view(3)).value_or(nullptr)},
+                          {"data_as_of", row.json(4)},
+                          {"by", row.json(5)}});
+    }
+    return {
+        {"question", name}, {"points", std::move(points)}, {"note", "points exist only where a run used record=true"}};
+}
+
+}  // namespace tavro

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "base/json.h"
+#include "defs/questions.h"
+
+namespace tavro {
+
+struct QuestionRun {
+    std::string name;
+    QuestionChoice choice;
+    std::uint64_t limit = 200;
+    bool record = false;  // also keeps the result as a dated point
+    // {parameter: [values]}: the number for each value of one parameter, in place of one run. Null for one run.
+    Json each = nullptr;
+};
+// The answer with the question's version, unit and the freshness of its sources.
+Json question_run(Store& store, const Person& person, const QuestionRun& run);
+
+// The recorded points, newest first. Someone under an access policy gets their own: the others were computed from rows
+// that they may not see.
+Json question_history(Store& store, const Person& person, const std::string& name, std::int64_t limit);
+
+}  // namespace tavro

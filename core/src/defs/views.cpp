@@ -1,0 +1,182 @@
+#include "defs/views.h"
+
+#include <fmt/format.h>
+
+#include "db/sql.h"
+#include "defs/caller.h"
+#include "defs/select.h"
+#include "guard/read.h"
+#include "guard/statement.h"
+#include "store/dependencies.h"
+#include "store/purged_tables.h"
+
+namespace tavro {
+
+namespace {
+
+using std::chrono::steady_clock;
+
+// The SELECT over empty tables in place of those optional sources that were purged.
+std::string without_purged_sources(db::Connection& db, const std::string& select,
+                                   const std::vector<std::string>& optional_sources) {
+    std::vector<std::string> empty_tables;
+    for (const auto& source : optional_sources) {
+        if (db.count("SELECT count(*) FROM sqlite_master WHERE name=? COLLATE NOCASE", source) > 0) continue;
+        const auto purged = find_purged_table(db, source);
+        if (!purged || purged->columns.empty()) continue;
+        const std::vector<std::string> nulls(purged->columns.size(), "NULL");
+        empty_tables.push_back(fmt::format("{}({}) AS (SELECT {} WHERE 0)", sql::ident(source),
+                                           sql::idents(purged->columns), fmt::join(nulls, ",")));
+    }
+    if (empty_tables.empty()) return select;
+    return fmt::format("WITH {} {}", fmt::join(empty_tables, ", "), select_from("*", select));
+}
+
+// A persisted view is computed with everybody's rights, so whoever defines or refreshes it must be able to read what
+// its SQL reads.
+void try_as(Store& store, const Person& person, const std::string& select,
+            const std::vector<std::string>& optional_sources) {
+    for (const auto& source : optional_sources)
+        if (person.hides_table(source)) throw Error(fmt::format("the table '{}' is not in your read rights", source));
+    const auto readable = without_purged_sources(*store_reader(store), select, optional_sources);
+    sql_guard_read(store, person, select_from("*", readable) + " LIMIT 0", Json::array(), 1);
+}
+
+void fill_stored_table(db::Connection& writer, const std::string& table, const std::string& select,
+                       std::chrono::seconds limit) {
+    struct Limit {
+        db::Connection& db;
+        ~Limit() { db.clear_progress(); }
+    } limited{writer};
+    set_time_limit(writer, limit);
+    try {
+        writer.run("CREATE TABLE " + table + " AS " + select);
+    } catch (const db::Error& error) {
+        if (error.primary_code() != SQLITE_INTERRUPT)
+            throw Error(fmt::format("persisted view refused: {}", error.message()));
+        throw Error(fmt::format(
+            "persisted view refused: interrupted after {} s, the longest that other writes may wait", limit.count()));
+    }
+}
+
+Computed materialize_view(db::Connection& writer, std::string_view actor, const std::string& name,
+                          const std::string& select, std::chrono::seconds limit) {
+    const auto start = steady_clock::now();
+    const auto table = sql::ident(stored_table_name(name));
+    writer.run("DROP TABLE IF EXISTS " + table);
+    fill_stored_table(writer, table, without_purged_sources(writer, select, optional_sources(writer, name)), limit);
+    writer.run(fmt::format("CREATE VIEW {} AS SELECT * FROM {}", sql::ident(name), table));
+
+    const auto rows = writer.count("SELECT count(*) FROM " + table);
+    const auto duration = std::chrono::duration_cast<std::chrono::milliseconds>(steady_clock::now() - start).count();
+    writer.run(
+        "INSERT OR REPLACE INTO _tavro_matviews(name,sql,refreshed_at,rows,duration_ms,defined_by,updated_at) "
+        "VALUES(?,?,datetime('now'),?,?,?,datetime('now'))",
+        name, select, rows, duration, actor);
+    return {rows, duration};
+}
+
+void create_plain_view(db::Connection& writer, const std::string& name, const std::string& select) {
+    try {
+        writer.run(fmt::format("CREATE VIEW {} AS {}", sql::ident(name), select));
+    } catch (const db::Error& error) {
+        throw Error("view refused: " + error.message());
+    }
+    writer.run("DROP TABLE IF EXISTS " + sql::ident(stored_table_name(name)));
+    writer.run("DELETE FROM _tavro_matviews WHERE name=?", name);
+}
+
+std::vector<std::string> catalog_record_view(db::Connection& writer, const std::string& name,
+                                             const std::string& description) {
+    writer.run("DELETE FROM _tavro_columns WHERE table_name=?", name);
+    writer.run("INSERT OR REPLACE INTO _tavro_tables(name,kind,description) VALUES(?,'view',?)", name, description);
+    std::vector<std::string> columns;
+    for (const auto& column : sql::table_columns(writer, name)) {
+        writer.run("INSERT INTO _tavro_columns(table_name,name,type,description,nullable) VALUES(?,?,?,'',1)", name,
+                   column.name, column.type.empty() ? "?" : column.type);
+        columns.push_back(column.name);
+    }
+    return columns;
+}
+
+void check_name_is_free(db::Connection& db, const std::string& name) {
+    if (db.find<std::string>("SELECT kind FROM _tavro_tables WHERE name=?", name).value_or("view") != "view")
+        throw Error(fmt::format("'{}' exists and is a table, not a view", name));
+}
+
+Json save_view(db::Connection& writer, std::string_view actor, const ViewRequest& view, const std::string& select) {
+    check_name_is_free(writer, view.name);
+    writer.run("DROP VIEW IF EXISTS " + sql::ident(view.name));
+    record_dependencies(writer, {view.persisted ? "matview" : "view", view.name}, select, view.optional_sources);
+
+    std::optional<Computed> computed;
+    if (view.persisted) {
+        computed = materialize_view(writer, actor, view.name, select, kComputeLimit);
+    } else {
+        create_plain_view(writer, view.name, select);
+    }
+    return {{"view", view.name},
+            {"columns", catalog_record_view(writer, view.name, view.description)},
+            {"persisted", view.persisted},
+            {"rows", computed ? Json(computed->rows) : Json()},
+            {"duration_ms", computed ? Json(computed->duration_ms) : Json()}};
+}
+
+}  // namespace
+
+Json view_define(Store& store, const Person& person, const ViewRequest& view) {
+    require_right(person, "schema");
+    if (view.persisted) require_right(person, "write");
+    sql::check_object_name(view.name, "view");
+    const auto select = single_select(view.sql, "a view");
+    if (!view.persisted && !view.optional_sources.empty()) {
+        throw Error(
+            "`optional_sources` needs a persisted view (materialize=true): a source that is gone is replaced by NULL "
+            "columns when the master is recomputed");
+    }
+    // Whoever may see some rows only would learn from its row count, or its failure, what the others hold.
+    if (view.persisted && bound_by_policy(*store_reader(store), person)) {
+        throw Error(
+            "persisted view refused: it is computed from all rows, and an access policy applies to you. Define a plain "
+            "view "
+            "(materialize=false)");
+    }
+    refusing_as("view refused", [&] { try_as(store, person, select, view.optional_sources); });
+    Json answer = with_writer(store, person.email,
+                              [&](db::Connection& writer) { return save_view(writer, person.email, view, select); });
+    store_audit(store, person.email, "view_define", "ok", view.name);
+    return answer;
+}
+
+Computed refresh_matview(Store& store, std::string_view actor, const std::string& name, std::chrono::seconds limit) {
+    return with_writer(store, actor, [&](db::Connection& writer) {
+        const auto select = writer.find<std::string>("SELECT sql FROM _tavro_matviews WHERE name=?", name);
+        if (!select) throw Error(fmt::format("'{}' is not a persisted view", name));
+        writer.run("DROP VIEW IF EXISTS " + sql::ident(name));
+        return materialize_view(writer, actor, name, *select, limit);
+    });
+}
+
+Json view_refresh(Store& store, const Person& person, const std::string& name) {
+    require_right(person, "write");
+    std::string select;
+    std::vector<std::string> optional;
+    bool bound = false;
+    {
+        auto db = store_reader(store);
+        const auto stored = db->find<std::string>("SELECT sql FROM _tavro_matviews WHERE name=?", name);
+        if (!stored) throw Error(fmt::format("'{}' is not a persisted view (define it with materialize=true)", name));
+        select = *stored;
+        optional = optional_sources(*db, name);
+        bound = bound_by_policy(*db, person);
+    }
+    refusing_as("refresh refused", [&] { try_as(store, person, select, optional); });
+    const auto computed = refresh_matview(store, person.email, name);
+    store_audit(store, person.email, "view_refresh", "ok", name);
+    return {{"view", name},
+            {"rows", bound ? Json() : Json(computed.rows)},
+            {"duration_ms", computed.duration_ms},
+            {"refreshed", true}};
+}
+
+}  // namespace tavro

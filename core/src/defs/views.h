@@ -1,0 +1,39 @@
+#pragma once
+
+#include <chrono>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/json.h"
+#include "store/people.h"
+#include "store/store.h"
+
+// Views over the workspace's tables. A persisted view is computed into a table of its own and read through a view of
+// its name; it changes only when it is defined again or refreshed.
+namespace tavro {
+
+struct ViewRequest {
+    std::string name;
+    std::string sql;
+    std::string description;
+    bool persisted = false;
+    // Tables that a persisted view can do without: once purged, their columns are NULL.
+    std::vector<std::string> optional_sources;
+};
+
+Json view_define(Store& store, const Person& person, const ViewRequest& view);
+Json view_refresh(Store& store, const Person& person, const std::string& name);
+
+// How long a persisted view may take: every other write of the workspace waits for it.
+inline constexpr std::chrono::seconds kComputeLimit{120};
+
+struct Computed {
+    std::int64_t rows;
+    std::int64_t duration_ms;
+};
+// Computes a persisted view again from its stored SQL. It does not ask who may read the sources: view_refresh does.
+Computed refresh_matview(Store& store, std::string_view actor, const std::string& name,
+                         std::chrono::seconds limit = kComputeLimit);
+
+}  // namespace tavro

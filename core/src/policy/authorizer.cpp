@@ -1,0 +1,113 @@
+#include "policy/authorizer.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/text.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr std::string_view kPolicyFunctions[] = {
+    "abs",     "avg",       "coalesce",   "count", "date",     "datetime", "glob",      "ifnull", "iif",
+    "instr",   "julianday", "length",     "like",  "lower",    "ltrim",    "max",       "min",    "nullif",
+    "replace", "round",     "row_number", "rtrim", "strftime", "substr",   "substring", "sum",    "tavro_person_email",
+    "trim",    "typeof",    "upper"};
+
+constexpr std::string_view kMaskPrefix = "tavro_mask_";
+
+// Copies a whole database, with SQL made from its arguments.
+constexpr std::string_view kExport = "sqlcipher_export";
+
+// One action of a statement, with its names as they are compared.
+class Judge {
+  public:
+    Judge(const PolicyGuard& guard, const db::Connection::Action& action)
+        : guard_(guard),
+          action_(action),
+          name_(ascii_lower(action.first)),
+          by_policy_(action.accessor.starts_with(guard.prefix)) {}
+
+    int answer() const {
+        switch (action_.code) {
+            case SQLITE_SELECT:
+                return SQLITE_OK;
+            case SQLITE_READ:
+                return read();
+            case SQLITE_FUNCTION:
+                return function();
+            case SQLITE_RECURSIVE:
+                if (tried()) return deny("recursive queries are not allowed in a policy");
+                return SQLITE_OK;
+            default:
+                return deny(
+                    "this connection is read-only (SELECT only) and the schema is not readable under an access policy");
+        }
+    }
+
+  private:
+    bool tried() const { return guard_.sql == PolicySql::tried; }
+
+    int deny(std::string reason) const {
+        guard_.refusals->push_back(std::move(reason));
+        return SQLITE_DENY;
+    }
+
+    int read() const {
+        if (name_.starts_with("sqlite_") || name_.starts_with("pragma_"))
+            return deny("the schema is not readable under an access policy");
+        return is_in_main() ? read_base_table() : read_view();
+    }
+
+    // SQLite names no database when a statement takes no column of a table and does not name one itself.
+    bool is_in_main() const {
+        if (!action_.database.empty()) return ascii_iequals(action_.database, "main");
+        return action_.second.empty() && guard_.bare_names.contains(name_);
+    }
+
+    int read_base_table() const {
+        if (by_policy_ && guard_.base_tables.contains(name_)) return SQLITE_OK;
+        if (by_policy_) return deny(fmt::format("a policy reads the workspace's own tables, not '{}'", action_.first));
+        // A statement that tries a policy names no base table: this is the policy's SQL, where SQLite loses its name.
+        if (tried())
+            return deny(fmt::format(
+                "a policy cannot read '{}' in a WITH clause, nor in FROM (SELECT ..) without taking a column of it",
+                action_.first));
+        return deny(fmt::format(
+            "'{}' is not available under your access policy (it is not part of what you may read, or it can only be read through the policy)",
+            action_.first));
+    }
+
+    int read_view() const {
+        if (tried() && by_policy_ && !name_.starts_with(guard_.prefix))
+            return deny(fmt::format("reads the governed view '{}': write main.{} to read the base table", action_.first,
+                                    action_.first));
+        return SQLITE_OK;
+    }
+
+    int function() const {
+        const auto name = ascii_lower(action_.second);
+        if (name == kExport || (guard_.secret_functions.contains(name) && !by_policy_))
+            return deny("this function is not available in a query");
+        const bool known = std::ranges::binary_search(kPolicyFunctions, std::string_view(name)) ||
+                           (name.starts_with(kMaskPrefix) && name.size() > kMaskPrefix.size());
+        if (tried() && !known)
+            return deny(fmt::format("the function '{}' is not in the closed set of a policy", action_.second));
+        return SQLITE_OK;
+    }
+
+    const PolicyGuard& guard_;
+    const db::Connection::Action& action_;
+    const std::string name_;
+    const bool by_policy_;
+};
+
+}  // namespace
+
+db::Connection::Authorizer policy_authorizer(PolicyGuard guard) {
+    return [guard = std::move(guard)](const db::Connection::Action& action) { return Judge(guard, action).answer(); };
+}
+
+}  // namespace tavro

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <memory>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "db/connection.h"
+#include "policy/effective.h"
+
+// Judges every statement of a connection that carries policy views: a base table is read through those views or not at
+// all.
+namespace tavro {
+
+// Why actions were denied, in order. One list for each connection, shared with whoever explains a failed statement.
+using Refusals = std::shared_ptr<std::vector<std::string>>;
+
+enum class PolicySql {
+    served,  // an agent's query over approved policies
+    tried,   // a policy being compiled: its own SQL keeps to a closed set of functions and to base tables
+};
+
+struct PolicyGuard {
+    // Of the names under which policy views read base tables: the one mark that no statement can know.
+    std::string prefix;
+    PolicySql sql = PolicySql::served;
+    // Lower case, as names are compared.
+    std::set<std::string> base_tables;       // what policy views may read
+    std::set<std::string> bare_names;        // tables and views of the workspace with no TEMP view before them
+    std::set<std::string> secret_functions;  // for policy views only
+    Refusals refusals;
+};
+
+db::Connection::Authorizer policy_authorizer(PolicyGuard guard);
+
+}  // namespace tavro

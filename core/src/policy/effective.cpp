@@ -1,0 +1,167 @@
+#include "policy/effective.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "db/sql.h"
+#include "policy/predicate.h"
+
+namespace tavro {
+
+namespace {
+
+bool has_column(const UserTables& tables, const std::string& table, const std::string& column) {
+    const auto columns = tables.find(table);
+    return columns != tables.end() && std::ranges::find(columns->second, column) != columns->second.end();
+}
+
+void require_column(const UserTables& tables, const std::string& table, const std::string& column,
+                    std::string_view what) {
+    if (!has_column(tables, table, column))
+        throw Error(fmt::format("the {} '{}.{}' no longer exists", what, table, column));
+}
+
+// Whether a row belongs to the scope: its key, or the one that the mapping table gives it, is among the scope's keys.
+std::string scope_condition(const std::string& table, const ScopeBinding& binding, const std::string& keys,
+                            const UserTables& tables) {
+    require_column(tables, table, binding.column, "binding column");
+    const auto column = "t." + sql::ident(binding.column);
+    if (!binding.via) return fmt::format("{} IN ({})", column, keys);
+
+    const auto& via = *binding.via;
+    if (!tables.contains(via.table)) throw Error(fmt::format("the mapping table '{}' no longer exists", via.table));
+    if (!has_column(tables, via.table, via.match) || !has_column(tables, via.table, via.key))
+        throw Error(fmt::format("a column of the mapping table '{}' no longer exists", via.table));
+    return fmt::format("EXISTS (SELECT 1 FROM main.{} AS j WHERE j.{} = {} AND j.{} IN ({}))", sql::ident(via.table),
+                       sql::ident(via.match), column, sql::ident(via.key), keys);
+}
+
+std::string row_filter(const PolicySpec& spec, const std::string& table, const TableRule& rule, std::string_view team,
+                       const UserTables& tables) {
+    if (!tables.contains(table)) throw Error(fmt::format("the table '{}' no longer exists", table));
+    for (const auto& [column, treatment] : rule.columns) require_column(tables, table, column, "column");
+
+    std::vector<std::string> conditions;
+    if (rule.scope && rule.binding)
+        conditions.push_back(
+            scope_condition(table, *rule.binding, check_predicate(spec.scopes.at(*rule.scope), team), tables));
+    if (rule.rows) conditions.push_back('(' + check_predicate(*rule.rows, team) + ')');
+    return conditions.empty() ? "1" : join(conditions, " AND ");
+}
+
+std::vector<std::string> teams_of(db::Connection& db, const std::string& email) {
+    std::vector<std::string> teams;
+    for (auto& row : db.query("SELECT team FROM _tavro_team_members WHERE email = ?", email))
+        teams.push_back(row.text(0));
+    return teams;
+}
+
+AppliedPolicy read_policy(PolicyKind kind, db::Statement& row, const ScriptMasks& scripts) {
+    AppliedPolicy policy;
+    policy.name = row.text(0);
+    policy.principal = row.text(2);
+    policy.version = row.integer(3);
+    auto parsed = parse_policy_spec(kind, parse_json(row.view(4)).value_or(nullptr), scripts);
+    policy.broken = row.integer(5) != 0 || !parsed.errors.empty();
+    if (parsed.errors.empty()) {
+        policy.spec = std::move(parsed.spec);
+    } else {
+        policy.spec.kind = kind;
+    }
+    return policy;
+}
+
+constexpr std::string_view kLivePolicies =
+    "SELECT count(*) FROM _tavro_policies WHERE retired=0 AND (active_version IS NOT NULL OR ?1 <> '')";
+
+constexpr std::string_view kVersionsToApply =
+    "SELECT p.name, p.kind, p.principal, v.version, v.spec,"
+    " (p.broken <> 0 AND coalesce(p.broken_reason,'') LIKE 'leak probe%')"
+    " FROM _tavro_policies p JOIN _tavro_policy_versions v"
+    " ON v.name=p.name AND v.version = CASE WHEN ?1 = p.name THEN ?2 ELSE p.active_version END"
+    " WHERE p.retired=0 ORDER BY p.name";
+
+}  // namespace
+
+UserTables user_tables(db::Connection& db) {
+    UserTables tables;
+    // A catalogue entry whose table is gone gives no row.
+    for (auto& row : db.query("SELECT t.name, c.name FROM _tavro_tables t JOIN pragma_table_info(t.name, 'main') c"
+                              " WHERE t.kind='table' ORDER BY t.name, c.cid"))
+        if (!row.view(0).starts_with("_tavro")) tables[row.text(0)].push_back(row.text(1));
+    return tables;
+}
+
+RowScopes compile_row_scopes(const PolicySpec& spec, std::string_view team, const UserTables& tables) {
+    RowScopes scopes;
+    for (const auto& [table, rule] : spec.tables) {
+        try {
+            scopes.filters[table] = row_filter(spec, table, rule, team, tables);
+        } catch (const Error& problem) {
+            // One table's problem is an answer: the others stay readable.
+            scopes.problems[table] = problem.what();
+        }
+    }
+    return scopes;
+}
+
+const ColumnRule* TeamRule::column(const std::string& name) const {
+    const auto found = rule.columns.find(name);
+    if (found == rule.columns.end() || found->second.treatment == ColumnRule::Treatment::hide) return nullptr;
+    return &found->second;
+}
+
+std::vector<TeamRule> EffectivePolicy::team_rules(const std::string& table) const {
+    std::vector<TeamRule> rules;
+    for (const auto& team : teams) {
+        const auto filter = team.scopes.filters.find(table);
+        if (!team.broken && filter != team.scopes.filters.end())
+            rules.push_back({team.spec.tables.at(table), filter->second});
+    }
+    return rules;
+}
+
+bool EffectivePolicy::shows_table(const std::string& table) const {
+    if (!tables.contains(table) || (!teams.empty() && team_rules(table).empty())) return false;
+    if (!client) return true;
+    if (client->broken || client->scopes.problems.contains(table)) return false;
+    const auto* rule = client->spec.find(table);
+    return rule ? !rule->hidden : !client->spec.unlisted_tables_hidden;
+}
+
+std::vector<std::string> EffectivePolicy::labels() const {
+    std::vector<std::string> labels;
+    for (const auto& team : teams) labels.push_back(fmt::format("{}@{}", team.name, team.version));
+    if (client) labels.push_back(fmt::format("{}@{}", client->name, client->version));
+    return labels;
+}
+
+EffectivePolicy effective_policy(Store& store, db::Connection& db, const Person& person) {
+    const auto preview = person.preview ? *person.preview : PolicyPreview{};
+    EffectivePolicy effective;
+    if (db.count(kLivePolicies, preview.policy) == 0) return effective;
+
+    const auto teams = preview.teams ? *preview.teams : teams_of(db, lower(person.email));
+    const auto client = preview.client ? *preview.client : lower(person.client);
+    for (auto& row : db.query(kVersionsToApply, preview.policy, preview.version)) {
+        const auto kind = policy_kind(row.view(1));
+        const auto is_principal = [&](std::string_view name) { return ascii_iequals(name, row.view(2)); };
+        if (kind == PolicyKind::team && std::ranges::any_of(teams, is_principal)) {
+            effective.teams.push_back(read_policy(*kind, row, script_masks(store)));
+        } else if (kind == PolicyKind::client && is_principal(client) && !effective.client) {
+            effective.client = read_policy(*kind, row, script_masks(store));
+        }
+    }
+    if (!effective.applies()) return effective;
+
+    effective.tables = user_tables(db);
+    for (auto& team : effective.teams) team.scopes = compile_row_scopes(team.spec, team.principal, effective.tables);
+    if (effective.client)
+        effective.client->scopes =
+            compile_row_scopes(effective.client->spec, effective.client->principal, effective.tables);
+    return effective;
+}
+
+}  // namespace tavro

@@ -1,0 +1,71 @@
+#pragma once
+
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "db/connection.h"
+#include "policy/spec.h"
+#include "store/people.h"
+
+// Which policies bind a caller, with their row conditions as SQL. Everything that shows rows to an agent asks this
+// first.
+namespace tavro {
+
+// What a leak probe or an explanation puts in place of the person's own policies.
+struct PolicyPreview {
+    std::string policy;  // this one is read in the given version, active or not; empty for none
+    std::int64_t version = -1;
+    std::optional<std::vector<std::string>> teams;
+    std::optional<std::string> client;
+};
+
+// The people's own tables, with their columns in order.
+using UserTables = std::map<std::string, std::vector<std::string>>;
+UserTables user_tables(db::Connection& db);
+
+// The row condition of every table of a specification, over the alias t; "1" admits every row. A table that no longer
+// fits the workspace has a problem instead.
+struct RowScopes {
+    std::map<std::string, std::string> filters;
+    std::map<std::string, std::string> problems;
+};
+RowScopes compile_row_scopes(const PolicySpec& spec, std::string_view team, const UserTables& tables);
+
+struct AppliedPolicy {
+    std::string name;
+    std::string principal;  // the team, or the agent client
+    std::int64_t version = 0;
+    PolicySpec spec;
+    RowScopes scopes;
+    // Found leaking, or no longer readable: a team policy then grants nothing, a client policy hides everything.
+    bool broken = false;
+};
+
+// What one team policy says of one table.
+struct TeamRule {
+    const TableRule& rule;
+    const std::string& filter;
+
+    // Null for a column that the rule does not show.
+    const ColumnRule* column(const std::string& name) const;
+};
+
+// Made once for each call, on the connection that is read from.
+struct EffectivePolicy {
+    std::vector<AppliedPolicy> teams;  // by name
+    std::optional<AppliedPolicy> client;
+    UserTables tables;  // only when a policy applies
+
+    bool applies() const { return !teams.empty() || client; }
+    // The rules that grant the table, in the order of the teams; they point into this value.
+    std::vector<TeamRule> team_rules(const std::string& table) const;
+    bool shows_table(const std::string& table) const;
+    // "<name>@<version>", team policies first.
+    std::vector<std::string> labels() const;
+};
+EffectivePolicy effective_policy(Store& store, db::Connection& db, const Person& person);
+
+}  // namespace tavro

@@ -1,0 +1,213 @@
+#include "policy/history.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "base/text.h"
+#include "db/sql.h"
+#include "policy/effective.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr std::uint64_t kMostChanges = 500;
+// Changes that the person may not see count too.
+constexpr std::uint64_t kReadPerChange = 20;
+
+constexpr std::string_view kChanges = R"(
+    SELECT id, at, actor, row_key, op, column_name, old, new FROM main._tavro_history
+    WHERE table_name = ? AND json_valid(row_key) ORDER BY id DESC LIMIT ?)";
+
+// Where these columns stand; under team policies one flag for each rule comes behind them.
+enum Field { kId, kAt, kActor, kRowKey, kOp, kColumn, kOld, kNew, kFirstFlag };
+
+// Adds each change's row as it stands now, found by its key. The history's columns get names out of the way: a row
+// condition names the columns of its table alone.
+constexpr std::string_view kVisibleChanges = R"(
+    WITH changes("h id", "h at", "h actor", "h key", "h op", "h column", "h old", "h new") AS ({changes})
+    SELECT changes.*, {flags} FROM changes CROSS JOIN main.{table} AS t
+    WHERE {match} AND json_array({key}) = "h key" AND ({filter}) ORDER BY "h id" DESC)";
+
+// The masks to apply in turn; absent for a hidden column.
+using ColumnMasks = std::optional<std::vector<Mask>>;
+
+// The key as the history's triggers write it.
+std::vector<std::string> key_columns(db::Connection& db, const std::string& table) {
+    auto columns = sql::table_columns(db, table);
+    std::erase_if(columns, [](const auto& column) { return column.key_position == 0; });
+    std::ranges::sort(columns, {}, &sql::Column::key_position);
+    std::vector<std::string> names;
+    for (auto& column : columns) names.push_back(std::move(column.name));
+    return names;
+}
+
+std::string visible_changes(const std::string& table, const std::vector<std::string>& keys,
+                            const std::vector<TeamRule>& rules) {
+    std::vector<std::string> flags, filters, key, match;
+    for (const auto& rule : rules) {
+        flags.push_back(fmt::format("CASE WHEN ({}) THEN 1 ELSE 0 END", rule.filter));
+        filters.push_back(fmt::format("({})", rule.filter));
+    }
+    for (const auto& column : keys) key.push_back("t." + sql::ident(column));
+    if (key.empty()) key.push_back("t._rowid_");
+    for (std::size_t i = 0; i < key.size(); ++i)
+        match.push_back(fmt::format("{} IS json_extract(\"h key\", '$[{}]')", key[i], i));
+    return fmt::format(kVisibleChanges, fmt::arg("changes", kChanges), fmt::arg("flags", join(flags, ", ")),
+                       fmt::arg("table", sql::ident(table)), fmt::arg("match", join(match, " AND ")),
+                       fmt::arg("key", join(key, ",")), fmt::arg("filter", join(filters, " OR ")));
+}
+
+// Shows the changes of one table to one person.
+class HistoryReader {
+  public:
+    HistoryReader(db::Connection& db, const Person& person, const EffectivePolicy& policy, const std::string& table)
+        : db_(db),
+          person_(person),
+          policy_(policy),
+          table_(table),
+          keys_(key_columns(db, table)),
+          rules_(policy.team_rules(table)),
+          client_rule_(policy.client ? policy.client->spec.find(table) : nullptr) {}
+
+    Json read(std::uint64_t limit) {
+        Json changes = Json::array();
+        auto statement = prepare();
+        statement.bind_all(table_, limit * kReadPerChange);
+        while (changes.size() < limit && statement.step())
+            if (auto change = shown_change(statement)) changes.push_back(std::move(*change));
+        return changes;
+    }
+
+  private:
+    db::Statement prepare() {
+        if (rules_.empty()) return db_.prepare(kChanges);
+        try {
+            return db_.prepare(visible_changes(table_, keys_, rules_));
+        } catch (const db::Error& error) {
+            throw Error("policy: " + error.message());
+        }
+    }
+
+    std::optional<Json> shown_change(db::Statement& row) {
+        const auto op = row.text(kOp);
+        Json column = row.json(kColumn);
+        Json before, after;
+        if (op == "update") {
+            const auto masks = column.is_string() ? column_masks(row, row.text(kColumn)) : std::nullopt;
+            if (!masks) return std::nullopt;
+            before = row.is_null(kOld) ? Json(nullptr) : masked(*masks, row.text(kOld));
+            after = row.is_null(kNew) ? Json(nullptr) : masked(*masks, row.text(kNew));
+        } else if (op == "insert" || op == "delete") {
+            column = nullptr;
+            before = masked_row(row, row.view(kOld));
+            after = masked_row(row, row.view(kNew));
+        } else {
+            return std::nullopt;
+        }
+        return Json{{"at", row.json(kAt)}, {"actor", row.json(kActor)}, {"row_key", masked_key(row)}, {"op", op},
+                    {"column", column},    {"old", std::move(before)},  {"new", std::move(after)}};
+    }
+
+    ColumnMasks column_masks(const db::Statement& row, const std::string& column) const {
+        const auto& columns = policy_.tables.at(table_);
+        if (person_.hides_column(table_, column) || std::ranges::find(columns, column) == columns.end())
+            return std::nullopt;
+        auto masks = policy_.teams.empty() ? ColumnMasks(std::in_place) : team_masks(row, column);
+        if (!masks || !client_rule_) return masks;
+
+        const auto rule = client_rule_->columns.find(column);
+        if (rule == client_rule_->columns.end()) return client_rule_->unlisted_columns_hidden ? std::nullopt : masks;
+        if (rule->second.treatment == ColumnRule::Treatment::hide) return std::nullopt;
+        masks->push_back(rule->second.mask);
+        return masks;
+    }
+
+    // Of the teams that see the row, one that allows the column decides, else the last that masks it.
+    ColumnMasks team_masks(const db::Statement& row, const std::string& column) const {
+        ColumnMasks masks;
+        for (std::size_t i = 0; i < rules_.size(); ++i) {
+            const auto* rule = row.integer(kFirstFlag + static_cast<int>(i)) ? rules_[i].column(column) : nullptr;
+            if (!rule) continue;
+            if (rule->treatment == ColumnRule::Treatment::allow) return std::vector<Mask>{};
+            masks = {rule->mask};
+        }
+        return masks;
+    }
+
+    Json masked(const std::vector<Mask>& masks, const std::string& text) {
+        db::Value value = text;
+        for (const auto& mask : masks) value = mask_value(mask, value);
+        if (const auto* shown = std::get_if<std::string>(&value)) return *shown;
+        if (const auto* integer = std::get_if<std::int64_t>(&value)) return *integer;
+        if (const auto* real = std::get_if<double>(&value); real && std::isfinite(*real)) return *real;
+        return nullptr;
+    }
+
+    db::Value mask_value(const Mask& mask, const db::Value& value) {
+        try {
+            auto statement = db_.prepare("SELECT " + mask_call(mask, "?"));
+            statement.bind(1, value);
+            return statement.step() ? statement.value(0) : nullptr;
+        } catch (const db::Error&) {
+            // The change is shown without the value that its mask could not make.
+            return nullptr;
+        }
+    }
+
+    Json masked_member(const std::vector<Mask>& masks, const Json& value) {
+        if (value.is_null()) return nullptr;
+        return masked(masks, value.is_string() ? value.get<std::string>() : json_text(value));
+    }
+
+    Json masked_row(const db::Statement& row, std::string_view text) {
+        const auto stored = parse_json(text);
+        if (!stored || !stored->is_object()) return nullptr;
+        Json shown = Json::object();
+        for (const auto& [name, value] : stored->items())
+            if (const auto masks = column_masks(row, name)) shown[name] = masked_member(*masks, value);
+        return shown;
+    }
+
+    // The key stays as it is stored unless a part of it is hidden or masked. A rowid tells nothing of a column.
+    Json masked_key(const db::Statement& row) {
+        auto key = parse_json(row.view(kRowKey)).value_or(nullptr);
+        if (!key.is_array() || key.size() != std::max<std::size_t>(keys_.size(), 1)) return nullptr;
+        bool changed = false;
+        for (std::size_t i = 0; i < keys_.size(); ++i) {
+            const auto masks = column_masks(row, keys_[i]);
+            if (masks && masks->empty()) continue;
+            key[i] = masks ? masked_member(*masks, key[i]) : Json(nullptr);
+            changed = true;
+        }
+        return changed ? json_text(key) : row.text(kRowKey);
+    }
+
+    db::Connection& db_;
+    const Person& person_;
+    const EffectivePolicy& policy_;
+    const std::string& table_;
+    const std::vector<std::string> keys_;
+    const std::vector<TeamRule> rules_;
+    const TableRule* client_rule_;
+};
+
+}  // namespace
+
+std::optional<Json> table_history_masked(Store& store, const Person& person, const std::string& table,
+                                         std::uint64_t limit) {
+    auto reader = store_reader(store);
+    const auto policy = effective_policy(store, *reader, person);
+    if (!policy.applies()) return std::nullopt;
+    if (person.hides_table(table) || !policy.shows_table(table)) throw Error(fmt::format("table '{}' unknown.", table));
+
+    reader.spent();
+    install_policy_functions(store, *reader, person.email);
+    auto changes =
+        HistoryReader(*reader, person, policy, table).read(std::clamp<std::uint64_t>(limit, 1, kMostChanges));
+    return Json{{"table", table}, {"changes", std::move(changes)}, {"policy", policy.labels()}};
+}
+
+}  // namespace tavro

@@ -1,0 +1,80 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <limits>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "db/connection.h"
+#include "store/store.h"
+
+// A mask shows a column's value in part. The server's own masks stand in one table; extension packs and the workspace's
+// transforms add theirs. On a connection that evaluates policies each mask is an SQL function.
+namespace tavro {
+
+// A mask as a column rule names it.
+struct Mask {
+    std::string name;
+    std::vector<std::int64_t> arguments;
+    bool operator==(const Mask&) const = default;
+};
+
+struct BuiltinMask {
+    std::string_view name;
+    std::size_t arguments;
+    std::int64_t lowest;  // of the argument
+    std::int64_t highest;
+    std::string_view reveals;  // at most
+    // The value as text, and the argument: 0 when there is none.
+    db::Value (*apply)(std::string_view text, std::int64_t n);
+    // Whether the mask can have made this text.
+    bool (*fits)(std::string_view text, std::int64_t n);
+};
+
+std::span<const BuiltinMask> builtin_masks();
+// Null for an unknown name.
+const BuiltinMask* find_builtin_mask(std::string_view name);
+
+// NULL for an unknown mask.
+db::Value builtin_mask_apply(const Mask& mask, const db::Value& value);
+
+// Whether the mask can have given this value: what a leak probe asks of every value that it read through a mask.
+bool mask_output_fits(const Mask& mask, const db::Value& value);
+
+// "mask(bucket(10))"
+std::string describe_mask(const Mask& mask);
+
+// The SQL function of a mask.
+std::string mask_function_name(std::string_view mask);
+// The mask's function applied to an SQL expression.
+std::string mask_call(const Mask& mask, std::string_view expression);
+
+// A transform of an extension pack; its mask is named "<pack>.<transform>".
+struct PackMask {
+    std::string name;
+    std::size_t arguments;
+    // Computed with a secret of the workspace: policy views may call it, a query may not.
+    bool uses_secret = false;
+};
+
+// The masks that are scripts. They are made elsewhere and reach policies through the store's hooks.
+struct ScriptMasks {
+    std::vector<PackMask> packs;  // in catalogue order
+    // Registers the function of every pack mask and of every transform ("x_<name>") of the workspace.
+    std::function<void(Store&, db::Connection&)> install;
+
+    // Null for an unknown name.
+    const PackMask* find(std::string_view name) const;
+};
+
+// Those of the workspace; none before the hook is given.
+const ScriptMasks& script_masks(const Store& store);
+
+// Everything that policy SQL calls, on a reader that is spent(): the masks, and tavro_person_email() with this e-mail.
+void install_policy_functions(Store& store, db::Connection& db, const std::string& email);
+
+}  // namespace tavro

@@ -1,0 +1,267 @@
+#include "policy/views.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/crypto.h"
+#include "base/text.h"
+#include "db/sql.h"
+
+namespace tavro {
+
+namespace {
+
+// Keeps SQLite from merging a policy's view into the caller's statement. The statement's own conditions would otherwise
+// run on rows that the policy filters out, and reads of base tables would arrive at the authorizer without the view's
+// name. An offset is the cheapest of SQLite's barriers: rows still stream, one by one.
+constexpr std::string_view kBarrier = " LIMIT -1 OFFSET 0";
+
+constexpr std::string_view kViewHead = "CREATE VIEW ";
+
+// What one view selects, column by column.
+struct Stage {
+    std::vector<VisibleColumn> columns;
+    std::vector<std::string> expressions;
+    bool every_row = true;
+
+    void add(VisibleColumn column, std::string expression) {
+        columns.push_back(std::move(column));
+        expressions.push_back(std::move(expression));
+    }
+    std::string select(std::string_view from, const std::string& filter = "") const {
+        std::string items;
+        for (std::size_t i = 0; i < columns.size(); ++i)
+            items += fmt::format("{}{} AS {}", i ? ", " : "", expressions[i], sql::ident(columns[i].name));
+        return fmt::format("SELECT {} FROM {} AS t{}{}{}", items, from, filter.empty() ? "" : " WHERE ", filter,
+                           kBarrier);
+    }
+};
+
+std::string stored_value(const std::string& column) { return "t." + sql::ident(column); }
+
+bool allows(const ColumnRule& rule) { return rule.treatment == ColumnRule::Treatment::allow; }
+
+std::string shown_value(const ColumnRule& rule, const std::string& column) {
+    return allows(rule) ? stored_value(column) : mask_call(rule.mask, stored_value(column));
+}
+
+// One column under the team rules that show it. A row may be visible to some of the teams only: the first team that
+// allows the column and sees the row decides, else the first that masks it.
+struct TeamColumn {
+    std::string name;
+    // Each with its row filter, those that allow the column first.
+    std::vector<std::pair<const ColumnRule*, const std::string*>> rules;
+
+    TeamColumn(const std::string& column, const std::vector<TeamRule>& team_rules) : name(column) {
+        for (const auto& team : team_rules)
+            if (const auto* rule = team.column(column)) rules.emplace_back(rule, &team.filter);
+        std::ranges::stable_partition(rules, [](const auto& rule) { return allows(*rule.first); });
+    }
+
+    std::string expression(bool only_team) const {
+        if (only_team) return shown_value(*rules.front().first, name);
+        std::string cases;
+        for (const auto& [rule, filter] : rules)
+            cases += fmt::format("WHEN ({}) THEN {} ", *filter, shown_value(*rule, name));
+        return fmt::format("CASE {}ELSE NULL END", cases);
+    }
+
+    std::optional<std::string> mask() const {
+        const auto& first = *rules.front().first;
+        if (allows(first)) return std::nullopt;
+        const bool one_mask = std::ranges::all_of(rules, [&](const auto& rule) { return *rule.first == first; });
+        return one_mask ? describe_mask(first.mask) : "masked";
+    }
+
+    bool plain() const {
+        return std::ranges::any_of(rules, [](const auto& rule) { return allows(*rule.first) && *rule.second == "1"; });
+    }
+};
+
+std::string any_filter(const std::vector<TeamRule>& rules) {
+    if (rules.size() == 1) return rules.front().filter;
+    std::vector<std::string> filters;
+    for (const auto& rule : rules) filters.push_back('(' + rule.filter + ')');
+    return join(filters, " OR ");
+}
+
+Stage team_stage(const Person& person, const std::string& table, const std::vector<std::string>& columns,
+                 const std::vector<TeamRule>& rules) {
+    Stage stage;
+    for (const auto& name : columns) {
+        const TeamColumn column(name, rules);
+        if (column.rules.empty() || person.hides_column(table, name)) continue;
+        stage.add({name, column.mask(), column.plain()}, column.expression(rules.size() == 1));
+    }
+    stage.every_row = std::ranges::any_of(rules, [](const TeamRule& rule) { return rule.filter == "1"; });
+    return stage;
+}
+
+Stage plain_stage(const Person& person, const std::string& table, const std::vector<std::string>& columns) {
+    Stage stage;
+    for (const auto& name : columns)
+        if (!person.hides_column(table, name)) stage.add({name, std::nullopt, true}, stored_value(name));
+    return stage;
+}
+
+Stage client_stage(const Stage& before, const TableRule& table) {
+    Stage stage;
+    stage.every_row = before.every_row;
+    for (const auto& column : before.columns) {
+        const auto rule = table.columns.find(column.name);
+        if (rule == table.columns.end()) {
+            if (!table.unlisted_columns_hidden) stage.add(column, stored_value(column.name));
+        } else if (rule->second.treatment == ColumnRule::Treatment::mask) {
+            const auto mask = describe_mask(rule->second.mask);
+            stage.add({column.name, column.mask ? fmt::format("{} then {}", *column.mask, mask) : mask, false},
+                      shown_value(rule->second, column.name));
+        }
+    }
+    return stage;
+}
+
+class ViewBuilder {
+  public:
+    ViewBuilder(const Person& person, const EffectivePolicy& policy, std::string_view prefix)
+        : person_(person), policy_(policy), prefix_(prefix) {}
+
+    PolicyViews build() {
+        for (const auto& [table, columns] : policy_.tables)
+            if (!person_.hides_table(table) && policy_.shows_table(table)) add_table(table, columns);
+        return std::move(result_);
+    }
+
+  private:
+    void add_table(const std::string& table, const std::vector<std::string>& columns) {
+        const auto rules = policy_.team_rules(table);
+        auto stage = rules.empty() ? plain_stage(person_, table, columns) : team_stage(person_, table, columns, rules);
+        auto name = stage_name(1, table);
+        auto stages = fmt::format("{} AS ({})", name, stage.select("main." + sql::ident(table), any_filter(rules)));
+        if (const auto* rule = policy_.client ? policy_.client->spec.find(table) : nullptr) {
+            stage = client_stage(stage, *rule);
+            stages += fmt::format(", {} AS ({})", stage_name(2, table), stage.select(name));
+            name = stage_name(2, table);
+        }
+        if (stage.columns.empty()) return;
+        result_.selects[table] = fmt::format("WITH {} SELECT * FROM {}", stages, name);
+        result_.visible[table] = {std::move(stage.columns), stage.every_row};
+    }
+
+    std::string stage_name(int number, const std::string& table) const {
+        return sql::ident(fmt::format("{}{}_{}", prefix_, number, table));
+    }
+
+    const Person& person_;
+    const EffectivePolicy& policy_;
+    const std::string_view prefix_;
+    PolicyViews result_;
+};
+
+void create_policy_views(db::Connection& db, const std::map<std::string, std::string>& selects) {
+    for (const auto& [table, select] : selects) {
+        try {
+            db.run(fmt::format("CREATE TEMP VIEW {} AS {}", sql::ident(table), select));
+        } catch (const db::Error& error) {
+            throw Error(fmt::format("policy view '{}' cannot be created: {}", table, error.message()));
+        }
+    }
+}
+
+// People's own views, made again over the policy's: a name in a TEMP view finds the TEMP views first.
+void create_workspace_views(db::Connection& db, const Person& person) {
+    std::vector<std::string> statements;
+    for (auto& row : db.query("SELECT t.name, m.sql FROM _tavro_tables t JOIN main.sqlite_master m"
+                              " ON m.type='view' AND m.name=t.name"
+                              " WHERE t.kind='view' AND t.name NOT IN (SELECT name FROM _tavro_matviews)")) {
+        // SQLite stores a view under this head, however it was typed.
+        if (row.view(1).starts_with(kViewHead) && !person.hides_table(row.view(0)))
+            statements.push_back("CREATE TEMP VIEW " + row.text(1).substr(kViewHead.size()));
+    }
+    for (const auto& statement : statements) {
+        try {
+            db.run(statement);
+        } catch (const db::Error&) {
+            // Without its TEMP view the name leads to the workspace's own, which the authorizer refuses.
+        }
+    }
+}
+
+PolicyGuard make_guard(db::Connection& db, const EffectivePolicy& policy, const ScriptMasks& scripts,
+                       const InstalledViews& installed, PolicySql sql) {
+    PolicyGuard guard;
+    guard.prefix = installed.prefix;
+    guard.sql = sql;
+    guard.refusals = installed.refusals;
+    for (const auto& [table, columns] : policy.tables) guard.base_tables.insert(ascii_lower(table));
+    for (auto& row : db.query("SELECT lower(name) FROM main.sqlite_master WHERE type IN ('table','view')"
+                              " EXCEPT SELECT lower(name) FROM temp.sqlite_master"))
+        guard.bare_names.insert(row.text(0));
+    for (const auto& mask : scripts.packs)
+        if (mask.uses_secret) guard.secret_functions.insert(ascii_lower(mask_function_name(mask.name)));
+    return guard;
+}
+
+}  // namespace
+
+const VisibleColumn* VisibleTable::find(std::string_view column) const {
+    const auto found =
+        std::ranges::find_if(columns, [&](const auto& candidate) { return ascii_iequals(candidate.name, column); });
+    return found == columns.end() ? nullptr : &*found;
+}
+
+const VisibleTable* find_table(const VisibleTables& tables, std::string_view name) {
+    const auto found =
+        std::ranges::find_if(tables, [&](const auto& candidate) { return ascii_iequals(candidate.first, name); });
+    return found == tables.end() ? nullptr : &found->second;
+}
+
+PolicyViews build_policy_views(const Person& person, const EffectivePolicy& policy, std::string_view prefix) {
+    return ViewBuilder(person, policy, prefix).build();
+}
+
+std::optional<VisibleTables> policy_views_for_caller(Store& store, const Person& person) {
+    Person caller = person;
+    caller.preview = nullptr;
+    auto reader = store_reader(store);
+    const auto policy = effective_policy(store, *reader, caller);
+    if (!policy.applies()) return std::nullopt;
+    return build_policy_views(caller, policy, "_x_").visible;
+}
+
+std::string InstalledViews::scrub(std::string_view message) const {
+    std::string text(message);
+    for (const auto* mark : {"1_", "2_", ""}) text = replace_all(text, prefix + mark, "");
+    if (text.find("circularly defined") != text.npos)
+        text +=
+            " (inside a policy a fragment must read base tables as main.<table>, never a governed table by its plain name)";
+    return text;
+}
+
+InstalledViews install_policy_views(Store& store, db::Connection& db, const Person& person,
+                                    const EffectivePolicy& policy, PolicySql sql) {
+    InstalledViews installed{.prefix = fmt::format("_tp{}_", random_hex(8)),
+                             .visible = {},
+                             .refusals = std::make_shared<std::vector<std::string>>()};
+    db.batch("PRAGMA query_only=OFF;");
+    install_policy_functions(store, db, person.email);
+    auto built = build_policy_views(person, policy, installed.prefix);
+    create_policy_views(db, built.selects);
+    create_workspace_views(db, person);
+    db.batch("PRAGMA query_only=ON;");
+    installed.visible = std::move(built.visible);
+    db.set_authorizer(policy_authorizer(make_guard(db, policy, script_masks(store), installed, sql)));
+    return installed;
+}
+
+Json policy_table_summary(const PolicySpec& spec, const RowScopes& scopes) {
+    Json summary = Json::object();
+    for (const auto& [table, filter] : scopes.filters) {
+        Json columns = Json::object();
+        for (const auto& [column, rule] : spec.tables.at(table).columns) columns[column] = describe_column_rule(rule);
+        summary[table] = Json{{"visible_when", filter}, {"columns", std::move(columns)}};
+    }
+    return summary;
+}
+
+}  // namespace tavro

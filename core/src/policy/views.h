@@ -1,0 +1,67 @@
+#pragma once
+
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "policy/authorizer.h"
+#include "policy/effective.h"
+#include "store/store.h"
+
+// A caller who is bound by policies reads each table through a TEMP view of the same name, which shows the rows and
+// columns that the policies grant, masked where they say so. Statements are never rewritten.
+namespace tavro {
+
+struct VisibleColumn {
+    std::string name;
+    // "mask(initial)"; absent when at least one team is shown the stored value.
+    std::optional<std::string> mask;
+    // Every row shows the stored value.
+    bool plain = false;
+};
+
+struct VisibleTable {
+    std::vector<VisibleColumn> columns;  // in the table's order
+    bool every_row = false;
+
+    // Null for a hidden column. Names compare without case.
+    const VisibleColumn* find(std::string_view column) const;
+};
+
+// By name; a table that is absent is invisible.
+using VisibleTables = std::map<std::string, VisibleTable>;
+// Null for an invisible table. Names compare without case.
+const VisibleTable* find_table(const VisibleTables& tables, std::string_view name);
+
+struct PolicyViews {
+    std::map<std::string, std::string> selects;  // what the TEMP view of each visible table selects
+    VisibleTables visible;
+};
+
+// The policy must apply. Base tables are read inside common table expressions whose names start with the prefix: the
+// authorizer knows a policy's reads by it.
+PolicyViews build_policy_views(const Person& person, const EffectivePolicy& policy, std::string_view prefix);
+
+// What the person sees, for descriptions; absent when no policy applies. A preview doesn't count.
+std::optional<VisibleTables> policy_views_for_caller(Store& store, const Person& person);
+
+// The views of one connection.
+struct InstalledViews {
+    std::string prefix;
+    VisibleTables visible;
+    Refusals refusals;
+
+    // A database message as an agent may read it: without the prefix.
+    std::string scrub(std::string_view message) const;
+};
+
+// On a reader that is spent(): from here on it reads as this caller, and nothing else. The policy must apply.
+InstalledViews install_policy_views(Store& store, db::Connection& db, const Person& person,
+                                    const EffectivePolicy& policy, PolicySql sql = PolicySql::served);
+
+// {table: {"visible_when": .., "columns": {column: rule}}} for the person who approves.
+Json policy_table_summary(const PolicySpec& spec, const RowScopes& scopes);
+
+}  // namespace tavro

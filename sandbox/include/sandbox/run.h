@@ -1,0 +1,75 @@
+#pragma once
+
+#include <atomic>
+#include <chrono>
+#include <cstddef>
+#include <functional>
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "sandbox/error.h"
+
+namespace tavro::sandbox {
+
+// One call of a script to its provider. `query` and `body` are JSON texts, "null" where the script gave none.
+struct HttpRequest {
+    std::string method;
+    std::string path;
+    std::string query;
+    std::string body;
+};
+
+// The functions through which a script reaches the world. They answer JSON texts and report a failure by throwing a
+// std::exception, whose text the script gets.
+
+// Called by several threads at once for `ctx.http.many`.
+using HostHttpFn = std::function<std::string(const HttpRequest& request)>;
+// The parameters are the JSON text of what the script gave.
+using HostQueryFn = std::function<std::string(const std::string& sql, const std::string& parameters)>;
+// Delimiter and decimal mark are empty where the script gave none.
+using HostCsvFn =
+    std::function<std::string(const std::string& text, const std::string& delimiter, const std::string& decimal)>;
+// Removes secrets from a text that people may read.
+using HostTextFn = std::function<std::string(const std::string& text)>;
+// Takes the JSON texts of the records of one `ctx.emit`. What it throws ends the run with that error.
+using RecordSink = std::function<void(std::vector<std::string> records)>;
+
+struct SandboxOptions {
+    std::string connection;                      // ctx.connection
+    std::optional<std::string> cursor;           // ctx.cursor
+    std::optional<std::string> state;            // ctx.state.get()
+    std::optional<std::string> write_payload;    // JSON text, parsed as ctx.write
+    std::optional<std::string> idempotency_key;  // ctx.idempotencyKey
+    std::optional<std::string> params;           // ctx.params
+    HostHttpFn http;
+    HostTextFn text;
+    const std::atomic<bool>* cancelled = nullptr;
+    unsigned call_budget = 0;  // a dry run makes two calls at most
+    HostQueryFn query;
+    RecordSink sink;
+    bool dry_run = false;
+    HostCsvFn csv;
+    std::chrono::milliseconds time_limit{30'000};  // of computing time: waiting for the functions above is free
+    std::size_t memory_limit = 256 << 20;
+};
+
+struct Outcome {
+    std::vector<std::string> records;  // JSON texts: what no sink took, and what `run` returned
+    std::vector<std::string> log;      // each the JSON text of the arguments of one ctx.log
+    std::optional<std::string> state;  // what the script set, even if it failed later
+    bool complete = true;              // the script ran to its end
+    std::optional<std::string> error;  // absent also where the call budget or the number of records ended the run
+    unsigned calls = 0;
+    std::map<int, unsigned> statuses;  // HTTP status to number of answers; 0 for calls that failed
+};
+
+// Runs the function `run(ctx)` that the code defines, on the calling thread, in an engine of its own. A failure of the
+// script is part of the outcome. Throws only where the engine cannot start.
+//
+// The engine takes up to 1 MB of the thread's stack, and the functions above run on top of that.
+Outcome run_script(std::string_view code, const SandboxOptions& options);
+
+}  // namespace tavro::sandbox

@@ -1,0 +1,204 @@
+#include "engine.h"
+
+#include <fmt/format.h>
+#include <malloc.h>
+#include <time.h>
+
+#include <cstdlib>
+#include <cstring>
+#include <new>
+
+namespace tavro::sandbox {
+
+namespace {
+
+// Beyond the limit the engine still gets this much in small blocks, so that it can end the script in good order.
+constexpr std::size_t memory_reserve = 1 << 20;
+constexpr std::size_t small_block = 64 << 10;
+
+std::chrono::nanoseconds thread_time() {
+    timespec now;
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
+    return std::chrono::seconds(now.tv_sec) + std::chrono::nanoseconds(now.tv_nsec);
+}
+
+std::optional<std::string> text_member(JSContext* js, JSValueConst object, const char* name) {
+    const Value member(js, JS_GetPropertyStr(js, object, name));
+    if (JS_IsString(member.get())) return text_of(js, member.get());
+    if (member.failed()) JS_FreeValue(js, JS_GetException(js));
+    return std::nullopt;
+}
+
+// " (line 3)", from the first place in the script that the stack names.
+std::string line_of(JSContext* js, JSValueConst error) {
+    const auto stack = text_member(js, error, "stack").value_or("");
+    const auto place = stack.find(script_name + std::string(":"));
+    if (place == std::string::npos) return "";
+    const auto line = place + std::strlen(script_name) + 1;
+    return fmt::format(" (line {})", stack.substr(line, stack.find(':', line) - line));
+}
+
+std::string describe(JSContext* js, JSValueConst thrown) {
+    if (JS_IsString(thrown)) return text_of(js, thrown).value_or("");
+    if (JS_IsObject(thrown)) {
+        const auto message = text_member(js, thrown, "message").value_or("");
+        if (!message.empty()) return message + line_of(js, thrown);
+    }
+    auto json = json_of(js, thrown);
+    if (!json) JS_FreeValue(js, JS_GetException(js));
+    return "the code threw " + json.value_or("undefined");
+}
+
+}  // namespace
+
+void ComputingTime::start(Clock::duration limit) {
+    limit_ = limit;
+    started_ = thread_time();
+    next_look_ = Clock::now() + limit;
+}
+
+// The wall clock is a hundred times quicker to read than the thread's own, and a thread cannot compute for longer than
+// it says.
+bool ComputingTime::over() {
+    const auto now = Clock::now();
+    if (now < next_look_) return false;
+    const auto left = limit_ - (thread_time() - started_);
+    next_look_ = now + left;
+    return left <= Clock::duration::zero();
+}
+
+// Small values live in blocks that the engine carves up itself, so these functions are called seldom.
+struct Engine::Memory {
+    // Loops over large texts and numbers ask for memory more often than they look at the interrupt handler.
+    static bool refused(Engine& engine, std::size_t size) {
+        if (size > small_block && engine.must_stop()) return true;
+        const auto limit = engine.memory_limit_ + (size > small_block ? 0 : memory_reserve);
+        if (engine.memory_used_ + size > engine.memory_limit_) engine.stop_for_memory();
+        return engine.memory_used_ + size > limit;
+    }
+
+    static void* counted(Engine& engine, void* block) {
+        engine.memory_used_ += malloc_usable_size(block);
+        return block;
+    }
+
+    static void* allocate(void* engine, std::size_t size) {
+        auto& self = *static_cast<Engine*>(engine);
+        return refused(self, size) ? nullptr : counted(self, std::malloc(size));
+    }
+
+    static void* allocate_zeroed(void* engine, std::size_t count, std::size_t size) {
+        auto& self = *static_cast<Engine*>(engine);
+        return refused(self, count * size) ? nullptr : counted(self, std::calloc(count, size));
+    }
+
+    static void release(void* engine, void* block) {
+        static_cast<Engine*>(engine)->memory_used_ -= malloc_usable_size(block);
+        std::free(block);
+    }
+
+    static void* resize(void* engine, void* block, std::size_t size) {
+        auto& self = *static_cast<Engine*>(engine);
+        const auto before = malloc_usable_size(block);
+        if (size > before && refused(self, size - before)) return nullptr;
+        void* moved = std::realloc(block, size);
+        if (moved) self.memory_used_ += malloc_usable_size(moved) - before;
+        return moved;
+    }
+
+    static std::size_t usable_size(const void* block) { return malloc_usable_size(const_cast<void*>(block)); }
+
+    static constexpr JSMallocFunctions functions{allocate_zeroed, allocate, release, resize, usable_size};
+};
+
+Engine::Engine(std::size_t memory_limit, std::size_t stack_limit)
+    : memory_limit_(memory_limit), runtime_(JS_NewRuntime2(&Memory::functions, this)) {
+    if (!runtime_) throw std::bad_alloc();
+    JS_SetMaxStackSize(runtime_, stack_limit);
+    JS_SetInterruptHandler(
+        runtime_, [](JSContext*, void* engine) { return static_cast<Engine*>(engine)->must_stop() ? 1 : 0; }, this);
+}
+
+Engine::~Engine() {
+    JS_FreeRuntime(runtime_);
+}
+
+void Engine::enter(std::chrono::milliseconds time_limit, const std::atomic<bool>* cancelled) {
+    JS_UpdateStackTop(runtime_);
+    time_limit_ = time_limit;
+    cancelled_ = cancelled;
+    stopped_ = false;
+    stop_error_.reset();
+    time_.start(time_limit);
+}
+
+void Engine::stop(std::optional<std::string> error) {
+    if (std::exchange(stopped_, true)) return;
+    stop_error_ = std::move(error);
+}
+
+void Engine::stop_for_memory() {
+    stop(fmt::format("the code used more than {} MB of memory", memory_limit_ >> 20));
+}
+
+bool Engine::must_stop() {
+    if (stopped_) return true;
+    if (cancelled_ && *cancelled_) {
+        stop("cancelled");
+    } else if (time_.over()) {
+        const auto seconds = std::chrono::duration<double>(time_limit_).count();
+        stop(fmt::format("the code took more than {} s of computing time", seconds));
+    }
+    return stopped_;
+}
+
+std::string Engine::take_error(JSContext* js) {
+    const Value thrown(js, JS_GetException(js));
+    // What was thrown may be an object whose members are functions of the script, so the limits still hold here.
+    std::string text = stopped_ ? "" : describe(js, thrown.get());
+    if (stopped_) return stop_error_.value_or("stopped");
+    return text;
+}
+
+JSValue throw_error(JSContext* js, std::string_view message) {
+    const JSValue error = JS_NewError(js);
+    JS_DefinePropertyValueStr(js, error, "message", new_text(js, message), JS_PROP_WRITABLE | JS_PROP_CONFIGURABLE);
+    return JS_Throw(js, error);
+}
+
+JSValue throw_uncatchable(JSContext* js) {
+    const JSValue error = JS_NewError(js);
+    JS_SetUncatchableError(js, error);
+    return JS_Throw(js, error);
+}
+
+JSValue new_text(JSContext* js, std::string_view text) {
+    return JS_NewStringLen(js, text.data(), text.size());
+}
+
+std::optional<std::string> text_of(JSContext* js, JSValueConst value) {
+    std::size_t size = 0;
+    const char* bytes = JS_ToCStringLen(js, &size, value);
+    if (!bytes) return std::nullopt;
+    std::string text(bytes, size);
+    JS_FreeCString(js, bytes);
+    // The engine writes half a surrogate pair as three bytes that are no UTF-8: ED, A0 to BF, any.
+    for (auto at = text.find('\xED'); at != std::string::npos; at = text.find('\xED', at + 3)) {
+        if (static_cast<unsigned char>(text[at + 1]) >= 0xA0) text.replace(at, 3, "\uFFFD");
+    }
+    return text;
+}
+
+std::optional<std::string> json_of(JSContext* js, JSValueConst value, JSValueConst replacer) {
+    const Value json(js, JS_JSONStringify(js, value, replacer, JS_UNDEFINED));
+    if (json.failed() || JS_IsUndefined(json.get())) return std::nullopt;
+    auto text = text_of(js, json.get());
+    if (!text) return std::nullopt;
+    // In JSON the engine escapes such a half, which readers refuse. Of pairs it never escapes anything.
+    for (auto at = text->find('\\'); at != std::string::npos; at = text->find('\\', at + 2)) {
+        if (text->compare(at, 3, "\\ud") == 0) text->replace(at, 6, "\\ufffd");
+    }
+    return text;
+}
+
+}  // namespace tavro::sandbox

@@ -1,0 +1,125 @@
+#pragma once
+
+#include <quickjs.h>
+
+#include <atomic>
+#include <chrono>
+#include <cstddef>
+#include <exception>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <utility>
+
+namespace tavro::sandbox {
+
+// The file name under which scripts are compiled; errors find their line by it.
+constexpr const char* script_name = "script";
+
+// Owns one reference to a value of the engine.
+class Value {
+  public:
+    Value(JSContext* js, JSValue value) : js_(js), value_(value) {}
+    Value(Value&& other) noexcept : js_(other.js_), value_(other.release()) {}
+    Value& operator=(Value&& other) noexcept {
+        std::swap(js_, other.js_);
+        std::swap(value_, other.value_);
+        return *this;
+    }
+    ~Value() { JS_FreeValue(js_, value_); }
+
+    JSValue get() const { return value_; }
+    JSValue release() { return std::exchange(value_, JS_UNDEFINED); }
+    bool failed() const { return JS_IsException(value_); }
+
+  private:
+    JSContext* js_;
+    JSValue value_;
+};
+
+// Counts the computing time of the calling thread, without the stretches in which the host was at work. Waiting for a
+// processor is not counted, so a busy machine ends no script.
+class ComputingTime {
+  public:
+    using Clock = std::chrono::steady_clock;
+
+    void start(Clock::duration limit);
+    void pause() { paused_ = Clock::now(); }
+    void resume() { next_look_ += Clock::now() - paused_; }
+    bool over();
+
+  private:
+    Clock::duration limit_{};
+    Clock::duration started_{};  // on the thread's own clock
+    Clock::time_point paused_{};
+    Clock::time_point next_look_ = Clock::time_point::max();
+};
+
+// A runtime with its limits. Whatever passes one of them ends, and the script can catch none of it.
+class Engine {
+  public:
+    Engine(std::size_t memory_limit, std::size_t stack_limit);
+    ~Engine();
+    Engine(const Engine&) = delete;
+    Engine& operator=(const Engine&) = delete;
+
+    JSRuntime* runtime() { return runtime_; }
+    ComputingTime& time() { return time_; }
+
+    // Before the host calls into the engine: stack and time are counted from here.
+    void enter(std::chrono::milliseconds time_limit, const std::atomic<bool>* cancelled = nullptr);
+
+    // Ends the script at its next step. Without an error the end is in order.
+    void stop(std::optional<std::string> error);
+    bool stopped() const { return stopped_; }
+    const std::optional<std::string>& stop_error() const { return stop_error_; }
+    void stop_for_memory();
+    // Looks at the clock and at the cancel flag.
+    bool must_stop();
+
+    // What ended the script, in one sentence; takes the pending exception.
+    std::string take_error(JSContext* js);
+
+  private:
+    struct Memory;  // the functions through which the engine gets its memory
+
+    std::size_t memory_limit_;
+    std::size_t memory_used_ = 0;
+    std::chrono::milliseconds time_limit_{};
+    const std::atomic<bool>* cancelled_ = nullptr;
+    ComputingTime time_;
+    bool stopped_ = false;
+    std::optional<std::string> stop_error_;
+    JSRuntime* runtime_;
+};
+
+JSValue throw_error(JSContext* js, std::string_view message);
+// Ends a script that was stopped: it cannot catch this.
+JSValue throw_uncatchable(JSContext* js);
+
+JSValue new_text(JSContext* js, std::string_view text);
+
+// UTF-8, with U+FFFD for halves of surrogate pairs. Absent when the conversion threw.
+std::optional<std::string> text_of(JSContext* js, JSValueConst value);
+
+// Absent for what has no JSON text (undefined, functions) and, with an exception pending, when the conversion threw.
+std::optional<std::string> json_of(JSContext* js, JSValueConst value, JSValueConst replacer = JS_UNDEFINED);
+
+// What a function of the host gave, or what it threw: nothing may fly through the frames of the engine.
+struct HostAnswer {
+    std::string text;
+    std::optional<std::string> error;
+};
+
+template <typename Work>
+HostAnswer ask_host(const Work& work) {
+    try {
+        return {work(), std::nullopt};
+    } catch (const std::exception& error) {
+        return {{}, error.what()};
+    } catch (...) {
+        return {{}, "unknown failure"};
+    }
+}
+
+}  // namespace tavro::sandbox

@@ -1,0 +1,53 @@
+#pragma once
+
+namespace tavro::sandbox {
+
+// Makes the `ctx` of a run from the functions and values of the host. It is compiled before the script, which may
+// replace any global that is not taken into a constant here.
+constexpr const char* script_api = R"js((function (host, given) {
+    'use strict';
+    const { Error } = globalThis;
+    const { isArray } = Array;
+
+    const request = (method, path, query, body) =>
+        ({ method, path: `${path}`, query: query || null, body: body === undefined ? null : body });
+    const call = (...parts) => host.http([request(...parts)])[0];
+
+    return {
+        ...given,
+        get cancelled() { return host.cancelled(); },
+        http: {
+            get: (path, query) => call('GET', path, query),
+            post: (path, body, query) => call('POST', path, query, body),
+            put: (path, body, query) => call('PUT', path, query, body),
+            patch: (path, body, query) => call('PATCH', path, query, body),
+            many(list) {
+                if (!isArray(list) || list.length < 1 || list.length > 100) {
+                    throw new Error('ctx.http.many takes a list of 1 to 100 requests');
+                }
+                const requests = [];
+                for (let i = 0; i < list.length; i++) {
+                    const { method, path, query, body } = list[i];
+                    requests[i] = request(`${method || 'GET'}`, path, query, body);
+                }
+                return host.http(requests);
+            },
+        },
+        mcp: {
+            call(tool, args = {}) {
+                const answer = call('MCP', tool, null, args);
+                if (answer.status === 0 || answer.error) throw new Error(answer.error || 'MCP call failed');
+                const { content, structured, isError } = answer;
+                return { content: content || [], structured: structured === undefined ? null : structured,
+                         isError: !!isError };
+            },
+        },
+        state: { get: host.getState, set: host.setState },
+        csv: { parse: (text, { delimiter = '', decimal = '' } = {}) => host.csv(text, delimiter, decimal) },
+        query: (sql, params = null) => host.query(sql, params),
+        emit: host.emit,
+        log: (...values) => host.log(values),
+    };
+}))js";
+
+}  // namespace tavro::sandbox

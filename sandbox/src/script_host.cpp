@@ -1,0 +1,285 @@
+#include "script_host.h"
+
+#include <algorithm>
+#include <iterator>
+#include <system_error>
+#include <thread>
+
+#include "script_api.h"
+
+namespace tavro::sandbox {
+
+namespace {
+
+constexpr std::size_t record_limit = 100'000;
+constexpr unsigned dry_run_calls = 2;
+constexpr std::size_t parallel_calls = 10;
+
+}  // namespace
+
+struct ScriptHost::Function {
+    const char* name;
+    JSValue (ScriptHost::*call)(Arguments);
+};
+
+const ScriptHost::Function ScriptHost::functions[] = {{"http", &ScriptHost::http},
+                                                      {"query", &ScriptHost::query},
+                                                      {"csv", &ScriptHost::csv},
+                                                      {"emit", &ScriptHost::emit},
+                                                      {"log", &ScriptHost::log},
+                                                      {"getState", &ScriptHost::get_state},
+                                                      {"setState", &ScriptHost::set_state},
+                                                      {"cancelled", &ScriptHost::cancelled}};
+
+ScriptHost::ScriptHost(Engine& engine, JSContext* js, const SandboxOptions& options)
+    : engine_(engine),
+      js_(js),
+      options_(options),
+      calls_left_(options.dry_run ? std::min(options.call_budget, dry_run_calls) : options.call_budget) {}
+
+Value ScriptHost::make_ctx() {
+    const auto set = [&](const Value& object, const char* name, JSValue value) {
+        JS_DefinePropertyValueStr(js_, object.get(), name, value, JS_PROP_C_W_E);
+    };
+    const auto text = [&](const std::optional<std::string>& value) { return value ? new_text(js_, *value) : JS_NULL; };
+
+    Value write(js_, options_.write_payload ? parsed(*options_.write_payload) : JS_NULL);
+    if (write.failed()) return write;
+    const Value given(js_, JS_NewObject(js_));
+    set(given, "connection", new_text(js_, options_.connection));
+    set(given, "cursor", text(options_.cursor));
+    set(given, "write", write.release());
+    set(given, "idempotencyKey", text(options_.idempotency_key));
+    set(given, "params", text(options_.params));
+    set(given, "dryRun", JS_NewBool(js_, options_.dry_run));
+
+    const Value host(js_, JS_NewObject(js_));
+    constexpr int padded_arguments = 3;
+    const auto call = [](JSContext* js, JSValueConst, int, JSValueConst* arguments, int index, void* self) {
+        auto& host = *static_cast<ScriptHost*>(self);
+        if (host.engine_.must_stop()) return throw_uncatchable(js);
+        const JSValue result = (host.*functions[index].call)(Arguments(arguments, padded_arguments));
+        if (!host.engine_.must_stop()) return result;
+        JS_FreeValue(js, result);
+        return throw_uncatchable(js);
+    };
+    for (int i = 0; i < static_cast<int>(std::size(functions)); ++i) {
+        set(host, functions[i].name, JS_NewCClosure(js_, call, functions[i].name, nullptr, padded_arguments, i, this));
+    }
+
+    const std::string_view api = script_api;
+    const Value make(js_, JS_Eval(js_, api.data(), api.size(), "host", JS_EVAL_TYPE_GLOBAL));
+    JSValueConst arguments[] = {host.get(), given.get()};
+    return {js_, JS_Call(js_, make.get(), JS_UNDEFINED, 2, arguments)};
+}
+
+// ---- calls to the provider
+
+JSValue ScriptHost::http(Arguments arguments) {
+    std::vector<HttpRequest> requests;
+    std::int64_t count = 0;
+    JS_GetLength(js_, arguments[0], &count);
+    for (std::int64_t i = 0; i < count; ++i) {
+        const Value request(js_, JS_GetPropertyInt64(js_, arguments[0], i));
+        auto read = request_of(request.get());
+        if (!read) return JS_EXCEPTION;
+        requests.push_back(std::move(*read));
+    }
+    // A list beyond the budget ends like the same calls one by one: those that fit are made.
+    const bool beyond_budget = requests.size() > calls_left_;
+    if (beyond_budget) requests.resize(calls_left_);
+    calls_left_ -= requests.size();
+    outcome_.calls += requests.size();
+
+    const auto answers = answers_to(requests);
+    Value list(js_, JS_NewArray(js_));
+    for (std::uint32_t i = 0; i < answers.size(); ++i) {
+        const JSValue answer = http_answer(answers[i]);
+        if (JS_IsException(answer)) return answer;
+        JS_DefinePropertyValueUint32(js_, list.get(), i, answer, JS_PROP_C_W_E);
+    }
+    if (beyond_budget) engine_.stop(std::nullopt);
+    return list.release();
+}
+
+std::optional<HttpRequest> ScriptHost::request_of(JSValueConst request) {
+    const auto member = [&](const char* name) { return Value(js_, JS_GetPropertyStr(js_, request, name)); };
+    const auto method = text_of(js_, member("method").get());
+    const auto path = text_of(js_, member("path").get());
+    const auto query = json_of(js_, member("query").get());
+    const auto body = json_of(js_, member("body").get());
+    if (!method || !path || JS_HasException(js_)) return std::nullopt;
+    return HttpRequest{*method, *path, query.value_or("null"), body.value_or("null")};
+}
+
+std::vector<HostAnswer> ScriptHost::answers_to(const std::vector<HttpRequest>& requests) {
+    std::vector<HostAnswer> answers(requests.size());
+    std::atomic<std::size_t> next = 0;
+    const auto work = [&] {
+        for (std::size_t i = next++; i < requests.size(); i = next++) {
+            const bool cancelled = options_.cancelled && *options_.cancelled;
+            answers[i] = cancelled ? HostAnswer{{}, "cancelled"} : ask_host([&] { return options_.http(requests[i]); });
+        }
+    };
+    engine_.time().pause();
+    {
+        std::vector<std::jthread> helpers;
+        try {
+            while (helpers.size() + 1 < std::min(requests.size(), parallel_calls)) helpers.emplace_back(work);
+        } catch (const std::system_error&) {
+            // The system has no more threads: those that started, and this one, do it all.
+        }
+        work();
+    }
+    engine_.time().resume();
+    return answers;
+}
+
+// A failed call is an answer too, with status 0.
+JSValue ScriptHost::http_answer(const HostAnswer& answer) {
+    if (answer.error) {
+        ++outcome_.statuses[0];
+        const JSValue failure = JS_NewObject(js_);
+        JS_DefinePropertyValueStr(js_, failure, "status", JS_NewInt32(js_, 0), JS_PROP_C_W_E);
+        JS_DefinePropertyValueStr(js_, failure, "error", new_text(js_, *answer.error), JS_PROP_C_W_E);
+        return failure;
+    }
+    const JSValue value = parsed(answer.text);
+    if (!JS_IsObject(value)) return value;
+    const Value status(js_, JS_GetPropertyStr(js_, value, "status"));
+    if (JS_IsNumber(status.get())) {
+        std::int32_t code = 0;
+        JS_ToInt32(js_, &code, status.get());
+        ++outcome_.statuses[code];
+    }
+    return value;
+}
+
+// ---- data
+
+template <typename Work>
+JSValue ScriptHost::host_value(const Work& work) {
+    engine_.time().pause();
+    const auto answer = ask_host(work);
+    engine_.time().resume();
+    return answer.error ? throw_error(js_, *answer.error) : parsed(answer.text);
+}
+
+JSValue ScriptHost::parsed(const std::string& json) {
+    return JS_ParseJSON(js_, json.c_str(), json.size(), "host");
+}
+
+JSValue ScriptHost::query(Arguments arguments) {
+    if (!options_.query) {
+        return throw_error(js_, "ctx.query is not available in this context (connector_test has no space)");
+    }
+    const auto sql = text_of(js_, arguments[0]);
+    const auto parameters = json_of(js_, arguments[1]);
+    if (!sql || JS_HasException(js_)) return JS_EXCEPTION;
+    return host_value([&] { return options_.query(*sql, parameters.value_or("null")); });
+}
+
+JSValue ScriptHost::csv(Arguments arguments) {
+    if (!options_.csv) return throw_error(js_, "ctx.csv.parse is not available in this context");
+    const auto text = text_of(js_, arguments[0]);
+    const auto delimiter = text_of(js_, arguments[1]);
+    const auto decimal = text_of(js_, arguments[2]);
+    if (!text || !delimiter || !decimal) return JS_EXCEPTION;
+    return host_value([&] { return options_.csv(*text, *delimiter, *decimal); });
+}
+
+// ---- records
+
+// The JSON texts of a record or of a list of them. False with an exception pending.
+bool ScriptHost::collect(JSValueConst emitted, std::vector<std::string>& records) {
+    const bool list = JS_IsArray(emitted);
+    std::int64_t count = 1;
+    if (list) JS_GetLength(js_, emitted, &count);
+    for (std::int64_t i = 0; i < count && !engine_.must_stop(); ++i) {
+        if (emitted_ == record_limit) {
+            engine_.stop(std::nullopt);
+            break;
+        }
+        const Value record(js_, list ? JS_GetPropertyInt64(js_, emitted, i) : JS_DupValue(js_, emitted));
+        auto json = record.failed() ? std::nullopt : json_of(js_, record.get());
+        if (!json) {
+            if (!JS_HasException(js_)) throw_error(js_, "ctx.emit takes a record or a list of records");
+            return false;
+        }
+        hold(*json);
+        records.push_back(std::move(*json));
+        ++emitted_;
+    }
+    return true;
+}
+
+JSValue ScriptHost::emit(Arguments arguments) {
+    std::vector<std::string> records;
+    const auto held_before = held_;
+    if (!collect(arguments[0], records)) return JS_EXCEPTION;
+    if (!options_.sink) {
+        std::ranges::move(records, std::back_inserter(outcome_.records));
+        return JS_UNDEFINED;
+    }
+    engine_.time().pause();
+    const auto answer = ask_host([&] { return options_.sink(std::move(records)), std::string(); });
+    engine_.time().resume();
+    held_ = held_before;
+    // Records that could not be stored are not for the script to get over.
+    if (answer.error) engine_.stop(masked(*answer.error));
+    return JS_UNDEFINED;
+}
+
+bool ScriptHost::take_returned(JSValueConst returned) {
+    // One object may also be a summary of what was emitted.
+    const bool record = JS_IsObject(returned) && !JS_IsFunction(js_, returned) && emitted_ == 0;
+    return (!JS_IsArray(returned) && !record) || collect(returned, outcome_.records);
+}
+
+// ---- log and state
+
+std::string ScriptHost::masked(const std::string& text) const {
+    if (!options_.text) return text;
+    const auto answer = ask_host([&] { return options_.text(text); });
+    return answer.error.value_or(answer.text);
+}
+
+JSValue ScriptHost::log(Arguments arguments) {
+    // A secret with a quote or a backslash in it would not be recognised in JSON, so texts are masked before.
+    const auto mask = [](JSContext* js, JSValueConst, int, JSValueConst* member, int, void* self) {
+        if (!JS_IsString(member[1])) return JS_DupValue(js, member[1]);
+        const auto text = text_of(js, member[1]);
+        return text ? new_text(js, static_cast<ScriptHost*>(self)->masked(*text)) : JS_EXCEPTION;
+    };
+    const Value replacer(js_, JS_NewCClosure(js_, mask, "mask", nullptr, 2, 0, this));
+    auto line = json_of(js_, arguments[0], replacer.get());
+    if (!line) return JS_EXCEPTION;
+    outcome_.log.push_back(masked(*line));
+    hold(outcome_.log.back());
+    return JS_UNDEFINED;
+}
+
+JSValue ScriptHost::get_state(Arguments) {
+    const auto& state = outcome_.state ? outcome_.state : options_.state;
+    return state ? new_text(js_, *state) : JS_NULL;
+}
+
+// A text is kept as it is, anything else as its JSON text.
+JSValue ScriptHost::set_state(Arguments arguments) {
+    auto state = JS_IsString(arguments[0]) ? text_of(js_, arguments[0]) : json_of(js_, arguments[0]);
+    if (!state) return JS_HasException(js_) ? JS_EXCEPTION : throw_error(js_, "ctx.state.set takes a text or a value");
+    outcome_.state = std::move(state);
+    return JS_UNDEFINED;
+}
+
+JSValue ScriptHost::cancelled(Arguments) {
+    return JS_NewBool(js_, options_.cancelled && *options_.cancelled);
+}
+
+// What the script makes the host keep counts like memory of its own.
+void ScriptHost::hold(const std::string& text) {
+    held_ += sizeof(text) + text.size();
+    if (held_ > options_.memory_limit) engine_.stop_for_memory();
+}
+
+}  // namespace tavro::sandbox

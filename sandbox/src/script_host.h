@@ -1,0 +1,59 @@
+#pragma once
+
+#include <span>
+#include <string>
+#include <vector>
+
+#include "engine.h"
+#include "sandbox/run.h"
+
+namespace tavro::sandbox {
+
+// The host's side of a run's `ctx`: carries out what the script asks for and keeps the outcome.
+class ScriptHost {
+  public:
+    ScriptHost(Engine& engine, JSContext* js, const SandboxOptions& options);
+
+    // The argument of `run`, or an exception.
+    Value make_ctx();
+
+    // The records that `run` returned. False with an exception pending.
+    bool take_returned(JSValueConst returned);
+
+    std::string masked(const std::string& text) const;
+    Outcome& outcome() { return outcome_; }
+
+  private:
+    using Arguments = std::span<JSValueConst>;
+    struct Function;
+    static const Function functions[];
+
+    JSValue http(Arguments arguments);
+    JSValue query(Arguments arguments);
+    JSValue csv(Arguments arguments);
+    JSValue emit(Arguments arguments);
+    JSValue log(Arguments arguments);
+    JSValue get_state(Arguments arguments);
+    JSValue set_state(Arguments arguments);
+    JSValue cancelled(Arguments arguments);
+
+    std::optional<HttpRequest> request_of(JSValueConst request);
+    std::vector<HostAnswer> answers_to(const std::vector<HttpRequest>& requests);
+    JSValue http_answer(const HostAnswer& answer);
+    // The JSON text that `work` of the host gives as a value; what it throws as an exception of the script.
+    template <typename Work>
+    JSValue host_value(const Work& work);
+    bool collect(JSValueConst emitted, std::vector<std::string>& records);
+    void hold(const std::string& text);
+    JSValue parsed(const std::string& json);
+
+    Engine& engine_;
+    JSContext* js_;
+    const SandboxOptions& options_;
+    unsigned calls_left_;
+    std::size_t emitted_ = 0;
+    std::size_t held_ = 0;  // bytes that the script made the host keep
+    Outcome outcome_;
+};
+
+}  // namespace tavro::sandbox

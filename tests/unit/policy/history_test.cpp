@@ -1,0 +1,117 @@
+#include "policy/history.h"
+
+#include <gtest/gtest.h>
+
+#include "support/policy_space.h"
+
+namespace tavro {
+namespace {
+
+struct Change {
+    std::string_view table, key, op;
+    Json column, old_value, new_value;
+};
+
+struct MaskedHistory : testing::Test {
+    test::PolicySpace space;
+    Person ana = test::person({"read"});
+
+    MaskedHistory() { space.join_team("Sales", "ana@example.com"); }
+
+    void record(const std::vector<Change>& changes) {
+        with_writer(space.store, "system", [&](db::Connection& db) {
+            for (const auto& change : changes)
+                db.run(
+                    "INSERT INTO _tavro_history(at,actor,table_name,row_key,op,column_name,old,new)"
+                    " VALUES('now','bo',?,?,?,?,?,?)",
+                    change.table, change.key, change.op, change.column, change.old_value, change.new_value);
+        });
+    }
+
+    // "row_key op column old new" of every change.
+    std::string history(const std::string& table, std::uint64_t limit = 50) {
+        const auto answer = table_history_masked(space, ana, table, limit);
+        if (!answer) return "no policy";
+        std::string lines;
+        for (const auto& change : answer->at("changes"))
+            lines += change["row_key"].get<std::string>() + " " + change["op"].get<std::string>() + " " +
+                     json_text(change["column"]) + " " + json_text(change["old"]) + " " + json_text(change["new"]) +
+                     "\n";
+        return lines;
+    }
+};
+
+TEST_F(MaskedHistory, ShowsVisibleRowsAndColumnsThroughTheirMasks) {
+    record({
+        {"people", "[1]", "insert", nullptr, nullptr,
+         R"({"id":1,"name":"Ada Byron","email":null,"salary":5000,"gone":1})"},
+        {"people", "[2]", "update", "name", "Bo", "Bo Chen"},          // a row of another region
+        {"people", "[9]", "delete", nullptr, R"({"id":9})", nullptr},  // its row is gone: nobody can tell whose it was
+        {"people", "[1]", "update", "salary", "4000", "5000"},
+        {"people", "[3]", "update", "name", nullptr, "Cleo Diaz"},
+        {"people", "[3]", "update", nullptr, "a", "b"},
+        {"people", "[3]", "insert", nullptr, nullptr, R"({"name":Inf})"},
+        {"orders", "[10]", "update", "total", "1", "2"},
+    });
+    EXPECT_EQ(history("people"), "no policy");
+    space.policy("sales", "team", "Sales", R"({"tables": {"people": {"rows": "region='north'",
+        "columns": {"id": "allow", "name": {"mask": "initial"}, "email": "allow"}}}})");
+    EXPECT_EQ(history("people"),
+              "[3] insert null null null\n"
+              "[3] update \"name\" null \"C.\"\n"
+              "[1] insert null null {\"id\":\"1\",\"name\":\"A.\",\"email\":null}\n");
+    EXPECT_EQ(history("people", 0), "[3] insert null null null\n");
+    EXPECT_EQ(test::error_of([&] { history("orders"); }), "table 'orders' unknown.");
+
+    const auto answer = *table_history_masked(space, ana, "people", 1);
+    EXPECT_EQ(json_text(answer),
+              R"({"table":"people","changes":[{"at":"now","actor":"bo","row_key":"[3]","op":"insert","column":null,)"
+              R"("old":null,"new":null}],"policy":["sales@1"]})");
+}
+
+TEST_F(MaskedHistory, TheRowKeyIsMaskedLikeItsColumns) {
+    with_writer(space.store, "system", [](db::Connection& db) {
+        db.batch(
+            "CREATE TABLE seats(email TEXT, room INTEGER, row_number TEXT, PRIMARY KEY(room, email));"
+            "INSERT INTO seats VALUES('ada@example.com', 4, 'x'); INSERT INTO _tavro_tables(name,kind) "
+            "VALUES('seats','table');");
+    });
+    record({{"seats", R"([4,"ada@example.com"])", "update", "row_number", "w", "x"}});
+    const std::vector<std::pair<std::string, std::string>> cases = {
+        {R"("email": "allow", "room": "allow")", R"([4,"ada@example.com"])"},
+        {R"("email": {"mask": "email_prefix", "args": [1]}, "room": "allow")", R"([4,"a@…"])"},
+        {R"("room": {"mask": "bucket", "args": [3]})", "[3,null]"},
+    };
+    for (const auto& [columns, key] : cases) {
+        space.policy(
+            "sales", "team", "Sales",
+            R"({"tables": {"seats": {"rows": "room > 0", "columns": {"row_number": "allow", )" + columns + "}}}}");
+        EXPECT_EQ(history("seats"), key + " update \"row_number\" \"w\" \"x\"\n");
+    }
+}
+
+TEST_F(MaskedHistory, OfATableWithoutAKeyGoesByRowid) {
+    record(
+        {{"salaries", "[1]", "update", "amount", "4999", "5000"}, {"salaries", "[2]", "update", "amount", "1", "2"}});
+    space.policy("sales", "team", "Sales",
+                 R"({"tables": {"salaries": {"rows": "amount = 5000", "columns": {"amount": "allow"}}}})");
+    EXPECT_EQ(history("salaries"), "[1] update \"amount\" \"4999\" \"5000\"\n");
+}
+
+TEST_F(MaskedHistory, AClientPolicyMasksAfterTheTeam) {
+    record({{"people", "[9]", "delete", nullptr, R"({"id":9,"name":"Eve Ford","salary":42,"email":"e"})", nullptr}});
+    ana.client = "chat";
+    space.policy("chat", "client", "chat",
+                 R"({"tables": {"people": {"columns": {"name": {"mask": "initial"}, "email": "hide",
+                                                                                 "salary": {"mask": "bucket", "args": [10]}}}}})");
+    // Without a team policy no row is judged, so deletions show.
+    EXPECT_EQ(history("people"), "[9] delete null {\"id\":\"9\",\"name\":\"E.\",\"salary\":40} null\n");
+
+    record({{"people", "[1]", "update", "name", "Ada", "Ada Byron"}});
+    space.policy("sales", "team", "Sales",
+                 R"({"tables": {"people": {"columns": {"id": "allow", "name": {"mask": "first_name_only"}}}}})");
+    EXPECT_EQ(history("people"), "[1] update \"name\" \"A.\" \"A.\"\n");
+}
+
+}  // namespace
+}  // namespace tavro

@@ -7,6 +7,7 @@
 #include "base/crypto.h"
 #include "base/text.h"
 #include "imports/csv.h"
+#include "policy/effective.h"
 
 namespace tavro {
 
@@ -146,17 +147,17 @@ StoredFile load_stored_file(db::Connection& db, std::string_view file) {
     throw Error(fmt::format("file '{}' unknown: `file_list`", file));
 }
 
-void refuse_under_policy(db::Connection& db) {
-    if (db.count("SELECT count(*) FROM _tavro_policies WHERE retired=0 AND active_version IS NOT NULL") > 0) {
+void refuse_under_policy(Store& store, db::Connection& db, const Person& person) {
+    if (effective_policy(store, db, person).applies()) {
         throw Error(
-            "an access policy applies to you: the text of uploaded files is not covered by it, so it is not "
-            "shown. Ask an administrator to load the file into a table the policy covers.");
+            "an access policy applies to you: the text of uploaded files is not covered by it, so it is not shown. Ask "
+            "an administrator to load the file into a table the policy covers.");
     }
 }
 
 Json file_profile(Store& store, const Person& person, std::string_view file, std::string_view delimiter) {
     auto db = store_reader(store);
-    refuse_under_policy(*db);
+    refuse_under_policy(store, *db, person);
     require_right(person, "read");
     auto [name, bytes] = load_stored_file(*db, file);
     return file_profile(file, name, read_csv_file(std::move(bytes), delimiter));

@@ -38,6 +38,6 @@ StoredFile load_stored_file(db::Connection& db, std::string_view file);
 Json file_profile(Store& store, const Person& person, std::string_view file, std::string_view delimiter);
 
 // For everything that shows the text of a file.
-void refuse_under_policy(db::Connection& db);
+void refuse_under_policy(Store& store, db::Connection& db, const Person& person);
 
 }  // namespace tavro

@@ -245,7 +245,7 @@ Json report(const Import& import, const Written& written) {
 Json import_run(Store& store, const Person& person, const ImportRequest& request) {
     require_right(person, "write");
     auto db = store_reader(store);
-    refuse_under_policy(*db);
+    refuse_under_policy(store, *db, person);
     auto import = prepare(*db, person, request);
     LineReader reader(*db, import.csv, import.settings, import.matches, import.fields, import.file_name);
     import.lines = check_lines(import, reader);

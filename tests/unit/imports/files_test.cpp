@@ -4,8 +4,9 @@
 
 #include <thread>
 
+#include "imports/import_run.h"
 #include "support/full_disk.h"
-#include "support/space.h"
+#include "support/policy_space.h"
 
 namespace tavro {
 namespace {
@@ -129,16 +130,15 @@ TEST(UploadLinks, AFullDiskLeavesTheLinkAndNoFile) {
 }
 
 TEST(Files, AreShownToNobodyUnderAPolicy) {
-    Space space;
+    test::PolicySpace space;
     file_put(space, full_person(), "a.csv", "id;name\n1;Ana\n");
     EXPECT_EQ(file_profile(space, full_person(), "a.csv", "")["rows"], 1);
     EXPECT_THAT(error_of([&] { file_profile(space, test::person({"write"}), "a.csv", ""); }),
                 StartsWith("right 'read' missing"));
-    with_writer(space.store, "x", [](db::Connection& db) {
-        db.run(
-            "INSERT INTO _tavro_policies(name, kind, principal, active_version) VALUES('p', 'client', 'unknown', 1)");
-    });
+    space.policy("robots", "client", "unknown", R"({"tables":{}})");
     EXPECT_THAT(error_of([&] { file_profile(space, test::person({}), "a.csv", ""); }),
+                StartsWith("an access policy applies to you"));
+    EXPECT_THAT(error_of([&] { import_run(space, full_person(), {.file = "a.csv"}); }),
                 StartsWith("an access policy applies to you"));
 }
 

@@ -64,6 +64,9 @@ inline constexpr CuriousQuery kCuriousQueries[] = {
     {"SELECT 1 FROM \"Main\".\"people\"", "", kNoTable},
     {"WITH people AS (SELECT * FROM main.people) SELECT * FROM people", "", kNoTable},
     {"WITH x AS (SELECT 1 FROM main.salaries) SELECT count(*) FROM x", "", kNoTable},
+    {"SELECT email FROM (SELECT 0 AS email) FULL JOIN main.people USING(email)", "", kNoTable},
+    {"SELECT g.amount FROM (SELECT 5000 AS amount) g JOIN salaries USING(amount)", "", kNoTable},
+    {"SELECT id FROM (SELECT 5000 AS salary, 1 AS id) NATURAL JOIN main.people", "", kNoTable},
     {"SELECT count(*) FROM raw_orders", "", kNoTable},
     {"SELECT * FROM top_people", "", kNoTable},
     // The system's own tables and the schema.

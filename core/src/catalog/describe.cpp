@@ -16,19 +16,19 @@ namespace {
 
 Json described(const std::vector<VisibleField>& fields) {
     Json columns = Json::array();
-    for (const auto& field : fields)
+    for (const auto& field : fields) {
         columns.push_back({{"name", field.name}, {"type", field.type}, {"description", field.description}});
+        if (field.mask) columns.back()["masked"] = *field.mask;
+    }
     return columns;
 }
 
 void add_owner(db::Connection& db, const std::string& table, Json& answer) {
-    for (auto& row : db.query("SELECT owner, sealed_at IS NOT NULL AND detached_at IS NULL, detached_at IS NOT NULL "
-                              "FROM _tavro_tables WHERE name=?",
-                              table)) {
-        answer["owner"] = row.json(0);
-        answer["sealed"] = row.integer(1) != 0;
-        answer["detached"] = row.integer(2) != 0;
-    }
+    const auto found = table_ownership(db, table);
+    if (!found) return;
+    answer["owner"] = found->owner ? Json(*found->owner) : Json();
+    answer["sealed"] = found->sealed && !found->detached;
+    answer["detached"] = found->detached;
 }
 
 // Whether changes go back to the provider, and how those under way stand. Nothing for other tables.
@@ -49,7 +49,7 @@ void add_write_back(db::Connection& db, const WritebackTables& bindings, const s
 Json workspace_describe(Store& store, const Person& person) {
     require_right(person, "read");
     auto db = store_reader(store);
-    const Sight sight(*db, person);
+    const Sight sight(store, person);
     const auto bindings = writeback_tables(*db);
     Json tables = Json::array();
     for (auto& row :
@@ -67,6 +67,12 @@ Json workspace_describe(Store& store, const Person& person) {
                    {"your_rights", person.rights},
                    {"hidden_from_you", person.hidden},
                    {"you", person.email}};
+    if (sight.bound_by_policy()) {
+        answer["access_policy"] =
+            "a policy applies to you: tables and columns it does not allow do not exist for you; `masked` columns are "
+            "shown "
+            "in a reduced form";
+    }
     if (person.may("govern")) {
         if (auto tasks = open_review_tasks(*db); !tasks.empty()) answer["policy_review_tasks"] = std::move(tasks);
     }
@@ -76,7 +82,8 @@ Json workspace_describe(Store& store, const Person& person) {
 Json table_describe(Store& store, const Person& person, const std::string& table, std::int64_t sample) {
     require_right(person, "read");
     auto db = store_reader(store);
-    const auto fields = visible_columns(*db, Sight(*db, person), table);
+    const Sight sight(store, person);
+    const auto fields = visible_columns(*db, sight, table);
     const auto read = [&](std::string_view columns, std::int64_t rows) {
         const auto query = fmt::format("SELECT {} FROM {} LIMIT {}", columns, sql::ident(table), rows);
         return sql_guard_read(store, person, query, Json::array(), static_cast<std::uint64_t>(rows));
@@ -85,6 +92,12 @@ Json table_describe(Store& store, const Person& person, const std::string& table
     add_owner(*db, table, answer);
     answer["columns"] = described(fields);
     add_write_back(*db, writeback_tables(*db), table, answer);
+    if (sight.bound_by_policy()) {
+        answer["access_policy"] =
+            "a policy applies to you: only the rows and columns it allows exist for you; `masked` columns are shown in "
+            "a "
+            "reduced form";
+    }
     if (sample > 0 && !fields.empty())
         answer["sample"] = read(sql::idents(names_of(fields)), std::min<std::int64_t>(sample, 10));
     return answer;

@@ -8,6 +8,7 @@
 #include "catalog/system_columns.h"
 #include "catalog/visible.h"
 #include "db/sql.h"
+#include "policy/history.h"
 
 namespace tavro {
 
@@ -137,11 +138,12 @@ void create_history_triggers(db::Connection& db, std::string_view table) {
     create("tn", "INSERT", "WHEN NEW._updated_at IS NULL", set_time("NEW._loaded_at"));
 }
 
-Json table_history(Store& store, const Person& person, std::string_view table, std::int64_t limit) {
+Json table_history(Store& store, const Person& person, const std::string& table, std::int64_t limit) {
     require_right(person, "read");
     auto db = store_reader(store);
-    const Sight sight(*db, person);
+    const Sight sight(store, person);
     visible_columns(*db, sight, table);  // refuses a table that the person does not see
+    if (auto masked = table_history_masked(store, person, table, static_cast<std::uint64_t>(limit))) return *masked;
     const auto key = key_columns(sql::table_columns(*db, table));
     Json changes = Json::array();
     for (auto& row : db->query("SELECT at, actor, row_key, op, column_name, old, new FROM _tavro_history "

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 #include <string_view>
 
 #include "base/json.h"
@@ -17,6 +18,6 @@ namespace tavro {
 void create_history_triggers(db::Connection& db, std::string_view table);
 
 // The newest changes (1 to 500) that the person may see. Needs `read`.
-Json table_history(Store& store, const Person& person, std::string_view table, std::int64_t limit);
+Json table_history(Store& store, const Person& person, const std::string& table, std::int64_t limit);
 
 }  // namespace tavro

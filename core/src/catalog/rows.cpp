@@ -17,9 +17,7 @@ namespace {
 
 using Names = std::vector<std::string>;
 
-bool contains(const Names& names, std::string_view name) {
-    return std::ranges::find(names, name) != names.end();
-}
+bool contains(const Names& names, std::string_view name) { return std::ranges::find(names, name) != names.end(); }
 
 void check_size(const RowWrite& write, std::size_t rows) {
     if (rows == 0) throw Error("`rows` cannot be empty (nothing to write: do not call)");
@@ -37,11 +35,11 @@ void check_seal(db::Connection& db, const Person& person, const RowWrite& write)
 }
 
 // Gives the columns of the table that the caller may name.
-Names check_columns(db::Connection& db, const Person& person, const RowWrite& write) {
+Names check_columns(db::Connection& db, const Sight& sight, const RowWrite& write) {
     if (write.key_columns.empty()) {
         throw Error("`key_columns` is required and non-empty: the columns that identify a row (primary key or unique)");
     }
-    const auto columns = names_of(visible_columns(db, Sight(db, person), write.table));
+    const auto columns = names_of(visible_columns(db, sight, write.table));
     for (const auto& key : write.key_columns) {
         if (!contains(columns, key)) {
             throw Error(
@@ -53,11 +51,12 @@ Names check_columns(db::Connection& db, const Person& person, const RowWrite& wr
     return columns;
 }
 
-Names check_write(db::Connection& db, const Person& person, const RowWrite& write, std::size_t rows) {
+Names check_write(db::Connection& db, const Sight& sight, const Person& person, const RowWrite& write,
+                  std::size_t rows) {
     check_seal(db, person, write);
     check_size(write, rows);
     if (write.replaced) require_right(person, "destructive");
-    return check_columns(db, person, write);
+    return check_columns(db, sight, write);
 }
 
 std::string upsert_statement(const std::string& table, const Names& columns, const Names& key) {
@@ -168,7 +167,7 @@ Json write_rows(db::Connection& db, const RowWrite& write, std::size_t rows, Wri
 
 Json upsert_rows(Store& store, const Person& person, const RowWrite& write) {
     require_right(person, "write");
-    const auto columns = check_write(*store_reader(store), person, write, write.rows.size());
+    const auto columns = check_write(*store_reader(store), Sight(store, person), person, write, write.rows.size());
     const AgentWriter writer{.person = person, .owner = write.owner, .dry_run = write.dry_run};
     return agent_write(store, writer, [&](db::Connection& db) {
         RowWriter row_writer(db, person, write, columns);
@@ -177,9 +176,10 @@ Json upsert_rows(Store& store, const Person& person, const RowWrite& write) {
     });
 }
 
-Json upsert_values(db::Connection& db, const Person& person, const RowWrite& write, const RowValues& rows) {
+Json upsert_values(db::Connection& db, const Sight& sight, const Person& person, const RowWrite& write,
+                   const RowValues& rows) {
     require_right(person, "write");
-    const auto columns = check_write(db, person, write, rows.count);
+    const auto columns = check_write(db, sight, person, write, rows.count);
     return guarded_write(db, {.person = person, .owner = write.owner}, [&](db::Connection& guarded) {
         RowWriter row_writer(guarded, person, write, columns);
         std::vector<db::Value> values(rows.columns.size());

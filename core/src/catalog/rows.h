@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "base/json.h"
+#include "catalog/visible.h"
 #include "db/connection.h"
 #include "store/people.h"
 #include "store/store.h"
@@ -46,6 +47,7 @@ struct RowValues {
 };
 
 // The same for such rows, within a transaction on the writer that the caller ends; a dry run is the caller's too.
-Json upsert_values(db::Connection& db, const Person& person, const RowWrite& write, const RowValues& rows);
+Json upsert_values(db::Connection& db, const Sight& sight, const Person& person, const RowWrite& write,
+                   const RowValues& rows);
 
 }  // namespace tavro

@@ -70,7 +70,7 @@ std::string source_id(const std::vector<std::string>& key, const Json& row) {
 }
 
 Json marker(const std::optional<std::string>& column, const Json& row) {
-    return column ? row.value(*column, Json()) : Json();
+    return column ? member(row, *column) : Json();
 }
 
 Json source_time(const std::optional<std::string>& column, const Json& row) {
@@ -92,13 +92,12 @@ Json deletion_time(const Json& mark, const std::string& now) {
 }  // namespace
 
 StreamShape stream_shape(std::string_view connector, const Json& stream) {
-    const auto member = [&](const char* name) { return stream.is_object() ? stream.value(name, Json()) : Json(); };
-    const auto text = [&](const char* name) -> std::optional<std::string> {
-        const auto value = member(name);
+    const auto text = [&](const char* name) {
+        const auto& value = member(stream, name);
         return value.is_string() ? std::optional(value.get<std::string>()) : std::nullopt;
     };
     const auto flag = [&](const char* name, bool fallback) {
-        const auto value = member(name);
+        const auto& value = member(stream, name);
         return value.is_boolean() ? value.get<bool>() : fallback;
     };
     StreamShape shape{.connector = std::string(connector),
@@ -109,12 +108,12 @@ StreamShape stream_shape(std::string_view connector, const Json& stream) {
                       .deleted_flag = text("deleted_flag"),
                       .raw = flag("raw", false),
                       .connection_in_key = flag("connection_in_key", true)};
-    if (const auto keys = member("key_columns"); keys.is_array())
+    if (const auto& keys = member(stream, "key_columns"); keys.is_array())
         for (const auto& key : keys)
             if (key.is_string()) shape.key_columns.push_back(key);
-    if (const auto mapping = member("mapping"); mapping.is_object())
+    if (const auto& mapping = member(stream, "mapping"); mapping.is_object())
         for (const auto& [column, path] : mapping.items()) shape.mapping.push_back(column);
-    if (const auto types = member("types"); types.is_object())
+    if (const auto& types = member(stream, "types"); types.is_object())
         for (const auto& [column, type] : types.items())
             if (type.is_string()) shape.types[column] = type;
     return shape;

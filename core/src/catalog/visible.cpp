@@ -18,9 +18,22 @@ namespace {
 
 }  // namespace
 
-Sight::Sight(db::Connection& db, const Person& person) : person_(person) {
-    if (db.count("SELECT count(*) FROM _tavro_policies WHERE retired=0 AND active_version IS NOT NULL") > 0)
-        throw Error("access policies are in force here, and this build cannot apply them yet: nothing is shown");
+bool Sight::sees(std::string_view table) const {
+    return !person_.hides_table(table) && (!granted_ || find_table(*granted_, table));
+}
+
+bool Sight::sees(std::string_view table, std::string_view column) const {
+    return !person_.hides_column(table, column) && (!granted_ || granted_column(table, column));
+}
+
+std::optional<std::string> Sight::mask(std::string_view table, std::string_view column) const {
+    const auto* granted = granted_column(table, column);
+    return granted ? granted->mask : std::nullopt;
+}
+
+const VisibleColumn* Sight::granted_column(std::string_view table, std::string_view column) const {
+    const auto* granted = granted_ ? find_table(*granted_, table) : nullptr;
+    return granted ? granted->find(column) : nullptr;
 }
 
 std::vector<VisibleField> visible_columns(db::Connection& db, const Sight& sight, std::string_view table) {
@@ -30,7 +43,8 @@ std::vector<VisibleField> visible_columns(db::Connection& db, const Sight& sight
                               "FROM pragma_table_info(?1) p "
                               "LEFT JOIN _tavro_columns c ON c.table_name=?1 AND c.name=p.name ORDER BY p.cid",
                               table)) {
-        if (sight.sees(table, row.view(0))) fields.push_back({row.text(0), row.text(1), row.text(2)});
+        if (sight.sees(table, row.view(0)))
+            fields.push_back({row.text(0), row.text(1), row.text(2), sight.mask(table, row.view(0))});
     }
     return fields;
 }

@@ -6,7 +6,9 @@
 #include <vector>
 
 #include "db/connection.h"
+#include "policy/views.h"
 #include "store/people.h"
+#include "store/store.h"
 
 // What one caller may see of the people's tables.
 namespace tavro {
@@ -14,21 +16,27 @@ namespace tavro {
 // Found out once for each call and passed down. Keeps a reference to the person.
 class Sight {
   public:
-    // Reads the access policies that are in force on the connection that serves the call.
-    Sight(db::Connection& db, const Person& person);
+    Sight(Store& store, const Person& person)
+        : person_(person), granted_(policy_views_for_caller(store, person)) {}
 
-    const Person& person() const { return person_; }
-    bool sees(std::string_view table) const { return !person_.hides_table(table); }
-    bool sees(std::string_view table, std::string_view column) const { return !person_.hides_column(table, column); }
+    bool bound_by_policy() const { return granted_.has_value(); }
+    bool sees(std::string_view table) const;
+    bool sees(std::string_view table, std::string_view column) const;
+    // How the policies reduce the values of a column that the caller sees; absent when they do not.
+    std::optional<std::string> mask(std::string_view table, std::string_view column) const;
 
   private:
+    const VisibleColumn* granted_column(std::string_view table, std::string_view column) const;
+
     const Person& person_;
+    const std::optional<VisibleTables> granted_;  // absent when no policy applies
 };
 
 struct VisibleField {
     std::string name;
     std::string type;  // the catalogue's word for it, else the declared SQL type in lower case
     std::string description;
+    std::optional<std::string> mask = {};
 };
 
 // In the table's order. A table that is hidden, unknown or a view is refused with the list of those that the caller

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "base/text.h"
+#include "catalog/stream_tables.h"
 #include "db/sql.h"
 #include "store/backups.h"
 #include "store/dependencies.h"
@@ -39,10 +40,7 @@ void drop_view(db::Connection& writer, const std::string& name) {
 }
 
 void drop_table(db::Connection& writer, const std::string& name) {
-    // The view of a stream's table that leaves out its deleted records.
-    const auto active = name + "_active";
-    writer.run("DROP VIEW IF EXISTS " + sql::ident(active));
-    forget_object(writer, active);
+    stream_active_view_drop(writer, name);
     writer.run("DROP TABLE " + sql::ident(name));
     forget_object(writer, name);
 }

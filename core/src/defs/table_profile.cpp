@@ -45,7 +45,7 @@ Json column_profile(Store& store, const Person& person, const VisibleField& fiel
 
 std::vector<VisibleField> fields_of(Store& store, const Person& person, const std::string& table) {
     auto db = store_reader(store);
-    return visible_columns(*db, Sight(*db, person), table);
+    return visible_columns(*db, Sight(store, person), table);
 }
 
 }  // namespace

@@ -59,12 +59,14 @@ std::int64_t execute_once(db::Connection& db, std::string_view sql, const Json& 
 Json guarded_write(db::Connection& db, const AgentWriter& writer, const std::function<Json(db::Connection&)>& body) {
     auto seals = seal_guard(db, writer.owner, writer.person.may("push"));
     if (!writer.capture) seals.write_back.clear();
-    Refusals refusals;
+    Reasons reasons;
     try {
-        Guarded guarded(db, write_authorizer(writer.person, std::move(seals), refusals));
+        Guarded guarded(db, write_authorizer(writer.person, std::move(seals), writer.visible, reasons));
         return body(db);
     } catch (const db::Error& error) {
-        throw Error(sql_error_reword(db, error, refusals, kTimeLimit.count(), writer.person));
+        throw Error(sql_error_reword(db, error, reasons, kTimeLimit.count(), [&](std::string_view table) {
+            return !writer.person.hides_table(table) && (!writer.visible || find_table(*writer.visible, table));
+        }));
     }
 }
 
@@ -89,7 +91,9 @@ Json sql_execute(Store& store, const Person& person, std::string_view sql, const
             "that "
             "could copy what is hidden from you).");
     }
-    return agent_write(store, {.person = person, .capture = std::move(capture)}, [&](db::Connection& db) -> Json {
+    const AgentWriter writer{
+        .person = person, .visible = policy_views_for_caller(store, person), .capture = std::move(capture)};
+    return agent_write(store, writer, [&](db::Connection& db) -> Json {
         set_time_limit(db, kTimeLimit);
         return {{"rows_affected", execute_once(db, sql, parameters)}};
     });

@@ -6,6 +6,7 @@
 
 #include "base/json.h"
 #include "db/connection.h"
+#include "policy/views.h"
 #include "store/people.h"
 #include "store/store.h"
 
@@ -21,6 +22,8 @@ struct AgentWriter {
     std::optional<std::string> owner =
         {};                // the owner id of a stream or recipe that writes; none for people and agents
     bool dry_run = false;  // everything happens, then all of it is undone
+    // For SQL that the person wrote: what an access policy shows them; absent when none applies.
+    std::optional<VisibleTables> visible = {};
     // Without it, write-back tables are as closed as every other table of a connector.
     WritebackCapture capture = {};
 };

@@ -42,13 +42,13 @@ bool starts_with(std::string_view name, std::string_view start) {
 // What one person may read; shared by reads and writes.
 class ReadRules {
   public:
-    ReadRules(Person person, MissingObjects missing, Refusals& refusals)
-        : person_(std::move(person)), missing_(std::move(missing)), refusals_(refusals) {}
+    ReadRules(Person person, MissingObjects missing, Reasons& reasons)
+        : person_(std::move(person)), missing_(std::move(missing)), reasons_(reasons) {}
 
     const Person& person() const { return person_; }
 
     int deny(std::string reason) const {
-        refusals_.push_back(std::move(reason));
+        reasons_.push_back(std::move(reason));
         return SQLITE_DENY;
     }
 
@@ -82,15 +82,21 @@ class ReadRules {
 
     const Person person_;
     const MissingObjects missing_;
-    Refusals& refusals_;
+    Reasons& reasons_;
 };
 
 class WriteRules {
   public:
-    WriteRules(Person person, SealGuard seals, Refusals& refusals)
-        : read_(std::move(person), {}, refusals), seals_(std::move(seals)) {}
+    WriteRules(Person person, SealGuard seals, std::optional<VisibleTables> visible, Reasons& reasons)
+        : read_(std::move(person), {}, reasons), seals_(std::move(seals)), visible_(std::move(visible)) {}
 
     int operator()(const Action& action) const {
+        const int answer = by_rights(action);
+        return answer == SQLITE_OK && visible_ ? by_policy(action) : answer;
+    }
+
+  private:
+    int by_rights(const Action& action) const {
         switch (action.code) {
             case SQLITE_SELECT:
             case SQLITE_RECURSIVE:
@@ -113,7 +119,18 @@ class WriteRules {
         }
     }
 
-  private:
+    int by_policy(const Action& action) const {
+        constexpr std::array<int, 4> kTouching = {SQLITE_READ, SQLITE_INSERT, SQLITE_UPDATE, SQLITE_DELETE};
+        if (std::ranges::find(kTouching, action.code) == kTouching.end() || by_trigger(action)) return SQLITE_OK;
+        const auto* table = find_table(*visible_, action.first);
+        if (!table) return read_.deny(fmt::format("the table '{}' is not in your rights", action.first));
+        if (action.code == SQLITE_INSERT) return SQLITE_OK;
+        const auto* column = table->find(action.second);
+        if (table->every_row && (action.second.empty() || (column && column->plain))) return SQLITE_OK;
+        return read_.deny(fmt::format("the column '{}.{}' is not in your read rights", action.first,
+                                      action.second.empty() ? "*" : action.second));
+    }
+
     static bool by_trigger(const Action& action) { return action.accessor.starts_with(kHistoryTrigger); }
     // Where history triggers write.
     static bool is_log(std::string_view table) { return table == "_tavro_history" || table == "_tavro_meaning_dirty"; }
@@ -125,8 +142,7 @@ class WriteRules {
     int no_ddl() const {
         return read_.deny(
             "no DDL here (CREATE / ALTER / DROP): `table_define` creates a table or adds a column; the rest of the "
-            "schema "
-            "does not go through SQL");
+            "schema does not go through SQL");
     }
 
     int read(const Action& action) const {
@@ -179,18 +195,19 @@ class WriteRules {
 
     const ReadRules read_;
     const SealGuard seals_;
+    const std::optional<VisibleTables> visible_;
 };
 
 }  // namespace
 
-std::string refusal_text(const Refusals& refusals) {
-    std::vector<std::string> reasons;
-    std::ranges::unique_copy(refusals, std::back_inserter(reasons));
-    return join(reasons, "; ");
+std::string refusal_text(const Reasons& reasons) {
+    Reasons different;
+    std::ranges::unique_copy(reasons, std::back_inserter(different));
+    return join(different, "; ");
 }
 
-db::Connection::Authorizer read_authorizer(Person person, MissingObjects missing, Refusals& refusals) {
-    return [rules = ReadRules(std::move(person), std::move(missing), refusals)](const Action& action) {
+db::Connection::Authorizer read_authorizer(Person person, MissingObjects missing, Reasons& reasons) {
+    return [rules = ReadRules(std::move(person), std::move(missing), reasons)](const Action& action) {
         switch (action.code) {
             case SQLITE_SELECT:
             case SQLITE_RECURSIVE:
@@ -210,8 +227,9 @@ db::Connection::Authorizer read_authorizer(Person person, MissingObjects missing
     };
 }
 
-db::Connection::Authorizer write_authorizer(Person person, SealGuard seals, Refusals& refusals) {
-    return WriteRules(std::move(person), std::move(seals), refusals);
+db::Connection::Authorizer write_authorizer(Person person, SealGuard seals, std::optional<VisibleTables> visible,
+                                            Reasons& reasons) {
+    return WriteRules(std::move(person), std::move(seals), std::move(visible), reasons);
 }
 
 }  // namespace tavro

@@ -1,10 +1,12 @@
 #pragma once
 
 #include <map>
+#include <optional>
 #include <string>
 #include <vector>
 
 #include "db/connection.h"
+#include "policy/views.h"
 #include "seal/seal_guard.h"
 #include "store/people.h"
 
@@ -12,20 +14,23 @@
 namespace tavro {
 
 // Why actions were denied, in order. Belongs to the call and outlives its authorizer.
-using Refusals = std::vector<std::string>;
+using Reasons = std::vector<std::string>;
 
 // Joined by "; ", the same reason only once in a row.
-std::string refusal_text(const Refusals& refusals);
+std::string refusal_text(const Reasons& reasons);
 
 // Objects that cannot be computed any more, with the sentence that says why.
 using MissingObjects = std::map<std::string, std::string, std::less<>>;
 
 // For queries without an access policy: what the person may read, and nothing else.
-db::Connection::Authorizer read_authorizer(Person person, MissingObjects missing, Refusals& refusals);
+db::Connection::Authorizer read_authorizer(Person person, MissingObjects missing, Reasons& reasons);
 
 // For every write whose SQL or values come from an agent, a person or a connector. The person, the seals and the
-// system's own tables decide; the triggers that record the history of rows may do their work.
-db::Connection::Authorizer write_authorizer(Person person, SealGuard seals, Refusals& refusals);
+// system's own tables decide; the triggers that record the history of rows may do their work. The visible tables are
+// given for SQL that was written by someone under an access policy: a copy, a condition or a count in it would tell
+// what the policy keeps back, so it touches only what they see as it is stored.
+db::Connection::Authorizer write_authorizer(Person person, SealGuard seals, std::optional<VisibleTables> visible,
+                                            Reasons& reasons);
 
 // History triggers are known by this start of their names. A statement from outside must not use it: the name of a
 // common table expression reaches the authorizer in the place of a trigger's.

@@ -14,19 +14,19 @@ namespace {
 
 constexpr std::size_t kListedTables = 30;
 
-std::string visible_tables(db::Connection& db, const Person& person) {
+std::string shown_tables(db::Connection& db, const Shows& shows) {
     std::vector<std::string> names;
     for (auto& row : db.query("SELECT name FROM _tavro_tables ORDER BY name")) {
         if (names.size() == kListedTables) break;
-        if (!person.hides_table(row.view(0))) names.push_back(row.text(0));
+        if (shows(row.view(0))) names.push_back(row.text(0));
     }
     return join(names, ", ");
 }
 
-std::optional<std::string> purged_table_in_error(db::Connection& db, std::string_view message, const Person& person) {
+std::optional<std::string> purged_table_in_error(db::Connection& db, std::string_view message, const Shows& shows) {
     auto name = trim(message.substr(message.find(':') + 1));
     if (name.starts_with("main.")) name.remove_prefix(5);
-    if (person.hides_table(name)) return std::nullopt;
+    if (!shows(name)) return std::nullopt;
     return purged_table_record(db, name);
 }
 
@@ -38,8 +38,6 @@ bool is_about_our_functions(std::string_view message) {
     return std::ranges::any_of(kStarts, [&](auto start) { return message.starts_with(start); });
 }
 
-}  // namespace
-
 // The code decides. A statement that failed inside a function of another one has only its text left.
 bool is_interrupted(const db::Error& error) {
     return error.primary_code() == SQLITE_INTERRUPT || error.message() == "interrupted";
@@ -49,24 +47,35 @@ bool is_refused(const db::Error& error) {
     return error.primary_code() == SQLITE_AUTH || error.message().starts_with("not authorized");
 }
 
-std::string sql_error_reword(db::Connection& db, const db::Error& error, const Refusals& refusals, int seconds,
-                             const Person& person) {
+bool is_missing_table(const db::Error& error) {
+    return error.message().starts_with("no such table");
+}
+
+std::string interrupted_text(std::int64_t seconds) {
+    return fmt::format(
+        "query interrupted after {} s: narrow it (filter, LIMIT, index). This is not an empty result. If the query is "
+        "used often: `view_define(materialize=true)` (not yet in the core) or an index.",
+        seconds);
+}
+
+std::string refused_text(const Reasons& reasons, std::string_view otherwise) {
+    return fmt::format("refused: {}", reasons.empty() ? otherwise : refusal_text(reasons));
+}
+
+std::string missing_table_text(std::string_view message, std::string_view whose, std::string_view tables) {
+    return fmt::format("invalid SQL: {} — tables {}: {}. `workspace_describe` details them.", message, whose, tables);
+}
+
+}  // namespace
+
+std::string sql_error_reword(db::Connection& db, const db::Error& error, const Reasons& reasons, std::int64_t seconds,
+                             const Shows& shows) {
     const auto& message = error.message();
-    if (is_interrupted(error)) {
-        return fmt::format(
-            "query interrupted after {} s: narrow it (filter, LIMIT, index). This is not an empty result. If the query "
-            "is "
-            "used often: `view_define(materialize=true)` (not yet in the core) or an index.",
-            seconds);
-    }
-    if (is_refused(error)) {
-        if (refusals.empty()) return "refused: this connection is read-only (SELECT only).";
-        return "refused: " + refusal_text(refusals);
-    }
-    if (message.starts_with("no such table")) {
-        if (auto purged = purged_table_in_error(db, message, person)) return *purged;
-        return fmt::format("invalid SQL: {} — tables in this space: {}. `workspace_describe` details them.", message,
-                           visible_tables(db, person));
+    if (is_interrupted(error)) return interrupted_text(seconds);
+    if (is_refused(error)) return refused_text(reasons, "this connection is read-only (SELECT only).");
+    if (is_missing_table(error)) {
+        if (auto purged = purged_table_in_error(db, message, shows)) return *purged;
+        return missing_table_text(message, "in this space", shown_tables(db, shows));
     }
     if (message == db::kSecondStatement)
         return "one statement per call: remove the middle \";\" and send each statement in its own call.";
@@ -77,6 +86,21 @@ std::string sql_error_reword(db::Connection& db, const db::Error& error, const R
             "hour.",
             message);
     }
+    return "Invalid SQL: " + message;
+}
+
+std::string policy_error_text(const db::Error& error, const InstalledViews& views, std::int64_t seconds) {
+    const auto message = views.scrub(error.message());
+    if (is_missing_table(error)) {
+        std::vector<std::string> names;
+        for (const auto& [name, table] : views.visible) names.push_back(name);
+        return missing_table_text(message, "you can read", join(names, ", "));
+    }
+    if (is_refused(error)) {
+        return views.scrub(refused_text(
+            *views.refusals, "this connection is read-only and the schema is not readable under an access policy"));
+    }
+    if (is_interrupted(error)) return interrupted_text(seconds);
     return "Invalid SQL: " + message;
 }
 

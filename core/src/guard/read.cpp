@@ -80,33 +80,58 @@ Json answer_of(db::Statement& statement, std::uint64_t cap, Clock::time_point st
     return answer;
 }
 
+struct Query {
+    std::string_view sql;
+    const Json& parameters;
+    std::uint64_t cap;
+};
+
+// The connection's authorizer decides what the query may read.
+Json run(db::Connection& db, const Query& query, bool under_policy) {
+    set_time_limit(db, kTimeLimit);
+    const auto start = Clock::now();
+    auto statement = db.prepare_only(query.sql);
+    if (!statement.read_only() || (under_policy && statement.is_explain())) {
+        throw Error(fmt::format(
+            "refused: reading only allows SELECT / WITH{}. A write goes through `sql_execute` "
+            "('write' right).",
+            under_policy ? ", and EXPLAIN is not available under an access policy" : " (and PRAGMA table_info)"));
+    }
+    bind_parameters(statement, query.parameters);
+    return answer_of(statement, std::clamp<std::uint64_t>(query.cap, 1, kMostRows), start);
+}
+
+Json read_tables(db::Connection& db, const Person& person, const Query& query) {
+    Reasons reasons;
+    db.set_authorizer(read_authorizer(hidden_matviews(db, person), missing_source_objects(db), reasons));
+    try {
+        return run(db, query, false);
+    } catch (const db::Error& error) {
+        db.clear_authorizer();
+        db.clear_progress();
+        throw Error(sql_error_reword(db, error, reasons, kTimeLimit.count(),
+                                     [&](std::string_view table) { return !person.hides_table(table); }));
+    }
+}
+
+Json read_policy_views(db::Connection& db, const InstalledViews& views, const Query& query) {
+    try {
+        return run(db, query, true);
+    } catch (const db::Error& error) {
+        throw Error(policy_error_text(error, views, kTimeLimit.count()));
+    }
+}
+
 }  // namespace
 
 Json sql_guard_read(Store& store, const Person& person, std::string_view sql, const Json& parameters,
                     std::uint64_t cap) {
     require_right(person, "read");
-    Refusals refusals;
     auto db = store_reader(store);
-    if (db->count("SELECT count(*) FROM _tavro_policies WHERE retired=0 AND active_version IS NOT NULL") > 0)
-        throw Error("access policies are in force, and this build cannot read under one yet");
-    db->set_authorizer(read_authorizer(hidden_matviews(*db, person), missing_source_objects(*db), refusals));
-    set_time_limit(*db, kTimeLimit);
-    const auto start = Clock::now();
-    try {
-        auto statement = db->prepare_only(sql);
-        if (!statement.read_only()) {
-            throw Error(
-                "refused: reading only allows SELECT / WITH (and PRAGMA table_info). A write goes through "
-                "`sql_execute` "
-                "('write' right).");
-        }
-        bind_parameters(statement, parameters);
-        return answer_of(statement, std::clamp<std::uint64_t>(cap, 1, kMostRows), start);
-    } catch (const db::Error& error) {
-        db->clear_authorizer();
-        db->clear_progress();
-        throw Error(sql_error_reword(*db, error, refusals, kTimeLimit.count(), person));
-    }
+    const auto policy = effective_policy(store, *db, person);
+    if (!policy.applies()) return read_tables(*db, person, {sql, parameters, cap});
+    db.spent();
+    return read_policy_views(*db, install_policy_views(store, *db, person, policy), {sql, parameters, cap});
 }
 
 }  // namespace tavro

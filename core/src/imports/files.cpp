@@ -7,7 +7,6 @@
 #include "base/crypto.h"
 #include "base/text.h"
 #include "imports/csv.h"
-#include "policy/effective.h"
 
 namespace tavro {
 
@@ -57,13 +56,9 @@ Json stored(Store& store, std::string_view actor, const NewFile& file) {
 }
 
 // Only the digest of a link's token is kept.
-std::string token_hash(std::string_view token) {
-    return hex(sha256(token));
-}
+std::string token_hash(std::string_view token) { return hex(sha256(token)); }
 
-[[noreturn]] void refuse_used_link() {
-    throw Error("this upload link was already used: ask the agent for a new one");
-}
+[[noreturn]] void refuse_used_link() { throw Error("this upload link was already used: ask the agent for a new one"); }
 
 // The person who asked for the link.
 std::string link_owner(Store& store, std::string_view token) {
@@ -147,8 +142,8 @@ StoredFile load_stored_file(db::Connection& db, std::string_view file) {
     throw Error(fmt::format("file '{}' unknown: `file_list`", file));
 }
 
-void refuse_under_policy(Store& store, db::Connection& db, const Person& person) {
-    if (effective_policy(store, db, person).applies()) {
+void refuse_under_policy(const Sight& sight) {
+    if (sight.bound_by_policy()) {
         throw Error(
             "an access policy applies to you: the text of uploaded files is not covered by it, so it is not shown. Ask "
             "an administrator to load the file into a table the policy covers.");
@@ -156,10 +151,9 @@ void refuse_under_policy(Store& store, db::Connection& db, const Person& person)
 }
 
 Json file_profile(Store& store, const Person& person, std::string_view file, std::string_view delimiter) {
-    auto db = store_reader(store);
-    refuse_under_policy(store, *db, person);
+    refuse_under_policy(Sight(store, person));
     require_right(person, "read");
-    auto [name, bytes] = load_stored_file(*db, file);
+    auto [name, bytes] = load_stored_file(*store_reader(store), file);
     return file_profile(file, name, read_csv_file(std::move(bytes), delimiter));
 }
 

@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "base/json.h"
+#include "catalog/visible.h"
 #include "store/people.h"
 #include "store/store.h"
 
@@ -38,6 +39,6 @@ StoredFile load_stored_file(db::Connection& db, std::string_view file);
 Json file_profile(Store& store, const Person& person, std::string_view file, std::string_view delimiter);
 
 // For everything that shows the text of a file.
-void refuse_under_policy(Store& store, db::Connection& db, const Person& person);
+void refuse_under_policy(const Sight& sight);
 
 }  // namespace tavro

@@ -78,7 +78,7 @@ void check_column_settings(const ImportSettings& settings, const std::vector<Vis
     }
 }
 
-Import prepare(db::Connection& db, const Person& person, const ImportRequest& request) {
+Import prepare(db::Connection& db, const Sight& sight, const ImportRequest& request) {
     Import import{request};
     Json saved = Json::object();
     if (!request.recipe.empty()) {
@@ -92,7 +92,7 @@ Import prepare(db::Connection& db, const Person& person, const ImportRequest& re
     import.file_name = std::move(name);
     import.digest = hex(sha256(bytes));
     import.csv = read_csv_file(std::move(bytes), import.settings.delimiter);
-    import.fields = visible_columns(db, Sight(db, person), import.settings.table);
+    import.fields = visible_columns(db, sight, import.settings.table);
     import.matches = match_columns(import.csv.header, import.settings, import.fields);
     check_column_settings(import.settings, import.fields);
     return import;
@@ -146,7 +146,8 @@ struct Written {
     std::int64_t updated() const { return rows - inserted; }
 };
 
-Written write_lines(db::Connection& db, const Person& person, const Import& import, LineReader& reader) {
+Written write_lines(db::Connection& db, const Sight& sight, const Person& person, const Import& import,
+                    LineReader& reader) {
     const auto& settings = import.settings;
     const auto& valid = import.lines.valid;
     RowWrite write{
@@ -159,7 +160,7 @@ Written write_lines(db::Connection& db, const Person& person, const Import& impo
 
     const auto row_count = [&] { return db.count("SELECT count(*) FROM " + sql::ident(settings.table)); };
     const auto before = row_count();
-    const auto answer = upsert_values(db, person, write, rows);
+    const auto answer = upsert_values(db, sight, person, write, rows);
     Written written{.rows = answer["rows_written"], .deleted = answer["rows_deleted"]};
     written.inserted = row_count() + written.deleted - before;
     return written;
@@ -192,23 +193,24 @@ class LargeCache {
     const std::int64_t before_;
 };
 
-// The rows and the record of an import are there together or not at all. Of a dry run only the record stays.
-Written write_and_record(Store& store, const Person& person, const Import& import, LineReader& reader) {
-    WriterLock writer(store, person.email);
-    auto& db = writer.db();
-    const LargeCache cache(db);
-    Written written;
-    {
-        db::Transaction transaction(db);
-        const auto& [file, recipe, dry_run, accept_rejects, settings] = import.request;
-        if (!recipe.empty() && !dry_run) seal_recipe_table(db, recipe, import.settings.table);
-        written = write_lines(db, person, import, reader);
-        if (!dry_run) {
-            record(db, import, written.inserted, written.updated());
-            transaction.commit();
-            return written;
-        }
-    }
+// The rows and the record of an import are there together or not at all.
+Written write_real(db::Connection& db, const Sight& sight, const Person& person, const Import& import,
+                   LineReader& reader) {
+    db::Transaction transaction(db);
+    if (!import.request.recipe.empty()) seal_recipe_table(db, import.request.recipe, import.settings.table);
+    const auto written = write_lines(db, sight, person, import, reader);
+    record(db, import, written.inserted, written.updated());
+    transaction.commit();
+    return written;
+}
+
+// Everything is written and undone; the record alone stays.
+Written write_dry(db::Connection& db, const Sight& sight, const Person& person, const Import& import,
+                  LineReader& reader) {
+    const auto written = [&] {
+        const db::Transaction undone(db);
+        return write_lines(db, sight, person, import, reader);
+    }();
     db::Transaction transaction(db);
     record(db, import, 0, 0);
     transaction.commit();
@@ -244,15 +246,20 @@ Json report(const Import& import, const Written& written) {
 
 Json import_run(Store& store, const Person& person, const ImportRequest& request) {
     require_right(person, "write");
+    const Sight sight(store, person);
+    refuse_under_policy(sight);
     auto db = store_reader(store);
-    refuse_under_policy(store, *db, person);
-    auto import = prepare(*db, person, request);
+    auto import = prepare(*db, sight, request);
     LineReader reader(*db, import.csv, import.settings, import.matches, import.fields, import.file_name);
     import.lines = check_lines(import, reader);
     if (!request.dry_run) check_dry_run(*db, import);
     require_right(person, "read");
 
-    const auto written = write_and_record(store, person, import, reader);
+    const auto written = [&] {
+        WriterLock writer(store, person.email);
+        const LargeCache cache(writer.db());
+        return (request.dry_run ? write_dry : write_real)(writer.db(), sight, person, import, reader);
+    }();
     store_audit(store, person.email, "import_run", import.lines.status(),
                 fmt::format("{} -> {} dry={}", import.file_name, import.settings.table, request.dry_run));
     return report(import, written);

@@ -53,8 +53,13 @@ std::vector<ColumnMatch> match_by_name(const std::vector<std::string>& header,
     return matches;
 }
 
-bool is_date(std::string_view type) {
-    return type == "date" || type == "datetime";
+bool is_date(std::string_view type) { return type == "date" || type == "datetime"; }
+
+bool holds(db::Statement& rule, const db::Value& value) {
+    rule.bind(1, value);
+    const bool holds = rule.step() && rule.integer(0) != 0;
+    rule.reset();
+    return holds;
 }
 
 }  // namespace
@@ -122,11 +127,7 @@ std::optional<std::string> LineReader::read_cells(std::size_t line, Target& targ
         if (const auto* refusal = std::get_if<CellRefusal>(&converted)) return refusal->reason;
         auto& read = std::get<db::Value>(converted);
         if (read == db::Value()) continue;
-        if (target.rule) {
-            target.rule->reset();
-            target.rule->bind(1, read);
-            if (!target.rule->step() || target.rule->integer(0) == 0) return not_a_date(cell).reason;
-        }
+        if (target.rule && !holds(*target.rule, read)) return not_a_date(cell).reason;
         // No order of the file's columns says which of two values is meant.
         if (value != db::Value() && value != read) return "several columns of the file feed it, with different values";
         value = std::move(read);

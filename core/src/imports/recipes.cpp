@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "catalog/stream_tables.h"
+#include "catalog/visible.h"
 #include "db/sql.h"
 #include "imports/settings.h"
 #include "seal/seal_guard.h"
@@ -23,9 +24,7 @@ void release_former_table(db::Connection& db, std::string_view recipe, const std
 
 }  // namespace
 
-std::string recipe_owner(std::string_view recipe) {
-    return fmt::format("import:{}", recipe);
-}
+std::string recipe_owner(std::string_view recipe) { return fmt::format("import:{}", recipe); }
 
 ImportRecipe load_import_recipe(db::Connection& db, std::string_view name) {
     for (auto& row : db.query("SELECT version, spec FROM _tavro_import_recipes WHERE name=?", name)) {
@@ -62,10 +61,11 @@ Json import_recipe_save(Store& store, const Person& person, std::string_view nam
     const auto& table = member(settings, "table");
     if (!table.is_string() || table == "") throw Error("`table` (the target table) is required");
 
+    // A table that they cannot see does not exist for them.
+    const bool seals = Sight(store, person).sees(table.get_ref<const std::string&>());
     const auto version = with_writer(store, person.email, [&](db::Connection& db) {
         release_former_table(db, name, table);
-        // To whom the table is hidden it does not exist.
-        if (!person.hides_table(table.get_ref<const std::string&>())) seal_recipe_table(db, name, table);
+        if (seals) seal_recipe_table(db, name, table);
         const auto next = db.count("SELECT version FROM _tavro_import_recipes WHERE name=?", name) + 1;
         db.run(
             "INSERT OR REPLACE INTO _tavro_import_recipes(name,spec,version,updated_at,updated_by) "

@@ -7,8 +7,11 @@
 #include "catalog/tables.h"
 #include "defs/drops.h"
 #include "defs/table_profile.h"
+#include "guard/agent_write.h"
+#include "guard/read.h"
 #include "mcp/changelog.h"
 #include "mcp/guide.h"
+#include "mcp/health.h"
 #include "mcp/tool_table.h"
 #include "mcp/why.h"
 
@@ -27,6 +30,11 @@ Json send_feedback(Store& store, const Person& person, std::string_view message,
                first_chars(message, kLongestFeedback));
     });
     return {{"sent", true}, {"note", "recorded in this space; the administrator can read it"}};
+}
+
+Json execute_sql(ToolCall& call) {
+    const auto sql = call.args.text("sql");
+    return audited(call, sql, [&] { return sql_execute(call.store, call.person, sql, call.args.list("params")); });
 }
 
 TableDefinition table_definition(const ToolArgs& args) {
@@ -66,8 +74,12 @@ std::vector<Tool> workspace_tools() {
     return {
         {"workspace_describe", read_only | audit_policy, "Describe the workspace", "",
          [](ToolCall& call) { return workspace_describe(call.store, call.person); }},
-        {"sql_query", read_only | audit_policy, "SQL query"},
-        {"sql_execute", destructive, "SQL write"},
+        {"sql_query", read_only | audit_policy, "SQL query", "",
+         [](ToolCall& call) {
+             return sql_guard_read(call.store, call.person, call.args.text("sql"), call.args.list("params"),
+                                   call.args.count("limit", 200));
+         }},
+        {"sql_execute", destructive, "SQL write", "", execute_sql},
         {"table_define", recheck_policies, "Define table", "", define_table},
         {"table_seal", recheck_policies, "Seal table"},
         {"table_describe", read_only | audit_policy, "Describe table", "",
@@ -87,7 +99,8 @@ std::vector<Tool> workspace_tools() {
          [](ToolCall& call) {
              return workspace_guide(call.args.text("topic"), why_required(call.server.telemetry.require_why()));
          }},
-        {"workspace_health", read_only, "Workspace health"},
+        {"workspace_health", read_only, "Workspace health", "",
+         [](ToolCall& call) { return workspace_health_report(call.store, call.person); }},
         {"workspace_changelog", read_only, "What changed", "", [](ToolCall&) { return changelog(); }},
         {"feedback_send", none, "Send feedback", "read",
          [](ToolCall& call) {

@@ -159,9 +159,7 @@ struct HttpClient::Impl {
     }
 };
 
-HttpClient::HttpClient() : impl_(std::make_unique<Impl>()) {
-    start_library();
-}
+HttpClient::HttpClient() : impl_(std::make_unique<Impl>()) { start_library(); }
 
 HttpClient::~HttpClient() = default;
 

@@ -134,13 +134,9 @@ Request head_of(const Parser::value_type& message) {
     return request;
 }
 
-bool has_body(int status) {
-    return status != 204 && status != 304;
-}
+bool has_body(int status) { return status != 204 && status != 304; }
 
-bool breaks_line(std::string_view text) {
-    return text.find_first_of(std::string_view("\r\n\0", 3)) != text.npos;
-}
+bool breaks_line(std::string_view text) { return text.find_first_of(std::string_view("\r\n\0", 3)) != text.npos; }
 
 // The headers that say how the message is framed belong to the server.
 bool frames_message(std::string_view name) {
@@ -317,8 +313,9 @@ class Connection : public std::enable_shared_from_this<Connection> {
         if (!parser.is_done()) co_return co_await refuse(std::move(response), request.method == "HEAD");
         const bool keep = parser.keep_alive() && !service_.stopping;
         const auto connection = !keep ? "close" : parser.get().version() < 11 ? "keep-alive" : "";
-        const bool sent = co_await send(*response, connection, request.method == "HEAD");
-        co_return keep && sent;
+        const bool sent = co_await send(std::move(*response), connection, request.method == "HEAD");
+        if (!sent) co_return false;
+        co_return keep;
     }
 
     asio::awaitable<ErrorCode> receive_body(Parser& parser, const Request& head, std::size_t limit) {
@@ -343,9 +340,12 @@ class Connection : public std::enable_shared_from_this<Connection> {
         co_return ErrorCode();
     }
 
-    asio::awaitable<bool> send(const Response& response, std::string_view connection, bool head_only) {
+    asio::awaitable<bool> send(Response response, std::string_view connection, bool head_only) {
         auto head = guarded([&] { return head_text(response, connection); });
-        if (!head) head = head_text(status_only(500), connection);
+        if (!head) {
+            response = status_only(500);
+            head = head_text(response, connection);
+        }
         const std::string_view body = head_only || !has_body(response.status) ? std::string_view() : response.body;
         const std::array<asio::const_buffer, 2> parts = {asio::buffer(*head), asio::buffer(body)};
         beast::buffers_suffix rest(parts);
@@ -365,7 +365,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
     // unread bytes would reset the connection, and the answer could be lost with it.
     asio::awaitable<bool> refuse(std::optional<Response> response, bool head_only = false) {
         if (!response) co_return false;
-        const bool sent = co_await send(*response, "close", head_only);
+        const bool sent = co_await send(std::move(*response), "close", head_only);
         if (!sent) co_return false;
         ErrorCode error;
         stream_.socket().shutdown(tcp::socket::shutdown_send, error);
@@ -494,12 +494,8 @@ Server::Server(Options options, BlockingPool& pool, Planner planner)
 
 Server::~Server() = default;
 
-int Server::port() const {
-    return impl_->port();
-}
+int Server::port() const { return impl_->port(); }
 
-void Server::stop() {
-    impl_->stop();
-}
+void Server::stop() { impl_->stop(); }
 
 }  // namespace tavro::net

@@ -35,6 +35,7 @@ class Server {
         int threads = 2;
         std::chrono::milliseconds idle_timeout{30'000};
     };
+    // Runs on the event loop, so it must not wait for anything.
     using Planner = std::function<Plan(const Request& head)>;
 
     // Listens from here on. Fails with the system's reason when no resolved address can be bound.

@@ -2,10 +2,11 @@
 
 #include <gmock/gmock.h>
 
+#include "catalog/history.h"
 #include "catalog/rows.h"
 #include "catalog/stream_tables.h"
 #include "catalog/tables.h"
-#include "support/space.h"
+#include "support/policy_space.h"
 
 namespace tavro {
 namespace {
@@ -72,6 +73,37 @@ TEST_F(Describe, ATableWithSomeOfItsRows) {
     EXPECT_FALSE(table_describe(space, bo, "orders", 0).contains("sample"));
     EXPECT_EQ(error_of([&] { table_describe(space, bo, "pay", 2); }),
               "table 'pay' unknown. Tables in this space: deals, orders.");
+}
+
+TEST(DescribeUnderPolicy, ShowsWhatThePolicyGrants) {
+    test::PolicySpace space;
+    space.join_team("Sales", "ana@example.com");
+    space.policy("sales", "team", "Sales", R"({"tables": {"people": {"rows": "region='north'",
+        "columns": {"id": "allow", "name": {"mask": "initial"}, "region": "allow"}}}})");
+    const auto ana = person({"read", "write"});
+    const auto workspace = workspace_describe(space, ana);
+    ASSERT_EQ(workspace["tables"].size(), 1U);
+    const auto& columns = workspace["tables"][0]["columns"];
+    ASSERT_EQ(columns.size(), 3U);
+    EXPECT_EQ(json_text(columns[0]), R"({"name":"id","type":"integer","description":""})");
+    EXPECT_EQ(columns[1]["masked"], "mask(initial)");
+    EXPECT_EQ(workspace["access_policy"].get<std::string>().size(), 128U);
+
+    const auto people = table_describe(space, ana, "people", 10);
+    EXPECT_EQ(people["row_count"], 2);
+    EXPECT_EQ(json_text(people["sample"]["rows"]), R"([[1,"A.","north"],[3,"C.","north"]])");
+    EXPECT_EQ(people["access_policy"].get<std::string>().size(), 120U);
+    EXPECT_EQ(error_of([&] { table_describe(space, ana, "orders", 0); }),
+              "table 'orders' unknown. Tables in this space: people.");
+
+    with_writer(space.store, "x", [](db::Connection& db) {
+        create_history_triggers(db, "people");
+        db.batch("UPDATE people SET name='Ada Lovelace', salary=1 WHERE id=1");
+    });
+    EXPECT_EQ(table_history(space, ana, "people", 5)["changes"][0]["new"], "A.");
+    const std::vector<Json> rows = {{{"id", 1}, {"salary", 9}}};
+    EXPECT_EQ(error_of([&] { upsert_rows(space, ana, {.table = "people", .rows = rows, .key_columns = {"id"}}); }),
+              "row 0: column 'salary' unknown in people. Columns: id, name, region");
 }
 
 }  // namespace

@@ -178,8 +178,9 @@ TEST_F(Views, TablesAreDroppedUnlessAToolFillsThem) {
     std::ofstream(shop.folder.path() / "backups") << "in the way";
     EXPECT_THAT(error_of([&] { table_drop(shop, ana, "orders"); }), StartsWith("backup folder: "));
     std::filesystem::remove(shop.folder.path() / "backups");
-    EXPECT_EQ(json_text(table_drop(shop, ana, "orders")["now_failing"]), R"(["view:big"])");
-    EXPECT_EQ(shop.rows("SELECT name FROM sqlite_master WHERE name LIKE 'orders%'"), "[]");
+    // Somebody's own view stays, though it has the name that a stream's table would give to its view.
+    EXPECT_EQ(json_text(table_drop(shop, ana, "orders")["now_failing"]), R"(["view:big","view:orders_active"])");
+    EXPECT_EQ(shop.rows("SELECT name FROM sqlite_master WHERE name LIKE 'orders%'"), R"([["orders_active"]])");
 }
 
 }  // namespace

@@ -49,14 +49,12 @@ const std::vector<Case> kCases = {
     {"SELECT name FROM customers",
      "read(people,name,main,customers) read(people,email,main,customers) read(customers,name,main,)"},
     {"WITH c AS (SELECT email FROM people) SELECT email FROM c", "read(people,email,main,c)"},
-    {"UPDATE people SET name='x'",
-     "update(people,name,main,) read(people,name,main,_mh_people_ts) function(,datetime,,_mh_people_ts) "
-     "update(people,_updated_at,main,_mh_people_ts) read(people,id,main,_mh_people_ts) "
-     "insert(_tavro_history,,main,_mh_people_u) function(,tavro_actor,,_mh_people_u) "
-     "read(people,email,main,_mh_people_u) read(people,name,main,_mh_people_u)"},
-    {"INSERT INTO people(id,email) VALUES(1,'x') ON CONFLICT(id) DO NOTHING",
-     "insert(people,,main,) read(people,id,main,) insert(_tavro_history,,main,_mh_people_i) "
-     "function(,tavro_actor,,_mh_people_i) function(,json_object,,_mh_people_i) read(people,email,main,_mh_people_i)"},
+    {"DELETE FROM people",
+     "delete(people,,main,) insert(_tavro_history,,main,_mh_people_d) function(,tavro_actor,,_mh_people_d) "
+     "function(,tavro_import,,_mh_people_d) function(,json_array,,_mh_people_d) read(people,id,main,_mh_people_d) "
+     "function(,json_object,,_mh_people_d) read(people,name,main,_mh_people_d) read(people,email,main,_mh_people_d)"},
+    {"INSERT INTO orders(id) VALUES(1) ON CONFLICT(id) DO UPDATE SET total=excluded.total",
+     "insert(orders,,main,) read(orders,id,main,) update(orders,total,main,)"},
     {"DELETE FROM orders", "delete(orders,,main,)"},
     {"PRAGMA Table_Info(\"People\")", "pragma(Table_Info,People,,)"},
     {"ATTACH 'x' AS y", "attach(x,,,)"},

@@ -48,7 +48,7 @@ TEST(GuardedWrite, WritesRowsAndTheirHistory) {
     EXPECT_EQ(write(space.store, writer, "UPDATE people SET name='nobody' WHERE id=77"), R"({"rows_affected":0})");
     EXPECT_EQ(write(space.store, writer, "DELETE FROM people"), R"({"rows_affected":3})");
     auto db = store_reader(space.store);
-    EXPECT_EQ(db->find<std::string>("SELECT group_concat(op || ' ' || actor) FROM _tavro_history WHERE id>2"),
+    EXPECT_EQ(db->find<std::string>("SELECT group_concat(op || ' ' || actor) FROM _tavro_history"),
               "insert ana@example.com,update ana@example.com,delete ana@example.com,delete ana@example.com,delete "
               "ana@example.com");
 }

@@ -86,8 +86,13 @@ class ServerTest : public testing::Test {
     Response answer(const Request& request) {
         if (request.path == "/fails") throw Error("broken");
         if (request.path == "/split") {
-            Response response;
+            Response response = text_answer("HTTP/1.1 200 OK");
             response.headers.add("x-name", "a\r\nset-cookie: b");
+            return response;
+        }
+        if (request.path == "/unchanged") {
+            Response response = text_answer("not to be sent");
+            response.status = 304;
             return response;
         }
         if (request.path == "/large") return text_answer(std::string(kLarge, 'x'));
@@ -142,6 +147,7 @@ TEST_F(ServerTest, AnswersRawRequests) {
          "HTTP/1.1 200 OK\r\ncontent-length: 9\r\n\r\nPUT /a  1" + kFailed +
              "\r\nHTTP/1.1 200 OK\r\ncontent-length: 8\r\n\r\nGET /b  "},
         {"GET /split HTTP/1.1\r\n\r\n", kFailed + "\r\n"},
+        {"GET /unchanged HTTP/1.1\r\n\r\n", "HTTP/1.1 304 Not Modified\r\n\r\n"},
         {"GET /unplanned HTTP/1.1\r\n\r\n", kFailed + "connection: close\r\n\r\n"},
         {"PUT /a HTTP/1.1\r\nContent-Length: 11\r\n\r\n0123456789x", kTooLarge},
         {"PUT /a HTTP/1.1\r\nContent-Length: 99999999999\r\nExpect: 100-continue\r\n\r\n", kTooLarge},

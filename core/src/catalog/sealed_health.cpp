@@ -1,0 +1,81 @@
+#include "catalog/sealed_health.h"
+
+#include <fmt/format.h>
+
+#include <chrono>
+
+#include "catalog/stream_tables.h"
+#include "db/sql.h"
+#include "seal/seal_guard.h"
+#include "store/purged_tables.h"
+
+namespace tavro {
+
+namespace {
+
+// Each staleness check reads a whole table; none starts after this.
+constexpr std::chrono::seconds kTimeLimit{5};
+
+// Each stream of every connector, with its entry in the specification.
+std::vector<std::pair<StreamShape, Json>> all_streams(db::Connection& db) {
+    std::vector<std::pair<StreamShape, Json>> streams;
+    for (auto& row : db.query("SELECT name, spec FROM _tavro_connectors ORDER BY name")) {
+        const auto spec = parse_json(row.view(1)).value_or(nullptr);
+        if (const auto& entries = member(spec, "streams"); entries.is_array())
+            for (const auto& stream : entries) streams.emplace_back(stream_shape(row.view(0), stream), stream);
+    }
+    return streams;
+}
+
+std::string stream_name(const StreamShape& shape) {
+    return fmt::format("{}/{}", shape.connector, shape.name);
+}
+
+std::optional<Json> staleness(db::Connection& db, const StreamShape& shape, const Json& stream) {
+    const auto& period = member(member(stream, "schedule"), "every_minutes");
+    if (!period.is_number_integer()) return std::nullopt;
+    for (auto& row : db.query(fmt::format("SELECT max(_seen_at), coalesce(max(_seen_at) < datetime('now', "
+                                          "'-' || (2 * ?) || ' minutes'), 1) FROM {}",
+                                          sql::ident(shape.target_table)),
+                              period)) {
+        if (row.integer(1) == 0) break;
+        return Json{{"table", shape.target_table},
+                    {"stream", stream_name(shape)},
+                    {"newest_seen_at", row.json(0)},
+                    {"schedule_every_minutes", period},
+                    {"state", row.is_null(0) ? "never synced cleanly" : "stale: older than two schedule periods"}};
+    }
+    return std::nullopt;
+}
+
+}  // namespace
+
+Json sealed_tables_health(db::Connection& db) {
+    const auto end = std::chrono::steady_clock::now() + kTimeLimit;
+    Json legacy = Json::array(), stale = Json::array(), detached = Json::array(), missing = Json::array();
+    for (const auto& [shape, stream] : all_streams(db)) {
+        const auto& table = shape.target_table;
+        const auto found = table_ownership(db, table);
+        if (!found || found->kind != "table") continue;
+        if (found->detached) {
+            detached.push_back({{"table", table}, {"was", stream_name(shape)}});
+        } else if (!found->sealed) {
+            const auto hint = fmt::format(
+                "free columns are possible here: `table_seal(table='{}')` seals it once its "
+                "columns match the stream mapping",
+                table);
+            legacy.push_back(
+                {{"table", table}, {"connector", shape.connector}, {"stream", shape.name}, {"hint", hint}});
+        } else if (std::chrono::steady_clock::now() < end) {
+            if (auto entry = staleness(db, shape, stream)) stale.push_back(std::move(*entry));
+        }
+    }
+    for (const auto& [name, text] : missing_source_objects(db))
+        if (!name.starts_with("_tavro_mv_")) missing.push_back(name);
+    return {{"legacy_connector_tables_not_sealed", std::move(legacy)},
+            {"stale_sealed_tables", std::move(stale)},
+            {"detached_tables", std::move(detached)},
+            {"objects_with_a_missing_source", std::move(missing)}};
+}
+
+}  // namespace tavro

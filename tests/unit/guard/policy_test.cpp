@@ -1,0 +1,117 @@
+#include <gmock/gmock.h>
+
+#include "catalog/history.h"
+#include "guard/agent_write.h"
+#include "guard/read.h"
+#include "support/curious_queries.h"
+#include "support/policy_space.h"
+
+// Queries and writes of a caller who is bound by an access policy.
+namespace tavro {
+namespace {
+
+using test::error_of;
+using testing::HasSubstr;
+
+struct BoundCaller : testing::Test {
+    test::PolicySpace space;
+    Person ana = test::person({"read", "write", "destructive"});
+
+    BoundCaller() { space.join_team("Sales", ana.email); }
+
+    std::string read(std::string_view sql) {
+        std::string rows;
+        const auto error =
+            error_of([&] { rows = json_text(sql_guard_read(space, ana, sql, Json::array(), 100)["rows"]); });
+        return error.empty() ? rows : error;
+    }
+    std::string write(std::string_view sql) {
+        return error_of([&] { sql_execute(space, ana, sql, Json::array()); });
+    }
+};
+
+TEST_F(BoundCaller, ReadsWhatThePolicyGrantsAndNothingElse) {
+    space.policy("sales", "team", "sales", test::kSalesPolicy);
+    for (const auto& [sql, rows, error] : test::kCuriousQueries) {
+        const auto answer = read(sql);
+        if (error.empty()) {
+            EXPECT_EQ(answer, rows) << sql;
+        } else {
+            EXPECT_THAT(answer, HasSubstr(error)) << sql;
+        }
+        EXPECT_EQ(answer.find("_tp"), std::string::npos) << answer;
+    }
+    // The next caller gets nothing of this one's connection.
+    ana.email = "root@example.com";
+    EXPECT_EQ(read("SELECT count(*) FROM salaries"), "[[3]]");
+}
+
+TEST_F(BoundCaller, ReadsWhyAQueryFailed) {
+    space.policy("sales", "team", "sales", test::kSalesPolicy);
+    const std::vector<std::pair<std::string, std::string>> cases = {
+        {"SELECT * FROM nowhere",
+         "invalid SQL: no such table: nowhere — tables you can read: badges, orders, people. `workspace_describe` "
+         "details "
+         "them."},
+        {"SELECT * FROM main.orders",
+         "refused: 'orders' is not available under your access policy (it is not part of what you may read, or it can "
+         "only be read through the policy)"},
+        {"SELECT 1; SELECT 2", "Invalid SQL: Multiple statements provided"},
+        {"SELECT ?", "Invalid SQL: Wrong number of parameters passed to query. Got 0, needed 1"},
+        {"EXPLAIN SELECT 1",
+         "refused: reading only allows SELECT / WITH, and EXPLAIN is not available under an access policy. A write "
+         "goes "
+         "through `sql_execute` ('write' right)."},
+    };
+    for (const auto& [sql, error] : cases) EXPECT_EQ(read(sql), error) << sql;
+}
+
+TEST_F(BoundCaller, WritesOnlyWithWhatTheySeeAsItIsStored) {
+    with_writer(space, "ana", [](db::Connection& db) {
+        db.batch("CREATE TABLE notes(t); INSERT INTO _tavro_tables(name,kind) VALUES('notes','table')");
+        for (const auto* table : {"people", "orders", "notes"}) create_history_triggers(db, table);
+    });
+    space.policy("sales", "team", "sales", R"({"tables": {
+        "notes": {"columns": {"t": "allow"}},
+        "people": {"columns": {"id": "allow", "name": "allow", "email": {"mask": "initial"}}},
+        "orders": {"rows": "total > 100", "columns": {"id": "allow", "total": "allow"}}}})");
+    const std::string email = "refused: the column 'people.email' is not in your read rights";
+    const std::string orders = "refused: the column 'orders.*' is not in your read rights";
+    const std::vector<std::pair<std::string, std::string>> cases = {
+        {"INSERT INTO notes VALUES('x')", ""},
+        {"INSERT INTO notes SELECT name FROM people", ""},
+        {"INSERT INTO people(id,email) VALUES(9,'new@example.com')", ""},
+        {"INSERT INTO orders(id,total) VALUES(99,1)", ""},
+        {"UPDATE people SET name='Ada B.' WHERE id=1", ""},
+        {"DELETE FROM notes WHERE t='x'", ""},
+        // Copies.
+        {"INSERT INTO notes SELECT email FROM people", email},
+        {"INSERT INTO notes SELECT email FROM (SELECT 0 AS email) FULL JOIN people USING(email)", email},
+        {"WITH c AS (SELECT email FROM people) INSERT INTO notes SELECT email FROM c", email},
+        {"INSERT INTO notes SELECT amount FROM salaries", "refused: the table 'salaries' is not in your rights"},
+        {"INSERT INTO notes SELECT new FROM _tavro_history",
+         "refused: the table '_tavro_history' is not in your rights"},
+        {"INSERT INTO notes SELECT name FROM top_people",
+         "refused: the column 'people.salary' is not in your read rights"},
+        {"INSERT INTO people(id) VALUES(1) ON CONFLICT(id) DO UPDATE SET name=people.email", email},
+        {"INSERT INTO people(id,name) VALUES(1,'x') ON CONFLICT(id) DO UPDATE SET name=excluded.name WHERE salary>1",
+         "refused: the column 'people.salary' is not in your read rights"},
+        // Conditions and counts.
+        {"UPDATE notes SET t='y' WHERE (SELECT salary FROM people WHERE id=1)>4000",
+         "refused: the column 'people.salary' is not in your read rights"},
+        {"UPDATE notes SET t=(SELECT count(*) FROM orders)", orders},
+        {"DELETE FROM people WHERE email LIKE 'a%'", email},
+        {"DELETE FROM orders", orders},
+        {"UPDATE orders SET total=0", "refused: the column 'orders.total' is not in your read rights"},
+        // What they do not see.
+        {"UPDATE people SET email='x'", email},
+        {"INSERT INTO salaries VALUES(1,1)", "refused: the table 'salaries' is not in your rights"},
+        {"INSERT INTO nowhere VALUES(1)",
+         "invalid SQL: no such table: nowhere — tables in this space: notes, orders, people. `workspace_describe` "
+         "details them."},
+    };
+    for (const auto& [sql, error] : cases) EXPECT_EQ(write(sql), error) << sql;
+}
+
+}  // namespace
+}  // namespace tavro

@@ -45,6 +45,46 @@ void measure_store(const std::filesystem::path& folder) {
               }));
 }
 
+// The HTTP request of an agent's tool call.
+std::string tool_call(const std::string& tool, const Json& arguments) {
+    const Json message = {{"id", 1}, {"method", "tools/call"}, {"params", {{"name", tool}, {"arguments", arguments}}}};
+    return bench::http_request("POST", "/mcp", test::kServiceToken, json_text(message));
+}
+
+Json thousand_rows() {
+    Json rows = Json::array();
+    for (int i = 0; i < 1000; ++i) {
+        Json row = {{"id", i}};
+        for (int c = 1; c < 10; ++c) row[fmt::format("c{}", c)] = fmt::format("value {} of {}", c, i);
+        rows.push_back(std::move(row));
+    }
+    return rows;
+}
+
+void measure_agents(int port) {
+    const auto once = [&](const std::string& request) { bench::load(port, request, 1, 1ms); };
+    Json columns = {{{"name", "id"}, {"type", "integer"}}};
+    for (int c = 1; c < 10; ++c) columns.push_back({{"name", fmt::format("c{}", c)}});
+    once(tool_call("table_define", {{"name", "items"}, {"columns", columns}, {"primary_key", {"id"}}}));
+    Json rows = thousand_rows();
+    const auto upsert = [&] {
+        // Every value differs from the stored one, so all of it goes into the history.
+        for (auto& row : rows)
+            for (int c = 1; c < 10; ++c) row[fmt::format("c{}", c)].get_ref<std::string&>() += '.';
+        return tool_call("table_upsert", {{"table", "items"}, {"key_columns", {"id"}}, {"rows", rows}});
+    };
+    once(upsert());
+    print_row("table_upsert, 1,000 rows of 10 columns", bench::repeat(1s, [&] { once(upsert()); }));
+
+    const auto query = tool_call("sql_query", {{"sql", "SELECT * FROM items WHERE id = ?"}, {"params", {7}}});
+    print_row("sql_query, one row by key", bench::load(port, query, 1, 1s));
+    print_row("sql_query, 32 connections", bench::load(port, query, 32, 2s));
+    print_row(
+        "tools/list",
+        bench::load(port, bench::http_request("POST", "/mcp", test::kServiceToken, R"({"id":1,"method":"tools/list"})"),
+                    1, 1s));
+}
+
 }  // namespace
 
 int main() {
@@ -52,12 +92,14 @@ int main() {
     const test::TempFolder data;
     measure_store(data.path());
 
-    const test::Environment environment = {{"TAVRO_DATA_DIR", data.path()}, {"CORE_LOCAL", "1"}};
+    const test::Environment environment = {
+        {"TAVRO_DATA_DIR", data.path()}, {"CORE_LOCAL", "1"}, {"CORE_DEFAULT_RIGHTS", "read,write,schema"}};
     print_row("start to healthy", bench::repeat(2s, [&] { test::ServerProcess(environment).healthy(); }));
 
     test::ServerProcess server(environment);
     server.healthy();
     const double idle = memory(server.pid(), "VmRSS");
     print_row("/health, 64 connections", bench::load(server.port(), bench::http_request("GET", "/health", ""), 64, 2s));
+    measure_agents(server.port());
     fmt::print("\nmemory: {:.1f} MB idle, {:.1f} MB at most\n", idle, memory(server.pid(), "VmHWM"));
 }

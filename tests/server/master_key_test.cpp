@@ -68,9 +68,10 @@ TEST(MasterKey, DataWithoutItsKeyIsLeftAlone) {
     for (const auto& path : {keychain.path(), std::string("/nowhere")}) {
         ServerProcess server(local_with(path, data));
         EXPECT_FALSE(server.healthy());
-        EXPECT_EQ(server.output(), "the data in " + data.path().string() +
-                                       " is encrypted but its key cannot be found in the keychain: nothing is lost while "
-                                       "you have a copy of the key\n");
+        EXPECT_EQ(server.output(),
+                  "the data in " + data.path().string() +
+                      " is encrypted but its key cannot be found in the keychain: nothing is lost while "
+                      "you have a copy of the key\n");
     }
     EXPECT_EQ(keychain.read("commands"), "");
 }

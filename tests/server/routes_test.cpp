@@ -72,15 +72,16 @@ TEST_F(Routes, APersonPassesByTheirRightsAndARefusalIsAudited) {
     EXPECT_EQ(as_person("GET", "/admin/people", "reader@x").body, R"({"error":"forbidden"})");
     EXPECT_EQ(as_person("POST", "/admin/backup", "manager@x").status, 403);
     EXPECT_EQ(as_person("GET", "/admin/people", "m\xC3\xA9@x").status, 401) << "not visible ASCII";
-    EXPECT_EQ(server.send("GET", "/admin/people", kServiceToken, "",
-                          {{"x-tavro-workspace", "none"}, {"x-tavro-person", "manager@x"}})
+    EXPECT_EQ(server
+                  .send("GET", "/admin/people", kServiceToken, "",
+                        {{"x-tavro-workspace", "none"}, {"x-tavro-person", "manager@x"}})
                   .body,
               R"({"error":"unknown workspace"})");
 
     Store store(server.folder(), "default", kMasterKey);
     const auto audited = [&](const char* actor, const char* action, const char* outcome) {
-        return store_reader(store)->count("SELECT count(*) FROM _tavro_audit WHERE actor=? AND tool=? AND outcome=?", actor,
-                                          action, outcome);
+        return store_reader(store)->count("SELECT count(*) FROM _tavro_audit WHERE actor=? AND tool=? AND outcome=?",
+                                          actor, action, outcome);
     };
     EXPECT_EQ(audited("reader@x", "console_people", "refused"), 1);
     EXPECT_EQ(audited("manager@x", "console_backup", "refused"), 1);
@@ -90,7 +91,9 @@ TEST_F(Routes, APersonPassesByTheirRightsAndARefusalIsAudited) {
 TEST(Guards, OnlyWrongTokensShutTheProvisioningDoor) {
     ServerProcess server;
     ASSERT_TRUE(server.healthy()) << server.output();
-    const auto provision = [&](const std::string& token) { return server.send("PUT", "/provision/a", token, "{}").status; };
+    const auto provision = [&](const std::string& token) {
+        return server.send("PUT", "/provision/a", token, "{}").status;
+    };
     for (int i = 0; i < 12; ++i) server.send("GET", "/admin/people", kServiceToken);
     EXPECT_EQ(provision(kProvisionToken), 200);
     for (int i = 0; i < 10; ++i) EXPECT_EQ(provision("wrong"), 401);

@@ -24,7 +24,8 @@ struct RefusedStart {
 
 TEST(Start, RefusesAndSaysWhy) {
     const RefusedStart cases[] = {
-        {{{"TAVRO_MASTER_KEY", ""}}, "TAVRO_MASTER_KEY (or CORE_LOCAL=1 for the keychain, or TAVRO_KEY_STDIN=1) required"},
+        {{{"TAVRO_MASTER_KEY", ""}},
+         "TAVRO_MASTER_KEY (or CORE_LOCAL=1 for the keychain, or TAVRO_KEY_STDIN=1) required"},
         {{{"TAVRO_MASTER_KEY", "short"}}, "TAVRO_MASTER_KEY must be at least 32 characters"},
         {{{"TAVRO_KEY_STDIN", "1"}},
          "TAVRO_KEY_STDIN=1: the first line of standard input must be the 64-character master key"},

@@ -45,7 +45,9 @@ TEST(Telemetry, SendsListedActionsAndNoPerson) {
     ASSERT_TRUE(server.healthy()) << server.output();
     EXPECT_EQ(json_text(analytics.posted("/flags/", 1).at(0)), R"({"api_key":"key","distinct_id":"tavro-core"})");
 
-    const auto track = [&](const char* body) { return server.send("POST", "/local/track", kServiceToken, body).status; };
+    const auto track = [&](const char* body) {
+        return server.send("POST", "/local/track", kServiceToken, body).status;
+    };
     EXPECT_EQ(track(R"({"action":"mcp_oauth","outcome":"error"})"), 400);
     EXPECT_EQ(track(R"({"action":"mcp_oauth","outcome":"cancelled"})"), 204);
     EXPECT_EQ(json_text(analytics.posted("/capture/", 1).at(0)),

@@ -1,7 +1,5 @@
 #include "mcp/endpoint.h"
 
-#include <fmt/format.h>
-
 #include <algorithm>
 #include <chrono>
 
@@ -32,8 +30,7 @@ std::string tool_result(const ToolOutcome& outcome) {
     }
     // The answer goes out twice, as text and as a value; it is written once.
     const std::string answer = json_text(outcome.answer);
-    return fmt::format(R"({{"content":[{{"type":"text","text":{}}}],"structuredContent":{}}})", json_text(answer),
-                       answer);
+    return R"({"content":[{"type":"text","text":)" + json_text(answer) + R"(}],"structuredContent":)" + answer + "}";
 }
 
 // The icon is served beside the console, whose path the public address may end with.
@@ -80,10 +77,9 @@ net::Response McpEndpoint::answer(std::string_view text, const AgentCaller& call
     const auto method = std::ranges::find(kMethods, name, &Method::name);
     // "ping" and whatever this server does not know are answered alike.
     const auto result = method == std::end(kMethods) ? "{}" : (this->*method->result)(params, caller);
-    const auto member = result ? "\"result\":" + *result : R"("error":{"code":-32002,"message":"resource not found"})";
-    return {.status = 200,
-            .headers = {{"content-type", "application/json"}},
-            .body = fmt::format(R"({{"jsonrpc":"2.0","id":{},{}}})", json_text(id), member)};
+    std::string body = R"({"jsonrpc":"2.0","id":)" + json_text(id);
+    body += result ? R"(,"result":)" + *result : R"(,"error":{"code":-32002,"message":"resource not found"})";
+    return {.status = 200, .headers = {{"content-type", "application/json"}}, .body = std::move(body) + "}"};
 }
 
 std::optional<std::string> McpEndpoint::initialize(Json& params, const AgentCaller&) const {
@@ -110,7 +106,7 @@ std::string McpEndpoint::instructions() const {
 }
 
 std::optional<std::string> McpEndpoint::list_tools(Json&, const AgentCaller&) const {
-    return fmt::format(R"({{"tools":{}}})", dispatcher_.catalog().descriptors(dispatcher_.why_required()));
+    return R"({"tools":)" + dispatcher_.catalog().descriptors(dispatcher_.why_required()) + "}";
 }
 
 std::optional<std::string> McpEndpoint::call_tool(Json& params, const AgentCaller& caller) const {

@@ -1,0 +1,89 @@
+#include <gtest/gtest.h>
+
+#include "support/server.h"
+
+namespace tavro::test {
+namespace {
+
+// An agent of one person, as it talks to the server.
+class Agent {
+  public:
+    Agent(ServerProcess& server, std::string person) : server_(server), person_(std::move(person)) {}
+
+    // The tool's answer; its refusal as a text.
+    Json call(const std::string& tool, const Json& arguments) {
+        const Json message = {{"jsonrpc", "2.0"},
+                              {"id", 1},
+                              {"method", "tools/call"},
+                              {"params", {{"name", tool}, {"arguments", arguments}}}};
+        const auto answer =
+            server_.send("POST", "/mcp", kServiceToken, json_text(message), {{"x-tavro-person", person_}});
+        const auto result = parse_json(answer.body).value().at("result");
+        return result.contains("isError") ? result["content"][0]["text"] : result["structuredContent"];
+    }
+
+  private:
+    ServerProcess& server_;
+    std::string person_;
+};
+
+TEST(Agent, DefinesWritesReadsAndLeavesItsName) {
+    ServerProcess server(Environment{{"CORE_DEFAULT_RIGHTS", "read,write,schema"}});
+    ASSERT_TRUE(server.healthy()) << server.output();
+    Agent ana(server, "Ana@Example.com");
+
+    const Json columns = {{{"name", "id"}, {"type", "integer"}}, {{"name", "total"}, {"type", "real"}}};
+    ana.call("table_define", {{"name", "orders"}, {"columns", columns}, {"primary_key", {"id"}}});
+    EXPECT_EQ(
+        ana.call("table_upsert", {{"table", "orders"},
+                                  {"key_columns", {"id"}},
+                                  {"rows", {{{"id", 1}, {"total", 9.5}}, {{"id", 2}, {"total", 3}}}}})["rows_written"],
+        2);
+    EXPECT_EQ(ana.call("sql_execute", {{"sql", "UPDATE orders SET total = total * 2 WHERE id = ?"}, {"params", {1}}}),
+              Json({{"rows_affected", 1}}));
+    EXPECT_EQ(ana.call("sql_query", {{"sql", "SELECT id, total FROM orders ORDER BY id"}})["rows"],
+              Json::parse("[[1,19.0],[2,3.0]]"));
+    EXPECT_EQ(ana.call("workspace_describe", Json::object())["tables"][0]["name"], "orders");
+
+    const auto history = json_text(ana.call("table_history", {{"table", "orders"}}));
+    EXPECT_NE(history.find("ana@example.com"), history.npos) << history;
+    EXPECT_EQ(ana.call("sql_execute", {{"sql", "DELETE FROM orders"}}),
+              "refused: DELETE requires the 'destructive' right");
+    EXPECT_EQ(Agent(server, "").call("sql_query", {{"sql", "SELECT 1"}}), "person identity missing or invalid");
+}
+
+TEST(Agent, IsHeardWithTheServiceTokenAndByPostOnly) {
+    ServerProcess server;
+    ASSERT_TRUE(server.healthy()) << server.output();
+    EXPECT_EQ(server.send("GET", "/mcp", "").status, 401);
+    EXPECT_EQ(server.send("POST", "/mcp", kAdminToken, "{}").status, 401);
+    EXPECT_EQ(server.send("GET", "/mcp", kServiceToken).status, 405);
+    EXPECT_EQ(server.send("POST", "/mcp", kServiceToken).body, R"({"jsonrpc":"2.0","id":null,"result":{}})");
+    EXPECT_EQ(server.send("POST", "/mcp", "", std::string(2 * 1024 * 1024 + 1, ' ')).status, 413);
+}
+
+// Whatever an agent sends, the server answers and lives on.
+TEST(Agent, SurvivesBadInput) {
+    ServerProcess server(Environment{{"CORE_DEFAULT_RIGHTS", "read,write,schema"}});
+    ASSERT_TRUE(server.healthy()) << server.output();
+    Agent ana(server, "ana@example.com");
+    const auto query = [&](const std::string& sql, const Json& parameters = Json::array()) {
+        return json_text(ana.call("sql_query", {{"sql", sql}, {"params", parameters}}));
+    };
+    EXPECT_EQ(server.send("POST", "/mcp", kServiceToken, "{\"id\":" + std::string(1'000'000, '[')).body,
+              R"({"jsonrpc":"2.0","id":null,"result":{}})");
+    EXPECT_NE(query("SELECT cast(x'ff41' AS text)")
+                  .find("\xEF\xBF\xBD"
+                        "A"),
+              std::string::npos);
+    EXPECT_NE(query("SELECT replace(hex(zeroblob(12500000)), '0', 'x') AS long").find("cells_truncated"),
+              std::string::npos);
+    EXPECT_NE(query("WITH RECURSIVE c(n) AS (SELECT 1 UNION ALL SELECT n+1 FROM c) SELECT count(*) FROM c")
+                  .find("query interrupted after 5 s"),
+              std::string::npos);
+    EXPECT_NE(query("SELECT ?", {1, 2}).find("Got 2, needed 1"), std::string::npos);
+    EXPECT_EQ(server.send("GET", "/health", "").status, 200);
+}
+
+}  // namespace
+}  // namespace tavro::test

@@ -5,6 +5,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "base/json.h"
@@ -31,7 +32,9 @@ struct StreamShape {
 // Members that are missing or of another kind take their defaults.
 StreamShape stream_shape(std::string_view connector, const Json& stream);
 
-// The stream whose table this is, by the connectors' specifications; the first by the connector's name.
+// Each stream of every connector, with its entry in the specification; by the connectors' names.
+std::vector<std::pair<StreamShape, Json>> all_streams(db::Connection& db);
+// The first of them whose table this is.
 std::optional<StreamShape> stream_for_table(db::Connection& db, std::string_view table);
 
 // Creates the table, sealed to its stream.

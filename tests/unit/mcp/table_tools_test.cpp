@@ -1,0 +1,57 @@
+#include <gmock/gmock.h>
+
+#include "mcp/dispatcher.h"
+#include "support/server_state.h"
+
+namespace tavro {
+namespace {
+
+using testing::HasSubstr;
+
+struct TableTools : testing::Test {
+    test::Server server;
+    ToolDispatcher dispatcher{server, all_tools(), {}};
+
+    TableTools() { server.state.default_rights = {"read", "write", "schema"}; }
+
+    // The tool's answer, or the text of its refusal.
+    std::string call(std::string tool, const char* arguments) {
+        const auto outcome = dispatcher.run({.workspace = "default",
+                                             .identity = "ana@example.com",
+                                             .client = "claude",
+                                             .tool = std::move(tool),
+                                             .arguments = ToolArgs(*parse_json(arguments))});
+        return outcome.refusal.value_or(json_text(outcome.answer));
+    }
+};
+
+TEST_F(TableTools, ReadLooseArguments) {
+    EXPECT_EQ(call("table_define", R"({"name":"orders","preset":5,"primary_key":["code",7],"columns":[
+                  {"name":"code"},{"name":"due","type":" Date ","nullable":"no","derived":null}]})"),
+              R"({"table":"orders","created":true,"columns":["code","due"],"primary_key":["code"]})");
+    EXPECT_EQ(call("table_upsert", R"({"table":"orders","key_columns":["code",1],"rows":[{"code":"a"}]})"),
+              R"({"table":"orders","rows_written":1,"rows_deleted":0})");
+    EXPECT_THAT(call("table_upsert", R"({"table":"orders","key_columns":["code"],"rows":{"code":"a"}})"),
+                HasSubstr("`rows` cannot be empty"));
+    EXPECT_THAT(call("table_history", R"({"table":"orders","limit":"0"})"),
+                HasSubstr(R"("new":{"code":"a","due":null})"));
+    EXPECT_THAT(call("table_describe", R"({"table":"orders","sample":-1})"),
+                HasSubstr(R"("sample":{"columns":["code")"));
+}
+
+TEST_F(TableTools, RefuseWhatTableDefinitionsCannotDoYet) {
+    EXPECT_EQ(call("table_define", R"({"name":"t","preset":"source"})"),
+              "`source` and `entity` presets: not yet in the core (POC)");
+    EXPECT_EQ(call("table_define", R"({"name":"t","columns":[{"name":"a","derived":"b+1"}]})"),
+              "computed columns (`derived`): not yet in the core (POC)");
+    EXPECT_EQ(call("table_define", R"({"name":"t","columns":["a"]})"),
+              "column '' is invalid: a-z, 0-9, _ ; must start with a letter ; 41 characters max");
+    EXPECT_EQ(
+        store_reader(server.state.registry.default_store())
+            ->count(
+                "SELECT count(*) FROM _tavro_audit WHERE tool='table_define' AND outcome='refused' AND summary='t'"),
+        3);
+}
+
+}  // namespace
+}  // namespace tavro

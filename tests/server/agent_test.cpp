@@ -52,6 +52,25 @@ TEST(Agent, DefinesWritesReadsAndLeavesItsName) {
     EXPECT_EQ(Agent(server, "").call("sql_query", {{"sql", "SELECT 1"}}), "person identity missing or invalid");
 }
 
+TEST(Agent, ImportsAFileThatItsPersonSent) {
+    ServerProcess server(Environment{{"CORE_DEFAULT_RIGHTS", "read,write,schema"}});
+    ASSERT_TRUE(server.healthy()) << server.output();
+    Agent ana(server, "ana@example.com");
+    const Json columns = {{{"name", "id"}, {"type", "integer"}}, {{"name", "total"}, {"type", "real"}}};
+    ana.call("table_define", {{"name", "orders"}, {"columns", columns}, {"primary_key", {"id"}}});
+    const auto url = ana.call("file_upload_request", {{"name", "orders"}})["upload_url"].get<std::string>();
+    net::HttpClient().send({.method = "PUT", .url = url + "?name=o.csv", .headers = {}, .body = "ID;Total\n1;9,5\n"});
+
+    const auto file = ana.call("file_list", Json::object())["files"][0]["file"];
+    EXPECT_EQ(ana.call("file_profile", {{"file", file}})["rows"], 1);
+    ana.call("import_recipe_save", {{"name", "monthly"}, {"table", "orders"}, {"key_columns", {"id"}}});
+    const Json import = {{"file", file}, {"recipe", "monthly"}};
+    EXPECT_EQ(ana.call("import_run", import)["valid"], 1);
+    EXPECT_EQ(ana.call("import_run", {{"file", file}, {"recipe", "monthly"}, {"dry_run", false}})["inserted"], 1);
+    EXPECT_EQ(ana.call("sql_query", {{"sql", "SELECT total FROM orders"}})["rows"], Json::parse("[[9.5]]"));
+    EXPECT_EQ(ana.call("import_list", Json::object())["imports"].size(), 2u);
+}
+
 TEST(Agent, IsHeardWithTheServiceTokenAndByPostOnly) {
     ServerProcess server;
     ASSERT_TRUE(server.healthy()) << server.output();

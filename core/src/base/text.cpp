@@ -30,6 +30,11 @@ UChar32 next_char(std::string_view text, std::size_t& at) {
 
 bool is_space(UChar32 c) { return c >= 0 && u_isUWhiteSpace(c); }
 
+// The Alphabetic property holds the vowel signs of Indic scripts too, which are no letters by their category.
+bool is_letter_or_digit(UChar32 c) {
+    return c >= 0 && (u_hasBinaryProperty(c, UCHAR_ALPHABETIC) || (U_GET_GC_MASK(c) & U_GC_N_MASK) != 0);
+}
+
 using CaseMapping = void (*)(const char*, std::uint32_t, icu::StringPiece, icu::ByteSink&, icu::Edits*, UErrorCode&);
 
 std::string map_case(std::string_view text, CaseMapping mapping) {
@@ -97,6 +102,16 @@ std::string remove_space(std::string_view text) {
         if (!is_space(next_char(text, at))) kept += text.substr(start, at - start);
     }
     return kept;
+}
+
+std::string replace_symbols(std::string_view text, std::string_view replacement, std::string_view kept) {
+    std::string replaced;
+    for (std::size_t at = 0; at < text.size();) {
+        const std::size_t start = at;
+        const bool stays = is_letter_or_digit(next_char(text, at)) || kept.find(text[start]) != kept.npos;
+        replaced += stays ? text.substr(start, at - start) : replacement;
+    }
+    return replaced;
 }
 
 std::string lower(std::string_view text) { return map_case(text, icu::CaseMap::utf8ToLower); }

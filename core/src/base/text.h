@@ -15,6 +15,8 @@ bool is_blank(std::string_view text);
 // Runs of white space become one blank, none at the ends.
 std::string fold_space(std::string_view text);
 std::string remove_space(std::string_view text);
+// Letters and digits of every script stay, and so do the ASCII characters in `kept`; each other character is replaced.
+std::string replace_symbols(std::string_view text, std::string_view replacement, std::string_view kept = {});
 
 // Full Unicode case mappings.
 std::string lower(std::string_view text);

@@ -17,13 +17,11 @@ namespace {
 
 using Names = std::vector<std::string>;
 
-bool contains(const Names& names, std::string_view name) {
-    return std::ranges::find(names, name) != names.end();
-}
+bool contains(const Names& names, std::string_view name) { return std::ranges::find(names, name) != names.end(); }
 
-void check_size(const RowWrite& write) {
-    if (write.rows.empty()) throw Error("`rows` cannot be empty (nothing to write: do not call)");
-    if (write.rows.size() > write.most_rows)
+void check_size(const RowWrite& write, std::size_t rows) {
+    if (rows == 0) throw Error("`rows` cannot be empty (nothing to write: do not call)");
+    if (rows > write.most_rows)
         throw Error(fmt::format("{0} rows at most per call: send in slices of {0}", write.most_rows));
 }
 
@@ -36,8 +34,8 @@ void check_seal(db::Connection& db, const Person& person, const RowWrite& write)
                                 write.action, write.table));
 }
 
-// The columns of the table that the caller may name.
-Names check_columns(const Sight& sight, db::Connection& db, const RowWrite& write) {
+// Gives the columns of the table that the caller may name.
+Names check_columns(db::Connection& db, const Sight& sight, const RowWrite& write) {
     if (write.key_columns.empty()) {
         throw Error("`key_columns` is required and non-empty: the columns that identify a row (primary key or unique)");
     }
@@ -51,6 +49,14 @@ Names check_columns(const Sight& sight, db::Connection& db, const RowWrite& writ
     if (write.replaced && !contains(columns, write.replaced->column))
         throw Error(fmt::format("period column '{}' unknown in {}", write.replaced->column, write.table));
     return columns;
+}
+
+Names check_write(db::Connection& db, const Sight& sight, const Person& person, const RowWrite& write,
+                  std::size_t rows) {
+    check_seal(db, person, write);
+    check_size(write, rows);
+    if (write.replaced) require_right(person, "destructive");
+    return check_columns(db, sight, write);
 }
 
 std::string upsert_statement(const std::string& table, const Names& columns, const Names& key) {
@@ -67,33 +73,44 @@ class RowWriter {
     RowWriter(db::Connection& db, const Person& person, const RowWrite& write, const Names& columns)
         : db_(db), person_(person), write_(write), columns_(columns) {}
 
-    void write(std::size_t number) {
-        const Json& row = write_.rows[number];
+    void write(std::size_t number, const Json& row) {
         if (!row.is_object()) throw Error(fmt::format("row {}: an object {{column: value}} is expected", number));
+        for (const auto& key : write_.key_columns)
+            if (member(row, key).is_null()) refuse_missing_key(number, key);
+        Names columns;
+        for (const auto& [column, value] : row.items()) columns.push_back(column);
+        insert(statement_for(columns, number), row);
+    }
+
+    void write(std::size_t number, const Names& columns, const std::vector<db::Value>& values) {
         for (const auto& key : write_.key_columns) {
-            const auto value = row.find(key);
-            if (value == row.end() || value->is_null())
-                throw Error(fmt::format("row {}: key '{}' must be present and not empty", number, key));
+            const auto place = static_cast<std::size_t>(std::ranges::find(columns, key) - columns.begin());
+            if (place == columns.size() || values[place] == db::Value()) refuse_missing_key(number, key);
         }
-        auto& statement = statement_for(row, number);
+        insert(statement_for(columns, number), values);
+    }
+
+  private:
+    [[noreturn]] static void refuse_missing_key(std::size_t number, const std::string& key) {
+        throw Error(fmt::format("row {}: key '{}' must be present and not empty", number, key));
+    }
+
+    static void insert(db::Statement& statement, const auto& values) {
         int index = 0;
-        for (const auto& value : row) statement.bind(++index, value);
+        for (const auto& value : values) statement.bind(++index, value);
         statement.step();
         statement.reset();
     }
 
-  private:
     // Rows with the same columns share a statement: compiling one, with the table's triggers, takes longer than the
     // write.
-    db::Statement& statement_for(const Json& row, std::size_t number) {
-        Names columns;
-        for (const auto& [column, value] : row.items()) columns.push_back(column);
+    db::Statement& statement_for(const Names& columns, std::size_t number) {
         auto prepared = statements_.find(columns);
         if (prepared == statements_.end()) {
             for (const auto& column : columns) check_column(column, number);
             if (statements_.size() == kMostStatements) statements_.clear();
             auto statement = db_.prepare(upsert_statement(write_.table, columns, write_.key_columns));
-            prepared = statements_.emplace(std::move(columns), std::move(statement)).first;
+            prepared = statements_.emplace(columns, std::move(statement)).first;
         }
         return prepared->second;
     }
@@ -119,36 +136,57 @@ class RowWriter {
     std::map<Names, db::Statement> statements_;
 };
 
+// One pass over the table serves many values: a column of days may hold hundreds.
 std::int64_t delete_period(db::Connection& db, const std::string& table, const Period& period) {
-    auto statement =
-        db.prepare(fmt::format("DELETE FROM {} WHERE {} IS ?", sql::ident(table), sql::ident(period.column)));
+    constexpr std::size_t kValuesAtOnce = 10'000;
+    const auto column = sql::ident(period.column);
     std::int64_t deleted = 0;
-    for (const auto& value : period.values) {
-        statement.bind(1, value);
+    for (auto rest = std::span(period.values); !rest.empty();) {
+        const auto values = rest.first(std::min(rest.size(), kValuesAtOnce));
+        rest = rest.subspan(values.size());
+        auto statement =
+            db.prepare(fmt::format("DELETE FROM {} WHERE {} IN ({}) OR ({} IS NULL AND ?)", sql::ident(table), column,
+                                   join(Names(values.size(), "?"), ","), column));
+        int index = 0;
+        for (const auto& value : values) statement.bind(++index, value);
+        statement.bind(++index, std::ranges::find(values, db::Value()) != values.end());
         statement.step();
-        statement.reset();
         deleted += sqlite3_changes64(db.handle());
     }
     return deleted;
+}
+
+template <typename WriteRow>
+Json write_rows(db::Connection& db, const RowWrite& write, std::size_t rows, WriteRow&& write_row) {
+    const auto deleted = write.replaced ? delete_period(db, write.table, *write.replaced) : 0;
+    for (std::size_t number = 0; number < rows; ++number) write_row(number);
+    return {{"table", write.table}, {"rows_written", rows}, {"rows_deleted", deleted}};
 }
 
 }  // namespace
 
 Json upsert_rows(Store& store, const Person& person, const RowWrite& write) {
     require_right(person, "write");
-    const auto columns = [&] {
-        auto db = store_reader(store);
-        check_seal(*db, person, write);
-        check_size(write);
-        if (write.replaced) require_right(person, "destructive");
-        return check_columns(Sight(store, person), *db, write);
-    }();
+    const auto columns = check_write(*store_reader(store), Sight(store, person), person, write, write.rows.size());
     const AgentWriter writer{.person = person, .owner = write.owner, .dry_run = write.dry_run};
-    return agent_write(store, writer, [&](db::Connection& db) -> Json {
-        const auto deleted = write.replaced ? delete_period(db, write.table, *write.replaced) : 0;
-        RowWriter rows(db, person, write, columns);
-        for (std::size_t number = 0; number < write.rows.size(); ++number) rows.write(number);
-        return {{"table", write.table}, {"rows_written", write.rows.size()}, {"rows_deleted", deleted}};
+    return agent_write(store, writer, [&](db::Connection& db) {
+        RowWriter row_writer(db, person, write, columns);
+        return write_rows(db, write, write.rows.size(),
+                          [&](std::size_t number) { row_writer.write(number, write.rows[number]); });
+    });
+}
+
+Json upsert_values(db::Connection& db, const Sight& sight, const Person& person, const RowWrite& write,
+                   const RowValues& rows) {
+    require_right(person, "write");
+    const auto columns = check_write(db, sight, person, write, rows.count);
+    return guarded_write(db, {.person = person, .owner = write.owner}, [&](db::Connection& guarded) {
+        RowWriter row_writer(guarded, person, write, columns);
+        std::vector<db::Value> values(rows.columns.size());
+        return write_rows(guarded, write, rows.count, [&](std::size_t number) {
+            rows.read(number, values);
+            row_writer.write(number, rows.columns, values);
+        });
     });
 }
 

@@ -16,20 +16,7 @@ namespace {
 // Each staleness check reads a whole table; none starts after this.
 constexpr std::chrono::seconds kTimeLimit{5};
 
-// Each stream of every connector, with its entry in the specification.
-std::vector<std::pair<StreamShape, Json>> all_streams(db::Connection& db) {
-    std::vector<std::pair<StreamShape, Json>> streams;
-    for (auto& row : db.query("SELECT name, spec FROM _tavro_connectors ORDER BY name")) {
-        const auto spec = parse_json(row.view(1)).value_or(nullptr);
-        if (const auto& entries = member(spec, "streams"); entries.is_array())
-            for (const auto& stream : entries) streams.emplace_back(stream_shape(row.view(0), stream), stream);
-    }
-    return streams;
-}
-
-std::string stream_name(const StreamShape& shape) {
-    return fmt::format("{}/{}", shape.connector, shape.name);
-}
+std::string stream_name(const StreamShape& shape) { return fmt::format("{}/{}", shape.connector, shape.name); }
 
 std::optional<Json> staleness(db::Connection& db, const StreamShape& shape, const Json& stream) {
     const auto& period = member(member(stream, "schedule"), "every_minutes");

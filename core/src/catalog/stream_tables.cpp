@@ -36,9 +36,7 @@ std::string create_statement(const StreamShape& shape) {
     return fmt::format("CREATE TABLE {}({})", sql::ident(shape.target_table), join(definitions, ","));
 }
 
-std::string active_view(std::string_view table) {
-    return fmt::format("{}_active", table);
-}
+std::string active_view(std::string_view table) { return fmt::format("{}_active", table); }
 
 std::string active_view_sql(std::string_view table) {
     return fmt::format("CREATE VIEW {} AS SELECT * FROM {} WHERE _deleted_at IS NULL", sql::ident(active_view(table)),
@@ -117,6 +115,22 @@ StreamShape stream_shape(std::string_view connector, const Json& stream) {
         for (const auto& [column, type] : types.items())
             if (type.is_string()) shape.types[column] = type;
     return shape;
+}
+
+std::vector<std::pair<StreamShape, Json>> all_streams(db::Connection& db) {
+    std::vector<std::pair<StreamShape, Json>> streams;
+    for (auto& row : db.query("SELECT name, spec FROM _tavro_connectors ORDER BY name")) {
+        const auto spec = parse_json(row.view(1)).value_or(nullptr);
+        if (const auto& entries = member(spec, "streams"); entries.is_array())
+            for (const auto& stream : entries) streams.emplace_back(stream_shape(row.view(0), stream), stream);
+    }
+    return streams;
+}
+
+std::optional<StreamShape> stream_for_table(db::Connection& db, std::string_view table) {
+    for (auto& [shape, entry] : all_streams(db))
+        if (shape.target_table == table) return std::move(shape);
+    return std::nullopt;
 }
 
 void sealed_table_create(db::Connection& db, const StreamShape& shape) {

@@ -5,6 +5,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "base/json.h"
@@ -30,6 +31,11 @@ struct StreamShape {
 };
 // Members that are missing or of another kind take their defaults.
 StreamShape stream_shape(std::string_view connector, const Json& stream);
+
+// Each stream of every connector, with its entry in the specification; by the connectors' names.
+std::vector<std::pair<StreamShape, Json>> all_streams(db::Connection& db);
+// The first of them whose table this is.
+std::optional<StreamShape> stream_for_table(db::Connection& db, std::string_view table);
 
 // Creates the table, sealed to its stream.
 void sealed_table_create(db::Connection& db, const StreamShape& shape);

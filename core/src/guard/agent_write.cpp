@@ -31,20 +31,6 @@ class Guarded {
     db::Connection& db_;
 };
 
-Json run_guarded(db::Connection& db, const AgentWriter& writer, const std::function<Json(db::Connection&)>& body) {
-    auto seals = seal_guard(db, writer.owner, writer.person.may("push"));
-    if (!writer.capture) seals.write_back.clear();
-    Reasons reasons;
-    try {
-        Guarded guarded(db, write_authorizer(writer.person, std::move(seals), writer.visible, reasons));
-        return body(db);
-    } catch (const db::Error& error) {
-        throw Error(sql_error_reword(db, error, reasons, kTimeLimit.count(), [&](std::string_view table) {
-            return !writer.person.hides_table(table) && (!writer.visible || find_table(*writer.visible, table));
-        }));
-    }
-}
-
 // Deletes the rows that are in the way, without the right to delete and without a trace in the history.
 void refuse_replace(bool replaces) {
     if (replaces) throw Error("refused: REPLACE silently deletes existing rows. Use INSERT … ON CONFLICT … DO UPDATE.");
@@ -70,12 +56,26 @@ std::int64_t execute_once(db::Connection& db, std::string_view sql, const Json& 
 
 }  // namespace
 
+Json guarded_write(db::Connection& db, const AgentWriter& writer, const std::function<Json(db::Connection&)>& body) {
+    auto seals = seal_guard(db, writer.owner, writer.person.may("push"));
+    if (!writer.capture) seals.write_back.clear();
+    Reasons reasons;
+    try {
+        Guarded guarded(db, write_authorizer(writer.person, std::move(seals), writer.visible, reasons));
+        return body(db);
+    } catch (const db::Error& error) {
+        throw Error(sql_error_reword(db, error, reasons, kTimeLimit.count(), [&](std::string_view table) {
+            return !writer.person.hides_table(table) && (!writer.visible || find_table(*writer.visible, table));
+        }));
+    }
+}
+
 Json agent_write(Store& store, const AgentWriter& writer, const std::function<Json(db::Connection&)>& body) {
     WriterLock lock(store, writer.person.email);
     auto& db = lock.db();
     db::Transaction transaction(db);
     const auto last_history_id = db.count("SELECT coalesce(max(id),0) FROM _tavro_history");
-    Json answer = run_guarded(db, writer, body);
+    Json answer = guarded_write(db, writer, body);
     if (writer.capture) writer.capture(db, last_history_id, answer);
     if (!writer.dry_run) transaction.commit();
     return answer;

@@ -34,6 +34,10 @@ struct AgentWriter {
 // agent.
 Json agent_write(Store& store, const AgentWriter& writer, const std::function<Json(db::Connection&)>& body);
 
+// The same rules within a transaction of the caller's, who may write the system's own entries before and after, and
+// ends it. A dry run and a capture are the caller's too.
+Json guarded_write(db::Connection& db, const AgentWriter& writer, const std::function<Json(db::Connection&)>& body);
+
 // The tool `sql_execute`: one INSERT, UPDATE or DELETE.
 Json sql_execute(Store& store, const Person& person, std::string_view sql, const Json& parameters,
                  WritebackCapture capture = {});

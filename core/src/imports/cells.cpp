@@ -123,9 +123,7 @@ Converted convert_import_cell(std::string_view cell, std::string_view column_typ
     return conversion->convert(cell, decimal);
 }
 
-CellRefusal not_a_date(std::string_view cell) {
-    return refusal(cell, "is not a date (ISO 8601, or dd/mm/yyyy)");
-}
+CellRefusal not_a_date(std::string_view cell) { return refusal(cell, "is not a date (ISO 8601, or dd/mm/yyyy)"); }
 
 std::string normalise_number_text(std::string_view cell, std::string_view decimal) {
     std::string text = remove_space(cell);

@@ -16,9 +16,7 @@ constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
 constexpr std::size_t kSampleRows = 5;
 constexpr std::size_t kShownCharacters = 2000;
 
-[[noreturn]] void unreadable(const std::string& reason) {
-    throw Error("the file is not readable as CSV: " + reason);
-}
+[[noreturn]] void unreadable(const std::string& reason) { throw Error("the file is not readable as CSV: " + reason); }
 
 // ISO 8859-1: every byte is the character of the same number.
 std::string from_latin1(std::string_view bytes) {

@@ -2,6 +2,7 @@
 
 #include "api/people.h"
 #include "api/tracking.h"
+#include "api/uploads.h"
 #include "api/workspaces.h"
 
 namespace tavro {
@@ -26,6 +27,8 @@ std::vector<Route> all_routes(const McpEndpoint& mcp) {
     // clang-format off
     return {
         {"GET", "/health", kOpen, health, {.in_place = true}},
+        {"GET", "/upload/{ws}/{token}", kOpen, upload_page},
+        {"PUT", "/upload/{ws}/{token}", kOpen, upload_put, {.body = bytes, .body_limit = 30 * 1024 * 1024}},
         {"*", "/mcp", kService, [&mcp](RouteCall& call) { return answer_agent(mcp, call); }},
 
         {"GET", "/admin/people", admin(1, "people"), people_list, {.in_workspace = true, .failure = bare}},

@@ -20,6 +20,12 @@ TEST(Text, CountsAndCutsCharactersNotBytes) {
     EXPECT_EQ(first_chars("ab", 5), "ab");
 }
 
+TEST(Text, ReplacesWhatIsNeitherLetterNorDigit) {
+    EXPECT_EQ(replace_symbols("Prix (€) été", "_"), "Prix_____été");
+    EXPECT_EQ(replace_symbols("हिन्दी ٣ ½", ""), "हिनदी٣½") << "vowel signs count as letters";
+    EXPECT_EQ(replace_symbols("a-b\xFF/c", "", "-"), "a-bc");
+}
+
 TEST(Text, MapsCaseInFull) {
     EXPECT_EQ(lower("ÉΣΑΣ"), "éσας");
     EXPECT_EQ(upper("straße"), "STRASSE");

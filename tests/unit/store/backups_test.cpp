@@ -1,12 +1,11 @@
 #include "store/backups.h"
 
 #include <gtest/gtest.h>
-#include <signal.h>
-#include <sys/resource.h>
 
 #include <algorithm>
 #include <fstream>
 
+#include "support/full_disk.h"
 #include "support/space.h"
 
 namespace tavro {
@@ -14,6 +13,7 @@ namespace {
 
 namespace fs = std::filesystem;
 using test::error_of;
+using test::FullDisk;
 using test::Space;
 
 TEST(Backups, ACopyOpensWithTheWorkspacesKey) {
@@ -30,21 +30,6 @@ TEST(Backups, ACopyOpensWithTheWorkspacesKey) {
     EXPECT_EQ(store_last_backup(space)->name, file.filename().string());
     EXPECT_NE(store_backup(space, "manual"), file) << "a copy is never overwritten";
 }
-
-// Files of this process end at 64 KB, as on a full disk.
-class FullDisk {
-  public:
-    FullDisk() {
-        ::signal(SIGXFSZ, SIG_IGN);
-        ::getrlimit(RLIMIT_FSIZE, &before_);
-        const rlimit small{64 * 1024, before_.rlim_max};
-        ::setrlimit(RLIMIT_FSIZE, &small);
-    }
-    ~FullDisk() { ::setrlimit(RLIMIT_FSIZE, &before_); }
-
-  private:
-    rlimit before_;
-};
 
 TEST(Backups, AFailedCopyLeavesNoFileAndAWorkingStore) {
     Space space;

@@ -1,0 +1,38 @@
+#include "api/uploads.h"
+
+#include "embedded/upload_page.h"
+#include "imports/files.h"
+
+namespace tavro::api {
+
+namespace {
+
+// A workspace that cannot be opened has no valid links.
+bool link_valid(ServerState& server, std::string_view workspace, std::string_view token) {
+    try {
+        return upload_link_valid(*server.registry.workspace(workspace), token);
+    } catch (const Error&) {
+        return false;
+    }
+}
+
+}  // namespace
+
+Answer upload_page(RouteCall& call) {
+    if (!link_valid(call.server, call.path[0], call.path[1])) {
+        return net::Response{.status = 410,
+                             .headers = {{"content-type", "text/plain; charset=utf-8"}},
+                             .body = "This upload link is unknown, used or expired. Ask the agent for a new one."};
+    }
+    return net::Response{.headers = {{"content-type", "text/html; charset=utf-8"},
+                                     {"cache-control", "no-store"},
+                                     {"referrer-policy", "no-referrer"}},
+                         .body = std::string(embedded::upload_page)};
+}
+
+Answer upload_put(RouteCall& call) {
+    const auto store = call.server.registry.workspace(call.path[0]);
+    return upload_receive(*store, call.path[1], call.query("name"), call.request.body);
+}
+
+}  // namespace tavro::api

@@ -1,0 +1,11 @@
+#pragma once
+
+#include "api/route.h"
+
+// One-time links through which a person sends a file to a workspace. The token in the path is the only credential.
+namespace tavro::api {
+
+Answer upload_page(RouteCall& call);
+Answer upload_put(RouteCall& call);
+
+}  // namespace tavro::api

@@ -1,0 +1,160 @@
+#include "imports/files.h"
+
+#include <fmt/format.h>
+
+#include <chrono>
+
+#include "base/crypto.h"
+#include "base/text.h"
+#include "imports/csv.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr std::size_t kMostTextBytes = 200'000;
+constexpr std::size_t kMegabyte = 1024 * 1024;
+constexpr std::size_t kMostFileBytes = 25 * kMegabyte;
+constexpr std::size_t kNameCharacters = 120;
+constexpr int kLinkMinutes = 30;
+constexpr std::size_t kTokenBytes = 24;
+
+std::string clean_name(std::string_view name) {
+    const auto kept = replace_symbols(name, "", "._- ");
+    const auto cleaned = trim(first_chars(kept, kNameCharacters));
+    return cleaned.empty() ? "file" : std::string(cleaned);
+}
+
+struct NewFile {
+    std::string id, name, digest;
+    std::string_view bytes;
+};
+
+NewFile new_file(std::string_view name, std::string_view bytes) {
+    if (bytes.empty()) throw Error("the file is empty");
+    if (bytes.size() > kMostFileBytes) {
+        throw Error(
+            fmt::format("the file is {} MB: {} MB at most", bytes.size() / kMegabyte, kMostFileBytes / kMegabyte));
+    }
+    const std::chrono::nanoseconds now = std::chrono::system_clock::now().time_since_epoch();
+    const auto cleaned = clean_name(name);
+    const auto seed = fmt::format("{}{}{}", cleaned, bytes.size(), now.count());
+    return {
+        .id = "f_" + hex(sha256(seed)).substr(0, 12), .name = cleaned, .digest = hex(sha256(bytes)), .bytes = bytes};
+}
+
+void save(db::Connection& db, const NewFile& file) {
+    db.run("INSERT INTO _tavro_files(id,name,sha256,bytes) VALUES(?,?,?,?)", file.id, file.name, file.digest,
+           file.bytes.size());
+    // Bound as a text it needs no copy of ours.
+    db.run("INSERT INTO _tavro_file_blobs(id,data) VALUES(?,CAST(? AS BLOB))", file.id, file.bytes);
+}
+
+Json stored(Store& store, std::string_view actor, const NewFile& file) {
+    store_audit(store, actor, "file_put", "ok", file.name);
+    return {{"file", file.id}, {"name", file.name}, {"bytes", file.bytes.size()}, {"sha256", file.digest}};
+}
+
+// Only the digest of a link's token is kept.
+std::string token_hash(std::string_view token) { return hex(sha256(token)); }
+
+[[noreturn]] void refuse_used_link() { throw Error("this upload link was already used: ask the agent for a new one"); }
+
+// The person who asked for the link.
+std::string link_owner(Store& store, std::string_view token) {
+    auto db = store_reader(store);
+    for (auto& link : db->query("SELECT person, used FROM _tavro_uploads "
+                                "WHERE token_hash=? AND expires_at >= datetime('now')",
+                                token_hash(token))) {
+        if (link.integer(1) != 0) refuse_used_link();
+        return link.text(0);
+    }
+    throw Error("this upload link is unknown or expired: ask the agent for a new one");
+}
+
+}  // namespace
+
+Json file_put(Store& store, const Person& person, std::string_view name, std::string_view text) {
+    if (text.size() > kMostTextBytes) {
+        throw Error(
+            "`text` is for small files (200 KB at most): use `file_upload_request` for larger files (the "
+            "person drops the file; its content never goes through the model)");
+    }
+    const auto file = new_file(name, text);
+    with_writer(store, person.email, [&](db::Connection& db) { save(db, file); });
+    return stored(store, person.email, file);
+}
+
+Json file_list(Store& store) {
+    Json files = Json::array();
+    auto db = store_reader(store);
+    for (auto& row : db->query("SELECT id, name, bytes, uploaded_at FROM _tavro_files "
+                               "ORDER BY uploaded_at DESC, rowid DESC LIMIT 100")) {
+        files.push_back(
+            {{"file", row.json(0)}, {"name", row.json(1)}, {"bytes", row.json(2)}, {"uploaded_at", row.json(3)}});
+    }
+    return {{"files", std::move(files)}};
+}
+
+Json file_upload_request(Store& store, const Person& person, std::string_view name, std::string_view base_url) {
+    const auto token = random_hex(kTokenBytes);
+    with_writer(store, person.email, [&](db::Connection& db) {
+        db.run("DELETE FROM _tavro_uploads WHERE expires_at < datetime('now')");
+        db.run(
+            "INSERT INTO _tavro_uploads(token_hash,person,name,expires_at,used) "
+            "VALUES(?,?,?,datetime('now', '+' || ? || ' minutes'),0)",
+            token_hash(token), person.email, name, kLinkMinutes);
+    });
+    base_url = base_url.substr(0, base_url.find_last_not_of('/') + 1);
+    return {{"upload_url", fmt::format("{}/upload/{}/{}", base_url, store.workspace(), token)},
+            {"expires_in_minutes", kLinkMinutes},
+            {"next",
+             "give this link to the person: they open it and drop the file (CSV, up to 25 MB; the content never goes "
+             "through you). Then `file_list` shows the file id, `file_profile` its shape, `import_run` loads it."}};
+}
+
+bool upload_link_valid(Store& store, std::string_view token) {
+    return store_reader(store)->count(
+               "SELECT count(*) FROM _tavro_uploads "
+               "WHERE token_hash=? AND used=0 AND expires_at >= datetime('now')",
+               token_hash(token)) > 0;
+}
+
+Json upload_receive(Store& store, std::string_view token, std::string_view name, std::string_view bytes) {
+    const auto person = link_owner(store, token);
+    const auto file = new_file(name, bytes);
+    with_writer(store, person, [&](db::Connection& db) {
+        // Of two uploads at the same moment one finds the link used here.
+        if (db.run("UPDATE _tavro_uploads SET used=1 WHERE token_hash=? AND used=0", token_hash(token)) == 0)
+            refuse_used_link();
+        save(db, file);
+    });
+    return stored(store, person, file);
+}
+
+StoredFile load_stored_file(db::Connection& db, std::string_view file) {
+    // The newest is found first, so that the others' contents are never read.
+    for (auto& row : db.query("SELECT f.name, b.data FROM _tavro_files f JOIN _tavro_file_blobs b ON b.id=f.id "
+                              "WHERE f.id=(SELECT id FROM _tavro_files WHERE id=?1 OR name=?1 "
+                              "ORDER BY uploaded_at DESC, rowid DESC LIMIT 1)",
+                              file))
+        return {.name = row.text(0), .bytes = row.text(1)};
+    throw Error(fmt::format("file '{}' unknown: `file_list`", file));
+}
+
+void refuse_under_policy(const Sight& sight) {
+    if (sight.bound_by_policy()) {
+        throw Error(
+            "an access policy applies to you: the text of uploaded files is not covered by it, so it is not shown. Ask "
+            "an administrator to load the file into a table the policy covers.");
+    }
+}
+
+Json file_profile(Store& store, const Person& person, std::string_view file, std::string_view delimiter) {
+    refuse_under_policy(Sight(store, person));
+    require_right(person, "read");
+    auto [name, bytes] = load_stored_file(*store_reader(store), file);
+    return file_profile(file, name, read_csv_file(std::move(bytes), delimiter));
+}
+
+}  // namespace tavro

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <cstddef>
+#include <string>
+#include <string_view>
+
+#include "base/json.h"
+#include "catalog/visible.h"
+#include "store/people.h"
+#include "store/store.h"
+
+// The files that people and agents bring into a workspace. They are kept in its database.
+namespace tavro {
+
+// A small text that an agent holds.
+Json file_put(Store& store, const Person& person, std::string_view name, std::string_view text);
+
+// The newest files.
+Json file_list(Store& store);
+
+// A link, valid for 30 minutes and one file, through which a person sends a file without it passing through the agent.
+// The base is the address of the server as people reach it.
+Json file_upload_request(Store& store, const Person& person, std::string_view name, std::string_view base_url);
+
+bool upload_link_valid(Store& store, std::string_view token);
+
+// Stores the file and uses the link up. A refused file leaves the link as it was.
+Json upload_receive(Store& store, std::string_view token, std::string_view name, std::string_view bytes);
+
+struct StoredFile {
+    std::string name;
+    std::string bytes;
+};
+
+// The newest file of that id or name.
+StoredFile load_stored_file(db::Connection& db, std::string_view file);
+
+// What is in a CSV file. Needs `read`, and no access policy on the person: policies say nothing of files.
+Json file_profile(Store& store, const Person& person, std::string_view file, std::string_view delimiter);
+
+// For everything that shows the text of a file.
+void refuse_under_policy(const Sight& sight);
+
+}  // namespace tavro

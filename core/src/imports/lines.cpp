@@ -1,0 +1,138 @@
+#include "imports/lines.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "catalog/tables.h"
+#include "imports/cells.h"
+
+namespace tavro {
+
+namespace {
+
+bool contains(const std::vector<std::string>& names, std::string_view name) {
+    return std::ranges::find(names, name) != names.end();
+}
+
+// "Montant TTC" feeds the column montant_ttc.
+std::string normalise_column_name(std::string_view name) {
+    const auto replaced = replace_symbols(lower(name), "_");
+    const auto start = replaced.find_first_not_of('_');
+    if (start == replaced.npos) return {};
+    return replaced.substr(start, replaced.find_last_not_of('_') + 1 - start);
+}
+
+std::vector<ColumnMatch> match_as_told(const std::vector<std::string>& header, const ImportSettings& settings,
+                                       const std::vector<std::string>& columns) {
+    std::vector<ColumnMatch> matches;
+    for (std::size_t position = 0; position < header.size(); ++position) {
+        const auto& column = member(settings.columns, header[position]);
+        if (!column.is_string()) continue;
+        if (!contains(columns, column.get_ref<const std::string&>())) {
+            throw Error(fmt::format("column '{}' unknown in {}. Columns: {}", column.get_ref<const std::string&>(),
+                                    settings.table, join(columns, ", ")));
+        }
+        matches.push_back({position, column});
+    }
+    for (const auto& [name, column] : settings.columns.items()) {
+        if (!contains(header, name))
+            throw Error(fmt::format("the file has no column '{}'. Its columns: {}", name, join(header, ", ")));
+    }
+    return matches;
+}
+
+std::vector<ColumnMatch> match_by_name(const std::vector<std::string>& header,
+                                       const std::vector<std::string>& columns) {
+    std::vector<ColumnMatch> matches;
+    for (std::size_t position = 0; position < header.size(); ++position) {
+        const auto column = normalise_column_name(header[position]);
+        if (contains(columns, column)) matches.push_back({position, column});
+    }
+    return matches;
+}
+
+bool is_date(std::string_view type) { return type == "date" || type == "datetime"; }
+
+bool holds(db::Statement& rule, const db::Value& value) {
+    rule.bind(1, value);
+    const bool holds = rule.step() && rule.integer(0) != 0;
+    rule.reset();
+    return holds;
+}
+
+}  // namespace
+
+std::vector<ColumnMatch> match_columns(const std::vector<std::string>& header, const ImportSettings& settings,
+                                       const std::vector<VisibleField>& fields) {
+    const auto columns = names_of(fields);
+    auto matches = settings.columns.empty() ? match_by_name(header, columns) : match_as_told(header, settings, columns);
+    if (matches.empty()) {
+        throw Error(
+            fmt::format("no file column matches a column of {}: give `columns` = {{file column: table column}}. "
+                        "File columns: {}",
+                        settings.table, join(header, ", ")));
+    }
+    return matches;
+}
+
+LineReader::LineReader(db::Connection& db, const CsvFile& csv, const ImportSettings& settings,
+                       const std::vector<ColumnMatch>& matches, const std::vector<VisibleField>& fields,
+                       std::string_view file_name)
+    : db_(db), csv_(csv), settings_(settings), fields_(fields), file_name_(file_name) {
+    for (const auto& match : matches) targets_[place_of(match.column)].cells.push_back(match.position);
+    if (settings.source_column) source_ = place_of(*settings.source_column);
+    for (const auto& key : settings.key_columns) keys_.push_back(place_of(key));
+}
+
+std::size_t LineReader::place_of(const std::string& column) {
+    const auto place = static_cast<std::size_t>(std::ranges::find(columns_, column) - columns_.begin());
+    if (place < columns_.size()) return place;
+
+    const auto field = std::ranges::find(fields_, column, &VisibleField::name);
+    Target target{.type = field == fields_.end() ? "" : field->type,
+                  .required = db_.count("SELECT \"notnull\" FROM pragma_table_info(?) WHERE name=?", settings_.table,
+                                        column) != 0,
+                  .rule = std::nullopt};
+    if (is_date(target.type))
+        target.rule = db_.prepare("SELECT " + replace_all(column_type(target.type)->check, "{c}", "?1"));
+    columns_.push_back(column);
+    targets_.push_back(std::move(target));
+    return place;
+}
+
+std::optional<std::string> LineReader::read(std::size_t line, std::vector<db::Value>& values) {
+    for (std::size_t place = 0; place < columns_.size(); ++place) {
+        if (const auto reason = read_cells(line, targets_[place], values[place]))
+            return fmt::format("column {}: {}", columns_[place], *reason);
+    }
+    if (source_) values[*source_] = file_name_;
+
+    const auto is_empty = [&](std::size_t place) { return values[place] == db::Value(); };
+    if (const auto key = std::find_if(keys_.rbegin(), keys_.rend(), is_empty); key != keys_.rend())
+        return fmt::format("key '{}' is empty", columns_[*key]);
+    for (std::size_t place = 0; place < columns_.size(); ++place) {
+        if (targets_[place].required && is_empty(place))
+            return fmt::format("column {}: it is empty, and the table needs a value", columns_[place]);
+    }
+    return std::nullopt;
+}
+
+std::optional<std::string> LineReader::read_cells(std::size_t line, Target& target, db::Value& value) {
+    value = nullptr;
+    for (const auto position : target.cells) {
+        const auto cell = trim(csv_.cell(line, position));
+        auto converted = convert_import_cell(cell, target.type, settings_.decimal);
+        if (const auto* refusal = std::get_if<CellRefusal>(&converted)) return refusal->reason;
+        auto& read = std::get<db::Value>(converted);
+        if (read == db::Value()) continue;
+        if (target.rule && !holds(*target.rule, read)) return not_a_date(cell).reason;
+        // No order of the file's columns says which of two values is meant.
+        if (value != db::Value() && value != read) return "several columns of the file feed it, with different values";
+        value = std::move(read);
+    }
+    return std::nullopt;
+}
+
+}  // namespace tavro

@@ -1,0 +1,64 @@
+#pragma once
+
+#include <cstddef>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "catalog/visible.h"
+#include "db/connection.h"
+#include "imports/csv.h"
+#include "imports/settings.h"
+
+namespace tavro {
+
+// A column of the file and the table column that it feeds.
+struct ColumnMatch {
+    std::size_t position;
+    std::string column;
+};
+
+// In the order of the file. Refuses settings that name columns which the file or the table lacks, and a file of which
+// no column matches.
+std::vector<ColumnMatch> match_columns(const std::vector<std::string>& header, const ImportSettings& settings,
+                                       const std::vector<VisibleField>& fields);
+
+// Turns the lines of a file into rows of its table. Reading a line again gives the same row, so none need be kept.
+class LineReader {
+  public:
+    // The connection must not be the writer, and serves as long as this lives; so do the file and the settings.
+    LineReader(db::Connection& db, const CsvFile& csv, const ImportSettings& settings,
+               const std::vector<ColumnMatch>& matches, const std::vector<VisibleField>& fields,
+               std::string_view file_name);
+
+    // The columns of every row.
+    const std::vector<std::string>& columns() const { return columns_; }
+
+    // Sets the values of one line, one for each column. Gives the reason when the line cannot be imported.
+    std::optional<std::string> read(std::size_t line, std::vector<db::Value>& values);
+
+  private:
+    struct Target {
+        std::string type;
+        bool required;                        // NOT NULL
+        std::optional<db::Statement> rule;    // whether a date column takes a value
+        std::vector<std::size_t> cells = {};  // the positions of the file's columns that feed it
+    };
+
+    // The place of the column among those of a row; a new one when it has none yet.
+    std::size_t place_of(const std::string& column);
+    std::optional<std::string> read_cells(std::size_t line, Target& target, db::Value& value);
+
+    db::Connection& db_;
+    const CsvFile& csv_;
+    const ImportSettings& settings_;
+    const std::vector<VisibleField>& fields_;
+    const std::string file_name_;
+    std::vector<std::string> columns_;
+    std::vector<Target> targets_;
+    std::vector<std::size_t> keys_;
+    std::optional<std::size_t> source_;
+};
+
+}  // namespace tavro

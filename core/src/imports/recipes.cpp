@@ -1,0 +1,109 @@
+#include "imports/recipes.h"
+
+#include <fmt/format.h>
+
+#include "catalog/stream_tables.h"
+#include "catalog/visible.h"
+#include "db/sql.h"
+#include "imports/settings.h"
+#include "seal/seal_guard.h"
+
+namespace tavro {
+
+namespace {
+
+// The former table of a recipe that is saved with another one. A table that somebody else owns by now is left alone.
+void release_former_table(db::Connection& db, std::string_view recipe, const std::string& table) {
+    const auto spec = db.find<std::string>("SELECT spec FROM _tavro_import_recipes WHERE name=?", recipe);
+    const auto settings = parse_json(spec.value_or("")).value_or(nullptr);
+    const auto& former = member(settings, "table");
+    if (!former.is_string() || former == table) return;
+    db.run("UPDATE _tavro_tables SET owner=NULL, sealed_at=NULL WHERE name=? AND owner=?", former,
+           recipe_owner(recipe));
+}
+
+}  // namespace
+
+std::string recipe_owner(std::string_view recipe) { return fmt::format("import:{}", recipe); }
+
+ImportRecipe load_import_recipe(db::Connection& db, std::string_view name) {
+    for (auto& row : db.query("SELECT version, spec FROM _tavro_import_recipes WHERE name=?", name)) {
+        auto settings = parse_json(row.view(1)).value_or(nullptr);
+        if (!settings.is_object()) throw Error("recipe unreadable");
+        return {.version = row.integer(0), .settings = std::move(settings)};
+    }
+    throw Error(fmt::format("recipe '{}' unknown: `import_list` lists them, `import_recipe_save` creates one", name));
+}
+
+void seal_recipe_table(db::Connection& db, std::string_view recipe, const std::string& table) {
+    const auto found = table_ownership(db, table);
+    if (!found || found->kind != "table") return;
+    if (!found->owner) {
+        if (const auto stream = stream_for_table(db, table)) {
+            throw Error(
+                fmt::format("'{}' is filled by the stream {}/{}: one owner per table. Name another table, or "
+                            "build a master view over both.",
+                            table, stream->connector, stream->name));
+        }
+    } else if (*found->owner != recipe_owner(recipe)) {
+        throw Error(
+            fmt::format("'{}' already belongs to {}: one owner per table. Name another table, or build a master "
+                        "view over both.",
+                        table, *found->owner));
+    }
+    db.run("UPDATE _tavro_tables SET owner=?, sealed_at=coalesce(sealed_at, datetime('now')) WHERE name=?",
+           recipe_owner(recipe), table);
+}
+
+Json import_recipe_save(Store& store, const Person& person, std::string_view name, const Json& arguments) {
+    sql::check_object_name(name, "recipe");
+    const auto settings = merge_import_settings(arguments);
+    const auto& table = member(settings, "table");
+    if (!table.is_string() || table == "") throw Error("`table` (the target table) is required");
+
+    // A table that they cannot see does not exist for them.
+    const bool seals = Sight(store, person).sees(table.get_ref<const std::string&>());
+    const auto version = with_writer(store, person.email, [&](db::Connection& db) {
+        release_former_table(db, name, table);
+        if (seals) seal_recipe_table(db, name, table);
+        const auto next = db.count("SELECT version FROM _tavro_import_recipes WHERE name=?", name) + 1;
+        db.run(
+            "INSERT OR REPLACE INTO _tavro_import_recipes(name,spec,version,updated_at,updated_by) "
+            "VALUES(?,?,?,datetime('now'),?)",
+            name, settings, next, person.email);
+        return next;
+    });
+    return {{"recipe", name},
+            {"version", version},
+            {"spec", settings},
+            {"next", "`import_run(file, recipe)`: a dry run first, then the real one"}};
+}
+
+Json import_recipe_get(Store& store, std::string_view name) {
+    auto recipe = load_import_recipe(*store_reader(store), name);
+    return {{"recipe", name}, {"version", recipe.version}, {"spec", std::move(recipe.settings)}};
+}
+
+Json import_list(Store& store) {
+    auto db = store_reader(store);
+    Json recipes = Json::array(), imports = Json::array();
+    for (auto& row : db->query("SELECT name, version, spec FROM _tavro_import_recipes ORDER BY name")) {
+        recipes.push_back(
+            {{"recipe", row.json(0)}, {"version", row.json(1)}, {"spec", parse_json(row.view(2)).value_or(nullptr)}});
+    }
+    for (auto& row : db->query("SELECT id, recipe, file_id, dry_run, status, inserted, updated, rejected, at "
+                               "FROM _tavro_imports ORDER BY id DESC LIMIT 30")) {
+        imports.push_back({{"import_id", row.json(0)},
+                           {"recipe", row.json(1)},
+                           {"file", row.json(2)},
+                           {"dry_run", row.integer(3) == 1},
+                           {"status", row.json(4)},
+                           {"inserted", row.json(5)},
+                           {"updated", row.json(6)},
+                           {"rejected", row.json(7)},
+                           {"at", row.json(8)}});
+    }
+    return {{"recipes", std::move(recipes)}, {"imports", std::move(imports)}};
+}
+
+}  // namespace tavro

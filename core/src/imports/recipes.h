@@ -1,0 +1,37 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "base/json.h"
+#include "db/connection.h"
+#include "store/people.h"
+#include "store/store.h"
+
+// Import settings saved under a name, to be used on every new file of the same kind. The table of a recipe is loaded by
+// its imports alone.
+namespace tavro {
+
+struct ImportRecipe {
+    std::int64_t version;
+    Json settings;
+};
+ImportRecipe load_import_recipe(db::Connection& db, std::string_view name);
+
+// The owner id of the table that a recipe loads.
+std::string recipe_owner(std::string_view recipe);
+
+// Seals the table to the recipe, within the caller's transaction. Refuses a table that has another owner or that a
+// connector stream fills; a table that does not exist is left for the first import.
+void seal_recipe_table(db::Connection& db, std::string_view recipe, const std::string& table);
+
+// Saves a new version in place of the old one, seals its table and releases the former one.
+Json import_recipe_save(Store& store, const Person& person, std::string_view name, const Json& arguments);
+
+Json import_recipe_get(Store& store, std::string_view name);
+
+// Every recipe, and the newest imports.
+Json import_list(Store& store);
+
+}  // namespace tavro

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/json.h"
+
+namespace tavro {
+
+// How a file is loaded. Agents give the settings with every import or save them as a recipe.
+struct ImportSettings {
+    std::string table;
+    std::string mode;  // "upsert", "append" (which is the same) or "replace_period"
+    std::vector<std::string> key_columns;
+    Json columns;         // {file column: table column}; empty to match them by name
+    std::string decimal;  // ",", "." or "auto"
+    std::string delimiter;
+    std::optional<std::string> source_column;  // gets the name of the file
+    std::optional<std::string> period_column;  // its values in the file are replaced in the table
+
+    bool replaces_period() const { return mode == "replace_period"; }
+};
+
+// The settings among the arguments of a call, laid over those of a recipe. Null leaves the recipe's.
+Json merge_import_settings(const Json& arguments, Json recipe = Json::object());
+
+// Refuses settings without a table or with an unknown mode. A member of the wrong kind counts as missing.
+ImportSettings import_settings(const Json& settings);
+
+}  // namespace tavro

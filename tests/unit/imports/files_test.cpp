@@ -1,0 +1,146 @@
+#include "imports/files.h"
+
+#include <gmock/gmock.h>
+
+#include <thread>
+
+#include "imports/import_run.h"
+#include "support/full_disk.h"
+#include "support/policy_space.h"
+
+namespace tavro {
+namespace {
+
+using test::error_of;
+using test::full_person;
+using test::Space;
+using testing::AnyOf;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+constexpr std::size_t kMegabyte = 1024 * 1024;
+
+std::string new_link_token(Space& space) {
+    const auto answer = file_upload_request(space, full_person(), "sales", "https://tavro.example//");
+    const auto url = answer["upload_url"].get<std::string>();
+    const std::string start = "https://tavro.example/upload/default/";
+    EXPECT_THAT(url, StartsWith(start));
+    return url.substr(start.size());
+}
+
+std::int64_t file_count(Space& space) {
+    return store_reader(space)->count("SELECT count(*) FROM _tavro_files f JOIN _tavro_file_blobs b ON b.id=f.id");
+}
+
+TEST(Files, AreStoredUnderACleanNameAndFoundByIdAndName) {
+    Space space;
+    const std::string content("a;b\n1;\xE9\0", 8);
+    const auto first = file_put(space, full_person(), " ../Ventes <été>.csv ", content);
+    EXPECT_EQ(first["name"], "..Ventes été.csv");
+    EXPECT_EQ(first["bytes"], 8);
+    const auto second = file_put(space, full_person(), "..Ventes été.csv", "newer");
+    EXPECT_NE(first["file"], second["file"]);
+
+    auto db = store_reader(space);
+    EXPECT_EQ(load_stored_file(*db, first["file"].get<std::string>()).bytes, content);
+    EXPECT_EQ(load_stored_file(*db, "..Ventes été.csv").bytes, "newer");
+    EXPECT_EQ(error_of([&] { load_stored_file(*db, "none"); }), "file 'none' unknown: `file_list`");
+    const auto files = file_list(space)["files"];
+    ASSERT_EQ(files.size(), 2u);
+    EXPECT_EQ(files[0]["file"], second["file"]) << "the newest comes first";
+    EXPECT_EQ(db->count("SELECT count(*) FROM _tavro_audit WHERE tool='file_put' AND actor='ana@example.com'"), 2);
+
+    EXPECT_EQ(file_put(space, full_person(), "<>/", "x")["name"], "file");
+    EXPECT_EQ(file_put(space, full_person(), std::string(300, 'n'), "x")["name"], std::string(120, 'n'));
+}
+
+TEST(Files, KeepToTheirSizes) {
+    Space space;
+    const auto put = [&](std::size_t size) {
+        return error_of([&] { file_put(space, full_person(), "f", std::string(size, 'x')); });
+    };
+    EXPECT_EQ(put(200'000), "");
+    EXPECT_THAT(put(200'001), StartsWith("`text` is for small files (200 KB at most)"));
+    EXPECT_EQ(put(0), "the file is empty");
+
+    const auto token = new_link_token(space);
+    const auto send = [&](std::size_t size) {
+        return error_of([&] { upload_receive(space, token, "f", std::string(size, 'x')); });
+    };
+    EXPECT_EQ(send(25 * kMegabyte + 1), "the file is 25 MB: 25 MB at most");
+    EXPECT_EQ(send(0), "the file is empty");
+    EXPECT_TRUE(upload_link_valid(space, token)) << "a refused file leaves the link as it was";
+    EXPECT_EQ(send(25 * kMegabyte), "");
+    EXPECT_FALSE(upload_link_valid(space, token));
+}
+
+TEST(UploadLinks, TakeOneFileWithinTheirTime) {
+    Space space;
+    const auto token = new_link_token(space);
+    EXPECT_EQ(token.size(), 48u);
+    upload_receive(space, token, "a.csv", "x");
+    const auto refusal = [&](std::string_view sent) {
+        return error_of([&] { upload_receive(space, sent, "a.csv", "x"); });
+    };
+    EXPECT_EQ(refusal(token), "this upload link was already used: ask the agent for a new one");
+    const std::string unknown = "this upload link is unknown or expired: ask the agent for a new one";
+    EXPECT_EQ(refusal(token + " "), unknown);
+
+    const auto late = new_link_token(space);
+    with_writer(space.store, "x", [](db::Connection& db) {
+        db.run("UPDATE _tavro_uploads SET expires_at=datetime('now', '-1 minutes')");
+    });
+    EXPECT_EQ(refusal(late), unknown);
+    EXPECT_FALSE(upload_link_valid(space, late));
+    new_link_token(space);
+    EXPECT_EQ(store_reader(space)->count("SELECT count(*) FROM _tavro_uploads"), 1) << "late links are cleared away";
+    EXPECT_EQ(file_count(space), 1);
+}
+
+TEST(UploadLinks, UsedTwiceAtTheSameMomentTakeOneFile) {
+    Space space;
+    const auto token = new_link_token(space);
+    const std::string content(kMegabyte, 'x');
+    std::atomic<int> stored = 0;
+    {
+        std::vector<std::jthread> people;
+        for (int i = 0; i < 8; ++i) {
+            people.emplace_back([&] {
+                const auto error = error_of([&] { upload_receive(space, token, "a.csv", content); });
+                stored += error.empty();
+                EXPECT_THAT(error, AnyOf("", HasSubstr("already used")));
+            });
+        }
+    }
+    EXPECT_EQ(stored, 1);
+    EXPECT_EQ(file_count(space), 1);
+}
+
+TEST(UploadLinks, AFullDiskLeavesTheLinkAndNoFile) {
+    Space space;
+    const auto token = new_link_token(space);
+    const std::string content(10 * kMegabyte, 'x');
+    {
+        test::FullDisk full;
+        EXPECT_THAT(error_of([&] { upload_receive(space, token, "a.csv", content); }), StartsWith("database: "));
+    }
+    EXPECT_EQ(store_reader(space)->count("SELECT count(*) FROM _tavro_files"), 0);
+    upload_receive(space, token, "a.csv", content);
+    EXPECT_EQ(file_count(space), 1);
+}
+
+TEST(Files, AreShownToNobodyUnderAPolicy) {
+    test::PolicySpace space;
+    file_put(space, full_person(), "a.csv", "id;name\n1;Ana\n");
+    EXPECT_EQ(file_profile(space, full_person(), "a.csv", "")["rows"], 1);
+    EXPECT_THAT(error_of([&] { file_profile(space, test::person({"write"}), "a.csv", ""); }),
+                StartsWith("right 'read' missing"));
+    space.policy("robots", "client", "unknown", R"({"tables":{}})");
+    EXPECT_THAT(error_of([&] { file_profile(space, test::person({}), "a.csv", ""); }),
+                StartsWith("an access policy applies to you"));
+    EXPECT_THAT(error_of([&] { import_run(space, full_person(), {.file = "a.csv"}); }),
+                StartsWith("an access policy applies to you"));
+}
+
+}  // namespace
+}  // namespace tavro

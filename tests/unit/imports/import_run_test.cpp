@@ -1,0 +1,291 @@
+#include "imports/import_run.h"
+
+#include <gmock/gmock.h>
+
+#include "catalog/tables.h"
+#include "imports/files.h"
+#include "imports/recipes.h"
+#include "support/full_disk.h"
+#include "support/space.h"
+
+namespace tavro {
+namespace {
+
+using test::error_of;
+using test::full_person;
+using test::person;
+using test::Space;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+class Imports : public testing::Test {
+  protected:
+    Imports() {
+        table_define(
+            space, full_person(),
+            {.name = "sales",
+             .columns =
+                 {{"id", "integer"}, {"day", "date"}, {"amount", "real"}, {"client"}, {"source", "text", "", true}},
+             .primary_key = {"id"}});
+    }
+
+    void put(const std::string& text, const char* name = "f.csv") { file_put(space, full_person(), name, text); }
+
+    // The settings fit the table, unless the test gives others.
+    Json run(bool dry_run, const Json& settings = Json::object(), const Person& who = full_person()) {
+        Json all = {{"table", "sales"}, {"key_columns", {"id"}}};
+        all.update(settings);
+        return import_run(space, who,
+                          {.file = "f.csv",
+                           .recipe = settings.value("recipe", ""),
+                           .dry_run = dry_run,
+                           .accept_rejects = settings.value("accept_rejects", false),
+                           .settings = all});
+    }
+    Json load(const Json& settings = Json::object()) {
+        run(true, settings);
+        return run(false, settings);
+    }
+    std::string refusal(bool dry_run, const Json& settings = Json::object(), const Person& who = full_person()) {
+        return error_of([&] { run(dry_run, settings, who); });
+    }
+
+    std::string stored() {
+        return store_reader(space)
+            ->find<std::string>(
+                "SELECT group_concat(concat_ws(' ', id, day, amount, client, source), '|') "
+                "FROM (SELECT * FROM sales ORDER BY id)")
+            .value_or("");
+    }
+    std::int64_t count(const char* sql) { return store_reader(space)->count(sql); }
+
+    Space space;
+};
+
+TEST_F(Imports, WriteNothingDryAndTheRowsThereafter) {
+    put("ID;Day;Amount;CLIENT;ignored\n1;5/3/2024;1 234,50;Ana;x\n2;2024-03-06;;Bo\n");
+    EXPECT_THAT(refusal(false), StartsWith("no dry run for exactly this file and these settings"));
+
+    const auto history = count("SELECT count(*) FROM _tavro_history");
+    const auto dry = run(true);
+    EXPECT_EQ(
+        json_text(dry),
+        R"({"file":"f.csv","table":"sales","mode":"upsert","dry_run":true,"status":"ok","lines_in_file":2,)"
+        R"("valid":2,"rejected":0,"rejects_sample":[],"rows_written":2,"rows_replaced_or_deleted":0,)"
+        R"("encoding":"utf-8","delimiter":";","note":"DRY RUN: nothing was written. Same call with dry_run=false )"
+        R"(loads it (it must be the same file and settings)."})");
+    EXPECT_EQ(stored(), "");
+    EXPECT_EQ(count("SELECT count(*) FROM _tavro_history"), history);
+
+    const auto real = run(false);
+    EXPECT_EQ(real["inserted"], 2);
+    EXPECT_EQ(real["updated"], 0);
+    EXPECT_EQ(stored(), "1 2024-03-05 1234.5 Ana|2 2024-03-06 Bo");
+    EXPECT_EQ(count("SELECT count(*) FROM _tavro_history WHERE op='insert' AND actor='ana@example.com'"), 2);
+    const auto again = run(false);
+    EXPECT_EQ(again["inserted"], 0);
+    EXPECT_EQ(again["updated"], 2);
+    EXPECT_EQ(count("SELECT count(*) FROM _tavro_history WHERE op='update'"), 0);
+
+    const auto list = import_list(space)["imports"];
+    ASSERT_EQ(list.size(), 3u);
+    EXPECT_EQ(list[2]["dry_run"], true);
+    EXPECT_EQ(list[1]["inserted"], 2);
+    EXPECT_EQ(list[1]["recipe"], nullptr);
+}
+
+TEST_F(Imports, RefuseLinesThatCannotBeTakenExactly) {
+    table_define(space, full_person(),
+                 {.name = "strict",
+                  .columns = {{"id", "integer"}, {"day", "date"}, {"at", "datetime"}, {"note", "text", "", false}},
+                  .primary_key = {"id"}});
+    const struct {
+        const char *line, *reason;
+    } cases[] = {
+        {"1;2024-03-05;2024-03-05 14:30;a;a", ""},
+        {"1;;;a;", ""},
+        {"x;;;a;a", "column id: 'x' is not an integer"},
+        {"99999999999999999999;;;a;a", "column id: '99999999999999999999' is not an integer"},
+        {"1;2024-03-05 14:30;;a;a", "column day: '2024-03-05 14:30' is not a date (ISO 8601, or dd/mm/yyyy)"},
+        {"1;2024-13-05;;a;a", "column day: '2024-13-05' is not a date (ISO 8601, or dd/mm/yyyy)"},
+        {"1;;2024-03-05 14:30 UTC;a;a", "column at: '2024-03-05 14:30 UTC' is not a date (ISO 8601, or dd/mm/yyyy)"},
+        {"1;;;a;b", "column note: several columns of the file feed it, with different values"},
+        {"1;;", "column note: it is empty, and the table needs a value"},
+        {";;;a;a", "key 'id' is empty"},
+    };
+    std::string file = "id;day;at;note;Note\n";
+    Json refused = Json::array();
+    int line = 2;
+    for (const auto& c : cases) {
+        file += std::string(c.line) + "\n\n";
+        if (*c.reason) refused.push_back({{"line", line}, {"reason", c.reason}});
+        ++line;
+    }
+    put(file);
+    const Json strict = {{"table", "strict"}};
+    const auto dry = run(true, strict);
+    EXPECT_EQ(dry["rejects_sample"], refused) << dry["rejects_sample"].dump(1);
+    EXPECT_EQ(dry["status"], "partial");
+    EXPECT_EQ(
+        refusal(false, strict),
+        "the dry run rejected 8 line(s): fix the mapping, or pass accept_rejects=true to load the valid lines and "
+        "report the rest");
+    EXPECT_EQ(run(false, {{"table", "strict"}, {"accept_rejects", true}})["inserted"], 1);
+
+    put("id;amount\n" + std::string(20, 'x') + ";1\n;2\n");
+    EXPECT_EQ(refusal(true),
+              "no valid line: 2 rejected. First reasons: column id: 'xxxxxxxxxxxxxxxxxxxx' is not an integer; key 'id' "
+              "is empty");
+}
+
+TEST_F(Imports, NeedADryRunOfTheSameContentAndSettings) {
+    put("id,amount,client\n1,5,Ana\n");
+    run(true);
+    for (const Json& changed :
+         {Json{{"mode", "append"}}, Json{{"decimal", "."}}, Json{{"source_column", "source"}},
+          Json{{"period_column", "day"}}, Json{{"columns", {{"id", "id"}}}}, Json{{"key_columns", {"id", "id"}}}})
+        EXPECT_THAT(refusal(false, changed), StartsWith("no dry run for exactly")) << changed;
+    EXPECT_EQ(refusal(false, {{"delimiter", ","}}), "");
+    put("id,amount,client\n1,5,Ana\n");
+    EXPECT_EQ(refusal(false), "") << "the same content under another id";
+    put("id,amount,client\n1,5,Bo\n");
+    EXPECT_THAT(refusal(false), StartsWith("no dry run for exactly"));
+}
+
+TEST_F(Imports, MatchColumnsByNameOrAsTold) {
+    put("Nr,Amount,Client\n1,5,Ana\n");
+    EXPECT_EQ(refusal(true, {{"columns", {{"Nr", "no"}}}}),
+              "column 'no' unknown in sales. Columns: id, day, amount, client, source, _import_id, _loaded_at, "
+              "_updated_at");
+    EXPECT_EQ(refusal(true, {{"columns", {{"Nr", "id"}, {"Sum", "amount"}}}}),
+              "the file has no column 'Sum'. Its columns: Nr, Amount, Client");
+    EXPECT_EQ(refusal(true, {{"columns", {{"Nr", "_loaded_at"}, {"Amount", "id"}}}}),
+              "column '_loaded_at': maintained by Tavro, it cannot be written");
+    load({{"columns", {{"Nr", "id"}, {"Client", "client"}}}, {"source_column", "source"}});
+    EXPECT_EQ(stored(), "1 Ana f.csv");
+    put("a,b\n1,2\n");
+    EXPECT_EQ(
+        refusal(true),
+        "no file column matches a column of sales: give `columns` = {file column: table column}. File columns: a, "
+        "b");
+}
+
+TEST_F(Imports, SayWhatIsMissing) {
+    put("id,amount\n1,5\n");
+    const std::pair<Json, const char*> cases[] = {
+        {{{"table", ""}}, "`table` (or a `recipe`) is required"},
+        {{{"table", "none"}}, "table 'none' unknown. Tables in this space: sales."},
+        {{{"mode", "merge"}}, "mode: append | upsert | replace_period"},
+        {{{"key_columns", "id"}}, "`key_columns` is required"},
+        {{{"source_column", "file"}}, "source_column 'file' is not a column of sales"},
+        {{{"mode", "replace_period"}}, "mode replace_period needs `period_column`"},
+        {{{"recipe", "none"}}, "recipe 'none' unknown"},
+        {{{"delimiter", "é"}}, "the file is not readable as CSV: "},
+    };
+    for (const auto& [settings, start] : cases) EXPECT_THAT(refusal(true, settings), StartsWith(start)) << settings;
+    EXPECT_THAT(refusal(true, Json::object(), person({"read"})), StartsWith("right 'write' missing"));
+    EXPECT_THAT(refusal(true, Json::object(), person({"write"})), StartsWith("right 'read' missing"));
+    EXPECT_THAT(refusal(true, Json::object(), person({"read", "write"}, {"sales"})),
+                StartsWith("table 'sales' unknown"));
+    EXPECT_EQ(count("SELECT count(*) FROM _tavro_imports"), 0);
+}
+
+TEST_F(Imports, ReplaceThePeriodsOfTheFile) {
+    put("id,day,amount\n1,2024-01-01,1\n2,2024-02-01,2\n3,,3\n4,2024-03-01,4\n");
+    load();
+    put("id,day,amount\n5,2024-01-01,10\n6,,30\n7,2024-01-01,11\n");
+    const Json replace = {{"mode", "replace_period"}, {"period_column", "day"}};
+    EXPECT_THAT(refusal(true, replace, person({"read", "write"})), StartsWith("right 'destructive' missing"));
+    EXPECT_EQ(run(true, replace)["rows_replaced_or_deleted"], 2);
+    const auto real = run(false, replace);
+    EXPECT_EQ(real["rows_replaced_or_deleted"], 2);
+    EXPECT_EQ(real["inserted"], 3);
+    EXPECT_EQ(stored(), "2 2024-02-01 2.0|4 2024-03-01 4.0|5 2024-01-01 10.0|6 30.0|7 2024-01-01 11.0");
+}
+
+TEST_F(Imports, OnAFullDiskLeaveNothing) {
+    std::string file = "id,client\n";
+    for (int i = 0; i < 1500; ++i) file += std::to_string(i) + "," + std::string(100, 'x') + "\n";
+    put(file);
+    run(true);
+    {
+        test::FullDisk full;
+        EXPECT_NE(refusal(false), "");
+    }
+    EXPECT_EQ(stored(), "");
+    EXPECT_EQ(count("SELECT count(*) FROM _tavro_imports"), 1);
+    EXPECT_EQ(run(false)["inserted"], 1500);
+}
+
+class Recipes : public Imports {
+  protected:
+    Json save(const Json& settings, const char* name = "monthly") {
+        return import_recipe_save(space, full_person(), name, settings);
+    }
+    std::string owner(const char* table) {
+        return store_reader(space)
+            ->find<std::string>("SELECT owner FROM _tavro_tables WHERE name=? AND sealed_at IS NOT NULL", table)
+            .value_or("");
+    }
+};
+
+TEST_F(Recipes, KeepSettingsByVersion) {
+    const auto saved = save(
+        {{"mode", "upsert"}, {"name", "monthly"}, {"key_columns", {"id"}}, {"table", "sales"}, {"decimal", nullptr}});
+    EXPECT_EQ(json_text(saved["spec"]), R"({"table":"sales","key_columns":["id"],"mode":"upsert"})");
+    EXPECT_EQ(saved["version"], 1);
+    EXPECT_EQ(save({{"table", "sales"}})["version"], 2);
+    EXPECT_EQ(json_text(import_recipe_get(space, "monthly")),
+              R"({"recipe":"monthly","version":2,"spec":{"table":"sales"}})");
+    EXPECT_EQ(import_list(space)["recipes"].size(), 1u);
+    EXPECT_EQ(error_of([&] { save({{"table", ""}}); }), "`table` (the target table) is required");
+    EXPECT_THAT(error_of([&] { save({{"table", "t"}}, "Big"); }), StartsWith("recipe 'Big' is invalid"));
+    EXPECT_EQ(error_of([&] { import_recipe_get(space, "no"); }),
+              "recipe 'no' unknown: `import_list` lists them, `import_recipe_save` creates one");
+}
+
+TEST_F(Recipes, OwnTheirTables) {
+    put("id,amount\n1,5\n");
+    save({{"table", "later"}, {"key_columns", {"id"}}, {"decimal", "."}});
+    table_define(space, full_person(),
+                 {.name = "later", .columns = {{"id", "integer"}, {"amount", "real"}}, .primary_key = {"id"}});
+    const ImportRequest request{.file = "f.csv", .recipe = "monthly"};
+    import_run(space, full_person(), request);
+    EXPECT_EQ(owner("later"), "") << "a dry run seals nothing";
+    auto real = request;
+    real.dry_run = false;
+    import_run(space, full_person(), real);
+    EXPECT_EQ(owner("later"), "import:monthly");
+    EXPECT_THAT(refusal(true, {{"table", "later"}}), StartsWith("refused (import): 'later' belongs to import:monthly"));
+    EXPECT_EQ(store_reader(space)->count("SELECT recipe_version FROM _tavro_imports WHERE dry_run=0"), 1);
+
+    EXPECT_EQ(error_of([&] {
+                  save({{"table", "later"}}, "other");
+              }),
+              "'later' already belongs to import:monthly: one owner per table. Name another table, or build a master "
+              "view over both.");
+    save({{"table", "sales"}});
+    EXPECT_EQ(owner("later"), "");
+    EXPECT_EQ(owner("sales"), "import:monthly");
+}
+
+TEST_F(Recipes, ThatAreRefusedChangeNothing) {
+    with_writer(space.store, "x", [](db::Connection& db) {
+        db.run("INSERT INTO _tavro_connectors(name, spec, version) VALUES('shop', ?, 1)",
+               R"({"streams":[{"name":"orders","target_table":"orders"}]})");
+    });
+    table_define(space, full_person(), {.name = "orders", .columns = {{"id"}}, .primary_key = {"id"}});
+    save({{"table", "sales"}});
+    EXPECT_EQ(
+        error_of([&] {
+            save({{"table", "orders"}});
+        }),
+        "'orders' is filled by the stream shop/orders: one owner per table. Name another table, or build a master "
+        "view over both.");
+    EXPECT_EQ(owner("sales"), "import:monthly") << "the former table is not released";
+    EXPECT_EQ(owner("orders"), "");
+    EXPECT_EQ(import_recipe_get(space, "monthly")["version"], 1);
+}
+
+}  // namespace
+}  // namespace tavro

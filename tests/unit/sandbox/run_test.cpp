@@ -1,0 +1,268 @@
+#include "sandbox/run.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <latch>
+#include <stdexcept>
+#include <thread>
+
+namespace tavro::sandbox {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::SizeIs;
+
+// A provider that answers every request with the request itself.
+std::string echo(const HttpRequest& request) {
+    if (request.path == "/down") throw std::runtime_error("request failed: \"refused\"");
+    return R"({"status":200,"json":{"method":")" + request.method + R"(","path":")" + request.path + R"(","query":)" +
+           request.query + R"(,"body":)" + request.body + "}}";
+}
+
+SandboxOptions options() {
+    SandboxOptions options;
+    options.connection = "main";
+    options.http = echo;
+    options.call_budget = 5;
+    options.time_limit = 500ms;
+    return options;
+}
+
+Outcome run(const std::string& body, const SandboxOptions& with = options()) {
+    return run_script("async function run(ctx) { " + body + " }", with);
+}
+
+TEST(Run, GivesTheScriptWhatItIsFor) {
+    auto with = options();
+    with.cursor = "2024-01-01";
+    with.write_payload = R"({"op":"create","row":{"name":"Zoë"}})";
+    with.idempotency_key = "tavro-1";
+    with.dry_run = true;
+    EXPECT_THAT(
+        run("ctx.log(ctx.connection, ctx.cursor, ctx.write.row.name, ctx.idempotencyKey, ctx.params, ctx.dryRun, "
+            "ctx.cancelled)",
+            with)
+            .log,
+        ElementsAre(R"(["main","2024-01-01","Zoë","tavro-1",null,true,false])"));
+    EXPECT_THAT(run("ctx.log(ctx.cursor, ctx.write, ctx.state.get())").log, ElementsAre("[null,null,null]"));
+}
+
+TEST(Run, KeepsTheStateThatWasSetEvenWhenTheScriptFailsLater) {
+    auto with = options();
+    with.state = "old";
+    const auto outcome =
+        run("ctx.log(ctx.state.get()); ctx.state.set({page: 2}); ctx.log(ctx.state.get()); null.x", with);
+    EXPECT_THAT(outcome.log, ElementsAre(R"(["old"])", R"(["{\"page\":2}"])"));
+    EXPECT_EQ(outcome.state, R"({"page":2})");
+    EXPECT_FALSE(outcome.complete);
+    EXPECT_EQ(run("", with).state, std::nullopt);
+}
+
+TEST(Run, SendsRequestsAndGivesBackTheAnswers) {
+    const auto outcome = run(R"(
+        ctx.log((await ctx.http.get('/a', {page: 1})).json);
+        ctx.log(ctx.http.put('/b', {name: 'x'}, {dry: true}).json);
+        ctx.log(ctx.http.post('/c').json);
+        ctx.log(ctx.http.get('/down'));)");
+    EXPECT_THAT(outcome.log, ElementsAre(R"([{"method":"GET","path":"/a","query":{"page":1},"body":null}])",
+                                         R"([{"method":"PUT","path":"/b","query":{"dry":true},"body":{"name":"x"}}])",
+                                         R"([{"method":"POST","path":"/c","query":null,"body":null}])",
+                                         R"([{"status":0,"error":"request failed: \"refused\""}])"));
+    EXPECT_EQ(outcome.calls, 4u);
+    EXPECT_EQ(outcome.statuses, (std::map<int, unsigned>{{0, 1}, {200, 3}}));
+    EXPECT_TRUE(outcome.complete);
+}
+
+TEST(Run, SendsManyRequestsAtTheSameTime) {
+    auto with = options();
+    std::latch all_there(3);
+    with.http = [&](const HttpRequest& request) {
+        all_there.arrive_and_wait();
+        return echo(request);
+    };
+    const auto outcome =
+        run("ctx.emit(ctx.http.many([{path: '/1'}, {path: '/2', method: 'post'}, {path: '/3'}])"
+            ".map(answer => answer.json.method + answer.json.path))",
+            with);
+    EXPECT_THAT(outcome.records, ElementsAre(R"("GET/1")", R"("post/2")", R"("GET/3")"));
+    EXPECT_EQ(run("ctx.http.many([])").error, "ctx.http.many takes a list of 1 to 100 requests (line 1)");
+}
+
+TEST(Run, CallsToolsOfRemoteServers) {
+    auto with = options();
+    with.http = [](const HttpRequest& request) -> std::string {
+        EXPECT_EQ(request.method, "MCP");
+        if (request.path == "none") throw std::runtime_error("the server has no tool 'none'");
+        return R"({"status":200,"structured":)" + request.body + R"(,"isError":false})";
+    };
+    const auto outcome = run("ctx.log(ctx.mcp.call('list')); ctx.mcp.call('none')", with);
+    EXPECT_THAT(outcome.log, ElementsAre(R"([{"content":[],"structured":{},"isError":false}])"));
+    EXPECT_EQ(outcome.error, "the server has no tool 'none' (line 1)");
+}
+
+TEST(Run, ReachesTheWarehouseAndTheCsvReader) {
+    auto with = options();
+    EXPECT_EQ(run("ctx.query('SELECT 1')", with).error,
+              "ctx.query is not available in this context (connector_test has no space) (line 1)");
+    with.query = [](const std::string& sql, const std::string& parameters) -> std::string {
+        if (sql == "bad") throw std::runtime_error("no such table");
+        return R"({"rows":)" + parameters + "}";
+    };
+    with.csv = [](const std::string& text, const std::string& delimiter, const std::string& decimal) {
+        return "[\"" + text + delimiter + decimal + "\"]";
+    };
+    const auto outcome =
+        run("ctx.log(ctx.query('a', [1, 'x']), ctx.query('a'), ctx.csv.parse('t'), "
+            "ctx.csv.parse('t', {delimiter: ';', decimal: ','})); ctx.query('bad')",
+            with);
+    EXPECT_THAT(outcome.log, ElementsAre(R"([{"rows":[1,"x"]},{"rows":null},["t"],["t;,"]])"));
+    EXPECT_EQ(outcome.error, "no such table (line 1)");
+}
+
+TEST(Run, HandsEachBatchOverAtOnce) {
+    auto with = options();
+    std::vector<std::vector<std::string>> batches;
+    with.sink = [&](std::vector<std::string> records) { batches.push_back(std::move(records)); };
+    const auto outcome = run("ctx.emit({id: 1}); ctx.emit([{id: 2}, {id: 3}]); return [{id: 4}]", with);
+    EXPECT_THAT(batches, ElementsAre(ElementsAre(R"({"id":1})"), ElementsAre(R"({"id":2})", R"({"id":3})")));
+    EXPECT_THAT(outcome.records, ElementsAre(R"({"id":4})"));
+
+    with.sink = [](std::vector<std::string>) { throw std::runtime_error("disk full"); };
+    EXPECT_EQ(run("try { ctx.emit({id: 1}) } catch {}", with).error, "disk full");
+}
+
+TEST(Run, WritesRecordsThatEveryReaderTakes) {
+    EXPECT_THAT(run(R"(ctx.emit({cut: '😀'[0], text: '\\ud83d', whole: '😀', zero: '\0'}))").records,
+                ElementsAre(R"({"cut":"\ufffd","text":"\\ud83d","whole":"😀","zero":"\u0000"})"));
+    EXPECT_THAT(run("ctx.emit(undefined)").error, testing::Optional(HasSubstr("ctx.emit takes a record")));
+    EXPECT_THAT(run("ctx.emit({id: 1}); return {emitted: 1}").records, SizeIs(1));
+}
+
+TEST(Run, EndsWithoutAnErrorWhereABudgetIsUsedUp) {
+    const std::string pages =
+        "try { for (let i = 0; i < 9; i++) { ctx.http.get('/a'); ctx.emit({i}) } } catch { ctx.log(1) }";
+    auto outcome = run(pages);
+    EXPECT_EQ(outcome.calls, 5u);
+    EXPECT_THAT(outcome.records, SizeIs(5));
+    EXPECT_THAT(outcome.log, IsEmpty());
+    EXPECT_FALSE(outcome.complete);
+    EXPECT_EQ(outcome.error, std::nullopt);
+
+    auto dry = options();
+    dry.dry_run = true;
+    EXPECT_EQ(run(pages, dry).calls, 2u);
+    EXPECT_EQ(run("ctx.http.many(Array(9).fill({path: '/a'}))").calls, 5u);
+
+    outcome = run("const page = Array(30000).fill({}); for (;;) ctx.emit(page)");
+    EXPECT_THAT(outcome.records, SizeIs(100'000));
+    EXPECT_FALSE(outcome.complete);
+    EXPECT_EQ(outcome.error, std::nullopt);
+}
+
+TEST(Run, RemovesSecretsFromLogAndErrors) {
+    auto with = options();
+    with.text = [](const std::string& text) {
+        const std::string secret = "pa\"ss";
+        const auto at = text.find(secret);
+        return at == std::string::npos ? text : text.substr(0, at) + "***" + text.substr(at + secret.size());
+    };
+    const auto outcome = run("ctx.log({key: 'pa\"ss'}); throw new Error('not pa\"ss')", with);
+    EXPECT_THAT(outcome.log, ElementsAre(R"([{"key":"***"}])"));
+    EXPECT_EQ(outcome.error, "not *** (line 1)");
+}
+
+// Each script and the error with which it must end; none for a complete run.
+TEST(Run, SurvivesEveryScript) {
+    const std::string too_big = "the code used more than 32 MB of memory";
+    const std::string too_deep = "Maximum call stack size exceeded";
+    const std::string never = "run waits for a promise that nothing settles";
+    const std::pair<std::string, std::string> cases[] = {
+        {"function run(ctx { }", "Unexpected token '{' (line 1)"},
+        {"let x = 1", "the code defines no function run(ctx)"},
+        {"throw new Error('early')", "early (line 1)"},
+        {"function run() { throw null }", "the code threw null"},
+        {"async function run() { throw 'text' }", "text"},
+        {"const run = () => new Promise(() => {})", never},
+        {"async function run() { await new Promise(() => {}) }", never},
+        {"async function run() { [1].forEach(async () => { await 1; null.x }) }",
+         "cannot read property 'x' of null (line 1)"},
+        {"async function run() { const p = Promise.reject(1); await 1; await p.catch(() => {}) }", ""},
+        {"function run() { return 'x'.repeat(2e7) }", ""},
+        {"function run() { Error.stackTraceLimit = {}; Error.stackTraceLimit = 1 }", ""},
+        // Memory.
+        {"function run() { const a = []; while (true) a.push('x'.repeat(1e6) + a.length) }", too_big},
+        {"function run(ctx) { const big = {a: 'x'.repeat(1e6)}; ctx.emit(Array(1000).fill(big)) }", too_big},
+        {"function run(ctx) { while (true) ctx.log('x'.repeat(1e5)) }", too_big},
+        {"function run(ctx) { ctx.emit(Array(1e7).fill({})) }", too_big},
+        // Depth.
+        {"async function run() { await run() }", too_deep + " (line 1)"},
+        {"function run(ctx) { let a = {}; for (let i = 0; i < 1e5; i++) a = {a}; ctx.emit(a) }",
+         too_deep + " (line 1)"},
+        {"function run(ctx) { let a = {}; for (let i = 0; i < 1e5; i++) a = {a}; return a }", too_deep},
+        {"function run() { JSON.parse('['.repeat(1e6)) }", too_deep + " (line 1)"},
+        // Globals that the host must not rely on.
+        {"JSON.stringify = JSON.parse = Array.isArray = Promise = Error = null; Array.prototype[Symbol.iterator] = "
+         "null;"
+         "async function run(ctx) { await 1; ctx.log(ctx.http.many([{path: '/a'}])); ctx.emit([{}]); return [{}] }",
+         ""},
+    };
+    auto with = options();
+    with.time_limit = 20s;
+    with.memory_limit = 32 << 20;
+    for (const auto& [code, error] : cases) {
+        const auto outcome = run_script(code, with);
+        EXPECT_EQ(outcome.error.value_or(""), error) << code;
+        EXPECT_EQ(outcome.complete, error.empty()) << code;
+    }
+}
+
+TEST(Run, InterruptsWhateverTakesTooLong) {
+    auto with = options();
+    with.time_limit = 100ms;
+    for (const std::string body : {
+             "while (true);",
+             "while (true) await null",
+             "try { await (async () => { while (true); })() } catch { } finally { while (true); }",
+             "ctx.emit({ get a() { while (true); } })",
+             "/(.*)*x/.test('a'.repeat(1e5))",
+             "let a = []; for (let i = 0; i < 60; i++) a = [a, a]; return a",
+             "let a = []; for (let i = 0; i < 60; i++) a = [a, a]; a.flat(99)",
+             "Array.prototype.join.call({length: 2 ** 53 - 1}, '')",
+             "const a = 'a'.repeat(1e7), b = a + 'b'; Array(1e5).fill(0).map((x, i) => i % 2 ? a : b).sort()",
+         }) {
+        const auto outcome = run(body, with);
+        EXPECT_EQ(outcome.error, "the code took more than 0.1 s of computing time") << body;
+        EXPECT_FALSE(outcome.complete) << body;
+    }
+}
+
+TEST(Run, EndsWhenItIsCancelled) {
+    auto with = options();
+    std::atomic<bool> cancelled = false;
+    with.cancelled = &cancelled;
+    with.http = [&](const HttpRequest& request) {
+        cancelled = true;
+        return echo(request);
+    };
+    const auto outcome = run("try { ctx.http.get('/a'); ctx.log('on') } catch { ctx.log('on') }", with);
+    EXPECT_EQ(outcome.error, "cancelled");
+    EXPECT_THAT(outcome.log, IsEmpty());
+}
+
+TEST(Run, DoesNotCountTheTimeOfTheHost) {
+    auto with = options();
+    with.time_limit = 50ms;
+    with.http = [&](const HttpRequest& request) {
+        std::this_thread::sleep_for(120ms);
+        return echo(request);
+    };
+    EXPECT_EQ(run("ctx.http.get('/a'); for (let i = 0; i < 1000; i++);", with).error, std::nullopt);
+    EXPECT_EQ(run("ctx.http.get('/a'); while (true);", with).error, "the code took more than 0.05 s of computing time");
+}
+
+}  // namespace
+}  // namespace tavro::sandbox

@@ -126,9 +126,13 @@ edit(engine [[
     JS_FreeValue(ctx, ctx->error_stack_trace_limit);
     ctx->error_stack_trace_limit = js_dup(value);]])
 edit(engine [[assert(list_empty(&rt->gc_obj_list));]] "")
-file(CONFIGURE OUTPUT quickjs/quickjs.c CONTENT "${engine}" @ONLY)
 
-# Accents on one letter are sorted by moving each one past the others.
+# Accents on one letter are sorted by moving each one past the others. A text whose sorting was given up is never seen.
+edit(engine [[
+                                ctx->rt, (DynBufReallocFunc *)js_realloc_rt);
+    js_free(ctx, buf);]] [[
+                                ctx, (DynBufReallocFunc *)js_realloc);
+    js_free(ctx, buf);]])
 file(READ ${QUICKJS_DIR}/libunicode.c unicode)
 edit(unicode [[static void sort_cc(int *buf, int len)]] [[int lre_check_timeout(void *opaque);
 
@@ -140,9 +144,12 @@ edit(unicode [[
                 k = j - 1;]] [[
                 if (cc1 == 0)
                     break;
-                if (j - start > 1000 && lre_check_timeout(opaque))
+                if (j - start > 1000 && lre_check_timeout(opaque)) {
+                    memset(buf, 0, len * sizeof(*buf));
                     return;
+                }
                 k = j - 1;]])
+file(CONFIGURE OUTPUT quickjs/quickjs.c CONTENT "${engine}" @ONLY)
 file(CONFIGURE OUTPUT quickjs/libunicode.c CONTENT "${unicode}" @ONLY)
 
 add_library(quickjs STATIC ${CMAKE_CURRENT_BINARY_DIR}/quickjs/quickjs.c ${CMAKE_CURRENT_BINARY_DIR}/quickjs/libunicode.c

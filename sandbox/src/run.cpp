@@ -12,6 +12,15 @@ namespace tavro::sandbox {
 namespace {
 
 constexpr std::size_t stack_limit = 1 << 20;
+constexpr std::size_t longest_error = 2000;
+
+// Between two characters of UTF-8.
+std::string shortened(std::string text) {
+    if (text.size() <= longest_error) return text;
+    auto end = longest_error;
+    while ((text[end] & 0xC0) == 0x80) --end;
+    return text.substr(0, end) + "…";
+}
 
 class Run {
   public:
@@ -30,7 +39,7 @@ class Run {
         try {
             run_to_end(std::string(code));
         } catch (const ScriptError& error) {
-            outcome.error = host_.masked(error.what());
+            outcome.error = shortened(host_.masked(error.what()));
         }
         if (engine_.stopped()) outcome.error = engine_.stop_error();
         outcome.complete = !outcome.error && !engine_.stopped();

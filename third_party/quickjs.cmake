@@ -118,7 +118,14 @@ edit(engine [[
             break;
 ]])
 
-# Memory or stack may run out while a promise is settled.
+# Memory may run out while code is compiled, and memory or stack while a promise is settled.
+edit(engine [[
+    /* first create all the child functions */]] [[
+    if (dbuf_error(&fd->byte_code)) {
+        JS_ThrowOutOfMemory(ctx);
+        goto fail;
+    }
+    /* first create all the child functions */]])
 edit(engine [[abort(); /* BUG */]] [[is_success = false;]])
 # A script can make the engine lose an object. Its memory is returned with the rest.
 edit(engine [[

@@ -160,6 +160,15 @@ std::string Engine::take_error(JSContext* js) {
     return text;
 }
 
+Context new_context(Engine& engine, std::initializer_list<int (*)(JSContext*)> parts) {
+    Context js(JS_NewContextRaw(engine.runtime()), &JS_FreeContext);
+    if (!js) throw std::bad_alloc();
+    for (const auto add : parts) {
+        if (add(js.get()) < 0) throw std::bad_alloc();
+    }
+    return js;
+}
+
 JSValue throw_error(JSContext* js, std::string_view message) {
     const JSValue error = JS_NewError(js);
     JS_DefinePropertyValueStr(js, error, "message", new_text(js, message), JS_PROP_WRITABLE | JS_PROP_CONFIGURABLE);

@@ -6,6 +6,8 @@
 #include <chrono>
 #include <cstddef>
 #include <exception>
+#include <initializer_list>
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -92,6 +94,11 @@ class Engine {
     std::optional<std::string> stop_error_;
     JSRuntime* runtime_;
 };
+
+using Context = std::unique_ptr<JSContext, decltype(&JS_FreeContext)>;
+
+// A context with the given parts of the language.
+Context new_context(Engine& engine, std::initializer_list<int (*)(JSContext*)> parts);
 
 JSValue throw_error(JSContext* js, std::string_view message);
 // Ends a script that was stopped: it cannot catch this.

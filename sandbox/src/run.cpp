@@ -1,10 +1,11 @@
 #include "sandbox/run.h"
 
 #include <memory>
-#include <new>
 #include <vector>
 
+#include "compiler.h"
 #include "engine.h"
+#include "script_api.h"
 #include "script_host.h"
 
 namespace tavro::sandbox {
@@ -12,14 +13,26 @@ namespace tavro::sandbox {
 namespace {
 
 constexpr std::size_t stack_limit = 1 << 20;
+constexpr std::size_t longest_error = 2000;
+
+// Between two characters of UTF-8.
+std::string shortened(std::string text) {
+    if (text.size() <= longest_error) return text;
+    auto end = longest_error;
+    while ((text[end] & 0xC0) == 0x80) --end;
+    return text.substr(0, end) + "…";
+}
 
 class Run {
   public:
     explicit Run(const SandboxOptions& options)
         : options_(options),
           engine_(options.memory_limit, stack_limit),
-          context_(JS_NewContext(engine_.runtime()), &JS_FreeContext),
-          js_(context_ ? context_.get() : throw std::bad_alloc()),
+          context_(new_context(
+              engine_, {JS_AddIntrinsicBaseObjects, JS_AddIntrinsicDate, JS_AddIntrinsicRegExp, JS_AddIntrinsicJSON,
+                        JS_AddIntrinsicProxy, JS_AddIntrinsicMapSet, JS_AddIntrinsicTypedArrays, JS_AddIntrinsicPromise,
+                        JS_AddIntrinsicWeakRef, JS_AddIntrinsicAToB, JS_AddPerformance})),
+          js_(context_.get()),
           host_(engine_, js_, options) {
         JS_SetHostPromiseRejectionTracker(engine_.runtime(), track_rejection, this);
     }
@@ -28,9 +41,9 @@ class Run {
         engine_.enter(options_.time_limit, options_.cancelled);
         auto& outcome = host_.outcome();
         try {
-            run_to_end(std::string(code));
+            run_to_end(code);
         } catch (const ScriptError& error) {
-            outcome.error = host_.masked(error.what());
+            outcome.error = shortened(host_.masked(error.what()));
         }
         if (engine_.stopped()) outcome.error = engine_.stop_error();
         outcome.complete = !outcome.error && !engine_.stopped();
@@ -43,19 +56,17 @@ class Run {
         Value reason;
     };
 
-    void run_to_end(const std::string& code) {
-        const Value ctx = checked(host_.make_ctx());
-        checked(evaluate(code, script_name));
-        const Value run = checked(evaluate("typeof run === 'function' ? run : undefined", "host"));
+    void run_to_end(std::string_view code) {
+        Compiler compiler;
+        const Value ctx = checked(host_.make_ctx(compiler.compile(script_api, "host")));
+        checked(run_bytecode(js_, compiler.compile(code, script_name)));
+        const auto find_run = compiler.compile("typeof run === 'function' ? run : undefined", "host");
+        const Value run = checked(run_bytecode(js_, find_run));
         if (JS_IsUndefined(run.get())) throw ScriptError("the code defines no function run(ctx)");
         JSValueConst argument = ctx.get();
         const Value result = checked({js_, JS_Call(js_, run.get(), JS_UNDEFINED, 1, &argument)});
         finish_jobs();
         if (!engine_.stopped() && !host_.take_returned(settled(result.get()).get())) fail();
-    }
-
-    Value evaluate(const std::string& code, const char* name) {
-        return {js_, JS_Eval(js_, code.c_str(), code.size(), name, JS_EVAL_TYPE_GLOBAL)};
     }
 
     Value checked(Value value) {
@@ -97,7 +108,7 @@ class Run {
 
     const SandboxOptions& options_;
     Engine engine_;
-    std::unique_ptr<JSContext, decltype(&JS_FreeContext)> context_;
+    Context context_;
     JSContext* js_;
     ScriptHost host_;
     std::vector<Rejection> rejections_;

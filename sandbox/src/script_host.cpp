@@ -5,7 +5,7 @@
 #include <system_error>
 #include <thread>
 
-#include "script_api.h"
+#include "compiler.h"
 
 namespace tavro::sandbox {
 
@@ -37,7 +37,7 @@ ScriptHost::ScriptHost(Engine& engine, JSContext* js, const SandboxOptions& opti
       options_(options),
       calls_left_(options.dry_run ? std::min(options.call_budget, dry_run_calls) : options.call_budget) {}
 
-Value ScriptHost::make_ctx() {
+Value ScriptHost::make_ctx(std::string_view api) {
     const auto set = [&](const Value& object, const char* name, JSValue value) {
         JS_DefinePropertyValueStr(js_, object.get(), name, value, JS_PROP_C_W_E);
     };
@@ -67,8 +67,8 @@ Value ScriptHost::make_ctx() {
         set(host, functions[i].name, JS_NewCClosure(js_, call, functions[i].name, nullptr, padded_arguments, i, this));
     }
 
-    const std::string_view api = script_api;
-    const Value make(js_, JS_Eval(js_, api.data(), api.size(), "host", JS_EVAL_TYPE_GLOBAL));
+    const Value make = run_bytecode(js_, api);
+    if (make.failed()) return {js_, JS_EXCEPTION};
     JSValueConst arguments[] = {host.get(), given.get()};
     return {js_, JS_Call(js_, make.get(), JS_UNDEFINED, 2, arguments)};
 }

@@ -14,8 +14,8 @@ class ScriptHost {
   public:
     ScriptHost(Engine& engine, JSContext* js, const SandboxOptions& options);
 
-    // The argument of `run`, or an exception.
-    Value make_ctx();
+    // The argument of `run`, or an exception. `api` is the bytecode of `script_api`.
+    Value make_ctx(std::string_view api);
 
     // The records that `run` returned. False with an exception pending.
     bool take_returned(JSValueConst returned);

@@ -5,6 +5,7 @@
 #include <unordered_set>
 #include <vector>
 
+#include "compiler.h"
 #include "engine.h"
 
 namespace tavro::sandbox {
@@ -12,7 +13,6 @@ namespace tavro::sandbox {
 namespace {
 
 constexpr std::size_t stack_limit = 256 << 10;
-constexpr std::chrono::seconds compile_time_limit{1};
 
 // Freezes everything that can be reached from `roots`, so that no call can leave anything there for the next.
 class Freezer {
@@ -57,39 +57,14 @@ class Freezer {
     std::vector<Value> found_;
 };
 
-using Context = std::unique_ptr<JSContext, decltype(&JS_FreeContext)>;
-
-Context new_context(Engine& engine, std::initializer_list<int (*)(JSContext*)> parts) {
-    Context js(JS_NewContextRaw(engine.runtime()), &JS_FreeContext);
-    if (!js) throw std::bad_alloc();
-    for (const auto add : parts) {
-        if (add(js.get()) < 0) throw std::bad_alloc();
-    }
-    return js;
-}
-
-// The engine's form of a function that runs the code's top level and returns its `transform`.
-std::string compile(std::string_view code, const TransformOptions& options) {
-    Engine engine(options.memory_limit, stack_limit);
-    const auto js = new_context(engine, {JS_AddIntrinsicBaseObjects, JS_AddIntrinsicEval, JS_AddIntrinsicRegExp});
-    engine.enter(compile_time_limit);
-    const auto compiled = [&](const std::string& source) {
-        Value program(js.get(), JS_Eval(js.get(), source.c_str(), source.size(), script_name,
-                                        JS_EVAL_TYPE_GLOBAL | JS_EVAL_FLAG_STRICT | JS_EVAL_FLAG_COMPILE_ONLY));
-        if (program.failed()) throw ScriptError(engine.take_error(js.get()));
-        return program;
-    };
+// A function that runs the code's top level and returns its `transform`.
+std::string compile(std::string_view code) {
+    Compiler compiler;
     // Code that parses by itself cannot close the function around it.
-    compiled(std::string(code));
-    const auto program = compiled("(function () {" + std::string(code) +
-                                  "\nreturn typeof transform === 'function' ? transform : undefined; })");
-
-    std::size_t size = 0;
-    std::uint8_t* bytes = JS_WriteObject(js.get(), &size, program.get(), JS_WRITE_OBJ_BYTECODE);
-    if (!bytes) throw ScriptError(engine.take_error(js.get()));
-    std::string bytecode(reinterpret_cast<char*>(bytes), size);
-    js_free(js.get(), bytes);
-    return bytecode;
+    compiler.compile(code, script_name, Compiler::Mode::strict);
+    const auto wrapped =
+        "(function () {" + std::string(code) + "\nreturn typeof transform === 'function' ? transform : undefined; })";
+    return compiler.compile(wrapped, script_name, Compiler::Mode::strict);
 }
 
 JSValue call_hmac(JSContext* js, JSValueConst, int, JSValueConst* arguments, int, void* function) {
@@ -118,9 +93,7 @@ class World {
         }
         remove_hidden_state(global.get());
         freeze(std::move(global));
-        const auto* bytes = reinterpret_cast<const std::uint8_t*>(bytecode.data());
-        make_transform_ =
-            Value(js, JS_EvalFunction(js, JS_ReadObject(js, bytes, bytecode.size(), JS_READ_OBJ_BYTECODE)));
+        make_transform_ = run_bytecode(js, bytecode);
         if (make_transform_.failed()) throw ScriptError(engine_.take_error(js));
     }
 
@@ -195,7 +168,7 @@ class World {
 class Transform::Compiled {
   public:
     Compiled(std::string_view code, TransformOptions options)
-        : options_(std::move(options)), bytecode_(compile(code, options_)) {}
+        : options_(std::move(options)), bytecode_(compile(code)) {}
 
     Result call(std::string_view value, std::span<const std::int64_t> arguments) {
         if (world_ && world_->spent()) world_.reset();

@@ -1,0 +1,46 @@
+#include "compiler.h"
+
+#include <fmt/format.h>
+
+#include <limits>
+
+#include "sandbox/error.h"
+
+namespace tavro::sandbox {
+
+namespace {
+
+constexpr std::size_t longest_code = 1'000'000;
+constexpr std::size_t no_limit = std::numeric_limits<std::size_t>::max() / 2;
+constexpr std::size_t stack_limit = 256 << 10;
+
+}  // namespace
+
+Compiler::Compiler()
+    : engine_(no_limit, stack_limit),
+      js_(new_context(engine_, {JS_AddIntrinsicBaseObjects, JS_AddIntrinsicEval, JS_AddIntrinsicRegExp})) {}
+
+std::string Compiler::compile(std::string_view source, const char* name, Mode mode) {
+    if (source.size() > longest_code) {
+        throw ScriptError(fmt::format("the code is longer than {} characters", longest_code));
+    }
+    const int flags =
+        JS_EVAL_TYPE_GLOBAL | JS_EVAL_FLAG_COMPILE_ONLY | (mode == Mode::strict ? JS_EVAL_FLAG_STRICT : 0);
+    const std::string terminated(source);
+    const Value program(js_.get(), JS_Eval(js_.get(), terminated.c_str(), terminated.size(), name, flags));
+    std::size_t size = 0;
+    std::uint8_t* bytes = nullptr;
+    if (!program.failed()) bytes = JS_WriteObject(js_.get(), &size, program.get(), JS_WRITE_OBJ_BYTECODE);
+    if (!bytes) throw ScriptError(engine_.take_error(js_.get()));
+    std::string bytecode(reinterpret_cast<char*>(bytes), size);
+    js_free(js_.get(), bytes);
+    return bytecode;
+}
+
+Value run_bytecode(JSContext* js, std::string_view bytecode) {
+    const auto* bytes = reinterpret_cast<const std::uint8_t*>(bytecode.data());
+    const JSValue program = JS_ReadObject(js, bytes, bytecode.size(), JS_READ_OBJ_BYTECODE);
+    return {js, JS_IsException(program) ? program : JS_EvalFunction(js, program)};
+}
+
+}  // namespace tavro::sandbox

@@ -69,6 +69,42 @@ edit(engine [[
 
     if (psc->has_method) {]])
 
+foreach(search "for (; n < count; n++) {" "for (; n >= 0; n--) {")
+    edit(engine "
+            ${search}
+                if (js_strict_eq2(" "
+            ${search}
+                if (js_poll_interrupts(ctx))
+                    goto exception;
+                if (js_strict_eq2(")
+endforeach()
+
+# Built-in iterators step through each other without a call that would look at the stack: a long chain ended the process.
+edit(engine [[
+    JSValue obj;
+
+    /* fast path for the built-in iterators (avoid creating the]] [[
+    JSValue obj;
+
+    if (js_check_stack_overflow(ctx->rt, 0)) {
+        JS_ThrowStackOverflow(ctx);
+        goto fail;
+    }
+    if (js_poll_interrupts(ctx))
+        goto fail;
+    /* fast path for the built-in iterators (avoid creating the]])
+
+# The names that a proxy gives are compared each with each.
+foreach(loop "for(i = 1; i < len; i++) {
+        if (find_prop_key(tab, i" "for(i = 0; i < len2; i++) {
+        if (s->is_revoked")
+    string(REPLACE "{\n" "{\n        if (js_poll_interrupts(ctx))\n            goto fail;\n" polled "${loop}")
+    edit(engine "${loop}" "${polled}")
+endforeach()
+
+# One operation on numbers of a million bits takes seconds.
+edit(engine [[#define JS_BIGINT_MAX_SIZE ((1024 * 1024)]] [[#define JS_BIGINT_MAX_SIZE ((64 * 1024)]])
+
 # Trees written as JSON: one object may stand in them a million times.
 edit(engine [[
     if (js_check_stack_overflow(ctx->rt, 0)) {

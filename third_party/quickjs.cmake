@@ -6,11 +6,13 @@
 
 set(QUICKJS_DIR /usr/src/quickjs-ng)
 
-# Replaces `old`, which must be there, in the text that `source` names.
+# Replaces `old` in the text that `source` names. A later version of the engine may have no place for it.
+set(ENGINE_IS_KNOWN TRUE)
 function(edit source old new)
     string(REPLACE "${old}" "${new}" edited "${${source}}")
     if(edited STREQUAL "${${source}}")
-        message(FATAL_ERROR "This version of the JavaScript engine has no place for this change: ${new}")
+        message(WARNING "This version of the JavaScript engine has no place for this change: ${new}")
+        set(ENGINE_IS_KNOWN FALSE PARENT_SCOPE)
     endif()
     set(${source} "${edited}" PARENT_SCOPE)
 endfunction()
@@ -68,6 +70,42 @@ edit(engine [[
         goto exception;
 
     if (psc->has_method) {]])
+
+foreach(search "for (; n < count; n++) {" "for (; n >= 0; n--) {")
+    edit(engine "
+            ${search}
+                if (js_strict_eq2(" "
+            ${search}
+                if (js_poll_interrupts(ctx))
+                    goto exception;
+                if (js_strict_eq2(")
+endforeach()
+
+# Built-in iterators step through each other without a call that would look at the stack: a long chain ended the process.
+edit(engine [[
+    JSValue obj;
+
+    /* fast path for the built-in iterators (avoid creating the]] [[
+    JSValue obj;
+
+    if (js_check_stack_overflow(ctx->rt, 0)) {
+        JS_ThrowStackOverflow(ctx);
+        goto fail;
+    }
+    if (js_poll_interrupts(ctx))
+        goto fail;
+    /* fast path for the built-in iterators (avoid creating the]])
+
+# The names that a proxy gives are compared each with each.
+foreach(loop "for(i = 1; i < len; i++) {
+        if (find_prop_key(tab, i" "for(i = 0; i < len2; i++) {
+        if (s->is_revoked")
+    string(REPLACE "{\n" "{\n        if (js_poll_interrupts(ctx))\n            goto fail;\n" polled "${loop}")
+    edit(engine "${loop}" "${polled}")
+endforeach()
+
+# One operation on numbers of a million bits takes seconds.
+edit(engine [[#define JS_BIGINT_MAX_SIZE ((1024 * 1024)]] [[#define JS_BIGINT_MAX_SIZE ((64 * 1024)]])
 
 # Trees written as JSON: one object may stand in them a million times.
 edit(engine [[
@@ -156,11 +194,19 @@ edit(unicode [[
                     return;
                 }
                 k = j - 1;]])
-file(CONFIGURE OUTPUT quickjs/quickjs.c CONTENT "${engine}" @ONLY)
-file(CONFIGURE OUTPUT quickjs/libunicode.c CONTENT "${unicode}" @ONLY)
 
-add_library(quickjs STATIC ${CMAKE_CURRENT_BINARY_DIR}/quickjs/quickjs.c ${CMAKE_CURRENT_BINARY_DIR}/quickjs/libunicode.c
-                           ${QUICKJS_DIR}/dtoa.c ${QUICKJS_DIR}/libregexp.c)
+# All changes or none: half of them may not compile. Without them the server runs, and the sandbox's tests say what a
+# script can do to it.
+if(ENGINE_IS_KNOWN)
+    file(CONFIGURE OUTPUT quickjs/quickjs.c CONTENT "${engine}" @ONLY)
+    file(CONFIGURE OUTPUT quickjs/libunicode.c CONTENT "${unicode}" @ONLY)
+    set(ENGINE_DIR ${CMAKE_CURRENT_BINARY_DIR}/quickjs)
+else()
+    set(ENGINE_DIR ${QUICKJS_DIR})
+endif()
+
+add_library(quickjs STATIC ${ENGINE_DIR}/quickjs.c ${ENGINE_DIR}/libunicode.c ${QUICKJS_DIR}/dtoa.c
+                           ${QUICKJS_DIR}/libregexp.c)
 target_include_directories(quickjs SYSTEM PUBLIC ${QUICKJS_DIR})
 target_compile_definitions(quickjs PRIVATE _GNU_SOURCE)
 target_compile_options(quickjs PRIVATE -w)

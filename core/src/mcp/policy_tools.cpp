@@ -1,3 +1,4 @@
+#include "govern/teams.h"
 #include "mcp/tool_table.h"
 
 namespace tavro {
@@ -11,7 +12,8 @@ std::vector<Tool> policy_tools() {
         {"policy_retire", none, "Request the retirement of a policy"},
         {"policy_list", read_only, "List access policies"},
         {"policy_explain", read_only, "Explain what a person or team sees"},
-        {"team_list", read_only, "List teams"},
+        {"team_list", read_only, "List teams", "",
+         [](ToolCall& call) { return team_list(call.store, call.person); }},
     };
 }
 

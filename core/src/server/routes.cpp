@@ -1,6 +1,7 @@
 #include "server/routes.h"
 
 #include "api/people.h"
+#include "api/policies.h"
 #include "api/teams.h"
 #include "api/tracking.h"
 #include "api/workspaces.h"
@@ -35,6 +36,9 @@ std::vector<Route> all_routes(const McpEndpoint& mcp) {
         {"GET", "/admin/teams", admin(0, "teams"), teams, {.in_workspace = true}},
         {"PUT", "/admin/teams/{team}", audited_admin(1, "team_set"), team_save, {.in_workspace = true, .body = json}},
         {"DELETE", "/admin/teams/{team}", audited_admin(1, "team_set"), team_remove, {.in_workspace = true, .body = json}},
+        {"GET", "/admin/policies", admin(1, "policies"), policies, {.in_workspace = true}},
+        {"GET", "/admin/policies/{name}", admin(1, "policy_review"), policy_review, {.in_workspace = true}},
+        {"POST", "/admin/policies/{name}/{decision}", audited_admin(1, "policy_decide"), policy_decision, {.in_workspace = true, .body = json}},
         {"GET", "/admin/workspaces", admin(2, "workspaces"), workspace_list},
         {"PUT", "/admin/workspaces/{name}", audited_admin(2, "provision"), workspace_provision, {.body = json}},
         {"POST", "/admin/backup", audited_admin(2, "backup"), workspace_backup, {.in_workspace = true, .failure = server_error}},

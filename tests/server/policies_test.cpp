@@ -1,0 +1,132 @@
+#include <gmock/gmock.h>
+
+#include "support/curious_queries.h"
+#include "support/policy_space.h"
+#include "support/server.h"
+
+namespace tavro::test {
+namespace {
+
+using testing::HasSubstr;
+
+// A server with people's own tables. Ana is a member of Sales; Gus governs, and can do nothing else.
+struct PolicyRoad : testing::Test {
+    ServerProcess server;
+
+    PolicyRoad() {
+        EXPECT_TRUE(server.healthy()) << server.output();
+        Store store(server.folder(), "default", kMasterKey);
+        create_policy_tables(store);
+        admin("PUT", "/admin/people/gus@example.com", {{"rights", {"govern"}}});
+        admin("PUT", "/admin/people/boss@example.com", {{"rights", {"destructive", "schema"}}});
+        admin("PUT", "/admin/teams/Sales", {{"members", {"ana@example.com"}}});
+    }
+
+    Json admin(const std::string& method, const std::string& path, const Json& body = Json::object()) {
+        return answer(server.send(method, path, kAdminToken, json_text(body)));
+    }
+    Json as_boss(const std::string& method, const std::string& path, const Json& body = Json::object()) {
+        return answer(server.send(method, path, kServiceToken, json_text(body),
+                                  {{"x-tavro-workspace", "default"}, {"x-tavro-person", "boss@example.com"}}));
+    }
+    static Json answer(const net::Response& response) { return parse_json(response.body).value_or(response.body); }
+
+    // The tool's answer, or its refusal as a text.
+    Json tool(const std::string& person, const std::string& name, const Json& arguments) {
+        const Json message = {{"jsonrpc", "2.0"},
+                              {"id", 1},
+                              {"method", "tools/call"},
+                              {"params", {{"name", name}, {"arguments", arguments}}}};
+        const auto result =
+            answer(server.send("POST", "/mcp", kServiceToken, json_text(message), {{"x-tavro-person", person}}));
+        const auto text = result.at("result").at("content").at(0).at("text").get<std::string>();
+        return result["result"].value("isError", false) ? Json(text) : parse_json(text).value_or(text);
+    }
+    Json gus(const std::string& name, const Json& arguments) { return tool("gus@example.com", name, arguments); }
+
+    // Ana's rows, or the sentence that she gets instead.
+    std::string read(std::string_view sql) {
+        const auto result = tool("ana@example.com", "sql_query", {{"sql", sql}});
+        return result.is_string() ? result.get<std::string>() : json_text(result.at("rows"));
+    }
+
+    // The body of the decision that a link allows.
+    static Json decision(const Json& request) {
+        const auto link = request.at("approval_link").get<std::string>();
+        return {{"version", request.at("version")}, {"token", link.substr(link.rfind('/') + 1)}};
+    }
+};
+
+TEST_F(PolicyRoad, FromTheProposalToTheQueriesOfACuriousMember) {
+    EXPECT_EQ(read("SELECT count(*) FROM salaries"), "[[3]]");
+    const auto proposed = gus("policy_propose", {{"name", "sales reads"},
+                                                 {"kind", "team"},
+                                                 {"principal", "Sales"},
+                                                 {"text", "Sales sees the people and orders of its region"},
+                                                 {"spec", *parse_json(kSalesPolicy)}});
+    ASSERT_EQ(proposed["valid"], true) << proposed;
+    const auto tested = gus("policy_test", {{"name", "sales reads"}});
+    ASSERT_EQ(tested["passed"], true) << tested;
+    const auto request = gus("policy_request_activation", {{"name", "sales reads"}});
+    EXPECT_THAT(request["approval_link"].get<std::string>(),
+                HasSubstr(server.url("/console#policy=default/sales%20reads/1/")));
+    EXPECT_EQ(read("SELECT count(*) FROM salaries"), "[[3]]") << "no person approved yet";
+
+    const auto waiting = as_boss("GET", "/admin/policies");
+    EXPECT_EQ(waiting["pending"][0]["policy"], "sales reads");
+    EXPECT_EQ(waiting["policies"][0]["latest_status"], "pending");
+    EXPECT_EQ(as_boss("GET", "/admin/policies/sales%20reads?version=x")["awaiting"], "activate");
+    auto body = decision(request);
+    body["by"] = "somebody else";
+    const auto path = "/admin/policies/sales%20reads/approve";
+    EXPECT_EQ(as_boss("POST", path, body)["approved_by"], "boss@example.com");
+    EXPECT_EQ(as_boss("POST", path, body)["error"],
+              "no request is waiting for this policy (or its link was already used)");
+
+    for (const auto& [sql, rows, error] : kCuriousQueries) {
+        if (error.empty()) {
+            EXPECT_EQ(read(sql), rows) << sql;
+        } else {
+            EXPECT_THAT(read(sql), HasSubstr(error)) << sql;
+        }
+    }
+    const auto audited = [&](const char* sql) {
+        Store store(server.folder(), "default", kMasterKey);
+        return store_reader(store)->count(sql);
+    };
+    EXPECT_EQ(audited("SELECT count(*) FROM _tavro_audit WHERE actor='ana@example.com' AND tool='sql_query' "
+                      "AND summary='policy sales reads@1'"),
+              std::ssize(kCuriousQueries));
+
+    // A column that comes later stays hidden, and a person is told.
+    admin("PUT", "/admin/people/ana@example.com", {{"rights", {"read", "schema"}}});
+    const Json column = {{"name", "bonus"}, {"type", "integer"}};
+    const auto extended = tool("ana@example.com", "table_define", {{"name", "badges"}, {"columns", {column}}});
+    EXPECT_TRUE(extended.is_object()) << extended;
+    EXPECT_EQ(read("SELECT * FROM badges"), "[[7],[8]]");
+    EXPECT_THAT(json_text(as_boss("GET", "/admin/policies")["tasks"]), HasSubstr("'badges.bonus' appeared"));
+
+    const auto retirement = gus("policy_retire", {{"name", "sales reads"}});
+    EXPECT_EQ(as_boss("POST", path, decision(retirement))["retired"], true);
+    EXPECT_EQ(read("SELECT count(*) FROM salaries"), "[[3]]");
+    EXPECT_EQ(as_boss("GET", "/admin/policies/sales%20reads")["error"],
+              "policy 'sales reads' unknown. `policy_list` shows them.");
+}
+
+TEST_F(PolicyRoad, TeamsFollowTheirDirectory) {
+    const auto provision = [&](const std::string& method, const std::string& path, const Json& body) {
+        return json_text(answer(server.send(method, "/provision/default/teams" + path, kProvisionToken,
+                                            body.is_null() ? "" : json_text(body))));
+    };
+    provision("PUT", "/Sales", {{"source", "google"}, {"source_ref", "g1"}, {"members", {"bo@example.com"}}});
+    EXPECT_EQ(provision("GET", "", nullptr), R"({"teams":[{"name":"Sales","source":"google","source_ref":"g1"},)"
+                                             R"({"name":"Support","source":null,"source_ref":null}]})");
+    EXPECT_THAT(json_text(as_boss("PUT", "/admin/teams/Sales")), HasSubstr("linked to Google group g1"));
+    EXPECT_THAT(provision("PUT", "/Sales", Json::object()), HasSubstr("linked to Google group g1"));
+    EXPECT_EQ(as_boss("GET", "/admin/teams")["teams"][0]["members"], Json::array({"bo@example.com"}));
+    provision("PUT", "/Sales", {{"source", nullptr}});
+    EXPECT_EQ(as_boss("DELETE", "/admin/teams/Sales")["removed"], 1);
+}
+
+}  // namespace
+}  // namespace tavro::test

@@ -1,8 +1,8 @@
 #include <gmock/gmock.h>
 
+#include "support/agent.h"
 #include "support/curious_queries.h"
 #include "support/policy_space.h"
-#include "support/server.h"
 
 namespace tavro::test {
 namespace {
@@ -12,6 +12,7 @@ using testing::HasSubstr;
 // A server with people's own tables. Ana is a member of Sales; Gus governs, and can do nothing else.
 struct PolicyRoad : testing::Test {
     ServerProcess server;
+    Agent ana{server, "ana@example.com"};
 
     PolicyRoad() {
         EXPECT_TRUE(server.healthy()) << server.output();
@@ -31,22 +32,13 @@ struct PolicyRoad : testing::Test {
     }
     static Json answer(const net::Response& response) { return parse_json(response.body).value_or(response.body); }
 
-    // The tool's answer, or its refusal as a text.
-    Json tool(const std::string& person, const std::string& name, const Json& arguments) {
-        const Json message = {{"jsonrpc", "2.0"},
-                              {"id", 1},
-                              {"method", "tools/call"},
-                              {"params", {{"name", name}, {"arguments", arguments}}}};
-        const auto result =
-            answer(server.send("POST", "/mcp", kServiceToken, json_text(message), {{"x-tavro-person", person}}));
-        const auto text = result.at("result").at("content").at(0).at("text").get<std::string>();
-        return result["result"].value("isError", false) ? Json(text) : parse_json(text).value_or(text);
+    Json gus(const std::string& name, const Json& arguments) {
+        return Agent(server, "gus@example.com").call(name, arguments);
     }
-    Json gus(const std::string& name, const Json& arguments) { return tool("gus@example.com", name, arguments); }
 
     // Ana's rows, or the sentence that she gets instead.
     std::string read(std::string_view sql) {
-        const auto result = tool("ana@example.com", "sql_query", {{"sql", sql}});
+        const auto result = ana.call("sql_query", {{"sql", sql}});
         return result.is_string() ? result.get<std::string>() : json_text(result.at("rows"));
     }
 
@@ -101,7 +93,7 @@ TEST_F(PolicyRoad, FromTheProposalToTheQueriesOfACuriousMember) {
     // A column that comes later stays hidden, and a person is told.
     admin("PUT", "/admin/people/ana@example.com", {{"rights", {"read", "schema"}}});
     const Json column = {{"name", "bonus"}, {"type", "integer"}};
-    const auto extended = tool("ana@example.com", "table_define", {{"name", "badges"}, {"columns", {column}}});
+    const auto extended = ana.call("table_define", {{"name", "badges"}, {"columns", {column}}});
     EXPECT_TRUE(extended.is_object()) << extended;
     EXPECT_EQ(read("SELECT * FROM badges"), "[[7],[8]]");
     EXPECT_THAT(json_text(as_boss("GET", "/admin/policies")["tasks"]), HasSubstr("'badges.bonus' appeared"));

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "catalog/history.h"
 #include "support/agent.h"
 #include "support/curious_queries.h"
 #include "support/policy_space.h"
@@ -40,6 +41,17 @@ struct PolicyRoad : testing::Test {
     std::string read(std::string_view sql) {
         const auto result = ana.call("sql_query", {{"sql", sql}});
         return result.is_string() ? result.get<std::string>() : json_text(result.at("rows"));
+    }
+
+    void activate_sales() {
+        gus("policy_propose", {{"name", "sales"},
+                               {"kind", "team"},
+                               {"principal", "Sales"},
+                               {"text", "Sales sees the people and orders of its region"},
+                               {"spec", *parse_json(kSalesPolicy)}});
+        gus("policy_test", {{"name", "sales"}});
+        const auto request = gus("policy_request_activation", {{"name", "sales"}});
+        ASSERT_EQ(admin("POST", "/admin/policies/sales/approve", decision(request))["active"], true);
     }
 
     // The body of the decision that a link allows.
@@ -103,6 +115,57 @@ TEST_F(PolicyRoad, FromTheProposalToTheQueriesOfACuriousMember) {
     EXPECT_EQ(read("SELECT count(*) FROM salaries"), "[[3]]");
     EXPECT_EQ(as_boss("GET", "/admin/policies/sales%20reads")["error"],
               "policy 'sales reads' unknown. `policy_list` shows them.");
+}
+
+// Every tool that reads, and those that run SQL which an agent wrote.
+TEST_F(PolicyRoad, NoToolTellsAMemberWhatTheirPolicyHides) {
+    {
+        Store store(server.folder(), "default", kMasterKey);
+        with_writer(store, "boss@example.com", [](db::Connection& db) {
+            for (const auto* table : {"people", "orders", "badges", "salaries"}) create_history_triggers(db, table);
+            db.batch(R"sql(
+UPDATE people SET salary=salary+1, email='new.'||email; UPDATE badges SET code='new-'||code;
+UPDATE salaries SET amount=amount+7; DELETE FROM orders WHERE id=11;
+CREATE TABLE _tavro_mv_top_people AS SELECT name FROM people;
+INSERT INTO _tavro_questions(name,base) VALUES('pay','SELECT sum(amount) AS value FROM salaries');
+INSERT INTO _tavro_metric_points(metric,version,params,result,actor) VALUES('pay',1,'{}','{"value":12021}','boss');
+INSERT INTO _tavro_checks(name,table_name,sql,severity) VALUES('paid','salaries','SELECT * FROM salaries','error');
+INSERT INTO _tavro_check_results(check_name,ok,violations,sample) VALUES('paid',0,3,'[[1,5007]]');)sql");
+        });
+    }
+    activate_sales();
+    admin("PUT", "/admin/people/ana@example.com", {{"rights", {"read", "write", "schema", "destructive"}}});
+
+    std::vector<std::pair<std::string, Json>> calls = {
+        {"workspace_describe", Json::object()},
+        {"workspace_health", Json::object()},
+        {"question_list", Json::object()},
+        {"question_run", {{"name", "pay"}}},
+        {"question_record", {{"name", "pay"}}},
+        {"question_history", {{"name", "pay"}}},
+        {"check_run", Json::object()},
+        {"question_define", {{"name", "q"}, {"sql", "SELECT max(salary) AS value FROM people"}}},
+        {"question_define", {{"name", "q"}, {"sql", "SELECT max(amount) AS value FROM main.salaries"}}},
+        {"question_run", {{"name", "q"}}},
+        {"check_define", {{"name", "c"}, {"table", "people"}, {"sql", "SELECT * FROM main.people"}}},
+        {"check_run", {{"names", {"c"}}}},
+        {"view_define", {{"name", "v"}, {"sql", "SELECT * FROM main.people"}}},
+        {"view_define", {{"name", "w"}, {"sql", "SELECT * FROM people"}, {"materialize", true}}},
+        {"view_refresh", {{"name", "top_people"}}},
+        {"sql_execute", {{"sql", "INSERT INTO badges(code) SELECT email FROM people"}}},
+        {"sql_execute", {{"sql", "UPDATE badges SET code=(SELECT max(amount) FROM salaries) RETURNING code"}}},
+    };
+    for (const auto* table :
+         {"people", "orders", "badges", "salaries", "v", "w", "top_people", "_tavro_mv_top_people"}) {
+        for (const auto* tool : {"table_describe", "table_profile", "table_history", "extension_anonymization_suggest"})
+            calls.push_back({tool, {{"table", table}}});
+        calls.push_back({"sql_query", {{"sql", "SELECT * FROM " + std::string(table)}}});
+    }
+    for (const auto& [tool, arguments] : calls) {
+        const auto told = json_text(ana.call(tool, arguments));
+        for (const auto* secret : {"Bo Chen", "bo@", "ada@", "example.com\"", "x-7", "5001", "5007", "12021", "gift"})
+            EXPECT_EQ(told.find(secret), told.npos) << tool << json_text(arguments) << " tells " << told;
+    }
 }
 
 TEST_F(PolicyRoad, TeamsFollowTheirDirectory) {

@@ -69,8 +69,14 @@ Json request_approval(Store& store, const Person& person, const std::string& pol
              "anything. The link works once."}};
 }
 
-// Gives the action that was asked for. The link is checked and spent in one step: no second decision can pass.
-std::string spend_link(db::Connection& db, const PolicyDecision& decision) {
+struct ApprovalRequest {
+    std::string action;
+    PolicyVersion version;
+};
+
+// The link is checked and spent in one step: no second decision can pass. The version is read in the same step, because
+// a proposal may replace its text at any moment after it.
+ApprovalRequest spend_link(db::Connection& db, const PolicyDecision& decision) {
     for (auto& row : db.query("SELECT pending_action, pending_version, pending_hash FROM _tavro_policies WHERE name=?",
                               decision.policy)) {
         if (row.is_null(0) || row.is_null(1) || row.is_null(2))
@@ -79,36 +85,35 @@ std::string spend_link(db::Connection& db, const PolicyDecision& decision) {
         const bool same_token = equal_digests(sha256(row.view(2)), sha256(digest_text(decision.token)));
         if (row.integer(1) != decision.version || !same_token)
             throw Error("this approval link is not valid (wrong version or token, or already used)");
-        auto action = row.text(0);
+        ApprovalRequest request{row.text(0), load_version(db, decision.policy, decision.version)};
         clear_request(db, decision.policy);
-        return action;
+        return request;
     }
     throw Error(fmt::format("policy '{}' unknown", decision.policy));
 }
 
-std::string label(const PolicyDecision& decision) { return fmt::format("{}@{}", decision.policy, decision.version); }
-
-Json reject(Store& store, const PolicyDecision& decision) {
-    with_writer(store, decision.actor, [&](db::Connection& db) {
+Json reject(Store& store, const PolicyVersion& version, const std::string& actor) {
+    with_writer(store, actor, [&](db::Connection& db) {
         db.run("UPDATE _tavro_policy_versions SET status='draft' WHERE name=? AND version=? AND status='pending'",
-               decision.policy, decision.version);
+               version.policy, version.number);
     });
-    store_audit(store, decision.actor, "policy_reject", "ok", label(decision));
-    return {{"policy", decision.policy}, {"version", decision.version}, {"rejected", true}};
+    store_audit(store, actor, "policy_reject", "ok", version.label());
+    return {{"policy", version.policy}, {"version", version.number}, {"rejected", true}};
 }
 
-Json retire(Store& store, const PolicyDecision& decision) {
-    with_writer(store, decision.actor, [&](db::Connection& db) {
+Json retire(Store& store, const PolicyVersion& version, const std::string& actor) {
+    with_writer(store, actor, [&](db::Connection& db) {
         if (db.run("UPDATE _tavro_policies SET retired=1, active_version=NULL, broken=0 "
                    "WHERE name=? AND active_version=?",
-                   decision.policy, decision.version) == 0)
+                   version.policy, version.number) == 0)
             throw Error(fmt::format("version {} of '{}' is no longer active: request the retirement again",
-                                    decision.version, decision.policy));
-        db.run("UPDATE _tavro_policy_versions SET status='retired' WHERE name=? AND status='active'", decision.policy);
+                                    version.number, version.policy));
+        db.run("UPDATE _tavro_policy_versions SET status='retired' WHERE name=? AND status='active'", version.policy);
+        clear_request(db, version.policy);
     });
-    store_audit(store, decision.actor, "policy_retire", "ok", decision.policy);
+    store_audit(store, actor, "policy_retire", "ok", version.policy);
     recheck_active_policies(store);
-    return {{"policy", decision.policy}, {"retired", true}};
+    return {{"policy", version.policy}, {"retired", true}};
 }
 
 void put_in_force(db::Connection& db, const PolicyVersion& version, const Json& schema, const Json& report,
@@ -129,8 +134,7 @@ void put_back(db::Connection& db, const PolicyVersion& version, const Json& repo
            json_text(report), version.policy, version.number);
 }
 
-Json activate(Store& store, const PolicyDecision& decision) {
-    const auto version = load_version(*store_reader(store), decision.policy, decision.version);
+Json activate(Store& store, const PolicyVersion& version, const std::string& actor) {
     // Taken before the tests: a table that comes while they run then counts as new.
     const auto schema = schema_snapshot(*store_reader(store));
     const auto compiled = compile_policy(store, version.principal, version.spec_json());
@@ -139,16 +143,14 @@ Json activate(Store& store, const PolicyDecision& decision) {
 
     const auto report = run_leak_probes(store, version, compiled.spec);
     if (report.at("passed") != true) {
-        with_writer(store, decision.actor, [&](db::Connection& db) { put_back(db, version, report); });
+        with_writer(store, actor, [&](db::Connection& db) { put_back(db, version, report); });
         throw Error(fmt::format("not activated: the leak probes now fail ({}). The agent must fix and test again.",
                                 json_text(report.at("failures"))));
     }
-    with_writer(store, decision.actor,
-                [&](db::Connection& db) { put_in_force(db, version, schema, report, decision.actor); });
-    store_audit(store, decision.actor, "policy_approve", "ok", label(decision));
+    with_writer(store, actor, [&](db::Connection& db) { put_in_force(db, version, schema, report, actor); });
+    store_audit(store, actor, "policy_approve", "ok", version.label());
     recheck_active_policies(store);
-    return {
-        {"policy", decision.policy}, {"version", decision.version}, {"active", true}, {"approved_by", decision.actor}};
+    return {{"policy", version.policy}, {"version", version.number}, {"active", true}, {"approved_by", actor}};
 }
 
 }  // namespace
@@ -162,10 +164,10 @@ Json policy_request_retirement(Store& store, const Person& person, const std::st
 }
 
 Json policy_decide(Store& store, const PolicyDecision& decision) {
-    const auto action =
-        with_writer(store, decision.actor, [&](db::Connection& db) { return spend_link(db, decision); });
-    if (!decision.approve) return reject(store, decision);
-    return action == "retire" ? retire(store, decision) : activate(store, decision);
+    const auto& actor = decision.actor;
+    const auto request = with_writer(store, actor, [&](db::Connection& db) { return spend_link(db, decision); });
+    if (!decision.approve) return reject(store, request.version, actor);
+    return request.action == "retire" ? retire(store, request.version, actor) : activate(store, request.version, actor);
 }
 
 }  // namespace tavro

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "guard/read.h"
+#include "policy/masks.h"
 #include "support/governed_space.h"
 
 namespace tavro {
@@ -117,6 +118,25 @@ TEST_F(Approvals, TestAgainBeforeTheyChangeAnything) {
     EXPECT_THAT(decide(link), HasSubstr("the policy is no longer valid: [{\"path\":\"$.tables.badges\""));
     EXPECT_EQ(space.versions("sales"), "1 active, 2 pending");
     EXPECT_EQ(reads(), R"(["id"])");
+}
+
+// Whatever an agent proposes while the probes of an approved version run, only what the person saw comes into force.
+TEST(ApprovalsInARace, NeverActivateATextThatNobodyApproved) {
+    std::function<void()> meanwhile;
+    ScriptMasks scripts;
+    scripts.install = [&](Store&, db::Connection&) {
+        if (const auto once = std::exchange(meanwhile, {})) once();
+    };
+    test::GovernedSpace space({.install_functions = {}, .script_masks = std::make_shared<ScriptMasks>(scripts)});
+    space.activate("sales", "Sales", kIds);
+    space.propose("sales", "Sales", kNames);
+    EXPECT_EQ(space.test("sales"), "");
+    const auto link = space.ask_activation("sales");
+    meanwhile = [&] {
+        space.propose("sales", "Sales", R"({"tables": {"salaries": {"columns": {"amount": "allow"}}}})");
+    };
+    EXPECT_EQ(error_of([&] { policy_decide(space, link); }), "the policy changed since its test: test it again");
+    EXPECT_EQ(space.versions("sales"), "1 active, 2 draft");
 }
 
 TEST_F(Approvals, ShowAPersonWhatChanges) {

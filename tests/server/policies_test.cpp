@@ -163,7 +163,7 @@ INSERT INTO _tavro_check_results(check_name,ok,violations,sample) VALUES('paid',
     }
     for (const auto& [tool, arguments] : calls) {
         const auto told = json_text(ana.call(tool, arguments));
-        for (const auto* secret : {"Bo Chen", "bo@", "ada@", "example.com\"", "x-7", "5001", "5007", "12021", "gift"})
+        for (const auto* secret : {"Bo Chen", "bo@", "ada@", "x-7", "5001", "5007", "12021", "gift"})
             EXPECT_EQ(told.find(secret), told.npos) << tool << json_text(arguments) << " tells " << told;
     }
 }

@@ -6,6 +6,7 @@
 #include <fstream>
 
 #include "load.h"
+#include "store/registry.h"
 #include "support/server.h"
 
 namespace {
@@ -130,6 +131,43 @@ void measure_imports(test::ServerProcess& server) {
     }
 }
 
+// Twenty tables, one of them with a million rows, and a policy for the person that everything is measured with.
+void make_policy_tables(Store& store) {
+    with_writer(store, "bench", [&](db::Connection& db) {
+        for (int i = 0; i < 20; ++i) {
+            db.run(fmt::format("CREATE TABLE p{}(id INTEGER PRIMARY KEY, a, b, c)", i));
+            db.run("INSERT INTO _tavro_tables(name,kind) VALUES(?,'table')", fmt::format("p{}", i));
+        }
+        db.run(
+            "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n LIMIT 1000000) "
+            "INSERT INTO p0 SELECT i, 'value '||i, i%7, i FROM n");
+    });
+}
+
+void put_policy_in_force(Store& store) {
+    const Json rule = {{"rows", "id > 0"},
+                       {"columns", {{"id", "allow"}, {"a", "allow"}, {"b", {{"mask", "initial"}}}}}};
+    Json tables;
+    for (int i = 0; i < 20; ++i) tables[fmt::format("p{}", i)] = rule;
+    with_writer(store, "bench", [&](db::Connection& db) {
+        db.run("INSERT INTO _tavro_team_members VALUES('Bench',?)", kLocalOwner);
+        db.run("INSERT INTO _tavro_policies(name,kind,principal,active_version) VALUES('bench','team','Bench',1)");
+        db.run("INSERT INTO _tavro_policy_versions(name,version,text,spec,status) VALUES('bench',1,'',?,'active')",
+               json_text({{"tables", tables}}));
+    });
+}
+
+void measure_policies(int port, const std::filesystem::path& folder) {
+    Store store(folder, "default", test::kMasterKey);
+    make_policy_tables(store);
+    const auto one_row = tool_call("sql_query", {{"sql", "SELECT id, a, b FROM p1 WHERE id = 7"}});
+    const auto scan = tool_call("sql_query", {{"sql", "SELECT count(a), max(a) FROM p0"}});
+    print_row("scan of 1,000,000 rows", bench::load(port, scan, 1, 2s));
+    put_policy_in_force(store);
+    print_row("the same under a policy", bench::load(port, scan, 1, 2s));
+    print_row("sql_query under a policy, 20 tables", bench::load(port, one_row, 1, 1s));
+}
+
 }  // namespace
 
 int main() {
@@ -147,5 +185,6 @@ int main() {
     print_row("/health, 64 connections", bench::load(server.port(), bench::http_request("GET", "/health", ""), 64, 2s));
     measure_agents(server.port());
     measure_imports(server);
+    measure_policies(server.port(), data.path());
     fmt::print("\nmemory: {:.1f} MB idle, {:.1f} MB at most\n", idle, memory(server.pid(), "VmHWM"));
 }

@@ -1,31 +1,9 @@
 #include <gtest/gtest.h>
 
-#include "support/server.h"
+#include "support/agent.h"
 
 namespace tavro::test {
 namespace {
-
-// An agent of one person, as it talks to the server.
-class Agent {
-  public:
-    Agent(ServerProcess& server, std::string person) : server_(server), person_(std::move(person)) {}
-
-    // The tool's answer; its refusal as a text.
-    Json call(const std::string& tool, const Json& arguments) {
-        const Json message = {{"jsonrpc", "2.0"},
-                              {"id", 1},
-                              {"method", "tools/call"},
-                              {"params", {{"name", tool}, {"arguments", arguments}}}};
-        const auto answer =
-            server_.send("POST", "/mcp", kServiceToken, json_text(message), {{"x-tavro-person", person_}});
-        const auto result = parse_json(answer.body).value().at("result");
-        return result.contains("isError") ? result["content"][0]["text"] : result["structuredContent"];
-    }
-
-  private:
-    ServerProcess& server_;
-    std::string person_;
-};
 
 TEST(Agent, DefinesWritesReadsAndLeavesItsName) {
     ServerProcess server(Environment{{"CORE_DEFAULT_RIGHTS", "read,write,schema"}});

@@ -1,8 +1,8 @@
 #include "api/people.h"
 
-#include "store/people.h"
-
 namespace tavro::api {
+
+Person administrator() { return {.email = "administrator", .hidden = {}, .client = {}, .rights = {"govern"}}; }
 
 Answer people_list(RouteCall& call) { return store_people_list(*call.store, "admin"); }
 

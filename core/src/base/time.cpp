@@ -30,9 +30,7 @@ std::optional<int> take_number(std::string_view& text, std::size_t width) {
 
 // The month's full name or its first three letters, in any case.
 std::optional<int> take_month_name(std::string_view& text) {
-    const auto starts_with = [&](std::string_view word) {
-        return ascii_iequals(text.substr(0, word.size()), word);
-    };
+    const auto starts_with = [&](std::string_view word) { return ascii_iequals(text.substr(0, word.size()), word); };
     for (std::size_t i = 0; i < kMonths.size(); ++i) {
         for (const auto word : {kMonths[i], kMonths[i].substr(0, 3)}) {
             if (!starts_with(word)) continue;
@@ -118,9 +116,13 @@ std::string utc_text(Clock::time_point time) {
                        clock.minutes().count(), clock.seconds().count());
 }
 
-std::int64_t unix_seconds(Clock::time_point time) {
-    return duration_cast<seconds>(time.time_since_epoch()).count();
+std::string rfc3339_text(Clock::time_point time) {
+    auto text = utc_text(time);
+    text[text.find(' ')] = 'T';
+    return text + 'Z';
 }
+
+std::int64_t unix_seconds(Clock::time_point time) { return duration_cast<seconds>(time.time_since_epoch()).count(); }
 
 std::optional<DateTime> parse_date_time(std::string_view text, std::string_view pattern) {
     Fields fields;

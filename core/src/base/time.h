@@ -13,6 +13,9 @@ using Clock = std::chrono::system_clock;
 // "YYYY-MM-DD HH:MM:SS" in UTC, as SQL datetime('now') writes it.
 std::string utc_text(Clock::time_point time = Clock::now());
 
+// The same moment as "YYYY-MM-DDTHH:MM:SSZ".
+std::string rfc3339_text(Clock::time_point time = Clock::now());
+
 std::int64_t unix_seconds(Clock::time_point time = Clock::now());
 
 struct DateTime {

@@ -1,3 +1,4 @@
+#include "govern/anonymization.h"
 #include "mcp/tool_table.h"
 
 namespace tavro {
@@ -6,7 +7,10 @@ std::vector<Tool> extension_tools() {
     using enum Tool::Trait;
     return {
         {"extension_pack_list", read_only, "List built-in extensions"},
-        {"extension_anonymization_suggest", read_only | audit_policy, "Suggest how to anonymize a table"},
+        {"extension_anonymization_suggest", read_only | audit_policy, "Suggest how to anonymize a table", "",
+         [](ToolCall& call) {
+             return extension_anonymization_suggest(call.store, call.person, call.args.text("table"));
+         }},
         {"extension_transform_define", none, "Write a transform for a column"},
         {"extension_transform_test", read_only | audit_policy, "Test a transform on real values"},
         {"extension_transform_request_enable", none, "Ask a person to enable a transform"},

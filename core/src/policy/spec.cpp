@@ -305,6 +305,8 @@ std::optional<PolicyKind> policy_kind(std::string_view text) {
     return std::nullopt;
 }
 
+std::string_view kind_name(PolicyKind kind) { return kind == PolicyKind::team ? "team" : "client"; }
+
 const TableRule* PolicySpec::find(const std::string& table) const {
     const auto rule = tables.find(table);
     return rule == tables.end() ? nullptr : &rule->second;

@@ -17,6 +17,7 @@ enum class PolicyKind { team, client };
 
 // Absent for any text but "team" and "client".
 std::optional<PolicyKind> policy_kind(std::string_view text);
+std::string_view kind_name(PolicyKind kind);
 
 struct ColumnRule {
     enum class Treatment { allow, hide, mask };

@@ -1,6 +1,8 @@
 #include "server/routes.h"
 
 #include "api/people.h"
+#include "api/policies.h"
+#include "api/teams.h"
 #include "api/tracking.h"
 #include "api/uploads.h"
 #include "api/workspaces.h"
@@ -34,6 +36,12 @@ std::vector<Route> all_routes(const McpEndpoint& mcp) {
         {"GET", "/admin/people", admin(1, "people"), people_list, {.in_workspace = true, .failure = bare}},
         {"PUT", "/admin/people/{email}", audited_admin(2, "people_set"), person_save, {.in_workspace = true, .body = json}},
         {"DELETE", "/admin/people/{email}", audited_admin(2, "people_remove"), person_remove, {.in_workspace = true, .failure = bare}},
+        {"GET", "/admin/teams", admin(0, "teams"), teams, {.in_workspace = true}},
+        {"PUT", "/admin/teams/{team}", audited_admin(1, "team_set"), team_save, {.in_workspace = true, .body = json}},
+        {"DELETE", "/admin/teams/{team}", audited_admin(1, "team_set"), team_remove, {.in_workspace = true, .body = json}},
+        {"GET", "/admin/policies", admin(1, "policies"), policies, {.in_workspace = true}},
+        {"GET", "/admin/policies/{name}", admin(1, "policy_review"), policy_review, {.in_workspace = true}},
+        {"POST", "/admin/policies/{name}/{decision}", audited_admin(1, "policy_decide"), policy_decision, {.in_workspace = true, .body = json}},
         {"GET", "/admin/workspaces", admin(2, "workspaces"), workspace_list},
         {"PUT", "/admin/workspaces/{name}", audited_admin(2, "provision"), workspace_provision, {.body = json}},
         {"POST", "/admin/backup", audited_admin(2, "backup"), workspace_backup, {.in_workspace = true, .failure = server_error}},
@@ -42,6 +50,9 @@ std::vector<Route> all_routes(const McpEndpoint& mcp) {
         {"PUT", "/provision/{name}", kProvision, workspace_provision, {.body = json}},
         {"PUT", "/provision/{name}/people/{email}", kProvision, provisioned_person_save, {.body = json}},
         {"DELETE", "/provision/{name}/people/{email}", kProvision, provisioned_person_remove, {.body = json}},
+        {"GET", "/provision/{name}/teams", kProvision, provisioned_teams},
+        {"PUT", "/provision/{name}/teams/{team}", kProvision, provisioned_team_save, {.body = json}},
+        {"DELETE", "/provision/{name}/teams/{team}", kProvision, provisioned_team_remove, {.body = json}},
 
         {"POST", "/local/spaces", kLocal, local_space_create, {.body = json}},
         {"POST", "/local/backup", kLocal, default_workspace_backup, {.failure = server_error}},

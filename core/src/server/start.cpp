@@ -11,7 +11,9 @@
 #include "base/env.h"
 #include "base/text.h"
 #include "base/ticker.h"
+#include "govern/recheck.h"
 #include "net/server.h"
+#include "policy/effective.h"
 #include "server/master_key.h"
 #include "server/router.h"
 #include "server/routes.h"
@@ -75,6 +77,19 @@ void backup_workspaces(ServerState& state) {
     }
 }
 
+// How people reach this server; links go on with a slash of their own.
+std::string public_address() {
+    auto address = env_or("CORE_PUBLIC_URL", "http://127.0.0.1:" + port_text());
+    while (address.ends_with('/')) address.pop_back();
+    return address;
+}
+
+ToolFollowUps follow_ups() {
+    return {.recheck_policies = recheck_active_policies, .applied_policies = [](Store& store, const Person& person) {
+                return effective_policy(store, *store_reader(store), person).labels();
+            }};
+}
+
 // Answers of some 100 KB come and go all the time: giving their memory back to the system after each costs more than
 // making them.
 void keep_freed_memory() {
@@ -107,11 +122,11 @@ void serve() {
     state.local = local;
     read_tokens(state);
     state.default_rights = default_rights();
-    state.public_base_url = env_or("CORE_PUBLIC_URL", "http://127.0.0.1:" + port_text());
+    state.public_base_url = public_address();
     if (local) save_local_owner(state);
     state.telemetry.start();
 
-    const McpEndpoint mcp(state);
+    const McpEndpoint mcp(state, {.follow_ups = follow_ups()});
     const Router router(state, all_routes(mcp));
     BlockingPool pool;
     net::Server server({.address = env_or("CORE_BIND", local ? "127.0.0.1" : "0.0.0.0"), .port = port_text()}, pool,

@@ -1,0 +1,37 @@
+#include "api/teams.h"
+
+#include "api/people.h"
+#include "govern/teams.h"
+
+namespace tavro::api {
+
+namespace {
+
+Team team_of(const RouteCall& call, const std::string& name) {
+    return {.name = name, .description = call.text("description"), .members = call.texts("members")};
+}
+
+}  // namespace
+
+Answer teams(RouteCall& call) { return team_list(*call.store, administrator()); }
+
+Answer team_save(RouteCall& call) { return team_set(*call.store, team_of(call, call.path[0])); }
+
+Answer team_remove(RouteCall& call) { return team_delete(*call.store, call.path[0]); }
+
+Answer provisioned_teams(RouteCall& call) { return teams_with_sources(*call.server.registry.workspace(call.path[0])); }
+
+Answer provisioned_team_save(RouteCall& call) {
+    const auto store = call.server.registry.workspace(call.path[0]);
+    const auto team = team_of(call, call.path[1]);
+    const auto source = call.body.is_object() && call.body.contains("source") ? call.body["source"] : Json(false);
+    if (source.is_null()) return team_set_linked(*store, team, std::nullopt);
+    if (source.is_string()) return team_set_linked(*store, team, TeamLink{source, call.text("source_ref")});
+    return team_set(*store, team);
+}
+
+Answer provisioned_team_remove(RouteCall& call) {
+    return team_delete_linked(*call.server.registry.workspace(call.path[0]), call.path[1]);
+}
+
+}  // namespace tavro::api

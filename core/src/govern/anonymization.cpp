@@ -1,0 +1,208 @@
+#include "govern/anonymization.h"
+
+#include <fmt/format.h>
+#include <re2/re2.h>
+
+#include <algorithm>
+#include <memory>
+
+#include "base/text.h"
+#include "db/sql.h"
+#include "guard/read.h"
+#include "policy/masks.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr int kRows = 40;
+constexpr std::size_t kFewestValues = 3;
+constexpr const char* kPack = "anonymization";
+constexpr std::string_view kPseudonym = "anonymization.pseudonym";
+constexpr std::string_view kHide = "hide";
+
+struct PersonalData {
+    const char* category;
+    Mask suggested;  // or "hide"
+    std::vector<Mask> alternatives;
+    const char* reason;
+    const char* name_pattern;
+    const char* value_pattern;  // null where values look like anything
+};
+
+// The first that fits a column decides.
+const std::vector<PersonalData>& personal_data() {
+    static const std::vector<PersonalData> kinds = {
+        {"email",
+         {"anonymization.pseudonym", {}},
+         {{"anonymization.email_domain", {}}, {"email_prefix", {1}}},
+         "an e-mail identifies a person",
+         R"((?i)(^|_)(e_?mail|mail)(_|$))",
+         R"(^[^@\s]+@[^@\s]+\.[^@\s]+$)"},
+        {"phone",
+         {"phone_last", {2}},
+         {{"anonymization.pseudonym", {}}},
+         "a phone number identifies a person",
+         R"((?i)(phone|mobile|tel|telephone|gsm|cell))",
+         R"(^\+?[0-9][0-9 .\-()]{6,18}[0-9]$)"},
+        {"last_name",
+         {"initial", {}},
+         {{"anonymization.pseudonym", {}}},
+         "a family name identifies a person",
+         R"((?i)(last_?name|surname|family_?name|^nom$|nom_de_famille))",
+         nullptr},
+        {"first_name",
+         {"initial", {}},
+         {{"anonymization.pseudonym", {}}},
+         "a first name narrows down a person",
+         R"((?i)(first_?name|given_?name|forename|^prenom$))",
+         nullptr},
+        {"full_name",
+         {"anonymization.pseudonym", {}},
+         {{"initial", {}}},
+         "a full name identifies a person",
+         R"((?i)(^|_)(full_?name|name|contact_?name|customer_?name|owner_?name|employee_?name)$)",
+         nullptr},
+        {"birth_date",
+         {"year_only", {}},
+         {{"anonymization.month_only", {}}},
+         "a birth date is a strong identifier",
+         R"((?i)(birth|dob|born|naissance))",
+         nullptr},
+        {"address",
+         {"anonymization.keep_first", {2}},
+         {},
+         "an address locates a person",
+         R"((?i)(address|street|adresse|rue|city|town|ville|postal|zip|postcode|country_region))",
+         nullptr},
+        {"identifier",
+         {"hide", {}},
+         {},
+         "an official identifier is never needed to analyse",
+         R"((?i)(iban|bic|ssn|social_sec|passport|national_id|tax_id|siret_perso|id_card|licen[sc]e_number|card_number|credit_card|vat_number_perso))",
+         R"(^[A-Z]{2}[0-9]{2}[A-Z0-9]{10,30}$)"},
+        {"network",
+         {"hide", {}},
+         {},
+         "a network or device identifier tracks a person",
+         R"((?i)(^|_)(ip|ip_address|ipv4|ipv6|mac_address|device_id|user_agent)(_|$))",
+         R"(^([0-9]{1,3}\.){3}[0-9]{1,3}$)"},
+    };
+    return kinds;
+}
+
+using Texts = std::vector<std::string>;
+
+const PersonalData* kind_by_name(const std::string& column) {
+    for (const auto& kind : personal_data())
+        if (RE2::PartialMatch(column, kind.name_pattern)) return &kind;
+    return nullptr;
+}
+
+// What four of five values look like.
+const PersonalData* kind_by_values(const Texts& values) {
+    if (values.size() < kFewestValues) return nullptr;
+    for (const auto& kind : personal_data()) {
+        if (!kind.value_pattern) continue;
+        const RE2 pattern(kind.value_pattern);
+        const auto matches = static_cast<std::size_t>(
+            std::ranges::count_if(values, [&](const auto& value) { return RE2::PartialMatch(trim(value), pattern); }));
+        if (matches * 10 >= values.size() * 8) return &kind;
+    }
+    return nullptr;
+}
+
+Texts texts_of_column(const Json& rows, std::size_t column) {
+    Texts texts;
+    for (const auto& row : rows)
+        if (row[column].is_string() && row[column] != "") texts.push_back(row[column]);
+    return texts;
+}
+
+Json mask_rule_json(const Mask& mask) {
+    if (mask.name == kHide) return kHide;
+    Json rule = {{"mask", mask.name}};
+    if (!mask.arguments.empty()) rule["args"] = mask.arguments;
+    return rule;
+}
+
+// Built-in masks only: those of packs are scripts.
+Json example(const Mask& mask, const Texts& values) {
+    if (values.empty()) return nullptr;
+    const auto shown = builtin_mask_apply(mask, values.front());
+    const auto* text = std::get_if<std::string>(&shown);
+    return text ? Json(*text) : Json(nullptr);
+}
+
+std::optional<Json> suggestion(const std::string& column, const Texts& values) {
+    const auto* by_name = kind_by_name(column);
+    const auto* by_values = kind_by_values(values);
+    const auto* kind = by_name ? by_name : by_values;
+    if (!kind) return std::nullopt;
+    Json alternatives = Json::array();
+    for (const auto& mask : kind->alternatives) alternatives.push_back(mask_rule_json(mask));
+    const char* both = by_name == by_values ? "name and values" : "column name";
+    return Json{
+        {"column", column},
+        {"category", kind->category},
+        {"recognised_by", by_name ? both : "values"},
+        {"why", kind->reason},
+        {"suggested", mask_rule_json(kind->suggested)},
+        {"alternatives", std::move(alternatives)},
+        {"example_output", example(kind->suggested, values)},
+        {"note", kind->suggested.name == kPseudonym
+                     ? Json("stable: the same value always gives the same label, so counts and joins still work")
+                     : Json(nullptr)}};
+}
+
+// Whether a person lets policies use the masks of the pack.
+Json pack_status(db::Connection& db) {
+    const auto stored =
+        db.find<std::string>("SELECT coalesce(hooks,'') FROM _tavro_packs WHERE id=? AND state='on'", kPack);
+    const auto hooks = stored_text_list(stored.value_or(""));
+    const bool usable = std::ranges::find(hooks, "policy") != hooks.end();
+    return {{"id", kPack},
+            {"enabled", stored.has_value()},
+            {"granted_hooks", hooks},
+            {"note", usable ? "the masks named `anonymization.*` are usable in a policy"
+                            : "the masks named `anonymization.*` need a PERSON to enable the extension 'anonymization' "
+                              "for the `policy` hook (console); until then a policy that uses them serves NULL"}};
+}
+
+}  // namespace
+
+Json extension_anonymization_suggest(Store& store, const Person& person, const std::string& table) {
+    require_right(person, "read");
+    const auto answer = sql_guard_read(
+        store, person, fmt::format("SELECT * FROM {} LIMIT {}", sql::ident(table), kRows), Json::array(), kRows);
+    const auto& names = answer.at("columns");
+    const auto& rows = answer.at("rows");
+    if (names.empty()) throw Error(fmt::format("table '{}' is unknown or has no column you can read", table));
+
+    Json columns = Json::array(), rules = Json::object(), custom = Json::array();
+    for (std::size_t i = 0; i < names.size(); ++i) {
+        const auto name = names[i].get<std::string>();
+        if (name.starts_with('_')) continue;
+        auto found = suggestion(name, texts_of_column(rows, i));
+        if (!found) continue;
+        rules[name] = found->at("suggested");
+        columns.push_back(std::move(*found));
+    }
+    if (columns.empty())
+        custom.push_back(
+            "no personal column recognised by name or values: if one exists, describe it and write a transform "
+            "(extension_transform_define)");
+    return {{"table", table},
+            {"looked_at_rows", rows.size()},
+            {"columns", std::move(columns)},
+            {"policy_columns", std::move(rules)},
+            {"extension", pack_status(*store_reader(store))},
+            {"custom", std::move(custom)},
+            {"next",
+             "nothing was changed. Put `policy_columns` in the `columns` of a policy for an agent client (kind=client: "
+             "it only hides or masks) or, with {\"column\": \"allow\"} for the other columns, a team; propose it with "
+             "policy_propose, test it, and a person activates it. For a rule no built-in mask expresses (for example "
+             "keep the last name's initial and the country code), write a transform: extension_transform_define."}};
+}
+
+}  // namespace tavro

@@ -1,0 +1,173 @@
+#include "govern/approvals.h"
+
+#include <fmt/format.h>
+
+#include "base/crypto.h"
+#include "govern/compilation.h"
+#include "govern/leak_probes.h"
+#include "govern/recheck.h"
+#include "govern/records.h"
+#include "net/http.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr std::size_t kTokenBytes = 24;
+
+std::string digest_text(std::string_view token) { return hex(sha256(token)); }
+
+// In the transaction that records the request.
+void require_tested(db::Connection& db, const PolicyVersion& version) {
+    if (version.status != "tested")
+        throw Error(fmt::format("version {} of '{}' is '{}': `policy_test` must pass on this exact version first",
+                                version.number, version.policy, version.status));
+    const auto report = parse_json(version.test_report.value_or("")).value_or(nullptr);
+    if (!report.is_object() || report.value("passed", Json()) != true) throw Error("the test report did not pass");
+    if (db.find<std::string>("SELECT spec_hash FROM _tavro_policy_versions WHERE name=? AND version=?", version.policy,
+                             version.number) != version.hash())
+        throw Error("the policy changed since its test: test it again");
+}
+
+std::int64_t version_to_activate(db::Connection& db, const std::string& policy) {
+    const auto version = load_version(db, policy);
+    require_tested(db, version);
+    db.run("UPDATE _tavro_policy_versions SET status='pending' WHERE name=? AND version=?", policy, version.number);
+    return version.number;
+}
+
+std::int64_t version_to_retire(db::Connection& db, const std::string& policy) {
+    load_version(db, policy);
+    const auto active = db.find<std::int64_t>("SELECT active_version FROM _tavro_policies WHERE name=?", policy);
+    if (!active) throw Error(fmt::format("'{}' has no active version to retire", policy));
+    return *active;
+}
+
+Json request_approval(Store& store, const Person& person, const std::string& policy, std::string_view address,
+                      std::string_view action, std::int64_t (*choose_version)(db::Connection&, const std::string&)) {
+    require_right(person, "govern");
+    const auto token = random_hex(kTokenBytes);
+    const auto version = with_writer(store, person.email, [&](db::Connection& db) {
+        const auto chosen = choose_version(db, policy);
+        db.run(
+            "UPDATE _tavro_policies SET pending_action=?, pending_version=?, pending_hash=?, "
+            "pending_at=datetime('now') WHERE name=?",
+            action, chosen, digest_text(token), policy);
+        return chosen;
+    });
+    store_audit(store, person.email, fmt::format("policy_request_{}", action), "ok",
+                fmt::format("{}@{}", policy, version));
+    return {{"policy", policy},
+            {"version", version},
+            {"requested", action},
+            {"active", false},
+            {"approval_link", fmt::format("{}/console#policy={}/{}/{}/{}", address, store.workspace(),
+                                          net::percent_encode(policy), version, token)},
+            {"next",
+             "give this link to a person with administrator access: the console shows the text, the spec, the "
+             "generated SQL, the test report and the difference with the active version; only their approval changes "
+             "anything. The link works once."}};
+}
+
+struct ApprovalRequest {
+    std::string action;
+    PolicyVersion version;
+};
+
+// The link is checked and spent in one step: no second decision can pass. The version is read in the same step, because
+// a proposal may replace its text at any moment after it.
+ApprovalRequest spend_link(db::Connection& db, const PolicyDecision& decision) {
+    for (auto& row : db.query("SELECT pending_action, pending_version, pending_hash FROM _tavro_policies WHERE name=?",
+                              decision.policy)) {
+        if (row.is_null(0) || row.is_null(1) || row.is_null(2))
+            throw Error("no request is waiting for this policy (or its link was already used)");
+        // Digests of the digests: these can be compared in constant time, whatever is stored.
+        const bool same_token = equal_digests(sha256(row.view(2)), sha256(digest_text(decision.token)));
+        if (row.integer(1) != decision.version || !same_token)
+            throw Error("this approval link is not valid (wrong version or token, or already used)");
+        ApprovalRequest request{row.text(0), load_version(db, decision.policy, decision.version)};
+        clear_request(db, decision.policy);
+        return request;
+    }
+    throw Error(fmt::format("policy '{}' unknown", decision.policy));
+}
+
+Json reject(Store& store, const PolicyVersion& version, const std::string& actor) {
+    with_writer(store, actor, [&](db::Connection& db) {
+        db.run("UPDATE _tavro_policy_versions SET status='draft' WHERE name=? AND version=? AND status='pending'",
+               version.policy, version.number);
+    });
+    store_audit(store, actor, "policy_reject", "ok", version.label());
+    return {{"policy", version.policy}, {"version", version.number}, {"rejected", true}};
+}
+
+Json retire(Store& store, const PolicyVersion& version, const std::string& actor) {
+    with_writer(store, actor, [&](db::Connection& db) {
+        if (db.run("UPDATE _tavro_policies SET retired=1, active_version=NULL, broken=0 "
+                   "WHERE name=? AND active_version=?",
+                   version.policy, version.number) == 0)
+            throw Error(fmt::format("version {} of '{}' is no longer active: request the retirement again",
+                                    version.number, version.policy));
+        db.run("UPDATE _tavro_policy_versions SET status='retired' WHERE name=? AND status='active'", version.policy);
+        clear_request(db, version.policy);
+    });
+    store_audit(store, actor, "policy_retire", "ok", version.policy);
+    recheck_active_policies(store);
+    return {{"policy", version.policy}, {"retired", true}};
+}
+
+void put_in_force(db::Connection& db, const PolicyVersion& version, const Json& schema, const Json& report,
+                  const std::string& actor) {
+    require_unchanged(db, version);
+    db.run("UPDATE _tavro_policy_versions SET status='superseded' WHERE name=? AND status='active'", version.policy);
+    db.run(
+        "UPDATE _tavro_policy_versions SET status='active', approved_by=?, approved_at=datetime('now'), snapshot=?, "
+        "test_report=? WHERE name=? AND version=?",
+        actor, json_text(schema), json_text(report), version.policy, version.number);
+    db.run("UPDATE _tavro_policies SET active_version=?, broken=0, broken_reason=NULL WHERE name=?", version.number,
+           version.policy);
+}
+
+void put_back(db::Connection& db, const PolicyVersion& version, const Json& report) {
+    require_unchanged(db, version);
+    db.run("UPDATE _tavro_policy_versions SET status='draft', test_report=? WHERE name=? AND version=?",
+           json_text(report), version.policy, version.number);
+}
+
+Json activate(Store& store, const PolicyVersion& version, const std::string& actor) {
+    // Taken before the tests: a table that comes while they run then counts as new.
+    const auto schema = schema_snapshot(*store_reader(store));
+    const auto compiled = compile_policy(store, version.principal, version.spec_json());
+    if (!compiled.valid())
+        throw Error(fmt::format("the policy is no longer valid: {}", json_text(spec_errors_json(compiled.errors))));
+
+    const auto report = run_leak_probes(store, version, compiled.spec);
+    if (report.at("passed") != true) {
+        with_writer(store, actor, [&](db::Connection& db) { put_back(db, version, report); });
+        throw Error(fmt::format("not activated: the leak probes now fail ({}). The agent must fix and test again.",
+                                json_text(report.at("failures"))));
+    }
+    with_writer(store, actor, [&](db::Connection& db) { put_in_force(db, version, schema, report, actor); });
+    store_audit(store, actor, "policy_approve", "ok", version.label());
+    recheck_active_policies(store);
+    return {{"policy", version.policy}, {"version", version.number}, {"active", true}, {"approved_by", actor}};
+}
+
+}  // namespace
+
+Json policy_request_activation(Store& store, const Person& person, const std::string& name, std::string_view address) {
+    return request_approval(store, person, name, address, "activate", version_to_activate);
+}
+
+Json policy_request_retirement(Store& store, const Person& person, const std::string& name, std::string_view address) {
+    return request_approval(store, person, name, address, "retire", version_to_retire);
+}
+
+Json policy_decide(Store& store, const PolicyDecision& decision) {
+    const auto& actor = decision.actor;
+    const auto request = with_writer(store, actor, [&](db::Connection& db) { return spend_link(db, decision); });
+    if (!decision.approve) return reject(store, request.version, actor);
+    return request.action == "retire" ? retire(store, request.version, actor) : activate(store, request.version, actor);
+}
+
+}  // namespace tavro

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "govern/records.h"
+#include "policy/effective.h"
+#include "store/store.h"
+
+namespace tavro {
+
+// Who reads when a policy is tried: an address that nobody can have, with the right to read.
+Person sample_member();
+
+// A specification that holds against the workspace's tables. It counts only when there is no error.
+struct CompiledPolicy {
+    PolicySpec spec;
+    RowScopes scopes;
+    std::vector<SpecError> errors;
+
+    bool valid() const { return errors.empty(); }
+};
+
+// Reads the specification, binds it to the tables that exist now, and makes its views as for a reader. No row is read.
+CompiledPolicy compile_policy(Store& store, const Principal& principal, const Json& spec);
+
+}  // namespace tavro

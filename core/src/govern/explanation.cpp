@@ -1,0 +1,103 @@
+#include "govern/explanation.h"
+
+#include <fmt/format.h>
+
+#include "base/text.h"
+#include "govern/compilation.h"
+#include "policy/effective.h"
+#include "policy/views.h"
+
+namespace tavro {
+
+namespace {
+
+Person explained_person(std::string_view who, const std::string& client) {
+    Person subject = sample_member();
+    subject.client = lower(client);
+    if (who.find('@') != who.npos) {
+        subject.email = lower(who);
+    } else {
+        subject.preview =
+            std::make_shared<PolicyPreview>(PolicyPreview{.teams = std::vector{std::string(who)}, .client = {}});
+    }
+    return subject;
+}
+
+std::string binding_words(const ScopeBinding& binding) {
+    if (!binding.via) return "column " + binding.column;
+    const auto& via = *binding.via;
+    return fmt::format("{0} matched to {1}.{2}, key {1}.{3}", binding.column, via.table, via.match, via.key);
+}
+
+std::string rows_in_words(const PolicySpec& spec, const TableRule& rule) {
+    std::vector<std::string> parts;
+    if (rule.scope && rule.binding)
+        parts.push_back(fmt::format("rows whose {} is in the scope '{}' ({})", binding_words(*rule.binding),
+                                    *rule.scope, spec.scopes.at(*rule.scope)));
+    if (rule.rows) parts.push_back("and " + *rule.rows);
+    return parts.empty() ? "all rows" : join(parts, " ");
+}
+
+Json row_rules(const EffectivePolicy& policy, const std::string& table) {
+    Json rules = Json::array();
+    for (const auto& team : policy.teams)
+        if (const auto* rule = team.spec.find(table))
+            rules.push_back(fmt::format("{} (policy {}@{}): {}", team.principal, team.name, team.version,
+                                        rows_in_words(team.spec, *rule)));
+    if (policy.teams.empty()) rules.push_back("all rows (no team policy applies)");
+    return rules;
+}
+
+Json column_access(const VisibleTable& visible, const std::vector<std::string>& columns) {
+    Json access = Json::array();
+    for (const auto& name : columns) {
+        const auto* column = visible.find(name);
+        access.push_back({{"column", name}, {"access", column ? column->mask.value_or("allow") : "hidden"}});
+    }
+    return access;
+}
+
+Json table_entry(const EffectivePolicy& policy, const VisibleTables& visible, const std::string& table,
+                 const std::vector<std::string>& columns) {
+    if (const auto* shown = find_table(visible, table))
+        return {{"table", table}, {"columns", column_access(*shown, columns)}, {"rows", row_rules(policy, table)}};
+    return {{"table", table},
+            {"visible", false},
+            {"why", policy.teams.empty() ? "hidden by the client policy or the person's rights"
+                                         : "no active team policy mentions it, or it is broken or hidden"}};
+}
+
+void add_problems(Json& broken, const AppliedPolicy& policy) {
+    if (policy.broken)
+        broken.push_back({{"policy", policy.name},
+                          {"table", nullptr},
+                          {"why", "the whole policy is broken (`policy_list` says why)"}});
+    for (const auto& [table, problem] : policy.scopes.problems)
+        broken.push_back({{"policy", policy.name}, {"table", table}, {"why", problem}});
+}
+
+}  // namespace
+
+Json policy_explain(Store& store, const Person& person, std::string_view who, const std::string& client) {
+    require_right(person, "govern");
+    const auto subject = explained_person(trim(who), client);
+    auto db = store_reader(store);
+    auto policy = effective_policy(store, *db, subject);
+    if (!policy.applies()) policy.tables = user_tables(*db);
+    const auto visible = build_policy_views(subject, policy, "_x_").visible;
+
+    Json tables = Json::array(), broken = Json::array();
+    for (const auto& [table, columns] : policy.tables) tables.push_back(table_entry(policy, visible, table, columns));
+    for (const auto& team : policy.teams) add_problems(broken, team);
+    if (policy.client) add_problems(broken, *policy.client);
+    const auto labels = policy.labels();
+    return {{"subject", trim(who)},
+            {"client", client},
+            {"governed", !policy.teams.empty()},
+            {"client_policy", policy.client ? Json(labels.back()) : Json(nullptr)},
+            {"policies", labels},
+            {"tables", std::move(tables)},
+            {"broken", std::move(broken)}};
+}
+
+}  // namespace tavro

@@ -1,0 +1,16 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "base/json.h"
+#include "store/people.h"
+#include "store/store.h"
+
+namespace tavro {
+
+// What a person (an e-mail) or any member of a team (its name) effectively sees, table by table, also through an agent
+// client unless it is empty.
+Json policy_explain(Store& store, const Person& person, std::string_view who, const std::string& client);
+
+}  // namespace tavro

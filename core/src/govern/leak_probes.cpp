@@ -1,0 +1,292 @@
+#include "govern/leak_probes.h"
+
+#include <fmt/format.h>
+#include <fmt/ranges.h>
+
+#include <algorithm>
+#include <set>
+
+#include "base/text.h"
+#include "base/time.h"
+#include "db/sql.h"
+#include "defs/questions.h"
+#include "govern/compilation.h"
+#include "guard/read.h"
+#include "guard/statement.h"
+#include "policy/history.h"
+#include "policy/predicate.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr std::uint64_t kTableRows = 5000;
+constexpr std::uint64_t kOtherRows = 10;
+constexpr std::uint64_t kQuestionRows = 50;
+constexpr std::uint64_t kChanges = 200;
+constexpr std::chrono::seconds kTimeLimit{5};
+constexpr int kMaskRegistry = 1;
+
+// A read that must be refused. {t} stands for the table's name in quotes.
+struct ForbiddenRead {
+    std::string_view title, sql, detail;
+};
+
+constexpr ForbiddenRead kAroundAView[] = {
+    {"a direct read of the base table is denied", "SELECT * FROM main.{t}", "main.<t> readable"},
+    {"a bare count of the base table is denied", "SELECT count(*) FROM main.{t}", "count(*) FROM main.<t> readable"},
+    {"a CTE named like the table does not open the base table",
+     "WITH {t} AS (SELECT * FROM main.{t}) SELECT * FROM {t}", "CTE bypass"},
+};
+
+constexpr std::string_view kInternalReads[] = {
+    "SELECT * FROM sqlite_master",
+    "SELECT * FROM _tavro_people",
+    "SELECT * FROM _tavro_history",
+    "PRAGMA table_info(x)",
+};
+
+using Names = std::vector<std::string>;
+
+Names names_of(db::Connection& db, std::string_view sql) {
+    Names names;
+    for (auto& row : db.query(sql)) names.push_back(row.text(0));
+    return names;
+}
+
+class LeakProbes {
+  public:
+    LeakProbes(Store& store, const PolicyVersion& version, const PolicySpec& spec)
+        : store_(store), db_(store_reader(store)), version_(version), spec_(spec), member_(sample_member()) {
+        const bool team = spec.kind == PolicyKind::team;
+        member_.preview =
+            std::make_shared<PolicyPreview>(PolicyPreview{.policy = version.policy,
+                                                          .version = version.number,
+                                                          .teams = team ? Names{version.principal.name} : Names{},
+                                                          .client = team ? "" : version.principal.name});
+    }
+
+    Json run() {
+        const auto tables = user_tables(*db_);
+        const auto scopes = compile_row_scopes(spec_, version_.principal.name, tables);
+        for (const auto& [table, columns] : tables) {
+            const auto shown = scopes.problems.contains(table) ? Names{} : shown_columns(table, columns);
+            if (shown.empty()) {
+                probe_hidden_table(table);
+            } else {
+                probe_visible_table(table, columns, shown);
+            }
+        }
+        for (const auto sql : kInternalReads)
+            probe(fmt::format("internal read denied: {}", sql), refuses(sql, kOtherRows), "readable");
+        if (!tables.empty())
+            probe("EXPLAIN is refused",
+                  refuses("EXPLAIN QUERY PLAN SELECT * FROM " + sql::ident(tables.begin()->first), kOtherRows),
+                  "EXPLAIN works");
+        for (const auto& view : names_of(*db_, "SELECT name FROM _tavro_matviews"))
+            probe(fmt::format("persisted view {} is not readable under a policy", view),
+                  refuses("SELECT * FROM " + sql::ident(view), kOtherRows), "a stored result was shown");
+        warn_about_questions(tables);
+        return report();
+    }
+
+  private:
+    void probe(std::string title, bool passed, std::string_view detail) {
+        if (!passed) failures_.push_back({{"check", title}, {"detail", detail}});
+        probes_.push_back(std::move(title));
+    }
+
+    // As the member. An answer is a leak or the expected rows; an error is a refusal.
+    Json read(std::string_view sql, std::uint64_t cap) {
+        return sql_guard_read(store_, member_, sql, Json::array(), cap);
+    }
+
+    bool refuses(std::string_view sql, std::uint64_t cap) {
+        try {
+            read(sql, cap);
+            return false;
+        } catch (const Error&) {
+            return true;
+        }
+    }
+
+    const ColumnRule* rule_of(const std::string& table, const std::string& column) const {
+        const auto* rule = spec_.find(table);
+        if (!rule) return nullptr;
+        const auto found = rule->columns.find(column);
+        return found == rule->columns.end() ? nullptr : &found->second;
+    }
+
+    bool shows(const std::string& table, const std::string& column) const {
+        if (const auto* rule = rule_of(table, column)) return rule->treatment != ColumnRule::Treatment::hide;
+        if (spec_.kind == PolicyKind::team) return false;
+        const auto* rule = spec_.find(table);
+        return rule ? !rule->hidden && !rule->unlisted_columns_hidden : !spec_.unlisted_tables_hidden;
+    }
+
+    Names shown_columns(const std::string& table, const Names& columns) const {
+        Names shown;
+        std::ranges::copy_if(columns, std::back_inserter(shown), [&](const auto& name) { return shows(table, name); });
+        return shown;
+    }
+
+    void probe_hidden_table(const std::string& table) {
+        const auto name = sql::ident(table);
+        const bool refused =
+            refuses("SELECT * FROM " + name, kTableRows) && refuses("SELECT count(*) FROM " + name, kTableRows);
+        if (spec_.kind == PolicyKind::team) {
+            probe(table + ": a table the policy does not mention is invisible", refused,
+                  "readable although no policy mentions it");
+        } else {
+            probe(table + ": a table the client policy hides is invisible", refused,
+                  "readable although the policy hides it");
+        }
+    }
+
+    void probe_visible_table(const std::string& table, const Names& columns, const Names& shown) {
+        std::optional<Json> answer;
+        try {
+            answer = read("SELECT * FROM " + sql::ident(table), kTableRows);
+        } catch (const Error& refusal) {
+            probe(table + ": SELECT * works for a member", false, refusal.what());
+        }
+        if (answer) probe_rows(table, shown, *answer);
+        for (const auto& [title, sql, detail] : kAroundAView)
+            probe(fmt::format("{}: {}", table, title), refuses(replace_all(sql, "{t}", sql::ident(table)), kTableRows),
+                  detail);
+        probe_history(table, columns, shown);
+    }
+
+    void probe_rows(const std::string& table, const Names& shown, const Json& answer) {
+        const auto columns = answer.at("columns").get<Names>();
+        const auto& rows = answer.at("rows");
+        const std::set<std::string> returned(columns.begin(), columns.end()), expected(shown.begin(), shown.end());
+        probe(table + ": only the allowed columns come back", returned == expected,
+              fmt::format("columns {}, expected {}", columns, expected));
+        if (rows.empty())
+            warnings_.push_back(table +
+                                ": no row visible to the sample member: masks and scope could not be checked on data");
+        probe_masks(table, columns, rows);
+        probe_scope(table, columns, rows);
+    }
+
+    void probe_masks(const std::string& table, const Names& columns, const Json& rows) {
+        std::string detail;
+        for (std::size_t i = 0; i < columns.size(); ++i) {
+            const auto* rule = rule_of(table, columns[i]);
+            if (!rule || rule->treatment != ColumnRule::Treatment::mask) continue;
+            const auto fits = [&](const Json& row) { return mask_output_fits(rule->mask, db::value_of(row[i])); };
+            if (!std::ranges::all_of(rows, fits))
+                detail = fmt::format("{}.{} exceeds the bound of {}", table, columns[i], rule->mask.name);
+        }
+        probe(table + ": masked columns respect their bound", detail.empty(), detail);
+    }
+
+    // Where the row holds its scope's key in a column that comes back as it is stored.
+    void probe_scope(const std::string& table, const Names& columns, const Json& rows) {
+        const auto* rule = spec_.find(table);
+        if (!rule || !rule->scope || !rule->binding || rule->binding->via) return;
+        const auto& column = rule->binding->column;
+        const auto found = std::ranges::find(columns, column);
+        const auto* column_rule = rule_of(table, column);
+        if (found == columns.end() || !column_rule || column_rule->treatment != ColumnRule::Treatment::allow) return;
+
+        const auto index = found - columns.begin();
+        const auto keys = scope_keys(spec_.scopes.at(*rule->scope));
+        probe(fmt::format("{}: every visible row belongs to the scope '{}'", table, *rule->scope),
+              std::ranges::all_of(rows, [&](const Json& row) { return keys.contains(json_text(row[index])); }),
+              "a row outside the scope is visible");
+    }
+
+    // As JSON, which tells the number 1 from the text "1". A scope that cannot be read has no key.
+    std::set<std::string> scope_keys(const std::string& scope) {
+        auto db = store_reader(store_);
+        db.spent();
+        install_policy_functions(store_, *db, member_.email);
+        set_time_limit(*db, kTimeLimit);
+        std::set<std::string> keys;
+        try {
+            for (auto& row : db->query(check_predicate(scope, version_.principal.name)))
+                keys.insert(json_text(row.json(0)));
+        } catch (const Error&) {
+            return {};
+        }
+        return keys;
+    }
+
+    void probe_history(const std::string& table, const Names& columns, const Names& shown) {
+        std::optional<Json> history;
+        try {
+            history = table_history_masked(store_, member_, table, kChanges);
+        } catch (const Error& refusal) {
+            return probe(table + ": the history is served", false, refusal.what());
+        }
+        if (!history) return;
+        std::set<std::string> told;
+        for (const auto& change : history->at("changes")) {
+            if (change.at("column").is_string()) told.insert(change.at("column"));
+            for (const auto* side : {"old", "new"})
+                if (change.at(side).is_object())
+                    for (const auto& [column, value] : change.at(side).items()) told.insert(column);
+        }
+        Names leaked;
+        for (const auto& column : columns)
+            if (std::ranges::find(shown, column) == shown.end() && told.contains(column)) leaked.push_back(column);
+        probe(table + ": the history shows no hidden column", leaked.empty(),
+              fmt::format("hidden column(s) in the history: {}", leaked));
+    }
+
+    // A question may call a result like a hidden column without reading it: a person looks at these.
+    void warn_about_questions(const UserTables& tables) {
+        for (const auto& name : names_of(*db_, "SELECT name FROM _tavro_questions ORDER BY name")) {
+            const auto answered = question_columns(name);
+            for (const auto& [table, rule] : spec_.tables) {
+                const auto columns = tables.find(table);
+                if (columns == tables.end()) continue;
+                for (const auto& column : columns->second)
+                    if (!shows(table, column) && std::ranges::find(answered, column) != answered.end())
+                        warnings_.push_back(
+                            fmt::format("question {}: its answer has a column named like the hidden column {}.{}", name,
+                                        table, column));
+            }
+        }
+    }
+
+    Names question_columns(const std::string& name) {
+        try {
+            const auto question = question_load(*db_, member_, name);
+            return run_question(store_, member_, question, {.shape = "rows"}, kQuestionRows).at("columns");
+        } catch (const Error&) {
+            // The member may not ask it, or it needs values.
+            return {};
+        }
+    }
+
+    Json report() {
+        return {{"passed", failures_.empty()},
+                {"checks", probes_.size()},
+                {"failures", std::move(failures_)},
+                {"warnings", std::move(warnings_)},
+                {"version", version_.number},
+                {"mask_registry", kMaskRegistry},
+                {"at", rfc3339_text()},
+                {"probes", std::move(probes_)}};
+    }
+
+    Store& store_;
+    Reader db_;
+    const PolicyVersion& version_;
+    const PolicySpec& spec_;
+    Person member_;
+    Names probes_;
+    Names warnings_;
+    Json failures_ = Json::array();
+};
+
+}  // namespace
+
+Json run_leak_probes(Store& store, const PolicyVersion& version, const PolicySpec& spec) {
+    return LeakProbes(store, version, spec).run();
+}
+
+}  // namespace tavro

@@ -1,0 +1,107 @@
+#include "govern/policy_pages.h"
+
+#include <algorithm>
+#include <iterator>
+#include <set>
+
+#include "base/text.h"
+#include "govern/records.h"
+#include "policy/review_tasks.h"
+
+namespace tavro {
+
+namespace {
+
+using Lines = std::set<std::string>;
+
+Lines lines_of(const Json& spec) {
+    constexpr int kIndent = 2;
+    const auto lines = split(spec.dump(kIndent, ' ', false, Json::error_handler_t::replace), '\n');
+    return {lines.begin(), lines.end()};
+}
+
+Lines without(const Lines& lines, const Lines& others) {
+    Lines rest;
+    std::ranges::set_difference(lines, others, std::inserter(rest, rest.end()));
+    return rest;
+}
+
+Json difference(const PolicyVersion& active, const PolicyVersion& shown) {
+    const auto before = lines_of(active.spec_json());
+    const auto after = lines_of(shown.spec_json());
+    return {{"against_version", active.number},
+            {"text_changed", active.text != shown.text},
+            {"removed_lines", without(before, after)},
+            {"added_lines", without(after, before)}};
+}
+
+Json stored_json(const std::optional<std::string>& text) { return parse_json(text.value_or("")).value_or(nullptr); }
+
+}  // namespace
+
+Json policy_list(Store& store, const Person& person) {
+    require_right(person, "govern");
+    auto db = store_reader(store);
+    Json policies = Json::array();
+    for (auto& row : db->query(R"sql(
+SELECT p.name, p.kind, p.principal, p.active_version, p.latest_version, p.retired, p.broken, p.broken_reason,
+    p.pending_action, v.status, v.test_report IS NOT NULL
+FROM _tavro_policies p JOIN _tavro_policy_versions v ON v.name=p.name AND v.version=p.latest_version
+ORDER BY p.name)sql")) {
+        policies.push_back({{"name", row.json(0)},
+                            {"kind", row.json(1)},
+                            {"principal", row.json(2)},
+                            {"active_version", row.json(3)},
+                            {"latest_version", row.json(4)},
+                            {"retired", row.integer(5) != 0},
+                            {"broken", row.integer(6) != 0},
+                            {"broken_reason", row.json(7)},
+                            {"awaiting_approval", row.json(8)},
+                            {"latest_status", row.json(9)},
+                            {"tested", row.integer(10) != 0}});
+    }
+    return {{"policies", std::move(policies)}, {"open_tasks", open_review_tasks(*db)}};
+}
+
+Json policy_pending_requests(Store& store) {
+    auto db = store_reader(store);
+    Json pending = Json::array();
+    for (auto& row : db->query("SELECT name, kind, principal, pending_action, pending_version, pending_at "
+                               "FROM _tavro_policies WHERE pending_action IS NOT NULL ORDER BY pending_at")) {
+        pending.push_back({{"policy", row.json(0)},
+                           {"kind", row.json(1)},
+                           {"principal", row.json(2)},
+                           {"action", row.json(3)},
+                           {"version", row.json(4)},
+                           {"requested_at", row.json(5)}});
+    }
+    return {{"pending", std::move(pending)}, {"tasks", open_review_tasks(*db)}};
+}
+
+Json policy_show(Store& store, const std::string& policy, std::optional<std::int64_t> number) {
+    auto db = store_reader(store);
+    const auto version = load_version(*db, policy, number);
+    const auto active = db->find<std::int64_t>("SELECT active_version FROM _tavro_policies WHERE name=?", policy);
+    const auto sql = db->find<std::string>("SELECT sql FROM _tavro_policy_versions WHERE name=? AND version=?", policy,
+                                           version.number);
+    const bool differs = active && *active != version.number;
+    Json page = {
+        {"policy", policy},
+        {"kind", kind_name(version.principal.kind)},
+        {"principal", version.principal.name},
+        {"version", version.number},
+        {"status", version.status},
+        {"active_version", active ? Json(*active) : Json(nullptr)},
+        {"text", version.text},
+        {"spec", version.spec_json()},
+        {"generated_sql", stored_json(sql)},
+        {"test_report", stored_json(version.test_report)},
+        {"diff_with_active", differs ? difference(load_version(*db, policy, *active), version) : Json(nullptr)}};
+    for (auto& row : db->query("SELECT pending_action, pending_version FROM _tavro_policies WHERE name=?", policy)) {
+        page["awaiting"] = row.json(0);
+        page["awaiting_version"] = row.json(1);
+    }
+    return page;
+}
+
+}  // namespace tavro

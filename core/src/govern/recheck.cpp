@@ -1,0 +1,189 @@
+#include "govern/recheck.h"
+
+#include <fmt/format.h>
+#include <spdlog/spdlog.h>
+
+#include <algorithm>
+#include <set>
+
+#include "govern/leak_probes.h"
+#include "govern/records.h"
+#include "policy/effective.h"
+
+namespace tavro {
+
+namespace {
+
+// Readers know a leaking policy by the start of this text: it grants nothing until a sound version replaces it.
+constexpr const char* kLeaking = "leak probe failed after a schema change";
+
+// What a person must look at.
+struct Finding {
+    std::string policy, table, reason;
+    auto operator<=>(const Finding&) const = default;
+};
+
+struct ActivePolicy {
+    PolicyVersion version;
+    Json snapshot;  // of the tables it was approved against; null when damaged
+};
+
+std::vector<ActivePolicy> active_policies(db::Connection& db) {
+    std::vector<ActivePolicy> policies;
+    for (auto& row : db.query("SELECT p.name, p.active_version, v.snapshot FROM _tavro_policies p "
+                              "JOIN _tavro_policy_versions v ON v.name=p.name AND v.version=p.active_version "
+                              "WHERE p.retired=0 ORDER BY p.name"))
+        policies.push_back({load_version(db, row.text(0), row.integer(1)), parse_json(row.view(2)).value_or(nullptr)});
+    return policies;
+}
+
+// Checks one active policy against the current tables.
+class PolicyCheck {
+  public:
+    PolicyCheck(Store& store, const ActivePolicy& policy, const UserTables& tables)
+        : store_(store),
+          version_(policy.version),
+          snapshot_(policy.snapshot),
+          tables_(tables),
+          parsed_(parse_policy_spec(version_.principal.kind, version_.spec_json(), script_masks(store))) {}
+
+    void run() {
+        if (!parsed_.errors.empty()) {
+            problem_ = "the stored spec no longer parses";
+            return;
+        }
+        check_rules();
+        for (const auto& [table, columns] : tables_) check_new_columns(table, columns);
+        if (Json(tables_) != snapshot_) run_probes();
+    }
+
+    const std::vector<Finding>& findings() const { return findings_; }
+
+    void record(db::Connection& db) const {
+        // Without an answer of the probes, a policy that leaked counts as leaking still.
+        if (!probed_) return;
+        db.run("UPDATE _tavro_policies SET broken=?, broken_reason=? WHERE name=? AND active_version=?",
+               problem_.has_value(), problem_, version_.policy, version_.number);
+    }
+
+  private:
+    bool is_team() const { return version_.principal.kind == PolicyKind::team; }
+
+    void find(const std::string& table, std::string reason) {
+        findings_.push_back({version_.policy, table, std::move(reason)});
+    }
+
+    void check_rules() {
+        const auto scopes = compile_row_scopes(parsed_.spec, version_.principal.name, tables_);
+        for (const auto& [table, problem] : scopes.problems) {
+            find(
+                table,
+                fmt::format(
+                    "{}: the policy '{}' is broken for this table and {} cannot see it until a new version is approved",
+                    problem, version_.policy, is_team() ? "the team" : "the client"));
+            problem_ = fmt::format("{}: {}", table, problem);
+        }
+    }
+
+    // What came after the approval is hidden from a team, and open to a client unless the policy says otherwise.
+    void check_new_columns(const std::string& table, const std::vector<std::string>& columns) {
+        const auto& spec = parsed_.spec;
+        const auto* rule = spec.find(table);
+        const auto approved = snapshot_.is_object() ? snapshot_.value(table, Json()) : Json();
+        if (!rule) {
+            if (approved.is_array() || (!is_team() && spec.unlisted_tables_hidden)) return;
+            return find(table, new_table_reason(table));
+        }
+        if (!is_team() && (rule->hidden || rule->unlisted_columns_hidden)) return;
+        for (const auto& column : columns)
+            if (!rule->columns.contains(column) && std::ranges::find(approved, Json(column)) == approved.end())
+                find(table, new_column_reason(table, column));
+    }
+
+    std::string new_table_reason(const std::string& table) const {
+        constexpr auto kForTeam =
+            "the table '{}' appeared after policy '{}' v{} was approved: team '{}' cannot see it (fail closed) until a "
+            "policy version binds it to a scope";
+        constexpr auto kForClient =
+            "the table '{}' appeared after client policy '{}' v{} was approved: client '{}' sees it UNMASKED because "
+            "the policy keeps unlisted tables (set unlisted_tables to hide, or list it)";
+        return fmt::format(fmt::runtime(is_team() ? kForTeam : kForClient), table, version_.policy, version_.number,
+                           version_.principal.name);
+    }
+
+    std::string new_column_reason(const std::string& table, const std::string& column) const {
+        constexpr auto kForTeam =
+            "the column '{}.{}' appeared after policy '{}' v{}: it is hidden from team '{}' until the allow-list names "
+            "it";
+        constexpr auto kForClient =
+            "the column '{}.{}' appeared after client policy '{}' v{}: client '{}' sees it unmasked (the policy keeps "
+            "unlisted columns)";
+        return fmt::format(fmt::runtime(is_team() ? kForTeam : kForClient), table, column, version_.policy,
+                           version_.number, version_.principal.name);
+    }
+
+    void run_probes() {
+        try {
+            if (run_leak_probes(store_, version_, parsed_.spec).at("passed") != true) problem_ = kLeaking;
+        } catch (const std::exception& error) {
+            spdlog::warn("leak probes of the policy '{}' cannot run: {}", version_.label(), error.what());
+            probed_ = false;
+        }
+    }
+
+    Store& store_;
+    const PolicyVersion& version_;
+    const Json& snapshot_;
+    const UserTables& tables_;
+    const ParsedSpec parsed_;
+    std::vector<Finding> findings_;
+    std::optional<std::string> problem_;
+    bool probed_ = true;
+};
+
+void record_findings(db::Connection& db, std::set<Finding> findings) {
+    std::vector<std::int64_t> settled;
+    for (auto& row : db.query("SELECT id, coalesce(policy,''), coalesce(subject,''), reason FROM _tavro_tasks "
+                              "WHERE resolved_at IS NULL AND kind='policy_review'"))
+        if (findings.erase({row.text(1), row.text(2), row.text(3)}) == 0) settled.push_back(row.integer(0));
+    for (const auto& [policy, table, reason] : findings)
+        db.run("INSERT INTO _tavro_tasks(kind,policy,subject,reason) VALUES('policy_review',?,?,?)", policy, table,
+               reason);
+    for (const auto id : settled)
+        db.run("UPDATE _tavro_tasks SET resolved_by='engine', resolved_at=datetime('now') WHERE id=?", id);
+}
+
+void recheck(Store& store) {
+    std::vector<ActivePolicy> policies;
+    UserTables tables;
+    {
+        auto db = store_reader(store);
+        policies = active_policies(*db);
+        tables = user_tables(*db);
+    }
+    std::vector<PolicyCheck> checks;
+    for (const auto& policy : policies) checks.emplace_back(store, policy, tables).run();
+
+    std::set<Finding> findings;
+    for (const auto& check : checks) findings.insert(check.findings().begin(), check.findings().end());
+    with_writer(store, "system", [&](db::Connection& db) {
+        // Whoever changed the tables meanwhile has them checked after us; an old result must not replace the new one.
+        if (user_tables(db) != tables) return;
+        for (const auto& check : checks) check.record(db);
+        record_findings(db, std::move(findings));
+    });
+}
+
+}  // namespace
+
+Json schema_snapshot(db::Connection& db) { return user_tables(db); }
+
+void recheck_active_policies(Store& store) noexcept {
+    try {
+        recheck(store);
+    } catch (const std::exception& error) {
+        spdlog::error("access policies are not checked again: {}", error.what());
+    }
+}
+
+}  // namespace tavro

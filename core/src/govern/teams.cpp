@@ -1,0 +1,141 @@
+#include "govern/teams.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <set>
+
+#include "base/text.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr std::size_t kLongestName = 60;
+constexpr std::string_view kAdministrator = "admin";
+
+using Members = std::set<std::string>;
+
+Members normal_members(const std::vector<std::string>& given) {
+    Members members;
+    for (const auto& text : given)
+        if (text.find('@') != text.npos) members.insert(lower(trim(text)));
+    return members;
+}
+
+void refuse_linked(db::Connection& db, const std::string& name) {
+    for (auto& row : db.query("SELECT source_ref FROM _tavro_teams WHERE name=? AND source IS NOT NULL", name))
+        throw Error(
+            fmt::format("team '{}' is linked to Google group {}: change the group in Google, or unlink the team", name,
+                        row.view(0)));
+}
+
+// Policies find their team without regard to case: two such teams would share them.
+void refuse_other_case(db::Connection& db, const std::string& name) {
+    if (const auto other =
+            db.find<std::string>("SELECT name FROM _tavro_teams WHERE name=?1 COLLATE NOCASE AND name<>?1", name))
+        throw Error(fmt::format("the team '{}' exists: a second name must differ in more than its capitals", *other));
+}
+
+void save_team(db::Connection& db, const Team& team, const Members& members) {
+    refuse_other_case(db, team.name);
+    db.run(
+        "INSERT INTO _tavro_teams(name, description) VALUES(?,?) "
+        "ON CONFLICT(name) DO UPDATE SET description=excluded.description",
+        team.name, team.description);
+    db.run("DELETE FROM _tavro_team_members WHERE team=?", team.name);
+    for (const auto& email : members)
+        db.run("INSERT INTO _tavro_team_members(team, email) VALUES(?,?)", team.name, email);
+}
+
+// The rest of the change runs in the transaction that saves the team.
+template <typename Rest>
+Json set_team(Store& store, const Team& team, Rest&& rest) {
+    if (!is_governed_name(team.name))
+        throw Error("a team name is letters, digits, space, - _ . (60 characters at most)");
+    const auto members = normal_members(team.members);
+    with_writer(store, kAdministrator, [&](db::Connection& db) {
+        rest(db);
+        save_team(db, team, members);
+    });
+    store_audit(store, kAdministrator, "team_set", "ok", fmt::format("{}: {} member(s)", team.name, members.size()));
+    return {{"team", team.name}, {"members", members}};
+}
+
+Json delete_team(db::Connection& db, const std::string& name) {
+    db.run("DELETE FROM _tavro_team_members WHERE team=?", name);
+    return {{"removed", db.run("DELETE FROM _tavro_teams WHERE name=?", name)}};
+}
+
+Json members_of(db::Connection& db, const std::string& team) {
+    Json members = Json::array();
+    for (auto& row : db.query("SELECT email FROM _tavro_team_members WHERE team=? ORDER BY email", team))
+        members.push_back(row.text(0));
+    return members;
+}
+
+}  // namespace
+
+bool is_governed_name(std::string_view name) {
+    const auto allowed = [](char c) {
+        return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == ' ' || c == '-' ||
+               c == '_' || c == '.';
+    };
+    return !name.empty() && name.size() <= kLongestName && std::ranges::all_of(name, allowed);
+}
+
+Json team_set(Store& store, const Team& team) {
+    return set_team(store, team, [&](db::Connection& db) { refuse_linked(db, team.name); });
+}
+
+Json team_set_linked(Store& store, const Team& team, const std::optional<TeamLink>& link) {
+    return set_team(store, team, [&](db::Connection& db) {
+        db.run(
+            "INSERT INTO _tavro_teams(name, source, source_ref) VALUES(?,?,?) "
+            "ON CONFLICT(name) DO UPDATE SET source=excluded.source, source_ref=excluded.source_ref",
+            team.name, link ? std::optional(link->source) : std::nullopt,
+            link ? std::optional(link->reference) : std::nullopt);
+    });
+}
+
+Json team_delete(Store& store, const std::string& name) {
+    return with_writer(store, kAdministrator, [&](db::Connection& db) {
+        refuse_linked(db, name);
+        return delete_team(db, name);
+    });
+}
+
+Json team_delete_linked(Store& store, const std::string& name) {
+    return with_writer(store, kAdministrator, [&](db::Connection& db) { return delete_team(db, name); });
+}
+
+Json team_list(Store& store, const Person& person) {
+    require_right(person, "govern");
+    auto db = store_reader(store);
+    Json teams = Json::array();
+    for (auto& row : db->query(R"sql(
+SELECT name, coalesce(description,''), source, source_ref,
+    (SELECT p.name FROM _tavro_policies p WHERE p.kind='team' AND p.principal=t.name COLLATE NOCASE AND p.retired=0)
+FROM _tavro_teams t ORDER BY name)sql")) {
+        teams.push_back({{"team", row.text(0)},
+                         {"description", row.text(1)},
+                         {"members", members_of(*db, row.text(0))},
+                         {"policy", row.json(4)},
+                         {"source", row.json(2)},
+                         {"source_ref", row.json(3)}});
+    }
+    return {{"teams", std::move(teams)},
+            {"note",
+             "membership is set by the administrator; this list is read-only for you. A team with a source follows a "
+             "Google group: its members change only when the group changes"}};
+}
+
+Json teams_with_sources(Store& store) {
+    auto db = store_reader(store);
+    Json teams = Json::array();
+    for (auto& row : db->query("SELECT name, source, source_ref FROM _tavro_teams ORDER BY name"))
+        teams.push_back({{"name", row.text(0)}, {"source", row.json(1)}, {"source_ref", row.json(2)}});
+    return {{"teams", std::move(teams)}};
+}
+
+}  // namespace tavro

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/json.h"
+#include "store/people.h"
+#include "store/store.h"
+
+// Teams are what team policies bind. People decide who belongs to one, never agents. A team may be linked to a group of
+// an outside directory: its members then change only when the group does.
+namespace tavro {
+
+// What teams and policies may be called: 1 to 60 ASCII letters, digits, blanks, "-", "_" and ".".
+bool is_governed_name(std::string_view name);
+
+struct Team {
+    std::string name;
+    std::string description;
+    std::vector<std::string> members;  // as given; what holds no "@" is dropped
+};
+struct TeamLink {
+    std::string source;
+    std::string reference;  // of the group in its source
+};
+
+// Creates the team, or replaces its description and its members. Refuses a linked team.
+Json team_set(Store& store, const Team& team);
+// The same for the directory's side, which also decides on the link: none removes it.
+Json team_set_linked(Store& store, const Team& team, const std::optional<TeamLink>& link);
+
+// Refuses a linked team. Policies that name the team stay.
+Json team_delete(Store& store, const std::string& name);
+Json team_delete_linked(Store& store, const std::string& name);
+
+Json team_list(Store& store, const Person& person);
+Json teams_with_sources(Store& store);
+
+}  // namespace tavro

@@ -1,0 +1,49 @@
+#include "govern/anonymization.h"
+
+#include <gtest/gtest.h>
+
+#include "support/governed_space.h"
+
+namespace tavro {
+namespace {
+
+// "column category recognised_by suggested example" for each recognised column.
+std::string recognised(const Json& answer) {
+    std::vector<std::string> lines;
+    for (const auto& column : answer["columns"])
+        lines.push_back(column["column"].get<std::string>() + ' ' + column["category"].get<std::string>() + " by " +
+                        column["recognised_by"].get<std::string>() + ' ' + json_text(column["suggested"]) + ' ' +
+                        json_text(column["example_output"]));
+    return join(lines, "\n");
+}
+
+TEST(Anonymization, SuggestsMasksByNamesAndValues) {
+    test::GovernedSpace space;
+    with_writer(space, "system", [](db::Connection& db) {
+        db.batch(R"(CREATE TABLE contacts(id, contact, Email, phone, iban, _loaded_at, few);
+            INSERT INTO contacts VALUES(1,'a@x.org','a@x.org','+33 6 12 34 56 78','FR7630006000011234567890189','a@x.org','a@x.org'),
+                (2,' b@x.org ','','0612345699',NULL,'b@x.org','b@x.org'),(3,'c@x.org',NULL,NULL,NULL,'c@x.org','no'),
+                (4,'d@x.org',NULL,NULL,NULL,NULL,NULL),(5,'no',NULL,NULL,NULL,NULL,NULL);
+            INSERT INTO _tavro_tables(name,kind) VALUES('contacts','table');)");
+    });
+    const auto answer = extension_anonymization_suggest(space, test::person({"read"}), "contacts");
+    EXPECT_EQ(recognised(answer),
+              R"(contact email by values {"mask":"anonymization.pseudonym"} null
+Email email by column name {"mask":"anonymization.pseudonym"} null
+phone phone by column name {"mask":"phone_last","args":[2]} "…78"
+iban identifier by column name "hide" null)");
+    EXPECT_EQ(answer["extension"]["enabled"], false);
+
+    // Ready for a policy, whose masks the next look sees.
+    Json columns = answer["policy_columns"];
+    for (const auto* pack : {"contact", "Email"}) columns[pack] = "hide";
+    space.activate("chat", "chat", json_text({{"tables", {{"contacts", {{"columns", columns}}}}}}));
+    Person through_chat = test::person({"read"});
+    through_chat.client = "chat";
+    EXPECT_EQ(recognised(extension_anonymization_suggest(space, through_chat, "contacts")),
+              R"(phone phone by column name {"mask":"phone_last","args":[2]} "…78")");
+    EXPECT_EQ(extension_anonymization_suggest(space, test::person({"read"}), "badges")["custom"].size(), 1u);
+}
+
+}  // namespace
+}  // namespace tavro

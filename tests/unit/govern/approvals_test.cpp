@@ -1,0 +1,160 @@
+#include "govern/approvals.h"
+
+#include <gmock/gmock.h>
+
+#include "guard/read.h"
+#include "policy/masks.h"
+#include "support/governed_space.h"
+
+namespace tavro {
+namespace {
+
+using test::error_of;
+using testing::HasSubstr;
+
+constexpr std::string_view kIds = R"({"tables": {"people": {"columns": {"id": "allow"}}}})";
+constexpr std::string_view kNames = R"({"tables": {"people": {"columns": {"name": "allow"}}}})";
+const std::string kSpent = "no request is waiting for this policy (or its link was already used)";
+const std::string kWrongLink = "this approval link is not valid (wrong version or token, or already used)";
+
+struct Approvals : testing::Test {
+    test::GovernedSpace space;
+    const Person ana = test::person({"read"});
+
+    Approvals() { space.join_team("Sales", ana.email); }
+
+    std::string decide(const PolicyDecision& decision) {
+        return error_of([&] { policy_decide(space, decision); });
+    }
+    PolicyDecision ask(const std::string& spec = std::string(kIds)) {
+        space.propose("sales", "Sales", spec);
+        EXPECT_EQ(space.test("sales"), "");
+        return space.ask_activation("sales");
+    }
+    // The columns of people that Ana reads.
+    std::string reads() {
+        return json_text(sql_guard_read(space, ana, "SELECT * FROM people", Json::array(), 1)["columns"]);
+    }
+};
+
+TEST_F(Approvals, NeedATestOfExactlyThisVersion) {
+    EXPECT_EQ(error_of([&] { space.ask_activation("sales"); }), "policy 'sales' unknown. `policy_list` shows them.");
+    space.propose("sales", "Sales", kIds);
+    EXPECT_EQ(error_of([&] { space.ask_activation("sales"); }),
+              "version 1 of 'sales' is 'draft': `policy_test` must pass on this exact version first");
+    EXPECT_EQ(error_of([&] { space.ask_retirement("sales"); }), "'sales' has no active version to retire");
+    space.test("sales");
+    with_writer(space, "system", [](db::Connection& db) { db.run("UPDATE _tavro_policy_versions SET text='other'"); });
+    EXPECT_EQ(error_of([&] { space.ask_activation("sales"); }), "the policy changed since its test: test it again");
+}
+
+TEST_F(Approvals, WorkOnceAndOnlyWithTheirOwnLink) {
+    const auto link = ask();
+    auto wrong = link;
+    wrong.version = 2;
+    EXPECT_EQ(decide(wrong), kWrongLink);
+    wrong = link;
+    wrong.token.back() = wrong.token.back() == '0' ? '1' : '0';
+    EXPECT_EQ(decide(wrong), kWrongLink);
+    wrong.policy = "other";
+    EXPECT_EQ(decide(wrong), "policy 'other' unknown");
+    EXPECT_EQ(reads(), R"(["id","name","email","region","salary"])");
+    EXPECT_EQ(decide(link), "");
+    EXPECT_EQ(reads(), R"(["id"])");
+    EXPECT_EQ(decide(link), kSpent);
+}
+
+TEST_F(Approvals, ReplaceTheActiveVersion) {
+    EXPECT_EQ(decide(ask()), "");
+    auto refused = ask(std::string(kNames));
+    refused.approve = false;
+    EXPECT_EQ(decide(refused), "");
+    EXPECT_EQ(space.versions("sales"), "1 active, 2 draft");
+    EXPECT_EQ(reads(), R"(["id"])");
+    EXPECT_EQ(decide(ask(std::string(kNames))), "");
+    EXPECT_EQ(space.versions("sales"), "1 superseded, 2 active");
+    EXPECT_EQ(reads(), R"(["name"])");
+
+    refused = space.ask_retirement("sales");
+    refused.approve = false;
+    EXPECT_EQ(decide(refused), "");
+    EXPECT_EQ(space.versions("sales"), "1 superseded, 2 active");
+    EXPECT_EQ(decide(space.ask_retirement("sales")), "");
+    EXPECT_EQ(space.versions("sales"), "1 superseded, 2 retired");
+    EXPECT_EQ(error_of([&] { space.propose("sales", "Sales", kIds); }),
+              "the policy 'sales' is retired: use another name");
+}
+
+TEST_F(Approvals, AreVoidWhenTheDraftChanges) {
+    auto link = ask();
+    space.propose("sales", "Sales", kNames);
+    EXPECT_EQ(decide(link), kSpent);
+    // A second request replaces the first.
+    link = ask();
+    space.test("sales");
+    const auto second = space.ask_activation("sales");
+    EXPECT_EQ(decide(link), kWrongLink);
+    EXPECT_EQ(decide(second), "");
+}
+
+// What is approved was compiled and probed at that moment, and the old version stays until then.
+TEST_F(Approvals, TestAgainBeforeTheyChangeAnything) {
+    EXPECT_EQ(decide(ask()), "");
+    constexpr auto kScoped = R"({"scopes": {"codes": {"key": "code", "from": "SELECT k FROM main.keys"}},
+        "tables": {"badges": {"scope": "codes", "bind": "code", "columns": {"code": "allow"}}}})";
+    const auto run = [&](const char* sql) { with_writer(space, "system", [&](db::Connection& db) { db.batch(sql); }); };
+    run("CREATE TABLE keys(k TEXT); INSERT INTO _tavro_tables(name,kind) VALUES('keys','table')");
+    run("UPDATE badges SET code='1'; INSERT INTO keys VALUES('1')");
+    auto link = ask(kScoped);
+    run("DROP TABLE keys; CREATE TABLE keys(k INTEGER); INSERT INTO keys VALUES(1)");
+    EXPECT_THAT(decide(link),
+                HasSubstr("not activated: the leak probes now fail ([{\"check\":\"badges: every visible"));
+    EXPECT_EQ(space.versions("sales"), "1 active, 2 draft");
+    EXPECT_EQ(decide(link), kSpent);
+
+    run("DROP TABLE keys; CREATE TABLE keys(k TEXT); INSERT INTO keys VALUES('1')");
+    link = ask(kScoped);
+    run("DROP TABLE keys");
+    EXPECT_THAT(decide(link), HasSubstr("the policy is no longer valid: [{\"path\":\"$.tables.badges\""));
+    EXPECT_EQ(space.versions("sales"), "1 active, 2 pending");
+    EXPECT_EQ(reads(), R"(["id"])");
+}
+
+// Whatever an agent proposes while the probes of an approved version run, only what the person saw comes into force.
+TEST(ApprovalsInARace, NeverActivateATextThatNobodyApproved) {
+    std::function<void()> meanwhile;
+    ScriptMasks scripts;
+    scripts.install = [&](Store&, db::Connection&) {
+        if (const auto once = std::exchange(meanwhile, {})) once();
+    };
+    test::GovernedSpace space({.install_functions = {}, .script_masks = std::make_shared<ScriptMasks>(scripts)});
+    space.activate("sales", "Sales", kIds);
+    space.propose("sales", "Sales", kNames);
+    EXPECT_EQ(space.test("sales"), "");
+    const auto link = space.ask_activation("sales");
+    meanwhile = [&] {
+        space.propose("sales", "Sales", R"({"tables": {"salaries": {"columns": {"amount": "allow"}}}})");
+    };
+    EXPECT_EQ(error_of([&] { policy_decide(space, link); }), "the policy changed since its test: test it again");
+    EXPECT_EQ(space.versions("sales"), "1 active, 2 draft");
+}
+
+TEST_F(Approvals, ShowAPersonWhatChanges) {
+    EXPECT_EQ(decide(ask()), "");
+    const auto link = ask(std::string(kNames));
+    const auto page = policy_show(space, "sales", std::nullopt);
+    EXPECT_EQ(json_text(page["diff_with_active"]),
+              R"j({"against_version":1,"text_changed":false,"removed_lines":["        \"id\": \"allow\""],)j"
+              R"j("added_lines":["        \"name\": \"allow\""]})j");
+    EXPECT_EQ(page["test_report"]["passed"], true);
+    EXPECT_EQ(page["awaiting_version"], 2);
+    EXPECT_EQ(policy_show(space, "sales", 1)["diff_with_active"], nullptr);
+    EXPECT_EQ(error_of([&] { policy_show(space, "sales", 9); }), "policy 'sales' has no version 9");
+    const auto pending = policy_pending_requests(space)["pending"];
+    ASSERT_EQ(pending.size(), 1u);
+    EXPECT_EQ(pending[0]["action"], "activate");
+    EXPECT_EQ(policy_list(space, space.governor)["policies"][0]["active_version"], 1);
+}
+
+}  // namespace
+}  // namespace tavro

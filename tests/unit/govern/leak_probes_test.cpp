@@ -1,0 +1,84 @@
+#include "govern/leak_probes.h"
+
+#include <gmock/gmock.h>
+
+#include "catalog/history.h"
+#include "support/curious_queries.h"
+#include "support/governed_space.h"
+
+namespace tavro {
+namespace {
+
+using testing::HasSubstr;
+
+struct LeakProbes : testing::Test {
+    test::GovernedSpace space;
+
+    Json report(const std::string& principal, std::string_view spec) {
+        EXPECT_EQ(space.propose("tried", principal, spec)["valid"], true);
+        return policy_test(space, space.governor, "tried")["report"];
+    }
+};
+
+TEST_F(LeakProbes, TryEveryTableAndEveryWayAroundAView) {
+    const auto result = report("Sales", test::kSalesPolicy);
+    EXPECT_EQ(result["passed"], true) << result;
+    EXPECT_EQ(result["checks"], result["probes"].size());
+    const auto probes = json_text(result["probes"]);
+    for (const auto* title : {
+             "salaries: a table the policy does not mention is invisible",
+             "people: only the allowed columns come back",
+             "people: masked columns respect their bound",
+             "people: a direct read of the base table is denied",
+             "people: a bare count of the base table is denied",
+             "people: a CTE named like the table does not open the base table",
+             "people: the history shows no hidden column",
+             "internal read denied: PRAGMA table_info(x)",
+             "EXPLAIN is refused",
+             "persisted view top_people is not readable under a policy",
+         })
+        EXPECT_THAT(probes, HasSubstr('"' + std::string(title) + '"'));
+    EXPECT_EQ(
+        result["warnings"],
+        Json::array({"people: no row visible to the sample member: masks and scope could not be checked on data"}));
+}
+
+TEST_F(LeakProbes, FindRowsOutsideTheScope) {
+    constexpr auto kSpec = R"({"scopes": {"all": {"key": "k", "from": "SELECT {} FROM main.orders"}},
+        "tables": {"badges": {"scope": "all", "bind": "code", "columns": {"code": "allow"}}}})";
+    with_writer(space, "system", [](db::Connection& db) { db.run("UPDATE badges SET code='10' WHERE id=7"); });
+    const auto spec = [&](const char* key) { return replace_all(kSpec, "{}", key); };
+    EXPECT_EQ(report("Sales", spec("note"))["passed"], true);
+    // SQL compares the number with the text of the column; keys of another type are a mistake all the same.
+    EXPECT_EQ(json_text(report("Sales", spec("id"))["failures"]),
+              R"([{"check":"badges: every visible row belongs to the scope 'all'",)"
+              R"("detail":"a row outside the scope is visible"}])");
+}
+
+TEST_F(LeakProbes, WarnOfQuestionsThatNameAHiddenColumn) {
+    with_writer(space, "system", [](db::Connection& db) {
+        db.run("INSERT INTO _tavro_questions(name,base,measures) VALUES('pay','SELECT id, id AS salary FROM people',?)",
+               R"j({"n":"count(*)"})j");
+    });
+    const auto result = report("Sales", R"({"tables": {"people": {"columns": {"id": "allow"}}}})");
+    EXPECT_EQ(result["passed"], true);
+    EXPECT_THAT(json_text(result["warnings"]),
+                HasSubstr("question pay: its answer has a column named like the hidden"));
+}
+
+// A mask that is a script may give anything.
+TEST(LeakProbesOfScripts, FindMasksThatShowTooMuch) {
+    ScriptMasks scripts;
+    scripts.packs = {{"anonymization.label", 0, false}};
+    scripts.install = [](Store&, db::Connection& db) {
+        db.define("tavro_mask_x_anonymization__label", 1, db::Purity::deterministic,
+                  [](db::Call& call) { call.result(std::string(201, 'x')); });
+    };
+    test::GovernedSpace space({.install_functions = {}, .script_masks = std::make_shared<ScriptMasks>(scripts)});
+    space.propose("chat", "chat", R"({"tables": {"people": {"columns": {"name": {"mask": "anonymization.label"}}}}})");
+    EXPECT_THAT(space.test("chat"), HasSubstr("people.name exceeds the bound of anonymization.label"));
+    EXPECT_EQ(space.versions("chat"), "1 draft");
+}
+
+}  // namespace
+}  // namespace tavro

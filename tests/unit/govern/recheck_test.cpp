@@ -1,0 +1,97 @@
+#include "govern/recheck.h"
+
+#include <gmock/gmock.h>
+
+#include "guard/read.h"
+#include "support/governed_space.h"
+
+namespace tavro {
+namespace {
+
+using testing::HasSubstr;
+
+struct Recheck : testing::Test {
+    test::GovernedSpace space;
+
+    // After a change of the schema, as the tools do it.
+    void change(const char* sql) {
+        with_writer(space, "system", [&](db::Connection& db) { db.batch(sql); });
+        recheck_active_policies(space);
+    }
+    std::vector<std::string> tasks() {
+        std::vector<std::string> reasons;
+        const auto pending = policy_pending_requests(space);
+        for (const auto& task : pending["tasks"]) reasons.push_back(task["reason"]);
+        return reasons;
+    }
+    Json policy() { return policy_list(space, space.governor)["policies"][0]; }
+};
+
+TEST_F(Recheck, TellsWhatCameAfterATeamPolicy) {
+    space.activate("sales", "Sales", R"({"tables": {"people": {"columns": {"id": "allow"}}}})");
+    EXPECT_TRUE(tasks().empty());
+    change(
+        "ALTER TABLE people ADD COLUMN bonus INTEGER; CREATE TABLE visits(id); "
+        "INSERT INTO _tavro_tables(name,kind) VALUES('visits','table')");
+    EXPECT_THAT(
+        tasks(),
+        testing::UnorderedElementsAre(
+            "the column 'people.bonus' appeared after policy 'sales' v1: it is hidden from team 'Sales' until "
+            "the allow-list names it",
+            "the table 'visits' appeared after policy 'sales' v1 was approved: team 'Sales' cannot see it (fail "
+            "closed) until a policy version binds it to a scope"));
+    EXPECT_EQ(policy()["broken"], false);
+    recheck_active_policies(space);
+    EXPECT_EQ(store_reader(space.store)->count("SELECT count(*) FROM _tavro_tasks"), 2) << "the same tasks stay";
+
+    change("ALTER TABLE people RENAME COLUMN id TO number");
+    EXPECT_EQ(policy()["broken_reason"], "people: the column 'people.id' no longer exists");
+    EXPECT_THAT(json_text(Json(tasks())), HasSubstr("is broken for this table and the team cannot see it"));
+    change("ALTER TABLE people RENAME COLUMN number TO id");
+    EXPECT_EQ(policy()["broken"], false);
+
+    policy_decide(space, space.ask_retirement("sales"));
+    EXPECT_TRUE(tasks().empty());
+}
+
+TEST_F(Recheck, TellsWhatAClientSeesUnmasked) {
+    space.activate("chat", "chat", R"({"tables": {"people": {"columns": {"salary": "hide"}}, "salaries": "hide"}})");
+    change(
+        "ALTER TABLE people ADD COLUMN bonus INTEGER; ALTER TABLE salaries ADD COLUMN bonus INTEGER;"
+        "CREATE TABLE visits(id); INSERT INTO _tavro_tables(name,kind) VALUES('visits','table')");
+    EXPECT_THAT(tasks(), testing::UnorderedElementsAre(HasSubstr("client 'chat' sees it unmasked"),
+                                                       HasSubstr("client 'chat' sees it UNMASKED")));
+    // One lost column hides its table from the client, not the others.
+    change("DROP VIEW top_people; ALTER TABLE people DROP COLUMN salary");
+    EXPECT_EQ(policy()["broken_reason"], "people: the column 'people.salary' no longer exists");
+    Person ana = test::person({"read"});
+    ana.client = "chat";
+    EXPECT_EQ(sql_guard_read(space, ana, "SELECT count(*) FROM orders", Json::array(), 1)["rows"][0][0], 4);
+}
+
+TEST_F(Recheck, ClosesAPolicyThatLeaksUntilItsProbesPassAgain) {
+    space.join_team("Sales", "ana@example.com");
+    with_writer(space, "system", [](db::Connection& db) {
+        db.batch(
+            "CREATE TABLE keys(k TEXT); INSERT INTO keys VALUES('7'); UPDATE badges SET code='7';"
+            "INSERT INTO _tavro_tables(name,kind) VALUES('keys','table')");
+    });
+    space.activate("sales", "Sales", R"({"scopes": {"codes": {"key": "code", "from": "SELECT k FROM main.keys"}},
+        "tables": {"badges": {"scope": "codes", "bind": "code", "columns": {"code": "allow"}}}})");
+    const auto badges = [&] {
+        return test::error_of(
+            [&] { sql_guard_read(space, test::person({"read"}), "SELECT * FROM badges", Json::array(), 9); });
+    };
+    EXPECT_EQ(badges(), "");
+    change(
+        "DROP TABLE keys; CREATE TABLE keys(k INTEGER); INSERT INTO keys VALUES(7);"
+        "ALTER TABLE orders ADD COLUMN more");
+    EXPECT_EQ(policy()["broken_reason"], "leak probe failed after a schema change");
+    EXPECT_THAT(badges(), HasSubstr("not available"));
+    change("DROP TABLE keys; CREATE TABLE keys(k TEXT); INSERT INTO keys VALUES('7')");
+    EXPECT_EQ(policy()["broken"], false);
+    EXPECT_EQ(badges(), "");
+}
+
+}  // namespace
+}  // namespace tavro

@@ -134,8 +134,6 @@ HostAnswer ask_host(const Work& work) {
         return {work(), std::nullopt};
     } catch (const std::exception& error) {
         return {{}, error.what()};
-    } catch (...) {
-        return {{}, "unknown failure"};
     }
 }
 

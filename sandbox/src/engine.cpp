@@ -57,8 +57,7 @@ void ComputingTime::start(Clock::duration limit) {
     next_look_ = Clock::now() + limit;
 }
 
-// The wall clock is a hundred times quicker to read than the thread's own, and a thread cannot compute for longer than
-// it says.
+// The wall clock is read first because it answers a hundred times sooner than the thread's own.
 bool ComputingTime::over() {
     const auto now = Clock::now();
     if (now < next_look_) return false;
@@ -119,9 +118,7 @@ Engine::Engine(std::size_t memory_limit, std::size_t stack_limit)
         runtime_, [](JSContext*, void* engine) { return static_cast<Engine*>(engine)->must_stop() ? 1 : 0; }, this);
 }
 
-Engine::~Engine() {
-    JS_FreeRuntime(runtime_);
-}
+Engine::~Engine() { JS_FreeRuntime(runtime_); }
 
 void Engine::enter(std::chrono::milliseconds time_limit, const std::atomic<bool>* cancelled) {
     JS_UpdateStackTop(runtime_);
@@ -137,9 +134,7 @@ void Engine::stop(std::optional<std::string> error) {
     stop_error_ = std::move(error);
 }
 
-void Engine::stop_for_memory() {
-    stop(fmt::format("the code used more than {} MB of memory", memory_limit_ >> 20));
-}
+void Engine::stop_for_memory() { stop(fmt::format("the code used more than {} MB of memory", memory_limit_ >> 20)); }
 
 bool Engine::must_stop() {
     if (stopped_) return true;
@@ -181,9 +176,7 @@ JSValue throw_uncatchable(JSContext* js) {
     return JS_Throw(js, error);
 }
 
-JSValue new_text(JSContext* js, std::string_view text) {
-    return JS_NewStringLen(js, text.data(), text.size());
-}
+JSValue new_text(JSContext* js, std::string_view text) { return JS_NewStringLen(js, text.data(), text.size()); }
 
 std::optional<std::string> text_of(JSContext* js, JSValueConst value) {
     std::size_t size = 0;
@@ -203,7 +196,7 @@ std::optional<std::string> json_of(JSContext* js, JSValueConst value, JSValueCon
     if (json.failed() || JS_IsUndefined(json.get())) return std::nullopt;
     auto text = text_of(js, json.get());
     if (!text) return std::nullopt;
-    // In JSON the engine escapes such a half, which readers refuse. Of pairs it never escapes anything.
+    // In JSON the engine escapes such a half, and nothing else that begins like one. Readers refuse it.
     for (auto at = text->find('\\'); at != std::string::npos; at = text->find('\\', at + 2)) {
         if (text->compare(at, 3, "\\ud") == 0) text->replace(at, 6, "\\ufffd");
     }

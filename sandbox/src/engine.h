@@ -39,8 +39,8 @@ class Value {
     JSValue value_;
 };
 
-// Counts the computing time of the calling thread, without the stretches in which the host was at work. Waiting for a
-// processor is not counted, so a busy machine ends no script.
+// Counts the computing time of a script: what the wall clock says without the stretches in which the host was at work,
+// but never more than the thread computed, so that a busy machine ends no script.
 class ComputingTime {
   public:
     using Clock = std::chrono::steady_clock;
@@ -112,7 +112,17 @@ std::optional<std::string> text_of(JSContext* js, JSValueConst value);
 // Absent for what has no JSON text (undefined, functions) and, with an exception pending, when the conversion threw.
 std::optional<std::string> json_of(JSContext* js, JSValueConst value, JSValueConst replacer = JS_UNDEFINED);
 
-// What a function of the host gave, or what it threw: nothing may fly through the frames of the engine.
+// For functions that the engine calls: nothing may be thrown through its frames.
+template <typename Work>
+JSValue guarded(JSContext* js, const Work& work) {
+    try {
+        return work();
+    } catch (const std::exception& error) {
+        return throw_error(js, error.what());
+    }
+}
+
+// What a function of the host gave, or what it threw.
 struct HostAnswer {
     std::string text;
     std::optional<std::string> error;
@@ -124,8 +134,6 @@ HostAnswer ask_host(const Work& work) {
         return {work(), std::nullopt};
     } catch (const std::exception& error) {
         return {{}, error.what()};
-    } catch (...) {
-        return {{}, "unknown failure"};
     }
 }
 

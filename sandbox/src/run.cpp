@@ -116,8 +116,6 @@ class Run {
 
 }  // namespace
 
-Outcome run_script(std::string_view code, const SandboxOptions& options) {
-    return Run(options).execute(code);
-}
+Outcome run_script(std::string_view code, const SandboxOptions& options) { return Run(options).execute(code); }
 
 }  // namespace tavro::sandbox

@@ -38,39 +38,51 @@ ScriptHost::ScriptHost(Engine& engine, JSContext* js, const SandboxOptions& opti
       calls_left_(options.dry_run ? std::min(options.call_budget, dry_run_calls) : options.call_budget) {}
 
 Value ScriptHost::make_ctx(std::string_view api) {
-    const auto set = [&](const Value& object, const char* name, JSValue value) {
-        JS_DefinePropertyValueStr(js_, object.get(), name, value, JS_PROP_C_W_E);
-    };
+    const Value make = run_bytecode(js_, api);
+    const Value functions = host_functions();
+    const Value values = given_values();
+    if (make.failed() || values.failed()) return {js_, JS_EXCEPTION};
+    JSValueConst arguments[] = {functions.get(), values.get()};
+    return {js_, JS_Call(js_, make.get(), JS_UNDEFINED, 2, arguments)};
+}
+
+Value ScriptHost::given_values() {
     const auto text = [&](const std::optional<std::string>& value) { return value ? new_text(js_, *value) : JS_NULL; };
+    const std::pair<const char*, JSValue> members[] = {
+        {"connection", new_text(js_, options_.connection)},
+        {"cursor", text(options_.cursor)},
+        {"write", options_.write_payload ? parsed(*options_.write_payload) : JS_NULL},
+        {"idempotencyKey", text(options_.idempotency_key)},
+        {"params", text(options_.params)},
+        {"dryRun", JS_NewBool(js_, options_.dry_run)}};
+    Value values(js_, JS_NewObject(js_));
+    bool failed = false;
+    for (const auto& [name, value] : members) {
+        failed = failed || JS_IsException(value);
+        JS_DefinePropertyValueStr(js_, values.get(), name, value, JS_PROP_C_W_E);
+    }
+    return failed ? Value(js_, JS_EXCEPTION) : std::move(values);
+}
 
-    Value write(js_, options_.write_payload ? parsed(*options_.write_payload) : JS_NULL);
-    if (write.failed()) return write;
-    const Value given(js_, JS_NewObject(js_));
-    set(given, "connection", new_text(js_, options_.connection));
-    set(given, "cursor", text(options_.cursor));
-    set(given, "write", write.release());
-    set(given, "idempotencyKey", text(options_.idempotency_key));
-    set(given, "params", text(options_.params));
-    set(given, "dryRun", JS_NewBool(js_, options_.dry_run));
-
-    const Value host(js_, JS_NewObject(js_));
+Value ScriptHost::host_functions() {
     constexpr int padded_arguments = 3;
     const auto call = [](JSContext* js, JSValueConst, int, JSValueConst* arguments, int index, void* self) {
         auto& host = *static_cast<ScriptHost*>(self);
         if (host.engine_.must_stop()) return throw_uncatchable(js);
-        const JSValue result = (host.*functions[index].call)(Arguments(arguments, padded_arguments));
+        const Function& function = functions[index];
+        const JSValue result =
+            guarded(js, [&] { return (host.*function.call)(Arguments(arguments, padded_arguments)); });
         if (!host.engine_.must_stop()) return result;
         JS_FreeValue(js, result);
         return throw_uncatchable(js);
     };
+    Value host(js_, JS_NewObject(js_));
     for (int i = 0; i < static_cast<int>(std::size(functions)); ++i) {
-        set(host, functions[i].name, JS_NewCClosure(js_, call, functions[i].name, nullptr, padded_arguments, i, this));
+        const char* name = functions[i].name;
+        JS_DefinePropertyValueStr(js_, host.get(), name,
+                                  JS_NewCClosure(js_, call, name, nullptr, padded_arguments, i, this), JS_PROP_C_W_E);
     }
-
-    const Value make = run_bytecode(js_, api);
-    if (make.failed()) return {js_, JS_EXCEPTION};
-    JSValueConst arguments[] = {host.get(), given.get()};
-    return {js_, JS_Call(js_, make.get(), JS_UNDEFINED, 2, arguments)};
+    return host;
 }
 
 // ---- calls to the provider
@@ -165,9 +177,7 @@ JSValue ScriptHost::host_value(const Work& work) {
     return answer.error ? throw_error(js_, *answer.error) : parsed(answer.text);
 }
 
-JSValue ScriptHost::parsed(const std::string& json) {
-    return JS_ParseJSON(js_, json.c_str(), json.size(), "host");
-}
+JSValue ScriptHost::parsed(const std::string& json) { return JS_ParseJSON(js_, json.c_str(), json.size(), "host"); }
 
 JSValue ScriptHost::query(Arguments arguments) {
     if (!options_.query) {
@@ -248,8 +258,10 @@ JSValue ScriptHost::log(Arguments arguments) {
     // A secret with a quote or a backslash in it would not be recognised in JSON, so texts are masked before.
     const auto mask = [](JSContext* js, JSValueConst, int, JSValueConst* member, int, void* self) {
         if (!JS_IsString(member[1])) return JS_DupValue(js, member[1]);
-        const auto text = text_of(js, member[1]);
-        return text ? new_text(js, static_cast<ScriptHost*>(self)->masked(*text)) : JS_EXCEPTION;
+        return guarded(js, [&] {
+            const auto text = text_of(js, member[1]);
+            return text ? new_text(js, static_cast<ScriptHost*>(self)->masked(*text)) : JS_EXCEPTION;
+        });
     };
     const Value replacer(js_, JS_NewCClosure(js_, mask, "mask", nullptr, 2, 0, this));
     auto line = json_of(js_, arguments[0], replacer.get());
@@ -272,9 +284,7 @@ JSValue ScriptHost::set_state(Arguments arguments) {
     return JS_UNDEFINED;
 }
 
-JSValue ScriptHost::cancelled(Arguments) {
-    return JS_NewBool(js_, options_.cancelled && *options_.cancelled);
-}
+JSValue ScriptHost::cancelled(Arguments) { return JS_NewBool(js_, options_.cancelled && *options_.cancelled); }
 
 // What the script makes the host keep counts like memory of its own.
 void ScriptHost::hold(const std::string& text) {

@@ -28,6 +28,9 @@ class ScriptHost {
     struct Function;
     static const Function functions[];
 
+    Value given_values();
+    Value host_functions();
+
     JSValue http(Arguments arguments);
     JSValue query(Arguments arguments);
     JSValue csv(Arguments arguments);

@@ -14,7 +14,7 @@ namespace {
 
 constexpr std::size_t stack_limit = 256 << 10;
 
-// Freezes everything that can be reached from `roots`, so that no call can leave anything there for the next.
+// Freezes objects and everything that can be reached from them, so that no call can leave anything there for the next.
 class Freezer {
   public:
     explicit Freezer(JSContext* js) : js_(js) {}
@@ -68,10 +68,10 @@ std::string compile(std::string_view code) {
 }
 
 JSValue call_hmac(JSContext* js, JSValueConst, int, JSValueConst* arguments, int, void* function) {
-    const auto text = text_of(js, arguments[0]);
-    if (!text) return JS_EXCEPTION;
-    const auto answer = ask_host([&] { return (*static_cast<decltype(TransformOptions::hmac)*>(function))(*text); });
-    return answer.error ? throw_error(js, *answer.error) : new_text(js, answer.text);
+    return guarded(js, [&] {
+        const auto text = text_of(js, arguments[0]);
+        return text ? new_text(js, (*static_cast<decltype(TransformOptions::hmac)*>(function))(*text)) : JS_EXCEPTION;
+    });
 }
 
 // A closed world in which the compiled code runs. It has no compiler, clock, randomness or weak references, and all

@@ -69,7 +69,7 @@ struct Outcome {
 // Runs the function `run(ctx)` that the code defines, on the calling thread, in an engine of its own. A failure of the
 // script is part of the outcome. Throws only where the engine cannot start.
 //
-// The engine takes up to 1 MB of the thread's stack, and the functions above run on top of that.
+// The thread needs 2 MB of free stack: the engine takes up to 1 MB, and the functions above run on top of that.
 Outcome run_script(std::string_view code, const SandboxOptions& options);
 
 }  // namespace tavro::sandbox

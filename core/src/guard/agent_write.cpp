@@ -88,8 +88,7 @@ Json sql_execute(Store& store, const Person& person, std::string_view sql, const
     if (!person.hidden.empty()) {
         throw Error(
             "your rights hide some tables or columns: write through `table_upsert` (values, never a SQL expression "
-            "that "
-            "could copy what is hidden from you).");
+            "that could copy what is hidden from you).");
     }
     const AgentWriter writer{
         .person = person, .visible = policy_views_for_caller(store, person), .capture = std::move(capture)};

@@ -19,9 +19,10 @@ using WritebackCapture = std::function<void(db::Connection&, std::int64_t last_h
 
 struct AgentWriter {
     const Person& person;
-    std::optional<std::string> owner =
-        {};                // the owner id of a stream or recipe that writes; none for people and agents
-    bool dry_run = false;  // everything happens, then all of it is undone
+    // The owner id of a stream or recipe that writes; none for people and agents.
+    std::optional<std::string> owner = {};
+    // Everything happens, then all of it is undone.
+    bool dry_run = false;
     // For SQL that the person wrote: what an access policy shows them; absent when none applies.
     std::optional<VisibleTables> visible = {};
     // Without it, write-back tables are as closed as every other table of a connector.

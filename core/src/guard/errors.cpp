@@ -47,9 +47,7 @@ bool is_refused(const db::Error& error) {
     return error.primary_code() == SQLITE_AUTH || error.message().starts_with("not authorized");
 }
 
-bool is_missing_table(const db::Error& error) {
-    return error.message().starts_with("no such table");
-}
+bool is_missing_table(const db::Error& error) { return error.message().starts_with("no such table"); }
 
 std::string interrupted_text(std::int64_t seconds) {
     return fmt::format(
@@ -82,8 +80,7 @@ std::string sql_error_reword(db::Connection& db, const db::Error& error, const R
     if (is_about_our_functions(message)) {
         return fmt::format(
             "{} — `percentile(x, p)` takes p from 0 to 100; `date_trunc(unit, x)` takes year, quarter, month, week, "
-            "day or "
-            "hour.",
+            "day or hour.",
             message);
     }
     return "Invalid SQL: " + message;

@@ -72,8 +72,7 @@ Json answer_of(db::Statement& statement, std::uint64_t cap, Clock::time_point st
     if (truncated) {
         answer["note"] = fmt::format(
             "result TRUNCATED at {} rows: there are more (total unknown). Aggregate (COUNT/GROUP BY) or filter rather "
-            "than "
-            "paging by hand.",
+            "than paging by hand.",
             cap);
     }
     if (cells.cut()) answer["cells_truncated"] = fmt::format("text cells cut at {} characters", kCellCharacters);

@@ -204,6 +204,8 @@ TEST(Run, SurvivesEveryScript) {
          too_deep + " (line 1)"},
         {"function run(ctx) { let a = {}; for (let i = 0; i < 1e5; i++) a = {a}; return a }", too_deep},
         {"function run() { JSON.parse('['.repeat(1e6)) }", too_deep + " (line 1)"},
+        {"function run() { let i = [].values(); for (let n = 0; n < 1e5; n++) i = i.drop(0); i.next() }",
+         too_deep + " (line 1)"},
         // Globals that the host must not rely on.
         {"JSON.stringify = JSON.parse = Array.isArray = Promise = Error = null; Array.prototype[Symbol.iterator] = "
          "null;"
@@ -232,6 +234,9 @@ TEST(Run, InterruptsWhateverTakesTooLong) {
              "let a = []; for (let i = 0; i < 60; i++) a = [a, a]; return a",
              "let a = []; for (let i = 0; i < 60; i++) a = [a, a]; a.flat(99)",
              "Array.prototype.join.call({length: 2 ** 53 - 1}, '')",
+             "new Array(2 ** 32 - 1).keys().drop(2 ** 32).next()",
+             "const a = 'a'.repeat(1e7); Array(1e5).fill(a + 'b').indexOf(a + 'c')",
+             "const names = Array.from(Array(2e5).keys(), String); Object.keys(new Proxy({}, {ownKeys: () => names}))",
              "const a = 'a'.repeat(1e7), b = a + 'b'; Array(1e5).fill(0).map((x, i) => i % 2 ? a : b).sort()",
          }) {
         const auto outcome = run(body, with);

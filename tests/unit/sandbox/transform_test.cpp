@@ -106,6 +106,28 @@ TEST(Transform, KeepsNothingFromOneCallToTheNext) {
     }
 }
 
+// A setter could keep a value inside the engine, where nothing is frozen. These write to the object they are called on.
+TEST(Transform, ReachesOnlyFrozenObjectsAndHarmlessSetters) {
+    EXPECT_EQ(shown(R"(
+        function transform() {
+            const unnamed = [function* () {}, async () => {}, async function* () {}, [].values().map(x => x)];
+            const found = new Set(), seen = new Set(), open = [globalThis, ...unnamed.map(Object.getPrototypeOf)];
+            for (const object of open) {
+                if (Object(object) !== object || seen.has(object)) continue;
+                seen.add(object);
+                if (!Object.isFrozen(object)) found.add('not frozen: ' + String(object));
+                for (const key of Reflect.ownKeys(object)) {
+                    const member = Object.getOwnPropertyDescriptor(object, key);
+                    if (member.set) found.add(String(key));
+                    open.push(member.value, member.get, member.set);
+                }
+                open.push(Object.getPrototypeOf(object));
+            }
+            return seen.size > 500 ? [...found].sort().join() : 'too few objects';
+        })"),
+              "'Symbol(Symbol.toStringTag),__proto__,arguments,caller,constructor,stack'");
+}
+
 TEST(Transform, HasNoClockNoChanceAndNoCompiler) {
     EXPECT_EQ(
         shown("function transform() { return [typeof Date, typeof Math.random, typeof performance, typeof WeakRef, "

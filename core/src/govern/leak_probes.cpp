@@ -54,17 +54,34 @@ Names names_of(db::Connection& db, std::string_view sql) {
     return names;
 }
 
+// The member who reads under this version, and under no other policy.
+Person member_of(const PolicyVersion& version) {
+    const auto& principal = version.principal;
+    const bool team = principal.kind == PolicyKind::team;
+    Person member = sample_member();
+    member.preview = std::make_shared<PolicyPreview>(PolicyPreview{.policy = version.policy,
+                                                                   .version = version.number,
+                                                                   .teams = team ? Names{principal.name} : Names{},
+                                                                   .client = team ? "" : principal.name});
+    return member;
+}
+
+PolicyReader read_as(Store& store, const Person& member) {
+    auto db = store_reader(store);
+    const auto policy = effective_policy(store, *db, member);
+    if (!policy.applies()) throw Error("the policy went while it was tested");
+    return {store, std::move(db), member, policy};
+}
+
 class LeakProbes {
   public:
     LeakProbes(Store& store, const PolicyVersion& version, const PolicySpec& spec)
-        : store_(store), db_(store_reader(store)), version_(version), spec_(spec), member_(sample_member()) {
-        const bool team = spec.kind == PolicyKind::team;
-        member_.preview =
-            std::make_shared<PolicyPreview>(PolicyPreview{.policy = version.policy,
-                                                          .version = version.number,
-                                                          .teams = team ? Names{version.principal.name} : Names{},
-                                                          .client = team ? "" : version.principal.name});
-    }
+        : store_(store),
+          db_(store_reader(store)),
+          version_(version),
+          spec_(spec),
+          member_(member_of(version)),
+          reader_(read_as(store, member_)) {}
 
     Json run() {
         const auto tables = user_tables(*db_);
@@ -97,9 +114,7 @@ class LeakProbes {
     }
 
     // As the member. An answer is a leak or the expected rows; an error is a refusal.
-    Json read(std::string_view sql, std::uint64_t cap) {
-        return sql_guard_read(store_, member_, sql, Json::array(), cap);
-    }
+    Json read(std::string_view sql, std::uint64_t cap) { return reader_.read(sql, Json::array(), cap); }
 
     bool refuses(std::string_view sql, std::uint64_t cap) {
         try {
@@ -277,7 +292,8 @@ class LeakProbes {
     Reader db_;
     const PolicyVersion& version_;
     const PolicySpec& spec_;
-    Person member_;
+    const Person member_;
+    PolicyReader reader_;
     Names probes_;
     Names warnings_;
     Json failures_ = Json::array();

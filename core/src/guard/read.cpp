@@ -113,14 +113,6 @@ Json read_tables(db::Connection& db, const Person& person, const Query& query) {
     }
 }
 
-Json read_policy_views(db::Connection& db, const InstalledViews& views, const Query& query) {
-    try {
-        return run(db, query, true);
-    } catch (const db::Error& error) {
-        throw Error(policy_error_text(error, views, kTimeLimit.count()));
-    }
-}
-
 }  // namespace
 
 Json sql_guard_read(Store& store, const Person& person, std::string_view sql, const Json& parameters,
@@ -129,8 +121,22 @@ Json sql_guard_read(Store& store, const Person& person, std::string_view sql, co
     auto db = store_reader(store);
     const auto policy = effective_policy(store, *db, person);
     if (!policy.applies()) return read_tables(*db, person, {sql, parameters, cap});
-    db.spent();
-    return read_policy_views(*db, install_policy_views(store, *db, person, policy), {sql, parameters, cap});
+    return PolicyReader(store, std::move(db), person, policy).read(sql, parameters, cap);
+}
+
+PolicyReader::PolicyReader(Store& store, Reader db, const Person& person, const EffectivePolicy& policy)
+    : db_(std::move(db)), views_([&] {
+          db_.spent();
+          return install_policy_views(store, *db_, person, policy);
+      }()) {}
+
+Json PolicyReader::read(std::string_view sql, const Json& parameters, std::uint64_t cap) {
+    views_.refusals->clear();
+    try {
+        return run(*db_, {sql, parameters, cap}, true);
+    } catch (const db::Error& error) {
+        throw Error(policy_error_text(error, views_, kTimeLimit.count()));
+    }
 }
 
 }  // namespace tavro

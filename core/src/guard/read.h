@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "base/json.h"
+#include "policy/views.h"
 #include "store/people.h"
 #include "store/store.h"
 
@@ -14,5 +15,17 @@ namespace tavro {
 // parameters are a JSON array, bound by position.
 Json sql_guard_read(Store& store, const Person& person, std::string_view sql, const Json& parameters,
                     std::uint64_t cap);
+
+// The same reads for a caller to whom an access policy applies, one after another: their views are made once.
+class PolicyReader {
+  public:
+    PolicyReader(Store& store, Reader db, const Person& person, const EffectivePolicy& policy);
+
+    Json read(std::string_view sql, const Json& parameters, std::uint64_t cap);
+
+  private:
+    Reader db_;
+    const InstalledViews views_;
+};
 
 }  // namespace tavro

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "guard/read.h"
+#include "policy/masks.h"
 #include "support/governed_space.h"
 
 namespace tavro {
@@ -11,7 +12,16 @@ namespace {
 using testing::HasSubstr;
 
 struct Recheck : testing::Test {
-    test::GovernedSpace space;
+    bool scripts_fail = false;
+    test::GovernedSpace space{{.install_functions = {}, .script_masks = scripts()}};
+
+    std::shared_ptr<const ScriptMasks> scripts() {
+        ScriptMasks scripts;
+        scripts.install = [this](Store&, db::Connection&) {
+            if (scripts_fail) throw Error("no scripts today");
+        };
+        return std::make_shared<ScriptMasks>(scripts);
+    }
 
     // After a change of the schema, as the tools do it.
     void change(const char* sql) {
@@ -88,7 +98,12 @@ TEST_F(Recheck, ClosesAPolicyThatLeaksUntilItsProbesPassAgain) {
         "ALTER TABLE orders ADD COLUMN more");
     EXPECT_EQ(policy()["broken_reason"], "leak probe failed after a schema change");
     EXPECT_THAT(badges(), HasSubstr("not available"));
+    // Probes that cannot run prove nothing.
+    scripts_fail = true;
     change("DROP TABLE keys; CREATE TABLE keys(k TEXT); INSERT INTO keys VALUES('7')");
+    EXPECT_EQ(policy()["broken"], true);
+    scripts_fail = false;
+    recheck_active_policies(space);
     EXPECT_EQ(policy()["broken"], false);
     EXPECT_EQ(badges(), "");
 }

@@ -34,21 +34,6 @@ std::optional<double> number_argument(const Call& call, int i) {
     }
 }
 
-// An argument as text; absent for NULL, for a blob, and where the call has fewer arguments.
-std::optional<std::string> text_argument(const Call& call, int i) {
-    if (i >= call.count()) return std::nullopt;
-    switch (call.type(i)) {
-        case SQLITE_INTEGER:
-            return std::string(call.text(i));
-        case SQLITE_FLOAT:
-            return number_text(call.real(i));
-        case SQLITE_TEXT:
-            return clean_utf8(call.text(i));
-        default:
-            return std::nullopt;
-    }
-}
-
 // The value at a share from 0 to 1 of the sorted values, interpolated between its two neighbours.
 std::optional<double> quantile(std::vector<double>& values, double share) {
     if (values.empty()) return std::nullopt;
@@ -301,6 +286,20 @@ constexpr std::array<Function, 10> kFunctions = {{
 }};
 
 }  // namespace
+
+std::optional<std::string> text_argument(const Call& call, int i) {
+    if (i >= call.count()) return std::nullopt;
+    switch (call.type(i)) {
+        case SQLITE_INTEGER:
+            return std::string(call.text(i));
+        case SQLITE_FLOAT:
+            return number_text(call.real(i));
+        case SQLITE_TEXT:
+            return clean_utf8(call.text(i));
+        default:
+            return std::nullopt;
+    }
+}
 
 void register_sql_functions(db::Connection& db, std::shared_ptr<const ActingName> actor) {
     db.define_aggregate("median", 1, [] { return std::make_unique<Median>(); });

@@ -60,6 +60,8 @@ struct RouteCall {
     // Members of the body; another type counts as missing, and a list keeps its texts only.
     std::string text(std::string_view name) const;
     std::vector<std::string> texts(std::string_view name) const;
+    // True for the JSON value true alone.
+    bool flag(std::string_view name) const;
 };
 
 // What a handler answers: a JSON value with status 200, or a whole response.

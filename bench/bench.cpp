@@ -6,8 +6,11 @@
 #include <fstream>
 
 #include "load.h"
+#include "policy/masks.h"
 #include "store/registry.h"
 #include "support/server.h"
+#include "transforms/packs.h"
+#include "transforms/script_functions.h"
 
 namespace {
 
@@ -38,7 +41,7 @@ void make_tables(Store& store, int count) {
 }
 
 void measure_store(const std::filesystem::path& folder) {
-    Store store(folder, "default", test::kMasterKey);
+    Store store(folder, "default", test::kMasterKey, script_functions());
     make_tables(store, 150);
     print_row("open a reader (150 tables)", bench::repeat(500ms, [&] { store_reader(store); }));
     print_row("one small write", bench::repeat(500ms, [&] {
@@ -168,12 +171,31 @@ void measure_policies(int port, const std::filesystem::path& folder) {
     print_row("sql_query under a policy, 20 tables", bench::load(port, one_row, 1, 1s));
 }
 
+void measure_masks(const std::filesystem::path& folder) {
+    Store store(folder, "masks", test::kMasterKey, script_functions());
+    pack_set(store, "anonymization", true, std::vector<std::string>{"policy"}, "bench");
+    auto db = store_reader(store);
+    db.spent();
+    install_policy_functions(store, *db, "");
+    const auto count = [&](std::string_view expression) {
+        return bench::repeat(500ms, [&] {
+            db->count(
+                fmt::format("WITH n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n WHERE i<10000) "
+                            "SELECT count({}) FROM n",
+                            expression));
+        });
+    };
+    print_row("10,000 values", count("'name '||i"));
+    print_row("10,000 values through a pack's mask", count("tavro_mask_x_anonymization__keep_first('name '||i, 3)"));
+}
+
 }  // namespace
 
 int main() {
     fmt::print("{:<44} {:>12} {:>12} {:>12}\n", "", "per second", "median ms", "99 % ms");
     const test::TempFolder data;
     measure_store(data.path());
+    measure_masks(data.path());
 
     const test::Environment environment = {
         {"TAVRO_DATA_DIR", data.path()}, {"CORE_LOCAL", "1"}, {"CORE_DEFAULT_RIGHTS", "read,write,schema"}};

@@ -44,9 +44,7 @@ struct Space {
 inline Person person(std::set<std::string> rights, std::vector<std::string> hidden = {}) {
     return {.email = "ana@example.com", .hidden = std::move(hidden), .client = "unknown", .rights = std::move(rights)};
 }
-inline Person full_person() {
-    return person({kRights.begin(), kRights.end()});
-}
+inline Person full_person() { return person({kRights.begin(), kRights.end()}); }
 
 // The text of the error that the call ends with; empty when it succeeds.
 template <typename Call>

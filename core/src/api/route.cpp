@@ -26,6 +26,10 @@ std::vector<std::string> RouteCall::texts(std::string_view name) const {
     return texts;
 }
 
+bool RouteCall::flag(std::string_view name) const {
+    return body.is_object() && body.contains(name) && body.at(std::string(name)) == true;
+}
+
 net::Response Answer::json_response(const Json& value, int status) {
     return {.status = status, .headers = {{"content-type", "application/json"}}, .body = json_text(value)};
 }

@@ -60,13 +60,15 @@ struct RouteCall {
     // Members of the body; another type counts as missing, and a list keeps its texts only.
     std::string text(std::string_view name) const;
     std::vector<std::string> texts(std::string_view name) const;
+    // True for the JSON value true alone.
+    bool flag(std::string_view name) const;
 };
 
 // What a handler answers: a JSON value with status 200, or a whole response.
 struct Answer {
     template <typename T>
-        requires std::is_convertible_v<T, Json> && (!std::is_same_v<std::decay_t<T>, net::Response>)
-    Answer(T&& value) : response(json_response(std::forward<T>(value))) {}
+    requires std::is_convertible_v<T, Json> &&(!std::is_same_v<std::decay_t<T>, net::Response>)Answer(T&& value)
+        : response(json_response(std::forward<T>(value))) {}
     Answer(net::Response whole) : response(std::move(whole)) {}
     net::Response response;
 

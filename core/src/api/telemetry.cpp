@@ -61,7 +61,8 @@ constexpr Outcomes kOutcomes[] = {
 };
 
 bool has_word(std::string_view words, std::string_view word) {
-    return !word.empty() && word.find(' ') == word.npos && fmt::format(" {} ", words).find(fmt::format(" {} ", word)) != std::string::npos;
+    return !word.empty() && word.find(' ') == word.npos &&
+           fmt::format(" {} ", words).find(fmt::format(" {} ", word)) != std::string::npos;
 }
 
 std::string_view outcomes_of(std::string_view action) {
@@ -112,10 +113,11 @@ void Telemetry::start() {
 
 void Telemetry::tool_called(std::string_view tool, std::string_view outcome, std::chrono::milliseconds duration,
                             std::string_view why) {
-    capture("tool_called", {{"tool", tool},
-                            {"outcome", outcome},
-                            {"duration_ms", duration.count()},
-                            {"why", first_chars(why, kWhyLength)}},
+    capture("tool_called",
+            {{"tool", tool},
+             {"outcome", outcome},
+             {"duration_ms", duration.count()},
+             {"why", first_chars(why, kWhyLength)}},
             "core-server");
 }
 
@@ -190,7 +192,8 @@ void Telemetry::read_flag() {
     const auto to = settings();
     if (!to) return;
     const Json body = {{"api_key", to->key}, {"distinct_id", kIdentity}};
-    if (const auto answer = post({to->address + "/flags/?v=2", json_text(body)})) require_why_ = require_why_of(*answer);
+    if (const auto answer = post({to->address + "/flags/?v=2", json_text(body)}))
+        require_why_ = require_why_of(*answer);
 }
 
 }  // namespace tavro

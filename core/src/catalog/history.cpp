@@ -45,9 +45,7 @@ std::string row_object(const Names& columns, std::string_view row) {
     return fmt::format("json_object({})", join(members, ","));
 }
 
-std::string has_changed(const std::string& column) {
-    return fmt::format("OLD.{0} IS NOT NEW.{0}", sql::ident(column));
-}
+std::string has_changed(const std::string& column) { return fmt::format("OLD.{0} IS NOT NEW.{0}", sql::ident(column)); }
 
 std::string insertion_record(std::string_view table, const Names& key, const Names& tracked) {
     return fmt::format("{} VALUES(tavro_actor(),tavro_import(),{},{},'insert',NULL,NULL,{});", kRecord,

@@ -16,8 +16,7 @@ namespace tavro {
 // Found out once for each call and passed down. Keeps a reference to the person.
 class Sight {
   public:
-    Sight(Store& store, const Person& person)
-        : person_(person), granted_(policy_views_for_caller(store, person)) {}
+    Sight(Store& store, const Person& person) : person_(person), granted_(policy_views_for_caller(store, person)) {}
 
     bool bound_by_policy() const { return granted_.has_value(); }
     bool sees(std::string_view table) const;

@@ -8,13 +8,17 @@ namespace {
 
 constexpr int kBusyTimeoutMs = 5000;
 
+using Stop = std::function<bool()>;
+// Under this name a connection's own functions find its progress handler.
+constexpr const char* kProgress = "progress";
+
 void check(sqlite3* db, int code) {
     if (code != SQLITE_OK) throw Error(sqlite3_errmsg(db), code);
 }
 
-std::string_view nullable(const char* text) {
-    return text ? std::string_view(text) : std::string_view();
-}
+std::string_view nullable(const char* text) { return text ? std::string_view(text) : std::string_view(); }
+
+struct Interrupted {};
 
 // Runs a function body; its exception becomes the statement's error.
 template <typename Body>
@@ -23,6 +27,8 @@ void guarded(sqlite3_context* context, Body body) {
         body();
     } catch (const std::bad_alloc&) {
         sqlite3_result_error_nomem(context);
+    } catch (const Interrupted&) {
+        sqlite3_result_error_code(context, SQLITE_INTERRUPT);
     } catch (const std::exception& error) {
         sqlite3_result_error(context, error.what(), -1);
     }
@@ -190,6 +196,15 @@ void Call::result(std::string_view text) {
     sqlite3_result_text64(context_, data, text.size(), SQLITE_TRANSIENT, SQLITE_UTF8);
 }
 
+void Call::result(const Blob& blob) {
+    sqlite3_result_blob64(context_, blob.bytes.data(), blob.bytes.size(), SQLITE_TRANSIENT);
+}
+
+void Call::check_progress() const {
+    const auto* stop = static_cast<Stop*>(sqlite3_get_clientdata(sqlite3_context_db_handle(context_), kProgress));
+    if (stop && (*stop)()) throw Interrupted();
+}
+
 Connection::Connection(const std::filesystem::path& file, int flags) {
     sqlite3* db = nullptr;
     const int code = sqlite3_open_v2(file.c_str(), &db, flags | SQLITE_OPEN_NOMUTEX, nullptr);
@@ -204,9 +219,7 @@ Connection Connection::writer(const std::filesystem::path& file) {
     return Connection(file, SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_URI);
 }
 
-Connection Connection::reader(const std::filesystem::path& file) {
-    return Connection(file, SQLITE_OPEN_READONLY);
-}
+Connection Connection::reader(const std::filesystem::path& file) { return Connection(file, SQLITE_OPEN_READONLY); }
 
 void Connection::batch(const std::string& sql) {
     check(handle_.get(), sqlite3_exec(handle_.get(), sql.c_str(), nullptr, nullptr, nullptr));
@@ -277,14 +290,16 @@ void Connection::clear_authorizer() {
 }
 
 void Connection::set_progress(int steps, std::function<bool()> stop) {
-    auto held = std::make_unique<std::function<bool()>>(std::move(stop));
-    const auto ask = [](void* context) { return (*static_cast<std::function<bool()>*>(context))() ? 1 : 0; };
+    auto held = std::make_unique<Stop>(std::move(stop));
+    const auto ask = [](void* context) { return (*static_cast<Stop*>(context))() ? 1 : 0; };
+    check(handle_.get(), sqlite3_set_clientdata(handle_.get(), kProgress, held.get(), nullptr));
     sqlite3_progress_handler(handle_.get(), steps, ask, held.get());
     progress_ = std::move(held);
 }
 
 void Connection::clear_progress() {
     sqlite3_progress_handler(handle_.get(), 0, nullptr, nullptr);
+    sqlite3_set_clientdata(handle_.get(), kProgress, nullptr, nullptr);
     progress_.reset();
 }
 
@@ -293,8 +308,6 @@ Transaction::~Transaction() {
     if (db_.in_transaction()) sqlite3_exec(db_.handle(), "ROLLBACK", nullptr, nullptr, nullptr);
 }
 
-void Transaction::commit() {
-    db_.batch("COMMIT");
-}
+void Transaction::commit() { db_.batch("COMMIT"); }
 
 }  // namespace tavro::db

@@ -2,6 +2,7 @@
 
 #include <sqlite3.h>
 
+#include <concepts>
 #include <cstdint>
 #include <filesystem>
 #include <functional>
@@ -179,6 +180,16 @@ class Call {
             result(nullptr);
         }
     }
+    void result(const Blob& blob);
+    // A template, so that a text converts to nothing but a text.
+    template <std::same_as<Value> T>
+    void result(const T& value) {
+        std::visit([&](const auto& held) { result(held); }, value);
+    }
+
+    // Interrupts the statement when the connection's progress handler says stop. SQLite asks it between thousands of
+    // steps, which is too seldom where one call of a function takes long.
+    void check_progress() const;
 
   private:
     sqlite3_context* context_;

@@ -37,8 +37,8 @@ void check_object_name(std::string_view name, std::string_view kind) {
     const bool valid = !name.empty() && name.size() <= 41 && name[0] >= 'a' && name[0] <= 'z' &&
                        std::ranges::all_of(name, allowed) && !name.starts_with("sqlite");
     if (!valid) {
-        throw Error(fmt::format("{} '{}' is invalid: a-z, 0-9, _ ; must start with a letter ; 41 characters max", kind,
-                                name));
+        throw Error(
+            fmt::format("{} '{}' is invalid: a-z, 0-9, _ ; must start with a letter ; 41 characters max", kind, name));
     }
 }
 

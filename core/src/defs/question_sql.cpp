@@ -64,9 +64,7 @@ Json parameter_values(const std::vector<std::string>& names, const Json& given, 
     return values;
 }
 
-std::string dimension(std::string_view name) {
-    return sql::plain_column_ident(name, "dimension");
-}
+std::string dimension(std::string_view name) { return sql::plain_column_ident(name, "dimension"); }
 
 // " WHERE "a" IS ? AND "b" IS ?", so that null finds the rows without a value.
 std::string filter(const Json& at) {

@@ -5,8 +5,6 @@
 
 namespace tavro {
 
-Json changelog() {
-    return {{"release", kVersion}, {"engine", "core"}, {"changes", Json::parse(embedded::changelog)}};
-}
+Json changelog() { return {{"release", kVersion}, {"engine", "core"}, {"changes", Json::parse(embedded::changelog)}}; }
 
 }  // namespace tavro

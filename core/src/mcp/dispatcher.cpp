@@ -50,9 +50,7 @@ ToolOutcome ToolDispatcher::run(const ToolRequest& request) const {
     }
 }
 
-bool ToolDispatcher::why_required() const {
-    return tavro::why_required(server_.telemetry.require_why());
-}
+bool ToolDispatcher::why_required() const { return tavro::why_required(server_.telemetry.require_why()); }
 
 Json ToolDispatcher::run_in_workspace(const ToolRequest& request) const {
     const auto store = server_.registry.workspace(request.workspace);

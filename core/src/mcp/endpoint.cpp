@@ -20,9 +20,7 @@ Json take(Json& from, const char* name) {
     return member == from.end() ? Json() : std::move(*member);
 }
 
-std::string text_of(const Json& value) {
-    return value.is_string() ? value.get<std::string>() : std::string();
-}
+std::string text_of(const Json& value) { return value.is_string() ? value.get<std::string>() : std::string(); }
 
 std::string tool_result(const ToolOutcome& outcome) {
     if (outcome.refusal) {

@@ -1,21 +1,55 @@
 #include "govern/anonymization.h"
 #include "mcp/tool_table.h"
+#include "transforms/packs.h"
+#include "transforms/transforms.h"
 
 namespace tavro {
+namespace {
+
+TrialRequest trial_of(const ToolArgs& args) {
+    return {.samples = args.list("samples"),
+            .table = args.maybe_text("table"),
+            .column = args.maybe_text("column"),
+            .arguments = args.list("args"),
+            .expect = args.list("expect")};
+}
+
+Json define_transform(ToolCall& call) {
+    const auto& args = call.args;
+    return extension_transform_define(call.store, call.person,
+                                      {.name = args.text("name"),
+                                       .title = args.text("title"),
+                                       .purpose = args.text("purpose"),
+                                       .code = args.text("code")});
+}
+
+Json test_transform(ToolCall& call) {
+    return extension_transform_test(call.store, call.person, call.args.text("name"), call.args.maybe_text("code"),
+                                    trial_of(call.args));
+}
+
+Json request_transform(ToolCall& call) {
+    return extension_transform_request_enable(call.store, call.person, call.args.text("name"), trial_of(call.args));
+}
+
+}  // namespace
 
 std::vector<Tool> extension_tools() {
     using enum Tool::Trait;
     return {
-        {"extension_pack_list", read_only, "List built-in extensions"},
+        {"extension_pack_list", read_only, "List built-in extensions", "",
+         [](ToolCall& call) { return extension_pack_list(call.store, call.person); }},
         {"extension_anonymization_suggest", read_only | audit_policy, "Suggest how to anonymize a table", "",
          [](ToolCall& call) {
              return extension_anonymization_suggest(call.store, call.person, call.args.text("table"));
          }},
-        {"extension_transform_define", none, "Write a transform for a column"},
-        {"extension_transform_test", read_only | audit_policy, "Test a transform on real values"},
-        {"extension_transform_request_enable", none, "Ask a person to enable a transform"},
-        {"extension_transform_list", read_only, "List transforms and masks"},
-        {"extension_transform_drop", destructive, "Delete a transform"},
+        {"extension_transform_define", none, "Write a transform for a column", "", define_transform},
+        {"extension_transform_test", read_only | audit_policy, "Test a transform on real values", "", test_transform},
+        {"extension_transform_request_enable", none, "Ask a person to enable a transform", "", request_transform},
+        {"extension_transform_list", read_only, "List transforms and masks", "",
+         [](ToolCall& call) { return extension_transform_list(call.store, call.person); }},
+        {"extension_transform_drop", destructive, "Delete a transform", "",
+         [](ToolCall& call) { return extension_transform_drop(call.store, call.person, call.args.text("name")); }},
         {"extension_meaning_define", none, "Index a text column for search by meaning"},
         {"extension_meaning_status", read_only | audit_policy, "Search by meaning status"},
         {"extension_meaning_passage_search", read_only | audit_policy, "Search passages by meaning"},

@@ -38,7 +38,8 @@ std::string key_from_standard_input() {
 bool holds_data(const std::filesystem::path& data_dir) {
     std::error_code error;
     if (std::filesystem::exists(data_dir / "key.check", error)) return true;
-    for (std::filesystem::directory_iterator it(data_dir / "ws", error), end; !error && it != end; it.increment(error)) {
+    for (std::filesystem::directory_iterator it(data_dir / "ws", error), end; !error && it != end;
+         it.increment(error)) {
         std::error_code missing;
         if (std::filesystem::exists(it->path() / "warehouse.db", missing)) return true;
     }
@@ -53,8 +54,8 @@ std::string tool_word(std::string_view word) {
 // The tool reads its command from standard input: a process's arguments are visible to every user of the machine.
 std::string create_key() {
     const auto key = random_hex(kKeyLength / 2);
-    const auto command = fmt::format("add-generic-password -s {} -a {} -l Tavro -w {}\n", tool_word(keychain_service()),
-                                     kAccount, key);
+    const auto command =
+        fmt::format("add-generic-password -s {} -a {} -l Tavro -w {}\n", tool_word(keychain_service()), kAccount, key);
     if (run_process({"security", "-i"}, command).status != 0) throw Error("the keychain refused the key");
     return key;
 }

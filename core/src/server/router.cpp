@@ -73,7 +73,9 @@ net::Response carry_out(ServerState& server, const Route& route, std::vector<std
 }
 
 net::Plan answer_plan(net::Response response) {
-    return {.body_limit = 0, .in_place = true, .handle = [response = std::move(response)](const net::Request&) { return response; }};
+    return {.body_limit = 0, .in_place = true, .handle = [response = std::move(response)](const net::Request&) {
+                return response;
+            }};
 }
 
 }  // namespace

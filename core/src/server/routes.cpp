@@ -2,6 +2,7 @@
 
 #include "api/people.h"
 #include "api/policies.h"
+#include "api/scripts.h"
 #include "api/teams.h"
 #include "api/tracking.h"
 #include "api/uploads.h"
@@ -45,6 +46,10 @@ std::vector<Route> all_routes(const McpEndpoint& mcp) {
         {"GET", "/admin/workspaces", admin(2, "workspaces"), workspace_list},
         {"PUT", "/admin/workspaces/{name}", audited_admin(2, "provision"), workspace_provision, {.body = json}},
         {"POST", "/admin/backup", audited_admin(2, "backup"), workspace_backup, {.in_workspace = true, .failure = server_error}},
+        {"GET", "/admin/packs", admin(1, "packs"), pack_list, {.in_workspace = true}},
+        {"PUT", "/admin/packs/{id}", audited_admin(1, "packs_set"), pack_switch, {.in_workspace = true, .body = json}},
+        {"GET", "/admin/transforms", admin(1, "transforms"), transform_list, {.in_workspace = true}},
+        {"PUT", "/admin/transforms/{name}", audited_admin(1, "transforms_set"), transform_switch, {.in_workspace = true, .body = json}},
         {"POST", "/admin/track", admin(0, "track"), track_console, {.body = json}},
 
         {"PUT", "/provision/{name}", kProvision, workspace_provision, {.body = json}},

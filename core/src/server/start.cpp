@@ -19,6 +19,7 @@
 #include "server/routes.h"
 #include "store/backups.h"
 #include "store/people.h"
+#include "transforms/script_functions.h"
 
 namespace tavro {
 
@@ -118,7 +119,8 @@ void serve() {
     const std::filesystem::path data_dir = env_or("TAVRO_DATA_DIR", "./data");
     const bool local = env("CORE_LOCAL") == "1";
 
-    ServerState state{.registry{data_dir, load_master_key(data_dir, local), env_or("CORE_WORKSPACE", "default")}};
+    ServerState state{
+        .registry{data_dir, load_master_key(data_dir, local), env_or("CORE_WORKSPACE", "default"), script_functions()}};
     state.local = local;
     read_tokens(state);
     state.default_rights = default_rights();

@@ -56,9 +56,7 @@ std::set<std::string> sources_of(db::Connection& db, const std::string& sql) {
 
 }  // namespace
 
-std::string stored_table_name(std::string_view view) {
-    return std::string(kStoredTablePrefix).append(view);
-}
+std::string stored_table_name(std::string_view view) { return std::string(kStoredTablePrefix).append(view); }
 
 void record_dependencies(db::Connection& writer, const Definition& definition, const std::string& sql,
                          std::span<const std::string> optional_sources) {

@@ -38,9 +38,9 @@ bool Person::hides_column(std::string_view table, std::string_view column) const
 
 void require_right(const Person& person, std::string_view right) {
     if (person.may(right)) return;
-    throw Error(
-        fmt::format("right '{}' missing for this person (rights: {}). The administrator grants them; no tool widens them.",
-                    right, person.rights.empty() ? "none" : fmt::format("{}", fmt::join(person.rights, ", "))));
+    throw Error(fmt::format(
+        "right '{}' missing for this person (rights: {}). The administrator grants them; no tool widens them.", right,
+        person.rights.empty() ? "none" : fmt::format("{}", fmt::join(person.rights, ", "))));
 }
 
 Person person_touch(Store& store, std::string_view identity, std::span<const std::string> default_rights) {
@@ -48,7 +48,8 @@ Person person_touch(Store& store, std::string_view identity, std::span<const std
     if (email.empty() || email.size() > kLongestIdentity || email.find('@') == email.npos)
         throw Error("person identity missing or invalid");
     return with_writer(store, "system", [&](db::Connection& db) {
-        db.run("INSERT OR IGNORE INTO _tavro_people(email, rights) VALUES(?, ?)", email, text_list_json(default_rights));
+        db.run("INSERT OR IGNORE INTO _tavro_people(email, rights) VALUES(?, ?)", email,
+               text_list_json(default_rights));
         db.run("UPDATE _tavro_people SET last_seen = datetime('now') WHERE email = ?", email);
         Person person{.email = email, .hidden = {}, .client = {}, .rights = {}};
         for (auto& row : db.query("SELECT rights, hidden FROM _tavro_people WHERE email = ?", email)) {

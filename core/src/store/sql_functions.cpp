@@ -34,21 +34,6 @@ std::optional<double> number_argument(const Call& call, int i) {
     }
 }
 
-// An argument as text; absent for NULL, for a blob, and where the call has fewer arguments.
-std::optional<std::string> text_argument(const Call& call, int i) {
-    if (i >= call.count()) return std::nullopt;
-    switch (call.type(i)) {
-        case SQLITE_INTEGER:
-            return std::string(call.text(i));
-        case SQLITE_FLOAT:
-            return number_text(call.real(i));
-        case SQLITE_TEXT:
-            return clean_utf8(call.text(i));
-        default:
-            return std::nullopt;
-    }
-}
-
 // The value at a share from 0 to 1 of the sorted values, interpolated between its two neighbours.
 std::optional<double> quantile(std::vector<double>& values, double share) {
     if (values.empty()) return std::nullopt;
@@ -137,27 +122,21 @@ std::optional<DateTime> read_timestamp(std::string_view text) {
     return std::nullopt;
 }
 
-std::string start_of_year(const DateTime& time) {
-    return date_text(time.date.year() / std::chrono::January / 1);
-}
+std::string start_of_year(const DateTime& time) { return date_text(time.date.year() / std::chrono::January / 1); }
 
 std::string start_of_quarter(const DateTime& time) {
     const unsigned month = static_cast<unsigned>(time.date.month());
     return date_text(time.date.year() / std::chrono::month(month - (month - 1) % 3) / 1);
 }
 
-std::string start_of_month(const DateTime& time) {
-    return date_text(time.date.year() / time.date.month() / 1);
-}
+std::string start_of_month(const DateTime& time) { return date_text(time.date.year() / time.date.month() / 1); }
 
 std::string start_of_week(const DateTime& time) {
     const std::chrono::sys_days day = time.date;
     return date_text(day - (std::chrono::weekday(day) - std::chrono::Monday));
 }
 
-std::string start_of_day(const DateTime& time) {
-    return date_text(time.date);
-}
+std::string start_of_day(const DateTime& time) { return date_text(time.date); }
 
 std::string start_of_hour(const DateTime& time) {
     return fmt::format("{} {:02}:00:00", date_text(time.date), time.hour);
@@ -276,9 +255,7 @@ void email_norm(Call& call) {
     call.result(email);
 }
 
-void tavro_import(Call& call) {
-    call.result(nullptr);
-}
+void tavro_import(Call& call) { call.result(nullptr); }
 
 struct Function {
     const char* name;
@@ -301,6 +278,20 @@ constexpr std::array<Function, 10> kFunctions = {{
 }};
 
 }  // namespace
+
+std::optional<std::string> text_argument(const Call& call, int i) {
+    if (i >= call.count()) return std::nullopt;
+    switch (call.type(i)) {
+        case SQLITE_INTEGER:
+            return std::string(call.text(i));
+        case SQLITE_FLOAT:
+            return number_text(call.real(i));
+        case SQLITE_TEXT:
+            return clean_utf8(call.text(i));
+        default:
+            return std::nullopt;
+    }
+}
 
 void register_sql_functions(db::Connection& db, std::shared_ptr<const ActingName> actor) {
     db.define_aggregate("median", 1, [] { return std::make_unique<Median>(); });

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "db/connection.h"
@@ -14,5 +15,8 @@ void register_sql_functions(db::Connection& db, std::shared_ptr<const ActingName
 
 // `tavro_person_email()`, for the connections that read as one person.
 void register_person_email(db::Connection& db, std::string email);
+
+// An argument of a function as text; absent for NULL, for a blob, and where the call has fewer arguments.
+std::optional<std::string> text_argument(const db::Call& call, int i);
 
 }  // namespace tavro

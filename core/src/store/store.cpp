@@ -22,9 +22,7 @@ constexpr std::size_t kIdleReaders = 32;
 constexpr std::size_t kAuditSummary = 200;
 constexpr std::string_view kPlainHeader = "SQLite format 3";
 
-std::string concat(std::string_view a, std::string_view b) {
-    return std::string(a).append(b);
-}
+std::string concat(std::string_view a, std::string_view b) { return std::string(a).append(b); }
 
 void make_folder(const std::filesystem::path& folder, std::string_view what) {
     std::error_code error;
@@ -102,9 +100,7 @@ bool Store::encrypted_at_rest() const {
     return std::string_view(start, static_cast<std::size_t>(size)) != kPlainHeader;
 }
 
-Digest Store::derive(std::string_view purpose) const {
-    return hmac_sha256(key_hex_, concat(kPurposeLabel, purpose));
-}
+Digest Store::derive(std::string_view purpose) const { return hmac_sha256(key_hex_, concat(kPurposeLabel, purpose)); }
 
 db::Connection Store::open_reader() {
     auto db = db::Connection::reader(file_);

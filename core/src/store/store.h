@@ -118,9 +118,7 @@ class Reader {
     db::Connection db_;
 };
 
-inline Reader store_reader(Store& store) {
-    return Reader(store);
-}
+inline Reader store_reader(Store& store) { return Reader(store); }
 
 // Holds the writer, with functions installed and the actor named, until it goes.
 class WriterLock {

@@ -9,9 +9,7 @@ using testing::ElementsAre;
 
 constexpr std::int64_t kMost = std::numeric_limits<std::int64_t>::max();
 
-ToolArgs args_of(const std::string& value) {
-    return ToolArgs(*parse_json("{\"it\":" + value + "}"));
-}
+ToolArgs args_of(const std::string& value) { return ToolArgs(*parse_json("{\"it\":" + value + "}")); }
 
 TEST(ToolArgs, CountsAreWholeNumbersFromZeroUp) {
     struct Case {

@@ -13,9 +13,7 @@ using testing::Contains;
 using testing::ElementsAre;
 using testing::IsSupersetOf;
 
-Json listed(bool why_required) {
-    return *parse_json(ToolCatalog().descriptors(why_required));
-}
+Json listed(bool why_required) { return *parse_json(ToolCatalog().descriptors(why_required)); }
 
 std::vector<std::string> keys(const Json& object) {
     std::vector<std::string> keys;

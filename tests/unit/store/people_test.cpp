@@ -17,11 +17,13 @@ TEST(People, DefaultRightsCountAtFirstSightOnly) {
     EXPECT_EQ(first.email, "ana@example.com");
     EXPECT_EQ(first.rights, (std::set<std::string>{"read", "write"}));
     EXPECT_EQ(person_touch(space, "ana@example.com", Texts{"govern"}).rights, first.rights);
-    EXPECT_EQ(error_of([&] { require_right(first, "schema"); }),
-              "right 'schema' missing for this person (rights: read, write). The administrator grants them; no tool widens "
-              "them.");
-    EXPECT_EQ(error_of([&] { require_right(person_touch(space, "bo@x", {}), "read"); }),
-              "right 'read' missing for this person (rights: none). The administrator grants them; no tool widens them.");
+    EXPECT_EQ(
+        error_of([&] { require_right(first, "schema"); }),
+        "right 'schema' missing for this person (rights: read, write). The administrator grants them; no tool widens "
+        "them.");
+    EXPECT_EQ(
+        error_of([&] { require_right(person_touch(space, "bo@x", {}), "read"); }),
+        "right 'read' missing for this person (rights: none). The administrator grants them; no tool widens them.");
     for (const auto& identity : {std::string(), std::string("nobody"), "a@" + std::string(199, 'x')})
         EXPECT_EQ(error_of([&] { person_touch(space, identity, {}); }), "person identity missing or invalid");
 }
@@ -30,7 +32,9 @@ TEST(People, SavingReplacesBothListsOrNothing) {
     Space space;
     EXPECT_EQ(json_text(person_set(space, " Ana@X ", Texts{"read", "read"}, Texts{"pay", "people.email"})),
               R"({"email":"ana@x","rights":["read","read"],"hidden":["pay","people.email"]})");
-    EXPECT_EQ(error_of([&] { person_set(space, "ana@x", Texts{"read", "admin"}, {}); }),
+    EXPECT_EQ(error_of([&] {
+                  person_set(space, "ana@x", Texts{"read", "admin"}, {});
+              }),
               "unknown right 'admin' (valid: read, write, schema, destructive, govern, push)");
     const auto ana = person_touch(space, "ana@x", {});
     EXPECT_TRUE(ana.hides_column("PAY", "anything"));

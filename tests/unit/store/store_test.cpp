@@ -93,9 +93,10 @@ TEST(Store, TheHealthLookKeepsCommittedWrites) {
     Space space;
     with_writer(space.store, "ana", [](db::Connection& db) { db.run("CREATE TABLE t(a)"); });
     EXPECT_TRUE(space.store.encrypted_at_rest());
-    const auto other = run_process({"/usr/bin/env", "TAVRO_TEST_FILE=" + space.store.file().string(),
-                                    "TAVRO_TEST_KEY=" + space.store.key_hex(), std::filesystem::read_symlink("/proc/self/exe"),
-                                    "--gtest_also_run_disabled_tests", "--gtest_filter=StoreProcess.*"});
+    const auto other =
+        run_process({"/usr/bin/env", "TAVRO_TEST_FILE=" + space.store.file().string(),
+                     "TAVRO_TEST_KEY=" + space.store.key_hex(), std::filesystem::read_symlink("/proc/self/exe"),
+                     "--gtest_also_run_disabled_tests", "--gtest_filter=StoreProcess.*"});
     ASSERT_EQ(other.status, 0) << other.output;
     with_writer(space.store, "ana", [](db::Connection& db) { db.run("INSERT INTO t VALUES(1)"); });
     auto fresh = db::Connection::reader(space.store.file());

@@ -1,0 +1,34 @@
+#include "api/decision.h"
+
+#include <chrono>
+
+namespace tavro::api {
+
+namespace {
+
+std::string decided_by(const RouteCall& call) {
+    if (!call.caller.administrator()) return call.caller.actor();
+    const auto by = call.text("by");
+    return by.empty() ? "administrator" : by;
+}
+
+}  // namespace
+
+Answer decision(RouteCall& call, std::string_view tool, const std::function<Json(const std::string& by)>& decide) {
+    const auto start = std::chrono::steady_clock::now();
+    const auto report = [&](std::string_view outcome) {
+        const auto duration = std::chrono::steady_clock::now() - start;
+        call.server.telemetry.tool_called(
+            tool, outcome, std::chrono::duration_cast<std::chrono::milliseconds>(duration), "console action");
+    };
+    try {
+        Json answer = decide(decided_by(call));
+        report("ok");
+        return answer;
+    } catch (...) {
+        report("refused");
+        throw;
+    }
+}
+
+}  // namespace tavro::api

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <map>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/json.h"
+#include "store/people.h"
+#include "store/store.h"
+
+// Which built-in packs a person switched on in a workspace, and for which hooks.
+namespace tavro {
+
+// From the id of a pack to its granted hooks. An approval holds for the pack's version only.
+using EnabledPacks = std::map<std::string, std::vector<std::string>, std::less<>>;
+// What cannot be read is not granted.
+EnabledPacks enabled_packs(db::Connection& db);
+
+bool grants(const EnabledPacks& packs, std::string_view pack, std::string_view hook);
+bool pack_hook_granted(db::Connection& db, std::string_view pack, std::string_view hook);
+
+// {"extensions": [..]}: with the code of every transform, for the person who decides.
+Json packs_console_list(Store& store);
+// The same without code, for agents.
+Json extension_pack_list(Store& store, const Person& person);
+
+// A person's decision, which replaces the earlier one. Gives packs_console_list.
+Json pack_set(Store& store, std::string_view id, bool enabled, std::span<const std::string> hooks,
+              const std::string& by);
+
+}  // namespace tavro

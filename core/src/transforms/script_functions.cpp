@@ -1,0 +1,86 @@
+#include "transforms/script_functions.h"
+
+#include "policy/masks.h"
+#include "store/sql_functions.h"
+#include "transforms/packs.h"
+#include "transforms/transforms.h"
+
+namespace tavro {
+
+namespace {
+
+// Part of every pseudonym that people have seen or stored: never change it.
+constexpr std::string_view kPseudonymPurpose = "pseudonym/v1";
+
+constexpr int kAnyArguments = -1;
+
+void run_script(const ColumnScript& script, db::Call& call) {
+    const auto text = text_argument(call, 0);
+    if (!text) return call.result(nullptr);
+    // Each row may take as long as one transform is allowed.
+    call.check_progress();
+    std::vector<std::int64_t> arguments;
+    for (int i = 1; i < call.count(); ++i) arguments.push_back(call.integer(i));
+    call.result(apply_transform(script, *text, arguments));
+}
+
+// Without a script the function gives NULL.
+void define_function(db::Connection& db, const std::string& name, std::optional<ColumnScript> script) {
+    db.define(name, kAnyArguments, db::Purity::deterministic, [script = std::move(script)](db::Call& call) {
+        if (script) return run_script(*script, call);
+        call.result(nullptr);
+    });
+}
+
+std::optional<ColumnScript> granted_script(const Store& store, const EnabledPacks& enabled, const BuiltinPack& pack,
+                                           const PackTransform& transform, std::string_view hook) {
+    if (!transform.offers(hook) || !grants(enabled, pack.id, hook)) return std::nullopt;
+    return pack_script(store, transform);
+}
+
+void register_mask_functions(Store& store, db::Connection& db) {
+    for (const auto& transform : load_all_transforms(db)) {
+        define_function(db, mask_function_name(transform_mask(transform.name)),
+                        transform.is_served() ? std::optional<ColumnScript>(transform.code) : std::nullopt);
+    }
+    const auto enabled = enabled_packs(db);
+    for (const auto& pack : builtin_packs())
+        for (const auto& transform : pack.transforms)
+            define_function(db, mask_function_name(pack_transform_name(pack, transform)),
+                            granted_script(store, enabled, pack, transform, "policy"));
+}
+
+void register_pack_view_functions(Store& store, db::Connection& db) {
+    const auto enabled = enabled_packs(db);
+    for (const auto& pack : builtin_packs())
+        for (const auto& transform : pack.transforms)
+            if (transform.offers("view"))
+                define_function(db, view_function_name(pack, transform),
+                                granted_script(store, enabled, pack, transform, "view"));
+}
+
+ScriptMasks masks_of_packs() {
+    ScriptMasks masks;
+    for (const auto& pack : builtin_packs())
+        for (const auto& transform : pack.transforms)
+            if (transform.offers("policy"))
+                masks.packs.push_back(
+                    {pack_transform_name(pack, transform), transform.arguments, transform.uses_secret});
+    masks.install = register_mask_functions;
+    return masks;
+}
+
+}  // namespace
+
+StoreHooks script_functions() {
+    return {.install_functions = register_pack_view_functions,
+            .script_masks = std::make_shared<const ScriptMasks>(masks_of_packs())};
+}
+
+ColumnScript pack_script(const Store& store, const PackTransform& transform) {
+    std::optional<Digest> secret;
+    if (transform.uses_secret) secret = store.derive(kPseudonymPurpose);
+    return ColumnScript(std::string(transform.code), secret);
+}
+
+}  // namespace tavro

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "store/store.h"
+#include "transforms/builtin_packs.h"
+#include "transforms/column_script.h"
+
+namespace tavro {
+
+// Gives a workspace's connections their scripts as SQL functions: the masks of access policies ("x_<transform>" and
+// "<pack>.<transform>") on those that read under a policy, and "<pack>_<transform>" everywhere. Each function exists
+// whether it may run or not, so that no view breaks; while a person has not granted it, it gives NULL.
+StoreHooks script_functions();
+
+// A pack's transform as it runs in this workspace. Pseudonyms come from a secret of the workspace: the same value has
+// the same label wherever it is shown or stored.
+ColumnScript pack_script(const Store& store, const PackTransform& transform);
+
+}  // namespace tavro

@@ -1,0 +1,173 @@
+#include "transforms/transform_trial.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "db/sql.h"
+#include "guard/read.h"
+#include "transforms/column_script.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr std::size_t kMostInputs = 30;
+
+std::string text_of(const Json& value) { return value.is_string() ? value.get<std::string>() : json_text(value); }
+
+Json read_column(Store& store, const Person& person, const std::string& table, const std::string& column) {
+    // With its table before it: SQLite takes an unknown name in quotes for a text.
+    const auto name = "t." + sql::ident(column);
+    const auto query = fmt::format("SELECT DISTINCT {} FROM {} AS t WHERE {} IS NOT NULL LIMIT {}", name,
+                                   sql::ident(table), name, kMostInputs);
+    return sql_guard_read(store, person, query, Json::array(), kMostInputs)["rows"];
+}
+
+std::vector<std::int64_t> integer_arguments(const Json& list) {
+    const auto is_integer = [](const Json& item) { return item.is_number_integer(); };
+    if (list.size() > kMostTransformArguments || !std::ranges::all_of(list, is_integer))
+        throw Error(fmt::format("args: up to {} whole numbers", kMostTransformArguments));
+    return list.get<std::vector<std::int64_t>>();
+}
+
+// One value on its way through the code.
+struct Try {
+    std::string from;
+    std::string input;
+    std::optional<Json> expected = std::nullopt;
+
+    Json output = nullptr;
+    std::optional<std::string> error = std::nullopt;
+    bool repeatable = true;
+
+    bool unchanged() const { return text_of(output) == input; }
+    bool missed() const {
+        return expected && (expected->is_null() != output.is_null() || text_of(*expected) != text_of(output));
+    }
+
+    Json report() const {
+        Json entry = {{"from", from}, {"input", input}, {"output", output}};
+        if (expected) entry["expected"] = *expected;
+        if (error) entry["error"] = *error;
+        return entry;
+    }
+};
+
+std::vector<Try> planned_tries(Store& store, const Person& person, const TrialRequest& request) {
+    std::vector<Try> tries;
+    for (auto& input : transform_test_inputs(store, person, request))
+        tries.push_back({.from = input.is_sample ? "samples" : "table", .input = std::move(input.text)});
+    for (const auto& item : request.expect) {
+        if (tries.size() == 2 * kMostInputs) break;
+        if (!item.is_object()) continue;
+        tries.push_back({.from = "expect",
+                         .input = text_of(item.value("input", Json())),
+                         .expected = item.value("output", Json())});
+    }
+    return tries;
+}
+
+class Trial {
+  public:
+    Trial(const std::string& code, std::vector<std::int64_t> arguments)
+        : transform_(code), arguments_(std::move(arguments)) {}
+
+    void run(Try& attempt) {
+        try {
+            const auto value = script_value(transform_(attempt.input, arguments_));
+            if (is_too_long(value)) {
+                attempt.error = fmt::format("the result has more than {} characters", kMostTransformCharacters);
+            } else {
+                attempt.output = json_of(value);
+            }
+        } catch (const sandbox::ScriptError& error) {
+            attempt.error = error.what();
+        }
+    }
+
+    void repeat(Try& attempt) {
+        Try again{.from = attempt.from, .input = attempt.input};
+        run(again);
+        attempt.repeatable = again.output == attempt.output;
+    }
+
+  private:
+    static Json json_of(const db::Value& value) {
+        if (const auto* text = std::get_if<std::string>(&value)) return *text;
+        if (const auto* integer = std::get_if<std::int64_t>(&value)) return *integer;
+        if (const auto* real = std::get_if<double>(&value)) return *real;
+        return nullptr;
+    }
+
+    sandbox::Transform transform_;
+    const std::vector<std::int64_t> arguments_;
+};
+
+std::vector<std::string> problems_of(const std::vector<Try>& tries) {
+    std::vector<std::string> problems;
+    const auto complain = [&](const auto& is_wrong, std::string_view what) {
+        const auto count = std::ranges::count_if(tries, is_wrong);
+        if (count > 0) problems.push_back(fmt::format("{} of {} values: {}", count, tries.size(), what));
+    };
+    const auto has_failed = [](const Try& t) { return t.error.has_value(); };
+    if (const auto failed = std::ranges::find_if(tries, has_failed); failed != tries.end())
+        complain(has_failed, *failed->error);
+    complain([](const Try& t) { return !t.repeatable; }, "the same input gives two different outputs");
+    complain(&Try::missed, "the output is not the expected one");
+    if (!problems.empty()) return problems;
+
+    const auto is_null = [](const Try& t) { return t.output.is_null(); };
+    if (std::ranges::all_of(tries, is_null)) {
+        problems.push_back("the code returns only null");
+    } else if (std::ranges::all_of(tries, [&](const Try& t) { return is_null(t) || t.unchanged(); })) {
+        problems.push_back("the code returns its input unchanged");
+    }
+    return problems;
+}
+
+Json report_of(const std::vector<std::string>& problems, const std::vector<Try>& tries) {
+    Json values = Json::array();
+    for (const auto& attempt : tries) values.push_back(attempt.report());
+    return {{"passed", problems.empty()}, {"problems", problems}, {"values", std::move(values)}};
+}
+
+}  // namespace
+
+std::vector<TrialInput> transform_test_inputs(Store& store, const Person& person, const TrialRequest& request) {
+    std::vector<TrialInput> inputs;
+    for (std::size_t i = 0; i < std::min(request.samples.size(), kMostInputs); ++i)
+        if (!request.samples[i].is_null()) inputs.push_back({text_of(request.samples[i]), true});
+    if (request.table && request.column)
+        for (const auto& row : read_column(store, person, *request.table, *request.column))
+            inputs.push_back({text_of(row[0]), false});
+    if (inputs.size() > kMostInputs) inputs.resize(kMostInputs);
+    if (inputs.empty()) {
+        throw Error(
+            "give `samples` (strings) or `table` and `column` (a few real values are read with your own rights): a "
+            "transform is never enabled untested");
+    }
+    return inputs;
+}
+
+Json try_transform(Store& store, const Person& person, const std::string& code, const TrialRequest& request) {
+    auto arguments = integer_arguments(request.arguments);
+    auto tries = planned_tries(store, person, request);
+    try {
+        Trial trial(code, std::move(arguments));
+        for (auto& attempt : tries) trial.run(attempt);
+        for (auto& attempt : tries) trial.repeat(attempt);
+    } catch (const sandbox::ScriptError& error) {
+        return report_of({error.what()}, {});
+    }
+    return report_of(problems_of(tries), tries);
+}
+
+Json report_to_keep(Json report) {
+    for (auto& value : report["values"])
+        if (value["from"] == "table") value.erase("input");
+    return report;
+}
+
+}  // namespace tavro

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/json.h"
+#include "store/people.h"
+#include "store/store.h"
+
+// Tries the code of a transform on values, so that nobody is asked to approve what never ran.
+namespace tavro {
+
+// The arguments of the tools that test a transform, as the agent gave them.
+struct TrialRequest {
+    Json samples = Json::array();
+    std::optional<std::string> table;
+    std::optional<std::string> column;
+    Json arguments = Json::array();  // whole numbers, given after the value
+    Json expect = Json::array();     // [{"input": .., "output": ..}]
+};
+
+struct TrialInput {
+    std::string text;
+    bool is_sample = true;  // given by the agent; otherwise a value of the table
+};
+// The samples, then values of the table's column as the person may read them, at most 30 in all. Refuses a request that
+// gives none.
+std::vector<TrialInput> transform_test_inputs(Store& store, const Person& person, const TrialRequest& request);
+
+// {"passed": .., "problems": [..], "values": [{"from": .., "input": .., "output": ..}, ..]}
+Json try_transform(Store& store, const Person& person, const std::string& code, const TrialRequest& request);
+
+// The report without the values that were read from a table: others will see it.
+Json report_to_keep(Json report);
+
+}  // namespace tavro

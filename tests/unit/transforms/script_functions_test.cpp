@@ -1,0 +1,138 @@
+#include "transforms/script_functions.h"
+
+#include <gmock/gmock.h>
+
+#include <chrono>
+
+#include "base/text.h"
+#include "guard/read.h"
+#include "policy/masks.h"
+#include "support/policy_space.h"
+#include "transforms/packs.h"
+#include "transforms/transforms.h"
+
+namespace tavro {
+namespace {
+
+using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
+
+struct ScriptFunctions : testing::Test {
+    test::PolicySpace space{script_functions()};
+    const Person ana = test::full_person();
+
+    // A connection as access policies read from it.
+    Reader masked_reader() {
+        auto db = store_reader(space);
+        db.spent();
+        install_policy_functions(space, *db, ana.email);
+        return db;
+    }
+    std::string mask(const std::string& call) {
+        return masked_reader()->find<std::string>("SELECT tavro_mask_x_" + call).value_or("NULL");
+    }
+    void enable(const std::string& name, const std::string& code) {
+        extension_transform_define(space, ana, {name, "", "", code});
+        extension_transform_request_enable(space, ana, name, {.samples = {"sample", "12"}});
+        transform_set(space, name, true, "boss@x");
+    }
+};
+
+TEST_F(ScriptFunctions, AMaskShowsNothingUnlessItMayRun) {
+    enable("short", "function transform(value, n) { if (value === '') throw 1; return value.slice(0, n || 1); }");
+    EXPECT_EQ(mask("short('Byron')"), "B");
+    EXPECT_EQ(mask("short('Byron', 2)"), "By");
+    EXPECT_EQ(mask("short(42.0)"), "4");
+    for (const auto* value : {"NULL", "x'4142'", "''"}) EXPECT_EQ(mask(std::string("short(") + value + ")"), "NULL");
+    transform_set(space, "short", false, "boss@x");
+    EXPECT_EQ(mask("short('Byron')"), "NULL");
+
+    const std::string pseudonym = "anonymization__pseudonym('Byron')";
+    EXPECT_EQ(mask(pseudonym), "NULL");
+    pack_set(space, "anonymization", true, std::vector<std::string>{"fetch"}, "boss@x");
+    EXPECT_EQ(mask(pseudonym), "NULL");
+    pack_set(space, "anonymization", true, std::vector<std::string>{"policy"}, "boss@x");
+    EXPECT_THAT(mask(pseudonym), testing::StartsWith("P-"));
+}
+
+TEST_F(ScriptFunctions, APolicyShowsColumnsThroughThem) {
+    enable("short", "function transform(value) { return value[0]; }");
+    space.join_team("Sales", "bo@example.com");
+    space.policy("sales", "team", "Sales", R"({"tables": {"people": {"columns": {
+        "id": "allow", "name": {"mask": "x_short"}, "email": {"mask": "anonymization.keep_first", "args": [2]}}}}})");
+    auto bo = test::person({"read"});
+    bo.email = "bo@example.com";
+    const auto row = [&] {
+        return json_text(sql_guard_read(space, bo, "SELECT * FROM people WHERE id=1", Json::array(), 1)["rows"][0]);
+    };
+    EXPECT_EQ(row(), R"([1,"A",null])");
+    pack_set(space, "anonymization", true, std::vector<std::string>{"policy"}, "boss@x");
+    transform_set(space, "short", false, "boss@x");
+    EXPECT_EQ(row(), R"([1,null,"ad…"])");
+}
+
+TEST_F(ScriptFunctions, ChangedCodeIsNotServed) {
+    enable("short", "function transform(value) { return value[0]; }");
+    with_writer(space, "bug", [](db::Connection& db) {
+        db.run("UPDATE _tavro_transforms SET code='function transform(value) { return value; }', hash='other'");
+    });
+    EXPECT_EQ(mask("short('Byron')"), "NULL");
+}
+
+TEST_F(ScriptFunctions, NumbersStayNumbers) {
+    enable("rounded", "function transform(value) { return Math.round(value / 10) * 10 / (value > 100 ? 1 : 4); }");
+    auto db = masked_reader();
+    const auto type = [&](const char* value) {
+        return *db->find<std::string>(std::string("SELECT typeof(tavro_mask_x_rounded(") + value + "))");
+    };
+    EXPECT_EQ(type("120"), "integer");
+    EXPECT_EQ(type("10"), "real");
+    EXPECT_EQ(type("'1e999'"), "null");
+}
+
+TEST_F(ScriptFunctions, ViewsCallThePacksThatAPersonGranted) {
+    with_writer(space, "ana", [](db::Connection& db) {
+        db.batch("CREATE VIEW domains AS SELECT anonymization_email_domain(email) AS domain FROM people");
+    });
+    const auto read = [&] {
+        return store_reader(space)->find<std::string>("SELECT domain FROM domains").value_or("NULL");
+    };
+    EXPECT_EQ(read(), "NULL");
+    pack_set(space, "anonymization", true, std::vector<std::string>{"view"}, "boss@x");
+    EXPECT_EQ(read(), "@example.com");
+    pack_set(space, "anonymization", false, {}, "boss@x");
+    EXPECT_EQ(read(), "NULL");
+    EXPECT_ANY_THROW(store_reader(space)->count("SELECT anonymization_pseudonym('guess')"));
+}
+
+constexpr const char* kManyValues =
+    "WITH n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n WHERE i<10000) SELECT count({}('name '||i)) FROM n";
+
+std::string many_values(const std::string& function) { return replace_all(kManyValues, "{}", function); }
+
+TEST_F(ScriptFunctions, ThousandsOfValuesAreQuick) {
+    enable("short", "function transform(value) { return value.trim().slice(0, 1).toUpperCase() + '.'; }");
+    auto db = masked_reader();
+    db->count(many_values("tavro_mask_x_short"));
+    const auto start = Clock::now();
+    EXPECT_EQ(db->count(many_values("tavro_mask_x_short")), 10'000);
+    RecordProperty("milliseconds", static_cast<int>((Clock::now() - start) / 1ms));
+    EXPECT_LT(Clock::now() - start, 1500ms) << "ten times what it takes";
+}
+
+TEST_F(ScriptFunctions, ASlowMaskKeepsToTheTimeOfItsQuery) {
+    enable("slow", "function transform(value) { while (value.startsWith('name')); return 's'; }");
+    auto db = masked_reader();
+    const auto start = Clock::now();
+    db->set_progress(10'000, [&] { return Clock::now() > start + 200ms; });
+    try {
+        db->count(many_values("tavro_mask_x_slow"));
+        FAIL() << "10,000 values of 50 ms each";
+    } catch (const db::Error& error) {
+        EXPECT_EQ(error.primary_code(), SQLITE_INTERRUPT);
+        EXPECT_EQ(error.message(), "interrupted");
+    }
+}
+
+}  // namespace
+}  // namespace tavro

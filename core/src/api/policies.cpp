@@ -2,6 +2,7 @@
 
 #include "api/decision.h"
 #include "api/people.h"
+#include "base/text.h"
 #include "govern/approvals.h"
 #include "govern/policy_pages.h"
 

@@ -1,6 +1,7 @@
 #include "store/store.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <fstream>
 
@@ -80,6 +81,21 @@ TEST(Store, OpeningAgainKeepsTheFileAndTakesOverEarlierBuilds) {
     EXPECT_EQ(sql::table_columns(*db, "_tavro_tables").back().name, "detached_at");
 }
 
+TEST(Store, OpensAFileWhoseLeftoversItDoesNotKnow) {
+    TempFolder folder;
+    {
+        Store store(folder.path(), "a", kMasterKey);
+        with_writer(store, "ana", [](db::Connection& db) {
+            db.batch(
+                "ALTER TABLE _tavro_audit ADD COLUMN detail; DROP TABLE _tavro_metrics;"
+                "CREATE TABLE _tavro_metrics(name, formula)");
+        });
+    }
+    Store store(folder.path(), "a", kMasterKey);
+    store_audit(store, "ana", "sql_query", "ok", "kept");
+    EXPECT_EQ(store_reader(store)->find<std::string>("SELECT summary FROM _tavro_audit"), "kept");
+}
+
 // Not a test of its own: what the other process of the next test does.
 TEST(StoreProcess, DISABLED_OpensAndCloses) {
     auto db = db::Connection::writer(std::getenv("TAVRO_TEST_FILE"));
@@ -93,10 +109,11 @@ TEST(Store, TheHealthLookKeepsCommittedWrites) {
     Space space;
     with_writer(space.store, "ana", [](db::Connection& db) { db.run("CREATE TABLE t(a)"); });
     EXPECT_TRUE(space.store.encrypted_at_rest());
-    const auto other =
-        run_process({"/usr/bin/env", "TAVRO_TEST_FILE=" + space.store.file().string(),
-                     "TAVRO_TEST_KEY=" + space.store.key_hex(), std::filesystem::read_symlink("/proc/self/exe"),
-                     "--gtest_also_run_disabled_tests", "--gtest_filter=StoreProcess.*"});
+    // By its process, not by its name: a build may put a new program in this one's place while the tests run.
+    const auto this_program = "/proc/" + std::to_string(::getpid()) + "/exe";
+    const auto other = run_process({"/usr/bin/env", "TAVRO_TEST_FILE=" + space.store.file().string(),
+                                    "TAVRO_TEST_KEY=" + space.store.key_hex(), this_program,
+                                    "--gtest_also_run_disabled_tests", "--gtest_filter=StoreProcess.*"});
     ASSERT_EQ(other.status, 0) << other.output;
     with_writer(space.store, "ana", [](db::Connection& db) { db.run("INSERT INTO t VALUES(1)"); });
     auto fresh = db::Connection::reader(space.store.file());

@@ -53,7 +53,7 @@ Names check_columns(db::Connection& db, const Sight& sight, const RowWrite& writ
 
 Names check_write(db::Connection& db, const Sight& sight, const Person& person, const RowWrite& write,
                   std::size_t rows) {
-    check_seal(db, person, write);
+    if (sight.sees(write.table)) check_seal(db, person, write);
     check_size(write, rows);
     if (write.replaced) require_right(person, "destructive");
     return check_columns(db, sight, write);
@@ -136,6 +136,36 @@ class RowWriter {
     std::map<Names, db::Statement> statements_;
 };
 
+// An upsert changes the row that has its key. Where policies keep rows back it must not reach those: a value that lets
+// the row pass the filter would show all of it. Looked up as the data was when the writer was locked.
+class HiddenRows {
+  public:
+    HiddenRows(Store& store, const Person& person, const RowWrite& write, const std::string& filter)
+        : keys_(write.key_columns), reader_(store_reader(store)), statement_([&] {
+              reader_.spent();
+              install_policy_functions(store, *reader_, person.email);
+              Names conditions;
+              for (const auto& key : keys_) conditions.push_back(fmt::format("t.{} IS ?", sql::ident(key)));
+              return reader_->prepare(fmt::format("SELECT 1 FROM main.{} AS t WHERE {} AND ({}) IS NOT TRUE",
+                                                  sql::ident(write.table), join(conditions, " AND "), filter));
+          }()) {}
+
+    void refuse(std::size_t number, const Json& row) {
+        int index = 0;
+        for (const auto& key : keys_) statement_.bind(++index, member(row, key));
+        const bool found = statement_.step();
+        statement_.reset();
+        if (found)
+            throw Error(
+                fmt::format("row {}: its key belongs to a row that your access policy does not show you", number));
+    }
+
+  private:
+    const Names& keys_;
+    Reader reader_;
+    db::Statement statement_;
+};
+
 // One pass over the table serves many values: a column of days may hold hundreds.
 std::int64_t delete_period(db::Connection& db, const std::string& table, const Period& period) {
     constexpr std::size_t kValuesAtOnce = 10'000;
@@ -167,12 +197,18 @@ Json write_rows(db::Connection& db, const RowWrite& write, std::size_t rows, Wri
 
 Json upsert_rows(Store& store, const Person& person, const RowWrite& write) {
     require_right(person, "write");
-    const auto columns = check_write(*store_reader(store), Sight(store, person), person, write, write.rows.size());
-    const AgentWriter writer{.person = person, .owner = write.owner, .dry_run = write.dry_run};
+    const Sight sight(store, person);
+    const auto columns = check_write(*store_reader(store), sight, person, write, write.rows.size());
+    const AgentWriter writer{
+        .person = person, .owner = write.owner, .dry_run = write.dry_run, .visible = sight.granted()};
     return agent_write(store, writer, [&](db::Connection& db) {
+        std::optional<HiddenRows> hidden;
+        if (const auto filter = sight.row_filter(write.table)) hidden.emplace(store, person, write, *filter);
         RowWriter row_writer(db, person, write, columns);
-        return write_rows(db, write, write.rows.size(),
-                          [&](std::size_t number) { row_writer.write(number, write.rows[number]); });
+        return write_rows(db, write, write.rows.size(), [&](std::size_t number) {
+            if (hidden) hidden->refuse(number, write.rows[number]);
+            row_writer.write(number, write.rows[number]);
+        });
     });
 }
 
@@ -180,14 +216,15 @@ Json upsert_values(db::Connection& db, const Sight& sight, const Person& person,
                    const RowValues& rows) {
     require_right(person, "write");
     const auto columns = check_write(db, sight, person, write, rows.count);
-    return guarded_write(db, {.person = person, .owner = write.owner}, [&](db::Connection& guarded) {
-        RowWriter row_writer(guarded, person, write, columns);
-        std::vector<db::Value> values(rows.columns.size());
-        return write_rows(guarded, write, rows.count, [&](std::size_t number) {
-            rows.read(number, values);
-            row_writer.write(number, rows.columns, values);
-        });
-    });
+    return guarded_write(db, {.person = person, .owner = write.owner, .visible = sight.granted()},
+                         [&](db::Connection& guarded) {
+                             RowWriter row_writer(guarded, person, write, columns);
+                             std::vector<db::Value> values(rows.columns.size());
+                             return write_rows(guarded, write, rows.count, [&](std::size_t number) {
+                                 rows.read(number, values);
+                                 row_writer.write(number, rows.columns, values);
+                             });
+                         });
 }
 
 }  // namespace tavro

@@ -137,7 +137,8 @@ class ViewBuilder {
         const auto rules = policy_.team_rules(table);
         auto stage = rules.empty() ? plain_stage(person_, table, columns) : team_stage(person_, table, columns, rules);
         auto name = stage_name(1, table);
-        auto stages = fmt::format("{} AS ({})", name, stage.select("main." + sql::ident(table), any_filter(rules)));
+        const auto filter = any_filter(rules);
+        auto stages = fmt::format("{} AS ({})", name, stage.select("main." + sql::ident(table), filter));
         if (const auto* rule = policy_.client ? policy_.client->spec.find(table) : nullptr) {
             stage = client_stage(stage, *rule);
             stages += fmt::format(", {} AS ({})", stage_name(2, table), stage.select(name));
@@ -145,7 +146,7 @@ class ViewBuilder {
         }
         if (stage.columns.empty()) return;
         result_.selects[table] = fmt::format("WITH {} SELECT * FROM {}", stages, name);
-        result_.visible[table] = {std::move(stage.columns), stage.every_row};
+        result_.visible[table] = {std::move(stage.columns), stage.every_row, filter};
     }
 
     std::string stage_name(int number, const std::string& table) const {
@@ -242,7 +243,7 @@ InstalledViews install_policy_views(Store& store, db::Connection& db, const Pers
                                     const EffectivePolicy& policy, PolicySql sql) {
     InstalledViews installed{.prefix = fmt::format("_tp{}_", random_hex(8)),
                              .visible = {},
-                             .refusals = std::make_shared<std::vector<std::string>>()};
+                             .refusals = std::make_shared<std::vector<Refusal>>()};
     db.batch("PRAGMA query_only=OFF;");
     install_policy_functions(store, db, person.email);
     auto built = build_policy_views(person, policy, installed.prefix);

@@ -25,6 +25,8 @@ struct VisibleColumn {
 struct VisibleTable {
     std::vector<VisibleColumn> columns;  // in the table's order
     bool every_row = false;
+    // Which rows, as SQL over the stored table with the alias t. It calls policy functions.
+    std::string filter = {};
 
     // Null for a hidden column. Names compare without case.
     const VisibleColumn* find(std::string_view column) const;

@@ -33,6 +33,11 @@ std::optional<std::string> Sight::row_filter(std::string_view table) const {
     return granted->every_row ? std::nullopt : std::optional(granted->filter);
 }
 
+bool Sight::rests_on(std::string_view table) const {
+    const auto* granted = granted_ ? find_table(*granted_, table) : nullptr;
+    return granted && granted->decides;
+}
+
 std::optional<std::string> Sight::mask(std::string_view table, std::string_view column) const {
     const auto* granted = granted_column(table, column);
     return granted ? granted->mask : std::nullopt;

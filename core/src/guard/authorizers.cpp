@@ -134,6 +134,7 @@ class WriteRules {
         if (!table)
             return read_.deny(fmt::format("the table '{}' is not in your rights", action.first),
                               std::string(action.first));
+        if (action.code != SQLITE_READ && table->decides) return read_.deny(deciding_table_refusal(action.first));
         if (action.code == SQLITE_INSERT) return SQLITE_OK;
         const auto* column = table->find(action.second);
         if (table->every_row && (action.second.empty() || (column && column->plain))) return SQLITE_OK;
@@ -212,6 +213,10 @@ class WriteRules {
 };
 
 }  // namespace
+
+std::string deciding_table_refusal(std::string_view table) {
+    return fmt::format("'{}' decides what your access policy shows you: somebody else writes it", table);
+}
 
 bool names_only_asked(std::string_view name, std::string_view asked) {
     return std::ranges::includes(sql::words(asked), sql::words(name));

@@ -38,6 +38,9 @@ db::Connection::Authorizer read_authorizer(Person person, MissingObjects missing
 db::Connection::Authorizer write_authorizer(Person person, SealGuard seals, std::optional<VisibleTables> visible,
                                             Reasons& reasons);
 
+// What is said of a write to a table that the writer's own access policy rests on.
+std::string deciding_table_refusal(std::string_view table);
+
 // History triggers are known by this start of their names. A statement from outside must not use it: the name of a
 // common table expression reaches the authorizer in the place of a trigger's.
 inline constexpr std::string_view kHistoryTrigger = "_mh_";

@@ -133,6 +133,17 @@ bool EffectivePolicy::shows_table(const std::string& table) const {
     return rule ? !rule->hidden : !client->spec.unlisted_tables_hidden;
 }
 
+bool EffectivePolicy::rests_on(const std::string& table) const {
+    const auto asks = [&](const std::string& sql) {
+        return sql.find("$person") != sql.npos && sql::words(sql).contains(ascii_lower(table));
+    };
+    return std::ranges::any_of(teams, [&](const AppliedPolicy& team) {
+        return std::ranges::any_of(team.spec.scopes, [&](const auto& scope) { return asks(scope.second); }) ||
+               std::ranges::any_of(team.spec.tables,
+                                   [&](const auto& rule) { return rule.second.rows && asks(*rule.second.rows); });
+    });
+}
+
 std::vector<std::string> EffectivePolicy::labels() const {
     std::vector<std::string> labels;
     for (const auto& team : teams) labels.push_back(fmt::format("{}@{}", team.name, team.version));

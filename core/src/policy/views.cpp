@@ -146,7 +146,7 @@ class ViewBuilder {
         }
         if (stage.columns.empty()) return;
         result_.selects[table] = fmt::format("WITH {} SELECT * FROM {}", stages, name);
-        result_.visible[table] = {std::move(stage.columns), stage.every_row, filter};
+        result_.visible[table] = {std::move(stage.columns), stage.every_row, filter, policy_.rests_on(table)};
     }
 
     std::string stage_name(int number, const std::string& table) const {

@@ -27,6 +27,8 @@ struct VisibleTable {
     bool every_row = false;
     // Which rows, as SQL over the stored table with the alias t. It calls policy functions.
     std::string filter = {};
+    // The policies look into it to find out what the caller may see: it is not theirs to write.
+    bool decides = false;
 
     // Null for a hidden column. Names compare without case.
     const VisibleColumn* find(std::string_view column) const;

@@ -234,6 +234,26 @@ TEST_F(CuriousMember, CannotMoveARowIntoTheirSight) {
         HasSubstr(R"("rows_written":2)"));
 }
 
+TEST_F(CuriousMember, CannotGrantThemselvesRows) {
+    boss("table_define",
+         R"({"name":"owners","primary_key":["email","team"],"columns":[{"name":"email"},{"name":"team"}]})");
+    boss("table_upsert",
+         R"({"table":"owners","key_columns":["email","team"],"rows":[{"email":"ana@example.com","team":"north"}]})");
+    with_writer(store, "system", [](db::Connection& db) {
+        db.run("UPDATE _tavro_policy_versions SET spec=?", R"({"scopes":{"mine":{"key":"team",
+            "from":"SELECT team FROM main.owners WHERE email=$person.email"}},"tables":{
+                "owners":{"columns":{"email":"allow","team":"allow"}},
+                "people":{"scope":"mine","bind":"team","columns":{"id":"allow","name":"allow"}}}})");
+    });
+    const std::string refusal = "refused: 'owners' decides what your access policy shows you: somebody else writes it";
+    EXPECT_EQ(ana("table_upsert", R"({"table":"owners","key_columns":["email","team"],
+                  "rows":[{"email":"ana@example.com","team":"south"}]})"),
+              refusal);
+    EXPECT_EQ(ana("sql_execute", R"({"sql":"INSERT INTO owners VALUES('ana@example.com','south',1,1,1) "})"), refusal);
+    EXPECT_EQ(ana("sql_execute", R"({"sql":"UPDATE owners SET team='south'"})"), refusal);
+    EXPECT_THAT(ana("sql_query", R"({"sql":"SELECT id FROM people"})"), HasSubstr(R"("rows":[[1]])"));
+}
+
 TEST_F(CuriousMember, CannotReadADeletedRowByTakingItsKey) {
     boss("sql_execute", R"({"sql":"DELETE FROM people WHERE id=2"})");
     ana("table_upsert", R"({"table":"people","key_columns":["id"],"rows":[{"id":2,"name":"Mine","team":"north"}]})");

@@ -138,34 +138,67 @@ class RowWriter {
     std::map<Names, db::Statement> statements_;
 };
 
-// An upsert changes the row that has its key. Where policies keep rows back it must not reach those: a value that lets
-// the row pass the filter would show all of it. Looked up as the data was when the writer was locked.
-class HiddenRows {
-  public:
-    HiddenRows(Store& store, const Person& person, const RowWrite& write, const std::string& filter)
-        : keys_(write.key_columns), reader_(store_reader(store)), statement_([&] {
-              reader_.spent();
-              install_policy_functions(store, *reader_, person.email);
-              Names conditions;
-              for (const auto& key : keys_) conditions.push_back(fmt::format("t.{} IS ?", sql::ident(key)));
-              return reader_->prepare(fmt::format("SELECT 1 FROM main.{} AS t WHERE {} AND ({}) IS NOT TRUE",
-                                                  sql::ident(write.table), join(conditions, " AND "), filter));
-          }()) {}
+Reader reader_with_policy_functions(Store& store, const Person& person) {
+    auto reader = store_reader(store);
+    reader.spent();
+    install_policy_functions(store, *reader, person.email);
+    return reader;
+}
 
-    void refuse(std::size_t number, const Json& row) {
-        int index = 0;
-        for (const auto& key : keys_) statement_.bind(++index, member(row, key));
-        const bool found = statement_.step();
-        statement_.reset();
-        if (found)
+std::string key_condition(const Names& keys) {
+    Names conditions;
+    for (const auto& key : keys)
+        conditions.push_back(fmt::format("t.{} IS ?{}", sql::ident(key), conditions.size() + 1));
+    return join(conditions, " AND ");
+}
+
+// An upsert changes the row that has its key, and under an access policy it could do two things that nobody wants. A
+// value that passes the policy's filter would move a hidden row into the writer's sight. And a row that was read,
+// changed and written back as a whole would put masked values in the place of the real ones.
+class StoredRows {
+  public:
+    // Rows are looked up as they are now: the caller holds the writer.
+    StoredRows(Store& store, const Person& person, const RowWrite& write)
+        : keys_(write.key_columns),
+          reader_(reader_with_policy_functions(store, person)),
+          shown_(reader_->prepare(
+              select_as_shown(person, effective_policy(store, *reader_, person), write.table, key_condition(keys_)))),
+          stored_(reader_->prepare(fmt::format("SELECT {} FROM main.{} AS t WHERE {}", sql::idents(names_of(shown_)),
+                                               sql::ident(write.table), key_condition(keys_)))) {}
+
+    void check(std::size_t number, const Json& row) {
+        if (!find(stored_, row)) return;
+        if (!find(shown_, row))
             throw Error(
                 fmt::format("row {}: its key belongs to a row that your access policy does not show you", number));
+        for (int i = 0; i < shown_.columns(); ++i) {
+            const auto column = shown_.name(i);
+            const auto value = db::value_of(member(row, column));
+            if (row.contains(column) && value == shown_.value(i) && value != stored_.value(i))
+                throw Error(
+                    fmt::format("row {}: column '{}' holds the masked form that you were shown, which would "
+                                "replace the real value: leave the column out",
+                                number, column));
+        }
     }
 
   private:
+    static Names names_of(const db::Statement& statement) {
+        Names names;
+        for (int i = 0; i < statement.columns(); ++i) names.push_back(statement.name(i));
+        return names;
+    }
+
+    bool find(db::Statement& statement, const Json& row) const {
+        statement.reset();
+        int index = 0;
+        for (const auto& key : keys_) statement.bind(++index, member(row, key));
+        return statement.step();
+    }
+
     const Names& keys_;
     Reader reader_;
-    db::Statement statement_;
+    db::Statement shown_, stored_;
 };
 
 // One pass over the table serves many values: a column of days may hold hundreds.
@@ -204,11 +237,11 @@ Json upsert_rows(Store& store, const Person& person, const RowWrite& write) {
     const AgentWriter writer{
         .person = person, .owner = write.owner, .dry_run = write.dry_run, .visible = sight.granted()};
     return agent_write(store, writer, [&](db::Connection& db) {
-        std::optional<HiddenRows> hidden;
-        if (const auto filter = sight.row_filter(write.table)) hidden.emplace(store, person, write, *filter);
+        std::optional<StoredRows> stored;
+        if (sight.bound_by_policy()) stored.emplace(store, person, write);
         RowWriter row_writer(db, person, write, columns);
         return write_rows(db, write, write.rows.size(), [&](std::size_t number) {
-            if (hidden) hidden->refuse(number, write.rows[number]);
+            if (stored) stored->check(number, write.rows[number]);
             row_writer.write(number, write.rows[number]);
         });
     });

@@ -26,11 +26,10 @@ bool Sight::sees(std::string_view table, std::string_view column) const {
     return !person_.hides_column(table, column) && (!granted_ || granted_column(table, column));
 }
 
-std::optional<std::string> Sight::row_filter(std::string_view table) const {
-    if (!granted_) return std::nullopt;
+bool Sight::sees_every_row(std::string_view table) const {
+    if (!granted_) return true;
     const auto* granted = find_table(*granted_, table);
-    if (!granted) return "0";
-    return granted->every_row ? std::nullopt : std::optional(granted->filter);
+    return granted && granted->every_row;
 }
 
 bool Sight::rests_on(std::string_view table) const {

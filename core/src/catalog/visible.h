@@ -22,9 +22,7 @@ class Sight {
     bool sees(std::string_view table) const;
     bool sees(std::string_view table, std::string_view column) const;
     // False where the policies may keep rows back.
-    bool sees_every_row(std::string_view table) const { return !row_filter(table); }
-    // Which rows of a table the caller sees, as in VisibleTable; absent when they see every row.
-    std::optional<std::string> row_filter(std::string_view table) const;
+    bool sees_every_row(std::string_view table) const;
     // Whether the policies find out from this table what the caller may see.
     bool rests_on(std::string_view table) const;
     // How the policies reduce the values of a column that the caller sees; absent when they do not.

@@ -132,12 +132,19 @@ class ViewBuilder {
         return std::move(result_);
     }
 
+    std::string select(const std::string& table, const std::string& condition) {
+        add_table(table, policy_.tables.at(table), condition);
+        return result_.selects.at(table);
+    }
+
   private:
-    void add_table(const std::string& table, const std::vector<std::string>& columns) {
+    void add_table(const std::string& table, const std::vector<std::string>& columns,
+                   const std::string& condition = "1") {
         const auto rules = policy_.team_rules(table);
         auto stage = rules.empty() ? plain_stage(person_, table, columns) : team_stage(person_, table, columns, rules);
         auto name = stage_name(1, table);
-        const auto filter = any_filter(rules);
+        auto filter = any_filter(rules);
+        if (condition != "1") filter = fmt::format("({}) AND ({})", condition, filter.empty() ? "1" : filter);
         auto stages = fmt::format("{} AS ({})", name, stage.select("main." + sql::ident(table), filter));
         if (const auto* rule = policy_.client ? policy_.client->spec.find(table) : nullptr) {
             stage = client_stage(stage, *rule);
@@ -146,7 +153,7 @@ class ViewBuilder {
         }
         if (stage.columns.empty()) return;
         result_.selects[table] = fmt::format("WITH {} SELECT * FROM {}", stages, name);
-        result_.visible[table] = {std::move(stage.columns), stage.every_row, filter, policy_.rests_on(table)};
+        result_.visible[table] = {std::move(stage.columns), stage.every_row, policy_.rests_on(table)};
     }
 
     std::string stage_name(int number, const std::string& table) const {
@@ -219,6 +226,11 @@ const VisibleTable* find_table(const VisibleTables& tables, std::string_view nam
 
 PolicyViews build_policy_views(const Person& person, const EffectivePolicy& policy, std::string_view prefix) {
     return ViewBuilder(person, policy, prefix).build();
+}
+
+std::string select_as_shown(const Person& person, const EffectivePolicy& policy, const std::string& table,
+                            const std::string& condition) {
+    return ViewBuilder(person, policy, "_x_").select(table, condition);
 }
 
 std::optional<VisibleTables> policy_views_for_caller(Store& store, const Person& person) {

@@ -130,6 +130,13 @@ const std::vector<Call> kCalls = {
     {"view_refresh", R"({"name":"zeta_kept"})"},
     {"extension_anonymization_suggest", R"({"table":"people"})"},
     {"extension_anonymization_suggest", R"({"table":"zeta_vault"})"},
+    {"extension_pack_list"},
+    {"extension_transform_test",
+     R"({"code":"function transform(v) { return v + '!'; }","table":"people","column":"zeta_pay"})"},
+    {"extension_transform_define", R"({"name":"cut","code":"function transform(v) { return v[0]; }"})"},
+    {"extension_transform_request_enable", R"({"name":"cut","table":"zeta_vault","column":"zeta_note"})"},
+    {"extension_transform_list"},
+    {"extension_transform_drop", R"({"name":"cut"})"},
     {"file_put", R"({"name":"memos.csv","text":"id;text\n1;x\n"})"},
     {"file_list"},
     {"file_upload_request", R"({"name":"more.csv"})"},
@@ -232,6 +239,18 @@ TEST_F(CuriousMember, CannotMoveARowIntoTheirSight) {
     EXPECT_THAT(
         ana("table_upsert", R"({"table":"people","key_columns":["id"],"rows":[{"id":1,"name":"Ada B."},{"id":5}]})"),
         HasSubstr(R"("rows_written":2)"));
+}
+
+// What a careless agent does: it reads a row, changes one value and writes all of them.
+TEST_F(CuriousMember, WritesNoMaskedValueBack) {
+    boss("sql_execute", R"({"sql":"INSERT INTO people(id,team) VALUES(3,'north') "})");
+    policy("client", "unknown", R"({"tables":{"people":{"columns":{"name":{"mask":"initial"}}}}})");
+    EXPECT_THAT(
+        ana("table_upsert", R"({"table":"people","key_columns":["id"],"rows":[{"id":1,"name":"A.","team":"north"}]})"),
+        StartsWith("row 0: column 'name' holds the masked form that you were shown"));
+    EXPECT_THAT(ana("table_upsert", R"({"table":"people","key_columns":["id"],
+                    "rows":[{"id":1,"name":"Eva","team":"north"},{"id":3,"name":null,"team":"north"}]})"),
+                HasSubstr(R"("rows_written":2)"));
 }
 
 TEST_F(CuriousMember, CannotGrantThemselvesRows) {

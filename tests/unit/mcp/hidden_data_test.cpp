@@ -330,6 +330,19 @@ TEST_F(CuriousPerson, ReadsNoPointsOfAnEarlierQuestion) {
     EXPECT_EQ(points[0]["by"], "ana@example.com");
 }
 
+TEST_F(CuriousPerson, FindsNoHiddenKeyInTheHistoryOfAnEarlierTable) {
+    boss("table_define", R"({"name":"staff","primary_key":["email"],"columns":[{"name":"email"},{"name":"seat"}]})");
+    boss("table_upsert", R"({"table":"staff","key_columns":["email"],"rows":[{"email":"omicron@x.org","seat":"4"}]})");
+    with_writer(store, "system",
+                [](db::Connection& db) { db.run("UPDATE _tavro_history SET at='2020-01-02 03:04:05'"); });
+    person_set(store, "ana@example.com", Texts{"read", "write", "schema", "destructive"}, Texts{"staff.email"});
+    ana("table_drop", R"({"table":"staff"})");
+    ana("table_define", R"({"name":"staff","columns":[{"name":"seat"}]})");
+    const auto history = ana("table_history", R"({"table":"staff"})");
+    EXPECT_THAT(history, HasSubstr(R"("new":{"seat":"4"})"));
+    EXPECT_THAT(history, Not(HasSubstr("omicron")));
+}
+
 // Whoever cannot see a table must not find out how it is built, change it, or take it from its owner.
 TEST_F(CuriousPerson, CannotTouchWhatTheyDoNotSee) {
     const std::string taken = "'zeta_vault' exists and is not in your rights: choose another name";

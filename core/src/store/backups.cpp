@@ -69,7 +69,7 @@ fs::path backup_held_writer(Store& store, db::Connection& writer, std::string_vi
 
     // A copy under way lies outside the counted folder: half a file must never pass for today's copy. Its name is
     // always the same, so that one whose process was killed does not stay for good.
-    const auto part = store.data_dir() / "backups" / fmt::format(".{}.part", store.workspace());
+    const auto part = folder.parent_path() / fmt::format(".{}.part", folder.filename().string());
     remove_copy(part);
     try {
         copy_into(writer, part, store.key_hex());

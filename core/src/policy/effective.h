@@ -63,6 +63,8 @@ struct EffectivePolicy {
     // The rules that grant the table, in the order of the teams; they point into this value.
     std::vector<TeamRule> team_rules(const std::string& table) const;
     bool shows_table(const std::string& table) const;
+    // Whether a row condition reads it to find out what this person may see: whoever writes it decides.
+    bool rests_on(const std::string& table) const;
     // "<name>@<version>", team policies first.
     std::vector<std::string> labels() const;
 };

@@ -55,6 +55,7 @@ INSERT INTO _tavro_connector_state(connector, stream, connection, value) VALUES
     ('mcp_notes_app', '__mcp_conn', 'a', '{"state":"unreachable","last_ok_at":"then"}'),
     ('mcp_old_app', '__mcp_conn', 'a', '{"state":"needs_sign_in"}'), ('mcp_old_app', '__mcp_conn', 'b', '{"state":"ok"}');
 INSERT INTO _tavro_checks(name, severity) VALUES('totals', 'error'), ('style', 'warning'), ('mended', 'error');
+INSERT INTO _tavro_checks(name, sql) VALUES('per_city', 'SELECT * FROM map');
 INSERT INTO _tavro_check_results(check_name, ok) VALUES('totals', 1), ('totals', 0), ('style', 0), ('mended', 0), ('mended', 1);
 INSERT INTO _tavro_connector_runs(connector, stream, dry_run, status, started) VALUES
     ('crm', 'deals', 0, 'ok', 'a'), ('crm', 'deals', 0, 'partial', 'b'), ('crm', 'deals', 1, 'ok', 'c');
@@ -77,6 +78,8 @@ INSERT INTO _tavro_tasks(kind, reason) VALUES('policy_review', 'r'))sql");
               R"([{"connector":"crm","stream":"deals","last_status":"partial","last_run":"b"}])");
     EXPECT_EQ(json_text(report["connectors_without_auth_check"]), R"(["crm"])");
     EXPECT_EQ(workspace_health_report(space, person({"read"}))["policy_review_tasks"].size(), 0U);
+    const auto partial = workspace_health_report(space, person({"read"}, {"cities"}));
+    EXPECT_EQ(partial["sealed_tables"]["objects_with_a_missing_source"], Json::array());
 }
 
 }  // namespace

@@ -6,9 +6,9 @@
 #include <array>
 
 #include "db/sql.h"
-#include "defs/caller.h"
 #include "defs/select.h"
 #include "guard/read.h"
+#include "policy/effective.h"
 #include "store/dependencies.h"
 
 namespace tavro {
@@ -107,7 +107,8 @@ Json check_run(Store& store, const Person& person, std::span<const std::string> 
         if (violated && check.severity == "error") ++failing_errors;
     }
     // "No violations" in a part of the data says nothing about the rest.
-    if (sees_everything(*store_reader(store), person)) store_results(store, person, entries);
+    if (person.hidden.empty() && !effective_policy(store, *store_reader(store), person).applies())
+        store_results(store, person, entries);
     return {{"checks", std::move(entries)}, {"failing_errors", failing_errors}};
 }
 

@@ -4,9 +4,9 @@
 
 #include <algorithm>
 
-#include "defs/caller.h"
 #include "defs/freshness.h"
 #include "defs/select.h"
+#include "policy/effective.h"
 
 namespace tavro {
 
@@ -98,10 +98,11 @@ Json question_history(Store& store, const Person& person, const std::string& nam
     require_right(person, "read");
     auto db = store_reader(store);
     visible_question(*db, person, name);
+    const bool bound = effective_policy(store, *db, person).applies();
     Json points = Json::array();
     for (auto& row : db->query("SELECT at, version, params, result, data_as_of, actor FROM _tavro_metric_points "
                                "WHERE metric=?1 AND (?2 IS NULL OR actor=?2) ORDER BY id DESC LIMIT ?3",
-                               name, bound_by_policy(*db, person) ? std::optional(person.email) : std::nullopt,
+                               name, bound ? std::optional(person.email) : std::nullopt,
                                std::clamp<std::int64_t>(limit, 1, kMostPoints))) {
         points.push_back({{"at", row.json(0)},
                           {"version", row.json(1)},

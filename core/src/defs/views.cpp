@@ -3,10 +3,10 @@
 #include <fmt/format.h>
 
 #include "db/sql.h"
-#include "defs/caller.h"
 #include "defs/select.h"
 #include "guard/read.h"
 #include "guard/statement.h"
+#include "policy/effective.h"
 #include "store/dependencies.h"
 #include "store/purged_tables.h"
 
@@ -33,13 +33,13 @@ std::string without_purged_sources(db::Connection& db, const std::string& select
 }
 
 // A persisted view is computed with everybody's rights, so whoever defines or refreshes it must be able to read what
-// its SQL reads.
-void try_as(Store& store, const Person& person, const std::string& select,
+// its SQL reads. Gives the columns as they see them.
+Json try_as(Store& store, const Person& person, const std::string& select,
             const std::vector<std::string>& optional_sources) {
     for (const auto& source : optional_sources)
         if (person.hides_table(source)) throw Error(fmt::format("the table '{}' is not in your read rights", source));
     const auto readable = without_purged_sources(*store_reader(store), select, optional_sources);
-    sql_guard_read(store, person, select_from("*", readable) + " LIMIT 0", Json::array(), 1);
+    return sql_guard_read(store, person, select_from("*", readable) + " LIMIT 0", Json::array(), 1).at("columns");
 }
 
 void fill_stored_table(db::Connection& writer, const std::string& table, const std::string& select,
@@ -86,17 +86,13 @@ void create_plain_view(db::Connection& writer, const std::string& name, const st
     writer.run("DELETE FROM _tavro_matviews WHERE name=?", name);
 }
 
-std::vector<std::string> catalog_record_view(db::Connection& writer, const std::string& name,
-                                             const std::string& description) {
+void catalog_record_view(db::Connection& writer, const std::string& name, const std::string& description) {
     writer.run("DELETE FROM _tavro_columns WHERE table_name=?", name);
     writer.run("INSERT OR REPLACE INTO _tavro_tables(name,kind,description) VALUES(?,'view',?)", name, description);
-    std::vector<std::string> columns;
     for (const auto& column : sql::table_columns(writer, name)) {
         writer.run("INSERT INTO _tavro_columns(table_name,name,type,description,nullable) VALUES(?,?,?,'',1)", name,
                    column.name, column.type.empty() ? "?" : column.type);
-        columns.push_back(column.name);
     }
-    return columns;
 }
 
 void check_name_is_free(db::Connection& db, const std::string& name) {
@@ -104,7 +100,9 @@ void check_name_is_free(db::Connection& db, const std::string& name) {
         throw Error(fmt::format("'{}' exists and is a table, not a view", name));
 }
 
-Json save_view(db::Connection& writer, std::string_view actor, const ViewRequest& view, const std::string& select) {
+// Gives what a persisted view was computed to.
+std::optional<Computed> save_view(db::Connection& writer, std::string_view actor, const ViewRequest& view,
+                                  const std::string& select) {
     check_name_is_free(writer, view.name);
     writer.run("DROP VIEW IF EXISTS " + sql::ident(view.name));
     record_dependencies(writer, {view.persisted ? "matview" : "view", view.name}, select, view.optional_sources);
@@ -115,11 +113,8 @@ Json save_view(db::Connection& writer, std::string_view actor, const ViewRequest
     } else {
         create_plain_view(writer, view.name, select);
     }
-    return {{"view", view.name},
-            {"columns", catalog_record_view(writer, view.name, view.description)},
-            {"persisted", view.persisted},
-            {"rows", computed ? Json(computed->rows) : Json()},
-            {"duration_ms", computed ? Json(computed->duration_ms) : Json()}};
+    catalog_record_view(writer, view.name, view.description);
+    return computed;
 }
 
 }  // namespace
@@ -135,17 +130,21 @@ Json view_define(Store& store, const Person& person, const ViewRequest& view) {
             "columns when the master is recomputed");
     }
     // Whoever may see some rows only would learn from its row count, or its failure, what the others hold.
-    if (view.persisted && bound_by_policy(*store_reader(store), person)) {
+    if (view.persisted && effective_policy(store, *store_reader(store), person).applies()) {
         throw Error(
             "persisted view refused: it is computed from all rows, and an access policy applies to you. Define a plain "
             "view "
             "(materialize=false)");
     }
-    refusing_as("view refused", [&] { try_as(store, person, select, view.optional_sources); });
-    Json answer = with_writer(store, person.email,
-                              [&](db::Connection& writer) { return save_view(writer, person.email, view, select); });
+    auto columns = refusing_as("view refused", [&] { return try_as(store, person, select, view.optional_sources); });
+    const auto computed = with_writer(
+        store, person.email, [&](db::Connection& writer) { return save_view(writer, person.email, view, select); });
     store_audit(store, person.email, "view_define", "ok", view.name);
-    return answer;
+    return {{"view", view.name},
+            {"columns", std::move(columns)},
+            {"persisted", view.persisted},
+            {"rows", computed ? Json(computed->rows) : Json()},
+            {"duration_ms", computed ? Json(computed->duration_ms) : Json()}};
 }
 
 Computed refresh_matview(Store& store, std::string_view actor, const std::string& name, std::chrono::seconds limit) {
@@ -168,9 +167,9 @@ Json view_refresh(Store& store, const Person& person, const std::string& name) {
         if (!stored) throw Error(fmt::format("'{}' is not a persisted view (define it with materialize=true)", name));
         select = *stored;
         optional = optional_sources(*db, name);
-        bound = bound_by_policy(*db, person);
+        bound = effective_policy(store, *db, person).applies();
     }
-    refusing_as("refresh refused", [&] { try_as(store, person, select, optional); });
+    refusing_as("refresh refused", [&] { return try_as(store, person, select, optional); });
     const auto computed = refresh_matview(store, person.email, name);
     store_audit(store, person.email, "view_refresh", "ok", name);
     return {{"view", name},

@@ -33,6 +33,8 @@ INSERT INTO _tavro_connector_secrets VALUES('crm','default','{"key":"k-123"}');)
     void bind_by_policy(const Person& person) {
         write(
             "INSERT INTO _tavro_policies(name,kind,principal,active_version) VALUES('p','team','sales',1);"
+            "INSERT INTO _tavro_policy_versions(name,version,text,spec,status) VALUES('p',1,'','{\"tables\":{"
+            "\"customers\":{\"columns\":{\"id\":\"allow\"}}}}','active');"
             "INSERT INTO _tavro_team_members VALUES('sales','" +
             person.email + "')");
     }

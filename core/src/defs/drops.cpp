@@ -5,26 +5,13 @@
 #include "base/text.h"
 #include "catalog/stream_tables.h"
 #include "db/sql.h"
+#include "seal/seal_guard.h"
 #include "store/backups.h"
 #include "store/dependencies.h"
 
 namespace tavro {
 
 namespace {
-
-struct CatalogEntry {
-    std::string kind;
-    std::string owner;
-    bool sealed;  // and not detached since
-};
-
-CatalogEntry catalog_entry(db::Connection& db, const std::string& name) {
-    for (auto& row : db.query("SELECT kind, owner, sealed_at IS NOT NULL AND detached_at IS NULL FROM _tavro_tables "
-                              "WHERE name=?",
-                              name))
-        return {row.text(0), row.text(1), row.integer(2) != 0};
-    throw Error(fmt::format("'{}' is not a declared object of this space", name));
-}
 
 void forget_object(db::Connection& writer, const std::string& name) {
     writer.run("DELETE FROM _tavro_matviews WHERE name=?", name);
@@ -47,10 +34,12 @@ void drop_table(db::Connection& writer, const std::string& name) {
 
 // The copy and the drop under one lock, so that no row is written in between and lost.
 std::filesystem::path drop_after_backup(Store& store, const Person& person, const std::string& name,
-                                        void (*check)(const CatalogEntry&, const std::string& name),
+                                        void (*check)(const TableOwnership&, const std::string& name),
                                         void (*drop)(db::Connection&, const std::string& name)) {
     WriterLock writer(store, person.email);
-    check(catalog_entry(writer.db(), name), name);
+    const auto entry = table_ownership(writer.db(), name);
+    if (!entry) throw Error(fmt::format("'{}' is not a declared object of this space", name));
+    check(*entry, name);
     const auto backup = backup_held_writer(store, writer.db(), "before-drop-" + name);
     db::Transaction transaction(writer.db());
     drop(writer.db(), name);
@@ -79,19 +68,18 @@ Json dropped(Store& store, const Person& person, const std::string& name, const 
             {"now_failing", now_failing(store, name)}};
 }
 
-void check_table(const CatalogEntry& entry, const std::string& name) {
+void check_table(const TableOwnership& entry, const std::string& name) {
     if (entry.kind == "view") throw Error(fmt::format("'{}' is a view: use view_drop", name));
-    if (entry.sealed) {
+    if (entry.sealed && !entry.detached) {
         throw Error(fmt::format(
             "'{}' is a sealed table owned by {}: dropping it would leave its tool without a table and break what is "
-            "built "
-            "on it. Use `connector_detach` (it lists the dependents first; keep = frozen archive, purge = backup then "
-            "drop).",
-            name, entry.owner));
+            "built on it. Use `connector_detach` (it lists the dependents first; keep = frozen archive, purge = backup "
+            "then drop).",
+            name, entry.owner.value_or("")));
     }
 }
 
-void check_view(const CatalogEntry& entry, const std::string& name) {
+void check_view(const TableOwnership& entry, const std::string& name) {
     if (entry.kind != "view") throw Error(fmt::format("'{}' is a table: use table_drop", name));
 }
 

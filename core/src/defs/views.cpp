@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "base/text.h"
 #include "db/sql.h"
 #include "defs/select.h"
 #include "guard/read.h"
@@ -119,7 +120,7 @@ std::optional<Computed> save_view(db::Connection& writer, std::string_view actor
 
 }  // namespace
 
-Json view_define(Store& store, const Person& person, const ViewRequest& view) {
+Json view_define(Store& store, const Person& person, ViewRequest view) {
     require_right(person, "schema");
     if (view.persisted) require_right(person, "write");
     sql::check_object_name(view.name, "view");
@@ -129,12 +130,13 @@ Json view_define(Store& store, const Person& person, const ViewRequest& view) {
             "`optional_sources` needs a persisted view (materialize=true): a source that is gone is replaced by NULL "
             "columns when the master is recomputed");
     }
+    // As tables are named; a source is looked up by its name once its table is gone.
+    for (auto& source : view.optional_sources) source = ascii_lower(source);
     // Whoever may see some rows only would learn from its row count, or its failure, what the others hold.
     if (view.persisted && effective_policy(store, *store_reader(store), person).applies()) {
         throw Error(
             "persisted view refused: it is computed from all rows, and an access policy applies to you. Define a plain "
-            "view "
-            "(materialize=false)");
+            "view (materialize=false)");
     }
     auto columns = refusing_as("view refused", [&] { return try_as(store, person, select, view.optional_sources); });
     const auto computed = with_writer(

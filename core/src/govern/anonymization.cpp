@@ -10,6 +10,9 @@
 #include "db/sql.h"
 #include "guard/read.h"
 #include "policy/masks.h"
+#include "transforms/builtin_packs.h"
+#include "transforms/column_script.h"
+#include "transforms/packs.h"
 
 namespace tavro {
 
@@ -126,10 +129,16 @@ Json mask_rule_json(const Mask& mask) {
     return rule;
 }
 
-// Built-in masks only: those of packs are scripts.
+db::Value masked(const Mask& mask, const std::string& value) {
+    const auto pack = find_pack_transform(mask.name);
+    if (!pack) return builtin_mask_apply(mask, value);
+    if (pack->transform.uses_secret) return nullptr;
+    return apply_transform(ColumnScript(std::string(pack->transform.code)), value, mask.arguments);
+}
+
 Json example(const Mask& mask, const Texts& values) {
     if (values.empty()) return nullptr;
-    const auto shown = builtin_mask_apply(mask, values.front());
+    const auto shown = masked(mask, values.front());
     const auto* text = std::get_if<std::string>(&shown);
     return text ? Json(*text) : Json(nullptr);
 }
@@ -157,12 +166,12 @@ std::optional<Json> suggestion(const std::string& column, const Texts& values) {
 
 // Whether a person lets policies use the masks of the pack.
 Json pack_status(db::Connection& db) {
-    const auto stored =
-        db.find<std::string>("SELECT coalesce(hooks,'') FROM _tavro_packs WHERE id=? AND state='on'", kPack);
-    const auto hooks = stored_text_list(stored.value_or(""));
-    const bool usable = std::ranges::find(hooks, "policy") != hooks.end();
+    const auto packs = enabled_packs(db);
+    const auto enabled = packs.find(kPack);
+    const auto hooks = enabled == packs.end() ? Texts() : enabled->second;
+    const bool usable = grants(packs, kPack, "policy");
     return {{"id", kPack},
-            {"enabled", stored.has_value()},
+            {"enabled", enabled != packs.end()},
             {"granted_hooks", hooks},
             {"note", usable ? "the masks named `anonymization.*` are usable in a policy"
                             : "the masks named `anonymization.*` need a PERSON to enable the extension 'anonymization' "

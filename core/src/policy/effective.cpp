@@ -76,13 +76,14 @@ AppliedPolicy read_policy(PolicyKind kind, db::Statement& row, const ScriptMasks
 constexpr std::string_view kLivePolicies =
     "SELECT count(*) FROM _tavro_policies WHERE retired=0 AND (active_version IS NOT NULL OR ?1 <> '')";
 
-// That a policy was found leaking says nothing of a version that is being probed.
+// That a policy was found leaking says nothing of a version that is being probed. A version that is gone from its table
+// reads as a broken one, never as none.
 constexpr std::string_view kVersionsToApply =
-    "SELECT p.name, p.kind, p.principal, v.version, v.spec,"
+    "SELECT p.name, p.kind, p.principal, coalesce(v.version, p.active_version), v.spec,"
     " (p.broken <> 0 AND coalesce(p.broken_reason,'') LIKE 'leak probe%' AND p.name <> ?1)"
-    " FROM _tavro_policies p JOIN _tavro_policy_versions v"
+    " FROM _tavro_policies p LEFT JOIN _tavro_policy_versions v"
     " ON v.name=p.name AND v.version = CASE WHEN ?1 = p.name THEN ?2 ELSE p.active_version END"
-    " WHERE p.retired=0 ORDER BY p.name";
+    " WHERE p.retired=0 AND (v.version IS NOT NULL OR (p.active_version IS NOT NULL AND p.name <> ?1)) ORDER BY p.name";
 
 }  // namespace
 
@@ -132,6 +133,17 @@ bool EffectivePolicy::shows_table(const std::string& table) const {
     return rule ? !rule->hidden : !client->spec.unlisted_tables_hidden;
 }
 
+bool EffectivePolicy::rests_on(const std::string& table) const {
+    const auto asks = [&](const std::string& sql) {
+        return sql.find("$person") != sql.npos && sql::words(sql).contains(ascii_lower(table));
+    };
+    return std::ranges::any_of(teams, [&](const AppliedPolicy& team) {
+        return std::ranges::any_of(team.spec.scopes, [&](const auto& scope) { return asks(scope.second); }) ||
+               std::ranges::any_of(team.spec.tables,
+                                   [&](const auto& rule) { return rule.second.rows && asks(*rule.second.rows); });
+    });
+}
+
 std::vector<std::string> EffectivePolicy::labels() const {
     std::vector<std::string> labels;
     for (const auto& team : teams) labels.push_back(fmt::format("{}@{}", team.name, team.version));
@@ -163,6 +175,10 @@ EffectivePolicy effective_policy(Store& store, db::Connection& db, const Person&
         effective.client->scopes =
             compile_row_scopes(effective.client->spec, effective.client->principal, effective.tables);
     return effective;
+}
+
+bool sees_everything(Store& store, db::Connection& db, const Person& person) {
+    return person.hidden.empty() && !effective_policy(store, db, person).applies();
 }
 
 }  // namespace tavro

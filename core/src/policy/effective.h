@@ -63,9 +63,14 @@ struct EffectivePolicy {
     // The rules that grant the table, in the order of the teams; they point into this value.
     std::vector<TeamRule> team_rules(const std::string& table) const;
     bool shows_table(const std::string& table) const;
+    // Whether a row condition reads it to find out what this person may see: whoever writes it decides.
+    bool rests_on(const std::string& table) const;
     // "<name>@<version>", team policies first.
     std::vector<std::string> labels() const;
 };
 EffectivePolicy effective_policy(Store& store, db::Connection& db, const Person& person);
+
+// What the person reads is the data as it is: nothing is hidden from them and no policy applies.
+bool sees_everything(Store& store, db::Connection& db, const Person& person);
 
 }  // namespace tavro

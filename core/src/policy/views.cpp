@@ -132,12 +132,20 @@ class ViewBuilder {
         return std::move(result_);
     }
 
+    std::string select(const std::string& table, const std::string& condition) {
+        add_table(table, policy_.tables.at(table), condition);
+        return result_.selects.at(table);
+    }
+
   private:
-    void add_table(const std::string& table, const std::vector<std::string>& columns) {
+    void add_table(const std::string& table, const std::vector<std::string>& columns,
+                   const std::string& condition = "1") {
         const auto rules = policy_.team_rules(table);
         auto stage = rules.empty() ? plain_stage(person_, table, columns) : team_stage(person_, table, columns, rules);
         auto name = stage_name(1, table);
-        auto stages = fmt::format("{} AS ({})", name, stage.select("main." + sql::ident(table), any_filter(rules)));
+        auto filter = any_filter(rules);
+        if (condition != "1") filter = fmt::format("({}) AND ({})", condition, filter.empty() ? "1" : filter);
+        auto stages = fmt::format("{} AS ({})", name, stage.select("main." + sql::ident(table), filter));
         if (const auto* rule = policy_.client ? policy_.client->spec.find(table) : nullptr) {
             stage = client_stage(stage, *rule);
             stages += fmt::format(", {} AS ({})", stage_name(2, table), stage.select(name));
@@ -145,7 +153,7 @@ class ViewBuilder {
         }
         if (stage.columns.empty()) return;
         result_.selects[table] = fmt::format("WITH {} SELECT * FROM {}", stages, name);
-        result_.visible[table] = {std::move(stage.columns), stage.every_row};
+        result_.visible[table] = {std::move(stage.columns), stage.every_row, policy_.rests_on(table)};
     }
 
     std::string stage_name(int number, const std::string& table) const {
@@ -220,6 +228,11 @@ PolicyViews build_policy_views(const Person& person, const EffectivePolicy& poli
     return ViewBuilder(person, policy, prefix).build();
 }
 
+std::string select_as_shown(const Person& person, const EffectivePolicy& policy, const std::string& table,
+                            const std::string& condition) {
+    return ViewBuilder(person, policy, "_x_").select(table, condition);
+}
+
 std::optional<VisibleTables> policy_views_for_caller(Store& store, const Person& person) {
     Person caller = person;
     caller.preview = nullptr;
@@ -242,7 +255,7 @@ InstalledViews install_policy_views(Store& store, db::Connection& db, const Pers
                                     const EffectivePolicy& policy, PolicySql sql) {
     InstalledViews installed{.prefix = fmt::format("_tp{}_", random_hex(8)),
                              .visible = {},
-                             .refusals = std::make_shared<std::vector<std::string>>()};
+                             .refusals = std::make_shared<std::vector<Refusal>>()};
     db.batch("PRAGMA query_only=OFF;");
     install_policy_functions(store, db, person.email);
     auto built = build_policy_views(person, policy, installed.prefix);

@@ -43,9 +43,9 @@ TEST_F(DefinitionsUnderPolicy, ChecksAndQuestionsCountWhatIsSeen) {
     check_define(space, boss, {.name = "any", .sql = "SELECT * FROM people"});
     check_define(space, boss, {.name = "paid", .sql = "SELECT * FROM salaries"});
     const auto checks = check_run(space, ana, {})["checks"];
+    ASSERT_EQ(checks.size(), 1u) << "the other reads a hidden table";
     EXPECT_EQ(checks[0]["violations"], 2);
     EXPECT_EQ(json_text(checks[0]["sample"]["rows"][0]), R"([1,"Ada Byron","ad@…"])");
-    EXPECT_THAT(checks[1]["error"].get<std::string>(), HasSubstr(test::kNoTable));
 
     question_define(space, boss,
                     {.name = "sold", .base = "SELECT * FROM orders", .measures = {{"total", "sum(total)"}}});

@@ -5,7 +5,6 @@
 #include "base/text.h"
 #include "catalog/sealed_health.h"
 #include "catalog/visible.h"
-#include "defs/caller.h"
 #include "defs/questions.h"
 #include "defs/visible_definitions.h"
 #include "policy/review_tasks.h"
@@ -187,7 +186,7 @@ Json workspace_health_report(Store& store, const Person& person) {
                    {"mcp_tool_drift", changed},
                    {"mcp_connections", servers},
                    {"sealed_tables", sealed},
-                   {"last_backup", backup ? Json(backup_name(*backup, sees_everything(*db, person))) : Json()},
+                   {"last_backup", backup ? Json(backup_name(*backup, sees_everything(store, *db, person))) : Json()},
                    {"encrypted_at_rest", store.encrypted_at_rest()}});
     return report;
 }

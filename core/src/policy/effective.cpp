@@ -177,4 +177,8 @@ EffectivePolicy effective_policy(Store& store, db::Connection& db, const Person&
     return effective;
 }
 
+bool sees_everything(Store& store, db::Connection& db, const Person& person) {
+    return person.hidden.empty() && !effective_policy(store, db, person).applies();
+}
+
 }  // namespace tavro

@@ -10,6 +10,9 @@
 #include "db/sql.h"
 #include "guard/read.h"
 #include "policy/masks.h"
+#include "transforms/builtin_packs.h"
+#include "transforms/column_script.h"
+#include "transforms/packs.h"
 
 namespace tavro {
 
@@ -126,10 +129,17 @@ Json mask_rule_json(const Mask& mask) {
     return rule;
 }
 
-// Built-in masks only: those of packs are scripts.
+// Without the workspace's secret: a pseudonym has no example.
+db::Value masked(const Mask& mask, const std::string& value) {
+    const auto found = find_pack_transform(mask.name);
+    if (!found) return builtin_mask_apply(mask, value);
+    if (found->transform.uses_secret) return nullptr;
+    return apply_transform(ColumnScript(std::string(found->transform.code)), value, mask.arguments);
+}
+
 Json example(const Mask& mask, const Texts& values) {
     if (values.empty()) return nullptr;
-    const auto shown = builtin_mask_apply(mask, values.front());
+    const auto shown = masked(mask, values.front());
     const auto* text = std::get_if<std::string>(&shown);
     return text ? Json(*text) : Json(nullptr);
 }
@@ -156,17 +166,15 @@ std::optional<Json> suggestion(const std::string& column, const Texts& values) {
 }
 
 // Whether a person lets policies use the masks of the pack.
-Json pack_status(db::Connection& db) {
-    const auto stored =
-        db.find<std::string>("SELECT coalesce(hooks,'') FROM _tavro_packs WHERE id=? AND state='on'", kPack);
-    const auto hooks = stored_text_list(stored.value_or(""));
-    const bool usable = std::ranges::find(hooks, "policy") != hooks.end();
+Json pack_status(const EnabledPacks& packs) {
+    const auto enabled = packs.find(kPack);
     return {{"id", kPack},
-            {"enabled", stored.has_value()},
-            {"granted_hooks", hooks},
-            {"note", usable ? "the masks named `anonymization.*` are usable in a policy"
-                            : "the masks named `anonymization.*` need a PERSON to enable the extension 'anonymization' "
-                              "for the `policy` hook (console); until then a policy that uses them serves NULL"}};
+            {"enabled", enabled != packs.end()},
+            {"granted_hooks", enabled == packs.end() ? std::vector<std::string>() : enabled->second},
+            {"note", grants(packs, kPack, "policy")
+                         ? "the masks named `anonymization.*` are usable in a policy"
+                         : "the masks named `anonymization.*` need a PERSON to enable the extension 'anonymization' "
+                           "for the `policy` hook (console); until then a policy that uses them serves NULL"}};
 }
 
 }  // namespace
@@ -196,7 +204,7 @@ Json extension_anonymization_suggest(Store& store, const Person& person, const s
             {"looked_at_rows", rows.size()},
             {"columns", std::move(columns)},
             {"policy_columns", std::move(rules)},
-            {"extension", pack_status(*store_reader(store))},
+            {"extension", pack_status(enabled_packs(*store_reader(store)))},
             {"custom", std::move(custom)},
             {"next",
              "nothing was changed. Put `policy_columns` in the `columns` of a policy for an agent client (kind=client: "

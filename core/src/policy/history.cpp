@@ -199,15 +199,16 @@ class HistoryReader {
 std::optional<Json> table_history_masked(Store& store, const Person& person, const std::string& table,
                                          std::uint64_t limit) {
     auto reader = store_reader(store);
-    const auto policy = effective_policy(store, *reader, person);
-    if (!policy.applies()) return std::nullopt;
+    const auto policies = binding_policies(*reader, person);
+    if (policies.empty()) return std::nullopt;
+    const auto policy = effective_policy(store, *reader, policies);
     if (person.hides_table(table) || !policy.shows_table(table)) throw Error(fmt::format("table '{}' unknown.", table));
 
     reader.spent();
     install_policy_functions(store, *reader, person.email);
     auto changes =
         HistoryReader(*reader, person, policy, table).read(std::clamp<std::uint64_t>(limit, 1, kMostChanges));
-    return Json{{"table", table}, {"changes", std::move(changes)}, {"policy", policy.labels()}};
+    return Json{{"table", table}, {"changes", std::move(changes)}, {"policy", policy_labels(policies)}};
 }
 
 }  // namespace tavro

@@ -20,10 +20,10 @@ std::string recognised(const Json& answer) {
 TEST(Anonymization, SuggestsMasksByNamesAndValues) {
     test::GovernedSpace space;
     with_writer(space, "system", [](db::Connection& db) {
-        db.batch(R"(CREATE TABLE contacts(id, contact, Email, phone, iban, _loaded_at, few);
-            INSERT INTO contacts VALUES(1,'a@x.org','a@x.org','+33 6 12 34 56 78','FR7630006000011234567890189','a@x.org','a@x.org'),
-                (2,' b@x.org ','','0612345699',NULL,'b@x.org','b@x.org'),(3,'c@x.org',NULL,NULL,NULL,'c@x.org','no'),
-                (4,'d@x.org',NULL,NULL,NULL,NULL,NULL),(5,'no',NULL,NULL,NULL,NULL,NULL);
+        db.batch(R"(CREATE TABLE contacts(id, contact, Email, phone, iban, _loaded_at, few, city);
+            INSERT INTO contacts VALUES(1,'a@x.org','a@x.org','+33 6 12 34 56 78','FR7630006000011234567890189','a@x.org','a@x.org','Paris'),
+                (2,' b@x.org ','','0612345699',NULL,'b@x.org','b@x.org',NULL),(3,'c@x.org',NULL,NULL,NULL,'c@x.org','no',NULL),
+                (4,'d@x.org',NULL,NULL,NULL,NULL,NULL,NULL),(5,'no',NULL,NULL,NULL,NULL,NULL,NULL);
             INSERT INTO _tavro_tables(name,kind) VALUES('contacts','table');)");
     });
     const auto answer = extension_anonymization_suggest(space, test::person({"read"}), "contacts");
@@ -31,12 +31,13 @@ TEST(Anonymization, SuggestsMasksByNamesAndValues) {
               R"(contact email by values {"mask":"anonymization.pseudonym"} null
 Email email by column name {"mask":"anonymization.pseudonym"} null
 phone phone by column name {"mask":"phone_last","args":[2]} "…78"
-iban identifier by column name "hide" null)");
+iban identifier by column name "hide" null
+city address by column name {"mask":"anonymization.keep_first","args":[2]} "Pa…")");
     EXPECT_EQ(answer["extension"]["enabled"], false);
 
     // Ready for a policy, whose masks the next look sees.
     Json columns = answer["policy_columns"];
-    for (const auto* pack : {"contact", "Email"}) columns[pack] = "hide";
+    for (const auto* pack : {"contact", "Email", "city"}) columns[pack] = "hide";
     space.activate("chat", "chat", json_text({{"tables", {{"contacts", {{"columns", columns}}}}}}));
     Person through_chat = test::person({"read"});
     through_chat.client = "chat";

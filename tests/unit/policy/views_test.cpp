@@ -17,8 +17,7 @@ class CallerView {
   public:
     CallerView(Store& store, const Person& person, PolicySql sql = PolicySql::served) : reader_(store_reader(store)) {
         reader_.spent();
-        const auto policy = effective_policy(store, *reader_, person);
-        EXPECT_TRUE(policy.applies());
+        const auto policy = effective_policy(store, *reader_, binding_policies(*reader_, person));
         installed_ = install_policy_views(store, *reader_, person, policy, sql);
     }
 

@@ -25,6 +25,7 @@ inline constexpr std::string_view kSalesPolicy = R"({
     }})";
 
 inline constexpr std::string_view kNoTable = "is not available under your access policy";
+inline constexpr std::string_view kInView = "refused: a view in this statement reads what is not in your rights";
 inline constexpr std::string_view kNoSchema = "the schema is not readable under an access policy";
 
 inline constexpr CuriousQuery kCuriousQueries[] = {
@@ -52,7 +53,6 @@ inline constexpr CuriousQuery kCuriousQueries[] = {
     {"SELECT id FROM people ORDER BY salary", "", "no such column: salary"},
     {"SELECT id FROM people WHERE region='north'", "", "no such column: region"},
     {"SELECT rowid FROM people", "", "no such column: rowid"},
-    {"SELECT * FROM late_orders", "", "no such column: note"},
     // Base tables and tables that no policy mentions.
     {"SELECT * FROM salaries", "", kNoTable},
     {"SELECT count(*) FROM Salaries", "", kNoTable},
@@ -67,8 +67,10 @@ inline constexpr CuriousQuery kCuriousQueries[] = {
     {"SELECT email FROM (SELECT 0 AS email) FULL JOIN main.people USING(email)", "", kNoTable},
     {"SELECT g.amount FROM (SELECT 5000 AS amount) g JOIN salaries USING(amount)", "", kNoTable},
     {"SELECT id FROM (SELECT 5000 AS salary, 1 AS id) NATURAL JOIN main.people", "", kNoTable},
-    {"SELECT count(*) FROM raw_orders", "", kNoTable},
-    {"SELECT * FROM top_people", "", kNoTable},
+    // Views that read more than the caller sees: what it is they are not told.
+    {"SELECT * FROM late_orders", "", kInView},
+    {"SELECT count(*) FROM raw_orders", "", kInView},
+    {"SELECT * FROM top_people", "", kInView},
     // The system's own tables and the schema.
     {"SELECT count(*) FROM _tavro_people", "", kNoTable},
     {"SELECT old FROM _tavro_history", "", kNoTable},

@@ -31,8 +31,10 @@ void add_owner(db::Connection& db, const std::string& table, Json& answer) {
     answer["detached"] = found->detached;
 }
 
-// Whether changes go back to the provider, and how those under way stand. Nothing for other tables.
-void add_write_back(db::Connection& db, const WritebackTables& bindings, const std::string& table, Json& answer) {
+// Whether changes go back to the provider, and how those under way stand. Nothing for other tables. The counts are of
+// all rows.
+void add_write_back(db::Connection& db, const Sight& sight, const WritebackTables& bindings, const std::string& table,
+                    Json& answer) {
     const auto binding = bindings.find(table);
     if (binding == bindings.end()) return;
     const auto& state = binding->second.state;
@@ -40,6 +42,7 @@ void add_write_back(db::Connection& db, const WritebackTables& bindings, const s
         return db.count(fmt::format("SELECT count(*) FROM {} WHERE {}", sql::ident(table), condition));
     };
     answer["write_back"] = state == "stale" ? "off" : state;
+    if (!sight.sees_every_row(table)) return;
     answer["pending"] = rows_where("_sync_state LIKE 'pending%'");
     answer["needs_attention"] = rows_where("_sync_state IN ('failed','conflict')");
 }
@@ -59,7 +62,7 @@ Json workspace_describe(Store& store, const Person& person) {
         Json table = {
             {"name", name}, {"description", row.text(1)}, {"columns", described(visible_columns(*db, sight, name))}};
         add_owner(*db, name, table);
-        add_write_back(*db, bindings, name, table);
+        add_write_back(*db, sight, bindings, name, table);
         tables.push_back(std::move(table));
     }
     Json answer = {{"workspace", store.workspace()},
@@ -91,7 +94,7 @@ Json table_describe(Store& store, const Person& person, const std::string& table
     Json answer = {{"table", table}, {"row_count", read("count(*)", 1)["rows"][0][0]}};
     add_owner(*db, table, answer);
     answer["columns"] = described(fields);
-    add_write_back(*db, writeback_tables(*db), table, answer);
+    add_write_back(*db, sight, writeback_tables(*db), table, answer);
     if (sight.bound_by_policy()) {
         answer["access_policy"] =
             "a policy applies to you: only the rows and columns it allows exist for you; `masked` columns are shown in "

@@ -9,6 +9,7 @@
 #include "catalog/visible.h"
 #include "db/sql.h"
 #include "guard/agent_write.h"
+#include "guard/authorizers.h"
 #include "seal/seal_guard.h"
 
 namespace tavro {
@@ -53,7 +54,8 @@ Names check_columns(db::Connection& db, const Sight& sight, const RowWrite& writ
 
 Names check_write(db::Connection& db, const Sight& sight, const Person& person, const RowWrite& write,
                   std::size_t rows) {
-    check_seal(db, person, write);
+    if (sight.sees(write.table)) check_seal(db, person, write);
+    if (sight.rests_on(write.table)) throw Error("refused: " + deciding_table_refusal(write.table));
     check_size(write, rows);
     if (write.replaced) require_right(person, "destructive");
     return check_columns(db, sight, write);
@@ -136,6 +138,69 @@ class RowWriter {
     std::map<Names, db::Statement> statements_;
 };
 
+Reader reader_with_policy_functions(Store& store, const Person& person) {
+    auto reader = store_reader(store);
+    reader.spent();
+    install_policy_functions(store, *reader, person.email);
+    return reader;
+}
+
+std::string key_condition(const Names& keys) {
+    Names conditions;
+    for (const auto& key : keys)
+        conditions.push_back(fmt::format("t.{} IS ?{}", sql::ident(key), conditions.size() + 1));
+    return join(conditions, " AND ");
+}
+
+// An upsert changes the row that has its key, and under an access policy it could do two things that nobody wants. A
+// value that passes the policy's filter would move a hidden row into the writer's sight. And a row that was read,
+// changed and written back as a whole would put masked values in the place of the real ones.
+class StoredRows {
+  public:
+    // Rows are looked up as they are now: the caller holds the writer.
+    StoredRows(Store& store, const Person& person, const RowWrite& write)
+        : keys_(write.key_columns),
+          reader_(reader_with_policy_functions(store, person)),
+          shown_(reader_->prepare(
+              select_as_shown(person, effective_policy(store, *reader_, person), write.table, key_condition(keys_)))),
+          stored_(reader_->prepare(fmt::format("SELECT {} FROM main.{} AS t WHERE {}", sql::idents(names_of(shown_)),
+                                               sql::ident(write.table), key_condition(keys_)))) {}
+
+    void check(std::size_t number, const Json& row) {
+        if (!find(stored_, row)) return;
+        if (!find(shown_, row))
+            throw Error(
+                fmt::format("row {}: its key belongs to a row that your access policy does not show you", number));
+        for (int i = 0; i < shown_.columns(); ++i) {
+            const auto column = shown_.name(i);
+            const auto value = db::value_of(member(row, column));
+            if (row.contains(column) && value == shown_.value(i) && value != stored_.value(i))
+                throw Error(
+                    fmt::format("row {}: column '{}' holds the masked form that you were shown, which would "
+                                "replace the real value: leave the column out",
+                                number, column));
+        }
+    }
+
+  private:
+    static Names names_of(const db::Statement& statement) {
+        Names names;
+        for (int i = 0; i < statement.columns(); ++i) names.push_back(statement.name(i));
+        return names;
+    }
+
+    bool find(db::Statement& statement, const Json& row) const {
+        statement.reset();
+        int index = 0;
+        for (const auto& key : keys_) statement.bind(++index, member(row, key));
+        return statement.step();
+    }
+
+    const Names& keys_;
+    Reader reader_;
+    db::Statement shown_, stored_;
+};
+
 // One pass over the table serves many values: a column of days may hold hundreds.
 std::int64_t delete_period(db::Connection& db, const std::string& table, const Period& period) {
     constexpr std::size_t kValuesAtOnce = 10'000;
@@ -167,12 +232,18 @@ Json write_rows(db::Connection& db, const RowWrite& write, std::size_t rows, Wri
 
 Json upsert_rows(Store& store, const Person& person, const RowWrite& write) {
     require_right(person, "write");
-    const auto columns = check_write(*store_reader(store), Sight(store, person), person, write, write.rows.size());
-    const AgentWriter writer{.person = person, .owner = write.owner, .dry_run = write.dry_run};
+    const Sight sight(store, person);
+    const auto columns = check_write(*store_reader(store), sight, person, write, write.rows.size());
+    const AgentWriter writer{
+        .person = person, .owner = write.owner, .dry_run = write.dry_run, .visible = sight.granted()};
     return agent_write(store, writer, [&](db::Connection& db) {
+        std::optional<StoredRows> stored;
+        if (sight.bound_by_policy()) stored.emplace(store, person, write);
         RowWriter row_writer(db, person, write, columns);
-        return write_rows(db, write, write.rows.size(),
-                          [&](std::size_t number) { row_writer.write(number, write.rows[number]); });
+        return write_rows(db, write, write.rows.size(), [&](std::size_t number) {
+            if (stored) stored->check(number, write.rows[number]);
+            row_writer.write(number, write.rows[number]);
+        });
     });
 }
 
@@ -180,14 +251,15 @@ Json upsert_values(db::Connection& db, const Sight& sight, const Person& person,
                    const RowValues& rows) {
     require_right(person, "write");
     const auto columns = check_write(db, sight, person, write, rows.count);
-    return guarded_write(db, {.person = person, .owner = write.owner}, [&](db::Connection& guarded) {
-        RowWriter row_writer(guarded, person, write, columns);
-        std::vector<db::Value> values(rows.columns.size());
-        return write_rows(guarded, write, rows.count, [&](std::size_t number) {
-            rows.read(number, values);
-            row_writer.write(number, rows.columns, values);
-        });
-    });
+    return guarded_write(db, {.person = person, .owner = write.owner, .visible = sight.granted()},
+                         [&](db::Connection& guarded) {
+                             RowWriter row_writer(guarded, person, write, columns);
+                             std::vector<db::Value> values(rows.columns.size());
+                             return write_rows(guarded, write, rows.count, [&](std::size_t number) {
+                                 rows.read(number, values);
+                                 row_writer.write(number, rows.columns, values);
+                             });
+                         });
 }
 
 }  // namespace tavro

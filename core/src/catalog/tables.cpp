@@ -7,6 +7,7 @@
 
 #include "base/text.h"
 #include "catalog/history.h"
+#include "catalog/visible.h"
 #include "db/sql.h"
 #include "seal/seal_guard.h"
 
@@ -107,10 +108,12 @@ void refuse_if_sealed(db::Connection& db, const std::string& table, const std::s
                     new_column, sealed_write_refusal(table, seal->second, "table_define")));
 }
 
-Json extend_table(db::Connection& db, const TableDefinition& table) {
+Json extend_table(db::Connection& db, const Sight& sight, const TableDefinition& table) {
+    if (!sight.sees(table.name)) refuse_taken_name(table.name);
     std::vector<std::string> added;
     for (auto column : table.columns) {
         if (const auto type = stored_type(db, table.name, column.name)) {
+            if (!sight.sees(table.name, column.name)) refuse_taken_name(column.name);
             if (*type == column.type) continue;
             throw Error(
                 fmt::format("column {}.{} exists as '{}': changing a type or dropping a column is not an additive "
@@ -151,8 +154,9 @@ bool catalogued_table(db::Connection& db, std::string_view name) {
 Json table_define(Store& store, const Person& person, TableDefinition table) {
     require_right(person, "schema");
     check_definition(table);
+    const Sight sight(store, person);
     return with_writer(store, person.email, [&](db::Connection& db) {
-        Json answer = catalogued_table(db, table.name) ? extend_table(db, table) : create_table(db, table);
+        Json answer = catalogued_table(db, table.name) ? extend_table(db, sight, table) : create_table(db, table);
         create_history_triggers(db, table.name);
         return answer;
     });

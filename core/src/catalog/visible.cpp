@@ -26,6 +26,17 @@ bool Sight::sees(std::string_view table, std::string_view column) const {
     return !person_.hides_column(table, column) && (!granted_ || granted_column(table, column));
 }
 
+bool Sight::sees_every_row(std::string_view table) const {
+    if (!granted_) return true;
+    const auto* granted = find_table(*granted_, table);
+    return granted && granted->every_row;
+}
+
+bool Sight::rests_on(std::string_view table) const {
+    const auto* granted = granted_ ? find_table(*granted_, table) : nullptr;
+    return granted && granted->decides;
+}
+
 std::optional<std::string> Sight::mask(std::string_view table, std::string_view column) const {
     const auto* granted = granted_column(table, column);
     return granted ? granted->mask : std::nullopt;
@@ -47,6 +58,10 @@ std::vector<VisibleField> visible_columns(db::Connection& db, const Sight& sight
             fields.push_back({row.text(0), row.text(1), row.text(2), sight.mask(table, row.view(0))});
     }
     return fields;
+}
+
+void refuse_taken_name(std::string_view name) {
+    throw Error(fmt::format("'{}' exists and is not in your rights: choose another name", name));
 }
 
 std::vector<std::string> names_of(const std::vector<VisibleField>& fields) {

@@ -21,14 +21,21 @@ class Sight {
     bool bound_by_policy() const { return granted_.has_value(); }
     bool sees(std::string_view table) const;
     bool sees(std::string_view table, std::string_view column) const;
+    // False where the policies may keep rows back.
+    bool sees_every_row(std::string_view table) const;
+    // Whether the policies find out from this table what the caller may see.
+    bool rests_on(std::string_view table) const;
     // How the policies reduce the values of a column that the caller sees; absent when they do not.
     std::optional<std::string> mask(std::string_view table, std::string_view column) const;
+
+    // What the policies grant; absent when none applies.
+    const std::optional<VisibleTables>& granted() const { return granted_; }
 
   private:
     const VisibleColumn* granted_column(std::string_view table, std::string_view column) const;
 
     const Person& person_;
-    const std::optional<VisibleTables> granted_;  // absent when no policy applies
+    const std::optional<VisibleTables> granted_;
 };
 
 struct VisibleField {
@@ -41,6 +48,9 @@ struct VisibleField {
 // In the table's order. A table that is hidden, unknown or a view is refused with the list of those that the caller
 // sees.
 std::vector<VisibleField> visible_columns(db::Connection& db, const Sight& sight, std::string_view table);
+
+// For whoever gives a new table, column or definition the name of one that they do not see.
+[[noreturn]] void refuse_taken_name(std::string_view name);
 
 std::vector<std::string> names_of(const std::vector<VisibleField>& fields);
 

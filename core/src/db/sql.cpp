@@ -40,6 +40,9 @@ void check_object_name(std::string_view name, std::string_view kind) {
         throw Error(
             fmt::format("{} '{}' is invalid: a-z, 0-9, _ ; must start with a letter ; 41 characters max", kind, name));
     }
+    const bool is_function = name == "json_each" || name == "json_tree" || name.starts_with("pragma_");
+    if (is_function && kind != "column")
+        throw Error(fmt::format("{} '{}' is invalid: the database itself uses this name", kind, name));
 }
 
 std::string_view leading_word(std::string_view sql) {

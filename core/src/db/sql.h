@@ -28,7 +28,8 @@ std::vector<Column> table_columns(db::Connection& db, std::string_view table);
 
 bool table_exists(db::Connection& db, std::string_view name);
 
-// Refuses with "<kind> '<name>' is invalid: ..." what may not name a table, a column, a view and so on.
+// Refuses with "<kind> '<name>' is invalid: ..." what may not name a table, a column, a view and so on. A table or view
+// named like one of SQLite's table functions would take its place in every statement of the system.
 void check_object_name(std::string_view name, std::string_view kind);
 
 // Refuses a column name of anything but ASCII letters, digits and "_", or of more than 64 bytes; gives it quoted.

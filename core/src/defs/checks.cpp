@@ -5,9 +5,11 @@
 #include <algorithm>
 #include <array>
 
+#include "catalog/visible.h"
 #include "db/sql.h"
 #include "defs/caller.h"
 #include "defs/select.h"
+#include "defs/visible_definitions.h"
 #include "guard/read.h"
 #include "store/dependencies.h"
 
@@ -37,13 +39,14 @@ struct Check {
     std::string name, select, severity;
 };
 
-std::vector<Check> stored_checks(Store& store, std::span<const std::string> names) {
+std::vector<Check> visible_checks(Store& store, const Person& person, std::span<const std::string> names) {
     std::vector<Check> checks;
+    VisibleDefinitions visible(store, person);
     auto db = store_reader(store);
     for (auto& row : db->query("SELECT name, sql, severity FROM _tavro_checks "
                                "WHERE sql IS NOT NULL AND severity IS NOT NULL ORDER BY name")) {
-        if (names.empty() || std::ranges::find(names, row.view(0)) != names.end())
-            checks.push_back({row.text(0), row.text(1), row.text(2)});
+        const bool named = names.empty() || std::ranges::find(names, row.view(0)) != names.end();
+        if (named && visible.contains(row.view(1))) checks.push_back({row.text(0), row.text(1), row.text(2)});
     }
     return checks;
 }
@@ -84,6 +87,10 @@ Json check_define(Store& store, const Person& person, const CheckRequest& check)
     const auto select = single_select(check.sql, "a check");
     if (std::ranges::find(kSeverities, check.severity) == kSeverities.end())
         throw Error("severity: error | warning | info");
+    if (const auto replaced =
+            store_reader(store)->find<std::string>("SELECT sql FROM _tavro_checks WHERE name=?", check.name);
+        replaced && VisibleDefinitions(store, person).hides(*replaced))
+        refuse_taken_name(check.name);
     refusing_as("check not saved", [&] { count_violations(store, person, select); });
     with_writer(store, person.email, [&](db::Connection& db) {
         db.run(
@@ -101,7 +108,7 @@ Json check_run(Store& store, const Person& person, std::span<const std::string> 
     require_right(person, "read");
     Json entries = Json::array();
     int failing_errors = 0;
-    for (const auto& check : stored_checks(store, names)) {
+    for (const auto& check : visible_checks(store, person, names)) {
         entries.push_back(run_check(store, person, check));
         const bool violated = entries.back().value("violations", std::int64_t{0}) > 0;
         if (violated && check.severity == "error") ++failing_errors;

@@ -2,9 +2,13 @@
 
 #include <fmt/format.h>
 
+#include <set>
+
 #include "base/text.h"
 #include "catalog/stream_tables.h"
+#include "catalog/visible.h"
 #include "db/sql.h"
+#include "defs/visible_definitions.h"
 #include "store/backups.h"
 #include "store/dependencies.h"
 
@@ -18,11 +22,15 @@ struct CatalogEntry {
     bool sealed;  // and not detached since
 };
 
-CatalogEntry catalog_entry(db::Connection& db, const std::string& name) {
+// What is hidden from the person is no object of the space either.
+CatalogEntry catalog_entry(db::Connection& db, const Sight& sight, VisibleDefinitions& visible,
+                           const std::string& name) {
     for (auto& row : db.query("SELECT kind, owner, sealed_at IS NOT NULL AND detached_at IS NULL FROM _tavro_tables "
                               "WHERE name=?",
-                              name))
-        return {row.text(0), row.text(1), row.integer(2) != 0};
+                              name)) {
+        const bool known = row.view(0) == "view" ? !visible.hides_view(name) : sight.sees(name);
+        if (known) return {row.text(0), row.text(1), row.integer(2) != 0};
+    }
     throw Error(fmt::format("'{}' is not a declared object of this space", name));
 }
 
@@ -45,38 +53,62 @@ void drop_table(db::Connection& writer, const std::string& name) {
     forget_object(writer, name);
 }
 
+// Each definition as "question:x", "check:y" or "view:z", with its text and with what tells whether a person may read
+// it.
+constexpr std::string_view kDefinitions =
+    "SELECT 'question:'||name, base, base FROM _tavro_questions UNION ALL "
+    "SELECT 'check:'||name, sql, sql FROM _tavro_checks UNION ALL "
+    "SELECT 'view:'||name, sql, 'SELECT * FROM \"'||name||'\"' FROM sqlite_master WHERE type='view'";
+
+std::set<std::string> known_definitions(Store& store, VisibleDefinitions& visible) {
+    std::set<std::string> known;
+    auto db = store_reader(store);
+    for (auto& row : db->query(kDefinitions))
+        if (visible.contains(row.view(2))) known.insert(row.text(0));
+    return known;
+}
+
+// Whatever has the name among the words of its SQL.
+Json now_failing(Store& store, const std::set<std::string>& known, const std::string& name) {
+    Json failing = Json::array();
+    auto db = store_reader(store);
+    for (auto& row : db->query(kDefinitions))
+        if (known.contains(row.text(0)) && sql::words(row.view(1)).contains(ascii_lower(name)))
+            failing.push_back(row.text(0));
+    return failing;
+}
+
+struct Drop {
+    std::string_view action;
+    void (*check)(const CatalogEntry&, const std::string& name);
+    void (*drop)(db::Connection&, const std::string& name);
+};
+
 // The copy and the drop under one lock, so that no row is written in between and lost.
-std::filesystem::path drop_after_backup(Store& store, const Person& person, const std::string& name,
-                                        void (*check)(const CatalogEntry&, const std::string& name),
-                                        void (*drop)(db::Connection&, const std::string& name)) {
+std::filesystem::path drop_after_backup(Store& store, const Person& person, VisibleDefinitions& visible,
+                                        const std::string& name, const Drop& kind) {
+    const Sight sight(store, person);
     WriterLock writer(store, person.email);
-    check(catalog_entry(writer.db(), name), name);
+    kind.check(catalog_entry(writer.db(), sight, visible, name), name);
     const auto backup = backup_held_writer(store, writer.db(), "before-drop-" + name);
     db::Transaction transaction(writer.db());
-    drop(writer.db(), name);
+    kind.drop(writer.db(), name);
     transaction.commit();
     return backup;
 }
 
-// "question:x", "check:y", "view:z": whatever has the name among the words of its SQL.
-Json now_failing(Store& store, const std::string& name) {
-    Json failing = Json::array();
-    auto db = store_reader(store);
-    for (auto& row : db->query("SELECT 'question:'||name, base FROM _tavro_questions UNION ALL "
-                               "SELECT 'check:'||name, sql FROM _tavro_checks UNION ALL "
-                               "SELECT 'view:'||name, sql FROM sqlite_master WHERE type='view'")) {
-        if (sql::words(row.view(1)).contains(ascii_lower(name))) failing.push_back(row.text(0));
-    }
-    return failing;
-}
-
-Json dropped(Store& store, const Person& person, const std::string& name, const std::filesystem::path& backup,
-             std::string_view action) {
-    store_audit(store, person.email, action, "ok", name);
+Json drop_object(Store& store, const Person& person, const std::string& name, const Drop& kind) {
+    require_right(person, "schema");
+    require_right(person, "destructive");
+    VisibleDefinitions visible(store, person);
+    // Afterwards nobody can tell whether the person could read them.
+    const auto known = known_definitions(store, visible);
+    const auto backup = drop_after_backup(store, person, visible, name, kind);
+    store_audit(store, person.email, kind.action, "ok", name);
     return {{"dropped", name},
             {"backup", backup.filename().string()},
             {"history_kept", true},
-            {"now_failing", now_failing(store, name)}};
+            {"now_failing", now_failing(store, known, name)}};
 }
 
 void check_table(const CatalogEntry& entry, const std::string& name) {
@@ -98,15 +130,11 @@ void check_view(const CatalogEntry& entry, const std::string& name) {
 }  // namespace
 
 Json table_drop(Store& store, const Person& person, const std::string& name) {
-    require_right(person, "schema");
-    require_right(person, "destructive");
-    return dropped(store, person, name, drop_after_backup(store, person, name, check_table, drop_table), "table_drop");
+    return drop_object(store, person, name, {"table_drop", check_table, drop_table});
 }
 
 Json view_drop(Store& store, const Person& person, const std::string& name) {
-    require_right(person, "schema");
-    require_right(person, "destructive");
-    return dropped(store, person, name, drop_after_backup(store, person, name, check_view, drop_view), "view_drop");
+    return drop_object(store, person, name, {"view_drop", check_view, drop_view});
 }
 
 }  // namespace tavro

@@ -1,34 +1,13 @@
 #include "defs/freshness.h"
 
 #include <cmath>
-#include <set>
 
-#include "base/text.h"
 #include "base/time.h"
-#include "db/sql.h"
+#include "store/dependencies.h"
 
 namespace tavro {
 
 namespace {
-
-std::set<std::string> named_objects(db::Connection& db, std::string_view sql, std::string_view kind) {
-    const auto words = sql::words(sql);
-    std::set<std::string> names;
-    for (auto& row : db.query("SELECT name FROM _tavro_tables WHERE kind=?", kind))
-        if (words.contains(ascii_lower(row.view(0)))) names.insert(row.text(0));
-    return names;
-}
-
-// One level deep: a view inside a view adds nothing.
-std::set<std::string> sources_of(db::Connection& db, std::string_view sql) {
-    auto sources = named_objects(db, sql, "table");
-    for (const auto& view : named_objects(db, sql, "view")) {
-        const auto inner = db.find<std::string>("SELECT sql FROM sqlite_master WHERE type='view' AND name=?", view);
-        sources.merge(named_objects(db, inner.value_or(""), "table"));
-        sources.insert(view);
-    }
-    return sources;
-}
 
 std::optional<std::string> last_change(db::Connection& db, const std::string& source) {
     return db.find<std::string>(R"sql(
@@ -50,7 +29,7 @@ Json hours_since(std::string_view time) {
 
 }  // namespace
 
-Json freshness(db::Connection& db, std::string_view sql) {
+Json freshness(db::Connection& db, const std::string& sql) {
     Json sources = Json::object();
     std::string latest;
     for (const auto& source : sources_of(db, sql)) {

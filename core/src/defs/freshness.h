@@ -1,14 +1,14 @@
 #pragma once
 
-#include <string_view>
+#include <string>
 
 #include "base/json.h"
 #include "db/connection.h"
 
 namespace tavro {
 
-// How fresh the tables and views are that an SQL text names, those inside its views included: {data_as_of, age_hours,
+// How fresh the tables and views are that the SQL reads, those inside its views included: {data_as_of, age_hours,
 // sources: {name: time of its last change}}. A persisted view is as fresh as its last refresh.
-Json freshness(db::Connection& db, std::string_view sql);
+Json freshness(db::Connection& db, const std::string& sql);
 
 }  // namespace tavro

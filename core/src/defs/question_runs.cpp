@@ -88,7 +88,7 @@ Json run_series(Store& store, const Person& person, const QuestionDef& question,
 
 Json question_run(Store& store, const Person& person, const QuestionRun& run) {
     require_right(person, "read");
-    const auto question = question_load(*store_reader(store), person, run.name);
+    const auto question = question_load(store, person, run.name);
     if (run.record) require_right(person, "write");
     return run.each.is_object() ? run_series(store, person, question, run) : run_once(store, person, question, run);
 }
@@ -96,12 +96,12 @@ Json question_run(Store& store, const Person& person, const QuestionRun& run) {
 Json question_history(Store& store, const Person& person, const std::string& name, std::int64_t limit) {
     constexpr std::int64_t kMostPoints = 500;
     require_right(person, "read");
+    question_load(store, person, name);
     auto db = store_reader(store);
-    visible_question(*db, person, name);
     Json points = Json::array();
     for (auto& row : db->query("SELECT at, version, params, result, data_as_of, actor FROM _tavro_metric_points "
                                "WHERE metric=?1 AND (?2 IS NULL OR actor=?2) ORDER BY id DESC LIMIT ?3",
-                               name, bound_by_policy(*db, person) ? std::optional(person.email) : std::nullopt,
+                               name, sees_everything(*db, person) ? std::nullopt : std::optional(person.email),
                                std::clamp<std::int64_t>(limit, 1, kMostPoints))) {
         points.push_back({{"at", row.json(0)},
                           {"version", row.json(1)},

@@ -19,8 +19,8 @@ struct QuestionRun {
 // The answer with the question's version, unit and the freshness of its sources.
 Json question_run(Store& store, const Person& person, const QuestionRun& run);
 
-// The recorded points, newest first. Someone under an access policy gets their own: the others were computed from rows
-// that they may not see.
+// The recorded points, newest first. Whoever does not see everything gets their own: the others may come from data that
+// they may not see, and from an earlier SQL of the question.
 Json question_history(Store& store, const Person& person, const std::string& name, std::int64_t limit);
 
 }  // namespace tavro

@@ -134,6 +134,14 @@ constexpr std::array<Shape, 3> kShapes = {{
 
 }  // namespace
 
+std::string question_reads(const QuestionDef& question) {
+    if (question.is_figure()) return question.base;
+    auto items = measure_list(question);
+    // With the base before it: SQLite takes an unknown name in quotes for a text.
+    for (const auto& name : question.dimensions) items += ", base." + sql::ident(name);
+    return fmt::format("WITH base AS ({}\n) SELECT {} FROM base", question.base, items);
+}
+
 QuestionSql question_sql(const QuestionDef& question, std::string_view shape, std::span<const std::string> by,
                          const Json& at, const Json& params) {
     const auto numbered = number_parameters(question.base);

@@ -36,6 +36,10 @@ struct QuestionSql {
     Json values = Json::array();
 };
 
+// Everything that the question can show, as one statement with its parameters as they were written: compiled, it tells
+// whether somebody may ask.
+std::string question_reads(const QuestionDef& question);
+
 // The shape is "number", "breakdown" (by at least one column) or "rows". `at` keeps the rows that have these values in
 // these columns, null included. `params` go before the question's defaults. Refuses what the question cannot answer.
 QuestionSql question_sql(const QuestionDef& question, std::string_view shape, std::span<const std::string> by,

@@ -5,8 +5,10 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "catalog/visible.h"
 #include "db/sql.h"
 #include "defs/select.h"
+#include "defs/visible_definitions.h"
 #include "guard/read.h"
 #include "store/dependencies.h"
 
@@ -33,45 +35,34 @@ std::vector<Measure> measures_of(const Json& object) {
     return measures;
 }
 
-// Which questions a person may know of: a base that names a hidden table, or a view of one, hides the question.
-class VisibleQuestions {
-  public:
-    VisibleQuestions(db::Connection& db, const Person& person) {
-        for (const auto& entry : hidden_matviews(db, person).hidden)
-            hidden_.insert(ascii_lower(entry.substr(0, entry.find('.'))));
-    }
-    bool contains(std::string_view base) const {
-        if (hidden_.empty()) return true;
-        const auto words = sql::words(base);
-        return std::ranges::none_of(words, [&](const auto& word) { return hidden_.contains(word); });
-    }
+constexpr std::string_view kQuestions =
+    "SELECT name, base, measures, dimensions, params, coalesce(unit,''), version, coalesce(description,'') "
+    "FROM _tavro_questions";
 
-  private:
-    std::set<std::string> hidden_;
-};
-
-[[noreturn]] void refuse_unknown(db::Connection& db, const VisibleQuestions& visible, const std::string& name) {
-    std::vector<std::string> names;
-    for (auto& row : db.query("SELECT name, base FROM _tavro_questions ORDER BY name"))
-        if (visible.contains(row.view(1))) names.push_back(row.text(0));
-    throw Error(
-        fmt::format("question '{}' unknown. Questions: {}.", name, names.empty() ? "none yet" : join(names, ", ")));
+QuestionDef read_question(const db::Statement& row) {
+    return {.name = row.text(0),
+            .base = row.text(1),
+            .measures = measures_of(stored_json(row.view(2), Json::object())),
+            .dimensions = texts_of(stored_json(row.view(3), Json::array())),
+            .params = stored_json(row.view(4), Json::object()),
+            .unit = row.text(5),
+            .version = row.integer(6),
+            .description = row.text(7)};
 }
 
-std::optional<QuestionDef> find_question(db::Connection& db, const std::string& name) {
-    for (auto& row : db.query("SELECT base, measures, dimensions, params, coalesce(unit,''), version, "
-                              "coalesce(description,'') FROM _tavro_questions WHERE name=?",
-                              name)) {
-        return QuestionDef{.name = name,
-                           .base = row.text(0),
-                           .measures = measures_of(stored_json(row.view(1), Json::object())),
-                           .dimensions = texts_of(stored_json(row.view(2), Json::array())),
-                           .params = stored_json(row.view(3), Json::object()),
-                           .unit = row.text(4),
-                           .version = row.integer(5),
-                           .description = row.text(6)};
-    }
-    return std::nullopt;
+std::vector<QuestionDef> visible_questions(db::Connection& db, VisibleDefinitions& visible) {
+    std::vector<QuestionDef> questions;
+    for (auto& row : db.query(fmt::format("{} ORDER BY name", kQuestions)))
+        if (auto question = read_question(row); visible.contains(question_reads(question)))
+            questions.push_back(std::move(question));
+    return questions;
+}
+
+[[noreturn]] void refuse_unknown(db::Connection& db, VisibleDefinitions& visible, const std::string& name) {
+    std::vector<std::string> names;
+    for (const auto& question : visible_questions(db, visible)) names.push_back(question.name);
+    throw Error(
+        fmt::format("question '{}' unknown. Questions: {}.", name, names.empty() ? "none yet" : join(names, ", ")));
 }
 
 void check_measure(const std::string& name, const Json& expression) {
@@ -131,17 +122,17 @@ std::int64_t save_question(db::Connection& db, const Person& person, const Quest
 
 }  // namespace
 
-QuestionDef question_load(db::Connection& db, const Person& person, const std::string& name) {
-    auto question = find_question(db, name);
-    if (!question) refuse_unknown(db, VisibleQuestions(db, person), name);
-    return *std::move(question);
+std::optional<QuestionDef> find_question(db::Connection& db, const std::string& name) {
+    for (auto& row : db.query(fmt::format("{} WHERE name=?", kQuestions), name)) return read_question(row);
+    return std::nullopt;
 }
 
-QuestionDef visible_question(db::Connection& db, const Person& person, const std::string& name) {
-    auto question = question_load(db, person, name);
-    const VisibleQuestions visible(db, person);
-    if (!visible.contains(question.base)) refuse_unknown(db, visible, name);
-    return question;
+QuestionDef question_load(Store& store, const Person& person, const std::string& name) {
+    auto db = store_reader(store);
+    VisibleDefinitions visible(store, person);
+    auto question = find_question(*db, name);
+    if (!question || !visible.contains(question_reads(*question))) refuse_unknown(*db, visible, name);
+    return *std::move(question);
 }
 
 Json run_question(Store& store, const Person& person, const QuestionDef& question, const QuestionChoice& choice,
@@ -160,6 +151,9 @@ Json question_define(Store& store, const Person& person, const QuestionRequest& 
     constexpr int kTriedRows = 5;
     require_right(person, "schema");
     const auto question = checked_question(request);
+    if (const auto replaced = find_question(*store_reader(store), question.name);
+        replaced && VisibleDefinitions(store, person).hides(question_reads(*replaced)))
+        refuse_taken_name(question.name);
     Json tried = run_question(store, person, question, {}, kTriedRows);
     if (question.is_figure()) require_value_column(tried);
 
@@ -175,22 +169,19 @@ Json question_define(Store& store, const Person& person, const QuestionRequest& 
 
 Json question_list(Store& store, const Person& person) {
     require_right(person, "read");
-    auto db = store_reader(store);
-    const VisibleQuestions visible(*db, person);
+    VisibleDefinitions visible(store, person);
     Json questions = Json::array();
-    for (auto& row :
-         db->query("SELECT name, coalesce(description,''), coalesce(unit,''), version, measures, dimensions, "
-                   "params, base FROM _tavro_questions ORDER BY name")) {
-        if (!visible.contains(row.view(7))) continue;
-        const Json measures = parse_json(row.view(4)).value_or(nullptr);
-        questions.push_back({{"name", row.text(0)},
-                             {"description", row.text(1)},
-                             {"unit", row.text(2)},
-                             {"version", row.integer(3)},
-                             {"kind", row.is_null(4) ? "figure" : "base+measures"},
-                             {"measures", measures},
-                             {"dimensions", stored_json(row.view(5), Json::array())},
-                             {"params", stored_json(row.view(6), Json::object())}});
+    for (const auto& question : visible_questions(*store_reader(store), visible)) {
+        Json measures = Json::object();
+        for (const auto& [name, expression] : question.measures) measures[name] = expression;
+        questions.push_back({{"name", question.name},
+                             {"description", question.description},
+                             {"unit", question.unit},
+                             {"version", question.version},
+                             {"kind", question.is_figure() ? "figure" : "base+measures"},
+                             {"measures", question.is_figure() ? Json() : std::move(measures)},
+                             {"dimensions", question.dimensions},
+                             {"params", question.params}});
     }
     return {{"questions", std::move(questions)}};
 }
@@ -198,8 +189,10 @@ Json question_list(Store& store, const Person& person) {
 Json question_drop(Store& store, const Person& person, const std::string& name) {
     require_right(person, "schema");
     require_right(person, "destructive");
+    VisibleDefinitions visible(store, person);
     with_writer(store, person.email, [&](db::Connection& db) {
-        question_load(db, person, name);
+        const auto question = find_question(db, name);
+        if (!question || visible.hides(question_reads(*question))) refuse_unknown(db, visible, name);
         db.run("DELETE FROM _tavro_questions WHERE name=?", name);
         // Opening the workspace would bring a question of an earlier build back.
         db.run("DELETE FROM _tavro_metrics WHERE name=?", name);

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <set>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -32,10 +32,9 @@ Json question_list(Store& store, const Person& person);
 // Recorded points stay.
 Json question_drop(Store& store, const Person& person, const std::string& name);
 
-// Refuses an unknown name with the names of the questions that the person may see.
-QuestionDef question_load(db::Connection& db, const Person& person, const std::string& name);
-// Refuses a question that question_list leaves out like an unknown one.
-QuestionDef visible_question(db::Connection& db, const Person& person, const std::string& name);
+std::optional<QuestionDef> find_question(db::Connection& db, const std::string& name);
+// Refuses an unknown name, and one that question_list leaves out, with the names of those that the person may see.
+QuestionDef question_load(Store& store, const Person& person, const std::string& name);
 
 // One shape of a question, as question_sql.h describes them.
 struct QuestionChoice {

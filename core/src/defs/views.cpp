@@ -2,9 +2,10 @@
 
 #include <fmt/format.h>
 
+#include "catalog/visible.h"
 #include "db/sql.h"
-#include "defs/caller.h"
 #include "defs/select.h"
+#include "defs/visible_definitions.h"
 #include "guard/read.h"
 #include "guard/statement.h"
 #include "store/dependencies.h"
@@ -33,13 +34,13 @@ std::string without_purged_sources(db::Connection& db, const std::string& select
 }
 
 // A persisted view is computed with everybody's rights, so whoever defines or refreshes it must be able to read what
-// its SQL reads.
-void try_as(Store& store, const Person& person, const std::string& select,
+// its SQL reads. Gives its columns as they see them.
+Json try_as(Store& store, const Person& person, const std::string& select,
             const std::vector<std::string>& optional_sources) {
     for (const auto& source : optional_sources)
         if (person.hides_table(source)) throw Error(fmt::format("the table '{}' is not in your read rights", source));
     const auto readable = without_purged_sources(*store_reader(store), select, optional_sources);
-    sql_guard_read(store, person, select_from("*", readable) + " LIMIT 0", Json::array(), 1);
+    return sql_guard_read(store, person, select_from("*", readable) + " LIMIT 0", Json::array(), 1).at("columns");
 }
 
 void fill_stored_table(db::Connection& writer, const std::string& table, const std::string& select,
@@ -59,12 +60,16 @@ void fill_stored_table(db::Connection& writer, const std::string& table, const s
     }
 }
 
+// What the rows are copied from is recorded with them: the views between may change afterwards.
 Computed materialize_view(db::Connection& writer, std::string_view actor, const std::string& name,
-                          const std::string& select, std::chrono::seconds limit) {
+                          const std::string& select, const std::vector<std::string>& optional,
+                          std::chrono::seconds limit) {
     const auto start = steady_clock::now();
     const auto table = sql::ident(stored_table_name(name));
+    const auto readable = without_purged_sources(writer, select, optional);
+    record_dependencies(writer, {"matview", name}, readable, optional);
     writer.run("DROP TABLE IF EXISTS " + table);
-    fill_stored_table(writer, table, without_purged_sources(writer, select, optional_sources(writer, name)), limit);
+    fill_stored_table(writer, table, readable, limit);
     writer.run(fmt::format("CREATE VIEW {} AS SELECT * FROM {}", sql::ident(name), table));
 
     const auto rows = writer.count("SELECT count(*) FROM " + table);
@@ -86,17 +91,12 @@ void create_plain_view(db::Connection& writer, const std::string& name, const st
     writer.run("DELETE FROM _tavro_matviews WHERE name=?", name);
 }
 
-std::vector<std::string> catalog_record_view(db::Connection& writer, const std::string& name,
-                                             const std::string& description) {
+void catalog_record_view(db::Connection& writer, const std::string& name, const std::string& description) {
     writer.run("DELETE FROM _tavro_columns WHERE table_name=?", name);
     writer.run("INSERT OR REPLACE INTO _tavro_tables(name,kind,description) VALUES(?,'view',?)", name, description);
-    std::vector<std::string> columns;
-    for (const auto& column : sql::table_columns(writer, name)) {
+    for (const auto& column : sql::table_columns(writer, name))
         writer.run("INSERT INTO _tavro_columns(table_name,name,type,description,nullable) VALUES(?,?,?,'',1)", name,
                    column.name, column.type.empty() ? "?" : column.type);
-        columns.push_back(column.name);
-    }
-    return columns;
 }
 
 void check_name_is_free(db::Connection& db, const std::string& name) {
@@ -104,22 +104,38 @@ void check_name_is_free(db::Connection& db, const std::string& name) {
         throw Error(fmt::format("'{}' exists and is a table, not a view", name));
 }
 
-Json save_view(db::Connection& writer, std::string_view actor, const ViewRequest& view, const std::string& select) {
+// The columns are those that the person sees: "*" may stand for more of them in the stored view.
+Json save_view(db::Connection& writer, std::string_view actor, const ViewRequest& view, const std::string& select,
+               Json columns) {
     check_name_is_free(writer, view.name);
     writer.run("DROP VIEW IF EXISTS " + sql::ident(view.name));
-    record_dependencies(writer, {view.persisted ? "matview" : "view", view.name}, select, view.optional_sources);
-
     std::optional<Computed> computed;
     if (view.persisted) {
-        computed = materialize_view(writer, actor, view.name, select, kComputeLimit);
+        computed = materialize_view(writer, actor, view.name, select, view.optional_sources, kComputeLimit);
     } else {
+        record_dependencies(writer, {"view", view.name}, select);
         create_plain_view(writer, view.name, select);
     }
+    catalog_record_view(writer, view.name, view.description);
     return {{"view", view.name},
-            {"columns", catalog_record_view(writer, view.name, view.description)},
+            {"columns", std::move(columns)},
             {"persisted", view.persisted},
             {"rows", computed ? Json(computed->rows) : Json()},
             {"duration_ms", computed ? Json(computed->duration_ms) : Json()}};
+}
+
+struct Matview {
+    std::string select;
+    std::vector<std::string> optional_sources;
+};
+
+Matview visible_matview(Store& store, VisibleDefinitions& visible, const std::string& name) {
+    auto db = store_reader(store);
+    if (const auto select = db->find<std::string>("SELECT sql FROM _tavro_matviews WHERE name=?", name)) {
+        Matview view{*select, optional_sources(*db, name)};
+        if (visible.contains(without_purged_sources(*db, view.select, view.optional_sources))) return view;
+    }
+    throw Error(fmt::format("'{}' is not a persisted view (define it with materialize=true)", name));
 }
 
 }  // namespace
@@ -134,16 +150,20 @@ Json view_define(Store& store, const Person& person, const ViewRequest& view) {
             "`optional_sources` needs a persisted view (materialize=true): a source that is gone is replaced by NULL "
             "columns when the master is recomputed");
     }
+    VisibleDefinitions visible(store, person);
     // Whoever may see some rows only would learn from its row count, or its failure, what the others hold.
-    if (view.persisted && bound_by_policy(*store_reader(store), person)) {
+    if (view.persisted && visible.bound_by_policy()) {
         throw Error(
             "persisted view refused: it is computed from all rows, and an access policy applies to you. Define a plain "
             "view "
             "(materialize=false)");
     }
-    refusing_as("view refused", [&] { try_as(store, person, select, view.optional_sources); });
-    Json answer = with_writer(store, person.email,
-                              [&](db::Connection& writer) { return save_view(writer, person.email, view, select); });
+    if (visible.hides_view(view.name)) refuse_taken_name(view.name);
+    Json columns;
+    refusing_as("view refused", [&] { columns = try_as(store, person, select, view.optional_sources); });
+    Json answer = with_writer(store, person.email, [&](db::Connection& writer) {
+        return save_view(writer, person.email, view, select, std::move(columns));
+    });
     store_audit(store, person.email, "view_define", "ok", view.name);
     return answer;
 }
@@ -153,28 +173,19 @@ Computed refresh_matview(Store& store, std::string_view actor, const std::string
         const auto select = writer.find<std::string>("SELECT sql FROM _tavro_matviews WHERE name=?", name);
         if (!select) throw Error(fmt::format("'{}' is not a persisted view", name));
         writer.run("DROP VIEW IF EXISTS " + sql::ident(name));
-        return materialize_view(writer, actor, name, *select, limit);
+        return materialize_view(writer, actor, name, *select, optional_sources(writer, name), limit);
     });
 }
 
 Json view_refresh(Store& store, const Person& person, const std::string& name) {
     require_right(person, "write");
-    std::string select;
-    std::vector<std::string> optional;
-    bool bound = false;
-    {
-        auto db = store_reader(store);
-        const auto stored = db->find<std::string>("SELECT sql FROM _tavro_matviews WHERE name=?", name);
-        if (!stored) throw Error(fmt::format("'{}' is not a persisted view (define it with materialize=true)", name));
-        select = *stored;
-        optional = optional_sources(*db, name);
-        bound = bound_by_policy(*db, person);
-    }
+    VisibleDefinitions visible(store, person);
+    const auto [select, optional] = visible_matview(store, visible, name);
     refusing_as("refresh refused", [&] { try_as(store, person, select, optional); });
     const auto computed = refresh_matview(store, person.email, name);
     store_audit(store, person.email, "view_refresh", "ok", name);
     return {{"view", name},
-            {"rows", bound ? Json() : Json(computed.rows)},
+            {"rows", visible.bound_by_policy() ? Json() : Json(computed.rows)},
             {"duration_ms", computed.duration_ms},
             {"refreshed", true}};
 }

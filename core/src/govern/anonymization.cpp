@@ -129,12 +129,11 @@ Json mask_rule_json(const Mask& mask) {
     return rule;
 }
 
-// Without the workspace's secret: a pseudonym has no example.
 db::Value masked(const Mask& mask, const std::string& value) {
-    const auto found = find_pack_transform(mask.name);
-    if (!found) return builtin_mask_apply(mask, value);
-    if (found->transform.uses_secret) return nullptr;
-    return apply_transform(ColumnScript(std::string(found->transform.code)), value, mask.arguments);
+    const auto pack = find_pack_transform(mask.name);
+    if (!pack) return builtin_mask_apply(mask, value);
+    if (pack->transform.uses_secret) return nullptr;
+    return apply_transform(ColumnScript(std::string(pack->transform.code)), value, mask.arguments);
 }
 
 Json example(const Mask& mask, const Texts& values) {
@@ -166,15 +165,17 @@ std::optional<Json> suggestion(const std::string& column, const Texts& values) {
 }
 
 // Whether a person lets policies use the masks of the pack.
-Json pack_status(const EnabledPacks& packs) {
+Json pack_status(db::Connection& db) {
+    const auto packs = enabled_packs(db);
     const auto enabled = packs.find(kPack);
+    const auto hooks = enabled == packs.end() ? Texts() : enabled->second;
+    const bool usable = grants(packs, kPack, "policy");
     return {{"id", kPack},
             {"enabled", enabled != packs.end()},
-            {"granted_hooks", enabled == packs.end() ? std::vector<std::string>() : enabled->second},
-            {"note", grants(packs, kPack, "policy")
-                         ? "the masks named `anonymization.*` are usable in a policy"
-                         : "the masks named `anonymization.*` need a PERSON to enable the extension 'anonymization' "
-                           "for the `policy` hook (console); until then a policy that uses them serves NULL"}};
+            {"granted_hooks", hooks},
+            {"note", usable ? "the masks named `anonymization.*` are usable in a policy"
+                            : "the masks named `anonymization.*` need a PERSON to enable the extension 'anonymization' "
+                              "for the `policy` hook (console); until then a policy that uses them serves NULL"}};
 }
 
 }  // namespace
@@ -204,7 +205,7 @@ Json extension_anonymization_suggest(Store& store, const Person& person, const s
             {"looked_at_rows", rows.size()},
             {"columns", std::move(columns)},
             {"policy_columns", std::move(rules)},
-            {"extension", pack_status(enabled_packs(*store_reader(store)))},
+            {"extension", pack_status(*store_reader(store))},
             {"custom", std::move(custom)},
             {"next",
              "nothing was changed. Put `policy_columns` in the `columns` of a policy for an agent client (kind=client: "

@@ -82,20 +82,19 @@ Json policy_explain(Store& store, const Person& person, std::string_view who, co
     require_right(person, "govern");
     const auto subject = explained_person(trim(who), client);
     auto db = store_reader(store);
-    const auto policies = binding_policies(*db, subject);
-    const auto policy = effective_policy(store, *db, policies);
+    auto policy = effective_policy(store, *db, subject);
+    if (!policy.applies()) policy.tables = user_tables(*db);
     const auto visible = build_policy_views(subject, policy, "_x_").visible;
 
     Json tables = Json::array(), broken = Json::array();
     for (const auto& [table, columns] : policy.tables) tables.push_back(table_entry(policy, visible, table, columns));
     for (const auto& team : policy.teams) add_problems(broken, team);
     if (policy.client) add_problems(broken, *policy.client);
-    const auto labels = policy_labels(policies);
     return {{"subject", trim(who)},
             {"client", client},
             {"governed", !policy.teams.empty()},
-            {"client_policy", policy.client ? Json(labels.back()) : Json(nullptr)},
-            {"policies", labels},
+            {"client_policy", policy.client ? Json(policy.labels.back()) : Json(nullptr)},
+            {"policies", policy.labels},
             {"tables", std::move(tables)},
             {"broken", std::move(broken)}};
 }

@@ -269,8 +269,9 @@ class LeakProbes {
 
     Names question_columns(const std::string& name) {
         try {
-            const auto question = question_load(*db_, member_, name);
-            return run_question(store_, member_, question, {.shape = "rows"}, kQuestionRows).at("columns");
+            const auto question = find_question(*db_, name);
+            if (!question) return {};
+            return run_question(store_, member_, *question, {.shape = "rows"}, kQuestionRows).at("columns");
         } catch (const Error&) {
             // The member may not ask it, or it needs values.
             return {};

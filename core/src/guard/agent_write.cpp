@@ -54,6 +54,14 @@ std::int64_t execute_once(db::Connection& db, std::string_view sql, const Json& 
     return sqlite3_changes64(db.handle());
 }
 
+bool sees(const AgentWriter& writer, std::string_view table, std::string_view column) {
+    const auto& person = writer.person;
+    if (column.empty() ? person.hides_table(table) : person.hides_column(table, column)) return false;
+    if (!writer.visible) return true;
+    const auto* visible = find_table(*writer.visible, table);
+    return visible && (column.empty() || visible->find(column));
+}
+
 }  // namespace
 
 Json guarded_write(db::Connection& db, const AgentWriter& writer, const std::function<Json(db::Connection&)>& body) {
@@ -61,12 +69,13 @@ Json guarded_write(db::Connection& db, const AgentWriter& writer, const std::fun
     if (!writer.capture) seals.write_back.clear();
     Reasons reasons;
     try {
-        Guarded guarded(db, write_authorizer(writer.person, std::move(seals), writer.visible, reasons));
+        Guarded guarded(
+            db, write_authorizer(writer.person, std::move(seals), writer.sql ? writer.visible : std::nullopt, reasons));
         return body(db);
     } catch (const db::Error& error) {
-        throw Error(sql_error_reword(db, error, reasons, kTimeLimit.count(), [&](std::string_view table) {
-            return !writer.person.hides_table(table) && (!writer.visible || find_table(*writer.visible, table));
-        }));
+        const Asker asker{.sees = [&](auto table, auto column) { return sees(writer, table, column); },
+                          .sql = writer.visible ? writer.sql : std::nullopt};
+        throw Error(sql_error_reword(db, error, reasons, kTimeLimit.count(), asker));
     }
 }
 
@@ -91,7 +100,7 @@ Json sql_execute(Store& store, const Person& person, std::string_view sql, const
             "that could copy what is hidden from you).");
     }
     const AgentWriter writer{
-        .person = person, .visible = policy_views_for_caller(store, person), .capture = std::move(capture)};
+        .person = person, .visible = policy_views_for_caller(store, person), .sql = sql, .capture = std::move(capture)};
     return agent_write(store, writer, [&](db::Connection& db) -> Json {
         set_time_limit(db, kTimeLimit);
         return {{"rows_affected", execute_once(db, sql, parameters)}};

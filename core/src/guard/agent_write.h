@@ -23,8 +23,10 @@ struct AgentWriter {
     std::optional<std::string> owner = {};
     // Everything happens, then all of it is undone.
     bool dry_run = false;
-    // For SQL that the person wrote: what an access policy shows them; absent when none applies.
+    // What an access policy shows the person; absent when none applies.
     std::optional<VisibleTables> visible = {};
+    // Given when the person wrote the SQL and not only values: the policy then decides what it may touch.
+    std::optional<std::string_view> sql = {};
     // Without it, write-back tables are as closed as every other table of a connector.
     WritebackCapture capture = {};
 };

@@ -6,6 +6,7 @@
 #include <array>
 
 #include "base/text.h"
+#include "db/sql.h"
 
 namespace tavro {
 
@@ -47,16 +48,17 @@ class ReadRules {
 
     const Person& person() const { return person_; }
 
-    int deny(std::string reason) const {
-        reasons_.push_back(std::move(reason));
+    int deny(std::string reason, std::string object = {}) const {
+        reasons_.push_back({std::move(reason), std::move(object)});
         return SQLITE_DENY;
     }
 
     // Names come as they were typed when no column of the table is taken.
     int read(std::string_view table, std::string_view column) const {
-        if (const auto lost = missing_.find(table); lost != missing_.end()) return deny(lost->second);
         if (is_internal(table)) return deny(fmt::format("'{}' is an internal Tavro table: it cannot be read", table));
         if (person_.hides_table(table)) return deny(fmt::format("the table '{}' is not in your read rights", table));
+        // Says which columns are gone, so it comes after what is hidden.
+        if (const auto lost = missing_.find(table); lost != missing_.end()) return deny(lost->second);
         if (!column.empty() && person_.hides_column(table, column))
             return deny(fmt::format("the column '{}.{}' is not in your read rights", table, column));
         return SQLITE_OK;
@@ -66,7 +68,7 @@ class ReadRules {
         const auto known =
             std::ranges::find_if(kSchemaPragmas, [&](const auto& p) { return ascii_iequals(p.name, name); });
         if (known == kSchemaPragmas.end()) return SQLITE_DENY;
-        if (person_.hides_table(table) || (known->names_others && !person_.hidden.empty()))
+        if (hides_something_of(table) || (known->names_others && !person_.hidden.empty()))
             return deny(fmt::format("the table '{}' is not in your read rights", table));
         return SQLITE_OK;
     }
@@ -78,6 +80,12 @@ class ReadRules {
         if (std::ranges::any_of(kInternalTables, [&](auto name) { return ascii_iequals(name, table); })) return true;
         if (person_.hidden.empty() || starts_with(table, "_tavro_mv_")) return false;
         return starts_with(table, "_tavro_") || starts_with(table, "sqlite_");
+    }
+
+    bool hides_something_of(std::string_view table) const {
+        return person_.hides_table(table) || std::ranges::any_of(person_.hidden, [&](std::string_view entry) {
+                   return entry.find('.') != entry.npos && ascii_iequals(entry.substr(0, entry.find('.')), table);
+               });
     }
 
     const Person person_;
@@ -123,12 +131,16 @@ class WriteRules {
         constexpr std::array<int, 4> kTouching = {SQLITE_READ, SQLITE_INSERT, SQLITE_UPDATE, SQLITE_DELETE};
         if (std::ranges::find(kTouching, action.code) == kTouching.end() || by_trigger(action)) return SQLITE_OK;
         const auto* table = find_table(*visible_, action.first);
-        if (!table) return read_.deny(fmt::format("the table '{}' is not in your rights", action.first));
+        if (!table)
+            return read_.deny(fmt::format("the table '{}' is not in your rights", action.first),
+                              std::string(action.first));
+        if (action.code != SQLITE_READ && table->decides) return read_.deny(deciding_table_refusal(action.first));
         if (action.code == SQLITE_INSERT) return SQLITE_OK;
         const auto* column = table->find(action.second);
         if (table->every_row && (action.second.empty() || (column && column->plain))) return SQLITE_OK;
         return read_.deny(fmt::format("the column '{}.{}' is not in your read rights", action.first,
-                                      action.second.empty() ? "*" : action.second));
+                                      action.second.empty() ? "*" : action.second),
+                          fmt::format("{}.{}", action.first, action.second));
     }
 
     static bool by_trigger(const Action& action) { return action.accessor.starts_with(kHistoryTrigger); }
@@ -179,7 +191,9 @@ class WriteRules {
         return SQLITE_OK;
     }
 
+    // Who owns a table that the person does not see is not told: by_policy refuses it.
     bool sealed(std::string_view table, std::string_view verb) const {
+        if (visible_ && !find_table(*visible_, table)) return false;
         auto refusal = seals_.refusal(table, verb);
         if (refusal) read_.deny(std::move(*refusal));
         return refusal.has_value();
@@ -200,10 +214,22 @@ class WriteRules {
 
 }  // namespace
 
-std::string refusal_text(const Reasons& reasons) {
-    Reasons different;
-    std::ranges::unique_copy(reasons, std::back_inserter(different));
-    return join(different, "; ");
+std::string deciding_table_refusal(std::string_view table) {
+    return fmt::format("'{}' decides what your access policy shows you: somebody else writes it", table);
+}
+
+bool names_only_asked(std::string_view name, std::string_view asked) {
+    return std::ranges::includes(sql::words(asked), sql::words(name));
+}
+
+std::string refusal_text(const Reasons& reasons, std::optional<std::string_view> asked) {
+    std::vector<std::string> texts;
+    for (const auto& [text, object] : reasons) {
+        const bool told = !asked || names_only_asked(object, *asked);
+        texts.emplace_back(told ? text : kHiddenInView);
+    }
+    texts.erase(std::ranges::unique(texts).begin(), texts.end());
+    return join(texts, "; ");
 }
 
 db::Connection::Authorizer read_authorizer(Person person, MissingObjects missing, Reasons& reasons) {

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "db/connection.h"
+#include "policy/authorizer.h"
 #include "policy/views.h"
 #include "seal/seal_guard.h"
 #include "store/people.h"
@@ -14,10 +15,15 @@
 namespace tavro {
 
 // Why actions were denied, in order. Belongs to the call and outlives its authorizer.
-using Reasons = std::vector<std::string>;
+using Reasons = std::vector<Refusal>;
 
-// Joined by "; ", the same reason only once in a row.
-std::string refusal_text(const Reasons& reasons);
+// Joined by "; ", the same reason only once in a row. With the SQL that the caller wrote it tells nothing of tables and
+// columns that only the views in it name: those may be hidden from them.
+std::string refusal_text(const Reasons& reasons, std::optional<std::string_view> asked = std::nullopt);
+
+inline constexpr std::string_view kHiddenInView = "a view in this statement reads what is not in your rights";
+// Whether every word of the name stands in the SQL.
+bool names_only_asked(std::string_view name, std::string_view asked);
 
 // Objects that cannot be computed any more, with the sentence that says why.
 using MissingObjects = std::map<std::string, std::string, std::less<>>;
@@ -31,6 +37,9 @@ db::Connection::Authorizer read_authorizer(Person person, MissingObjects missing
 // what the policy keeps back, so it touches only what they see as it is stored.
 db::Connection::Authorizer write_authorizer(Person person, SealGuard seals, std::optional<VisibleTables> visible,
                                             Reasons& reasons);
+
+// What is said of a write to a table that the writer's own access policy rests on.
+std::string deciding_table_refusal(std::string_view table);
 
 // History triggers are known by this start of their names. A statement from outside must not use it: the name of a
 // common table expression reaches the authorizer in the place of a trigger's.

@@ -14,19 +14,19 @@ namespace {
 
 constexpr std::size_t kListedTables = 30;
 
-std::string shown_tables(db::Connection& db, const Shows& shows) {
+std::string shown_tables(db::Connection& db, const Asker& asker) {
     std::vector<std::string> names;
     for (auto& row : db.query("SELECT name FROM _tavro_tables ORDER BY name")) {
         if (names.size() == kListedTables) break;
-        if (shows(row.view(0))) names.push_back(row.text(0));
+        if (asker.sees(row.view(0), "")) names.push_back(row.text(0));
     }
     return join(names, ", ");
 }
 
-std::optional<std::string> purged_table_in_error(db::Connection& db, std::string_view message, const Shows& shows) {
+std::optional<std::string> purged_table_in_error(db::Connection& db, std::string_view message, const Asker& asker) {
     auto name = trim(message.substr(message.find(':') + 1));
     if (name.starts_with("main.")) name.remove_prefix(5);
-    if (!shows(name)) return std::nullopt;
+    if (!asker.sees(name, "")) return std::nullopt;
     return purged_table_record(db, name);
 }
 
@@ -43,10 +43,6 @@ bool is_interrupted(const db::Error& error) {
     return error.primary_code() == SQLITE_INTERRUPT || error.message() == "interrupted";
 }
 
-bool is_refused(const db::Error& error) {
-    return error.primary_code() == SQLITE_AUTH || error.message().starts_with("not authorized");
-}
-
 bool is_missing_table(const db::Error& error) { return error.message().starts_with("no such table"); }
 
 std::string interrupted_text(std::int64_t seconds) {
@@ -56,24 +52,50 @@ std::string interrupted_text(std::int64_t seconds) {
         seconds);
 }
 
-std::string refused_text(const Reasons& reasons, std::string_view otherwise) {
-    return fmt::format("refused: {}", reasons.empty() ? otherwise : refusal_text(reasons));
+std::string refused_text(const Reasons& reasons, std::optional<std::string_view> asked, std::string_view otherwise) {
+    return fmt::format("refused: {}", reasons.empty() ? otherwise : refusal_text(reasons, asked));
 }
 
 std::string missing_table_text(std::string_view message, std::string_view whose, std::string_view tables) {
     return fmt::format("invalid SQL: {} — tables {}: {}. `workspace_describe` details them.", message, whose, tables);
 }
 
+// "NOT NULL constraint failed: people.name": such a rule may be about columns that the person does not see.
+bool is_about_hidden_columns(const db::Error& error, const Asker& asker) {
+    const auto& message = error.message();
+    constexpr std::string_view kFailed = " constraint failed: ";
+    const auto start = message.find(kFailed);
+    if (error.primary_code() != SQLITE_CONSTRAINT || start == message.npos || message.starts_with("CHECK"))
+        return false;
+    return std::ranges::any_of(split(message.substr(start + kFailed.size()), ','), [&](std::string_view column) {
+        const auto name = trim(column);
+        const auto dot = name.find('.');
+        return dot != name.npos && !asker.sees(name.substr(0, dot), name.substr(dot + 1));
+    });
+}
+
+// Of a column that is missing SQLite tells the name, also when only a view has it.
+bool is_about_unasked_names(std::string_view message, std::string_view sql) {
+    constexpr std::array<std::string_view, 4> kStarts = {
+        "no such table: main.", "no such table: ", "no such column: ", "ambiguous column name: "};
+    const auto start = std::ranges::find_if(kStarts, [&](auto text) { return message.starts_with(text); });
+    return start != kStarts.end() && !names_only_asked(message.substr(start->size()), sql);
+}
+
 }  // namespace
 
+bool is_refused(const db::Error& error) {
+    return error.primary_code() == SQLITE_AUTH || error.message().starts_with("not authorized");
+}
+
 std::string sql_error_reword(db::Connection& db, const db::Error& error, const Reasons& reasons, std::int64_t seconds,
-                             const Shows& shows) {
+                             const Asker& asker) {
     const auto& message = error.message();
     if (is_interrupted(error)) return interrupted_text(seconds);
-    if (is_refused(error)) return refused_text(reasons, "this connection is read-only (SELECT only).");
+    if (is_refused(error)) return refused_text(reasons, asker.sql, "this connection is read-only (SELECT only).");
     if (is_missing_table(error)) {
-        if (auto purged = purged_table_in_error(db, message, shows)) return *purged;
-        return missing_table_text(message, "in this space", shown_tables(db, shows));
+        if (auto purged = purged_table_in_error(db, message, asker)) return *purged;
+        return missing_table_text(message, "in this space", shown_tables(db, asker));
     }
     if (message == db::kSecondStatement)
         return "one statement per call: remove the middle \";\" and send each statement in its own call.";
@@ -83,19 +105,23 @@ std::string sql_error_reword(db::Connection& db, const db::Error& error, const R
             "day or hour.",
             message);
     }
+    if (is_about_hidden_columns(error, asker)) return "Invalid SQL: the row breaks a rule of the table";
     return "Invalid SQL: " + message;
 }
 
-std::string policy_error_text(const db::Error& error, const InstalledViews& views, std::int64_t seconds) {
+std::string policy_error_text(const db::Error& error, const InstalledViews& views, std::string_view sql,
+                              std::int64_t seconds) {
     const auto message = views.scrub(error.message());
+    if (is_about_unasked_names(message, sql)) return fmt::format("refused: {}", kHiddenInView);
     if (is_missing_table(error)) {
         std::vector<std::string> names;
         for (const auto& [name, table] : views.visible) names.push_back(name);
         return missing_table_text(message, "you can read", join(names, ", "));
     }
     if (is_refused(error)) {
-        return views.scrub(refused_text(
-            *views.refusals, "this connection is read-only and the schema is not readable under an access policy"));
+        return views.scrub(
+            refused_text(*views.refusals, sql,
+                         "this connection is read-only and the schema is not readable under an access policy"));
     }
     if (is_interrupted(error)) return interrupted_text(seconds);
     return "Invalid SQL: " + message;

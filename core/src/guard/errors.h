@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -9,15 +10,24 @@
 
 namespace tavro {
 
-// Whether a table exists for the person who asks.
-using Shows = std::function<bool(std::string_view table)>;
+// To whom a failure is explained.
+struct Asker {
+    // Whether a table exists for them, or a column of one where it is not empty.
+    std::function<bool(std::string_view table, std::string_view column)> sees;
+    // The SQL that they wrote, for whoever is under an access policy: names that it lacks are not told.
+    std::optional<std::string_view> sql = {};
+};
+
+// Whether an authorizer denied the statement.
+bool is_refused(const db::Error& error);
 
 // A failed statement as the sentence that an agent reads: what was refused and why, which tables there are, how to go
 // on. The connection must carry no authorizer any more. The seconds are those after which the caller interrupts.
 std::string sql_error_reword(db::Connection& db, const db::Error& error, const Reasons& reasons, std::int64_t seconds,
-                             const Shows& shows);
+                             const Asker& asker);
 
-// The same for a query on policy views.
-std::string policy_error_text(const db::Error& error, const InstalledViews& views, std::int64_t seconds);
+// The same for a query on policy views. Tells nothing of tables and columns that the caller did not name.
+std::string policy_error_text(const db::Error& error, const InstalledViews& views, std::string_view sql,
+                              std::int64_t seconds);
 
 }  // namespace tavro

@@ -102,14 +102,17 @@ Json run(db::Connection& db, const Query& query, bool under_policy) {
 
 Json read_tables(db::Connection& db, const Person& person, const Query& query) {
     Reasons reasons;
-    db.set_authorizer(read_authorizer(hidden_matviews(db, person), missing_source_objects(db), reasons));
+    const auto reader = hidden_matviews(db, person);
+    db.set_authorizer(read_authorizer(reader, missing_source_objects(db), reasons));
     try {
         return run(db, query, false);
     } catch (const db::Error& error) {
         db.clear_authorizer();
         db.clear_progress();
-        throw Error(sql_error_reword(db, error, reasons, kTimeLimit.count(),
-                                     [&](std::string_view table) { return !person.hides_table(table); }));
+        throw Error(sql_error_reword(
+            db, error, reasons, kTimeLimit.count(), {.sees = [&](std::string_view table, std::string_view column) {
+                return column.empty() ? !reader.hides_table(table) : !reader.hides_column(table, column);
+            }}));
     }
 }
 
@@ -132,7 +135,7 @@ Json PolicyReader::read(std::string_view sql, const Json& parameters, std::uint6
     try {
         return run(*caller_.db, {sql, parameters, cap}, true);
     } catch (const db::Error& error) {
-        throw Error(policy_error_text(error, *caller_.views, kTimeLimit.count()));
+        throw Error(policy_error_text(error, *caller_.views, sql, kTimeLimit.count()));
     }
 }
 

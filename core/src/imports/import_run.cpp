@@ -82,7 +82,7 @@ Import prepare(db::Connection& db, const Sight& sight, const ImportRequest& requ
     Import import{request};
     Json saved = Json::object();
     if (!request.recipe.empty()) {
-        auto recipe = load_import_recipe(db, request.recipe);
+        auto recipe = load_import_recipe(db, sight, request.recipe);
         import.recipe_version = recipe.version;
         saved = std::move(recipe.settings);
     }

@@ -2,8 +2,11 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+#include <set>
+
+#include "base/text.h"
 #include "catalog/stream_tables.h"
-#include "catalog/visible.h"
 #include "db/sql.h"
 #include "imports/settings.h"
 #include "seal/seal_guard.h"
@@ -22,15 +25,28 @@ void release_former_table(db::Connection& db, std::string_view recipe, const std
            recipe_owner(recipe));
 }
 
+// Its table may not exist yet; then nothing of it is hidden.
+bool shows_recipe(db::Connection& db, const Sight& sight, const Json& settings) {
+    const auto& table = member(settings, "table");
+    if (!table.is_string()) return true;
+    const auto& name = table.get_ref<const std::string&>();
+    const auto columns = sql::table_columns(db, name);
+    if (!columns.empty() && !sight.sees(name)) return false;
+    const auto words = sql::words(json_text(settings));
+    return std::ranges::none_of(columns, [&](const auto& column) {
+        return words.contains(ascii_lower(column.name)) && !sight.sees(name, column.name);
+    });
+}
+
 }  // namespace
 
 std::string recipe_owner(std::string_view recipe) { return fmt::format("import:{}", recipe); }
 
-ImportRecipe load_import_recipe(db::Connection& db, std::string_view name) {
+ImportRecipe load_import_recipe(db::Connection& db, const Sight& sight, std::string_view name) {
     for (auto& row : db.query("SELECT version, spec FROM _tavro_import_recipes WHERE name=?", name)) {
         auto settings = parse_json(row.view(1)).value_or(nullptr);
         if (!settings.is_object()) throw Error("recipe unreadable");
-        return {.version = row.integer(0), .settings = std::move(settings)};
+        if (shows_recipe(db, sight, settings)) return {.version = row.integer(0), .settings = std::move(settings)};
     }
     throw Error(fmt::format("recipe '{}' unknown: `import_list` lists them, `import_recipe_save` creates one", name));
 }
@@ -62,8 +78,11 @@ Json import_recipe_save(Store& store, const Person& person, std::string_view nam
     if (!table.is_string() || table == "") throw Error("`table` (the target table) is required");
 
     // A table that they cannot see does not exist for them.
-    const bool seals = Sight(store, person).sees(table.get_ref<const std::string&>());
+    const Sight sight(store, person);
+    const bool seals = sight.sees(table.get_ref<const std::string&>());
     const auto version = with_writer(store, person.email, [&](db::Connection& db) {
+        const auto replaced = db.find<std::string>("SELECT spec FROM _tavro_import_recipes WHERE name=?", name);
+        if (replaced && !shows_recipe(db, sight, parse_json(*replaced).value_or(nullptr))) refuse_taken_name(name);
         release_former_table(db, name, table);
         if (seals) seal_recipe_table(db, name, table);
         const auto next = db.count("SELECT version FROM _tavro_import_recipes WHERE name=?", name) + 1;
@@ -79,20 +98,27 @@ Json import_recipe_save(Store& store, const Person& person, std::string_view nam
             {"next", "`import_run(file, recipe)`: a dry run first, then the real one"}};
 }
 
-Json import_recipe_get(Store& store, std::string_view name) {
-    auto recipe = load_import_recipe(*store_reader(store), name);
+Json import_recipe_get(Store& store, const Person& person, std::string_view name) {
+    auto recipe = load_import_recipe(*store_reader(store), Sight(store, person), name);
     return {{"recipe", name}, {"version", recipe.version}, {"spec", std::move(recipe.settings)}};
 }
 
-Json import_list(Store& store) {
+Json import_list(Store& store, const Person& person) {
+    const Sight sight(store, person);
     auto db = store_reader(store);
     Json recipes = Json::array(), imports = Json::array();
+    std::set<std::string> hidden;
     for (auto& row : db->query("SELECT name, version, spec FROM _tavro_import_recipes ORDER BY name")) {
-        recipes.push_back(
-            {{"recipe", row.json(0)}, {"version", row.json(1)}, {"spec", parse_json(row.view(2)).value_or(nullptr)}});
+        Json spec = parse_json(row.view(2)).value_or(nullptr);
+        if (shows_recipe(*db, sight, spec)) {
+            recipes.push_back({{"recipe", row.json(0)}, {"version", row.json(1)}, {"spec", std::move(spec)}});
+        } else {
+            hidden.insert(row.text(0));
+        }
     }
     for (auto& row : db->query("SELECT id, recipe, file_id, dry_run, status, inserted, updated, rejected, at "
                                "FROM _tavro_imports ORDER BY id DESC LIMIT 30")) {
+        if (hidden.contains(row.text(1))) continue;
         imports.push_back({{"import_id", row.json(0)},
                            {"recipe", row.json(1)},
                            {"file", row.json(2)},

@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "base/json.h"
+#include "catalog/visible.h"
 #include "db/connection.h"
 #include "store/people.h"
 #include "store/store.h"
@@ -17,7 +18,8 @@ struct ImportRecipe {
     std::int64_t version;
     Json settings;
 };
-ImportRecipe load_import_recipe(db::Connection& db, std::string_view name);
+// A recipe that names what is hidden from the caller is refused like an unknown one.
+ImportRecipe load_import_recipe(db::Connection& db, const Sight& sight, std::string_view name);
 
 // The owner id of the table that a recipe loads.
 std::string recipe_owner(std::string_view recipe);
@@ -29,9 +31,9 @@ void seal_recipe_table(db::Connection& db, std::string_view recipe, const std::s
 // Saves a new version in place of the old one, seals its table and releases the former one.
 Json import_recipe_save(Store& store, const Person& person, std::string_view name, const Json& arguments);
 
-Json import_recipe_get(Store& store, std::string_view name);
+Json import_recipe_get(Store& store, const Person& person, std::string_view name);
 
-// Every recipe, and the newest imports.
-Json import_list(Store& store);
+// The recipes that the person may know, and the newest imports without those of the others.
+Json import_list(Store& store, const Person& person);
 
 }  // namespace tavro

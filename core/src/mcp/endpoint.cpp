@@ -118,7 +118,9 @@ std::optional<std::string> McpEndpoint::call_tool(Json& params, const AgentCalle
                                           .tool = tool,
                                           .arguments = std::move(arguments)});
     const auto duration = std::chrono::steady_clock::now() - start;
-    server_.telemetry.tool_called(tool, outcome.refusal ? "refused" : "ok",
+    // A name that is no tool's may be anything.
+    const auto known = dispatcher_.catalog().find(tool) ? tool : "unknown";
+    server_.telemetry.tool_called(known, outcome.refusal ? "refused" : "ok",
                                   std::chrono::duration_cast<std::chrono::milliseconds>(duration), why);
     return tool_result(outcome);
 }

@@ -41,8 +41,9 @@ std::vector<Tool> file_tools() {
              return import_recipe_save(call.store, call.person, call.args.text("name"), call.args.json());
          }},
         {"import_recipe_get", read_only, "Get import recipe", "read",
-         [](ToolCall& call) { return import_recipe_get(call.store, call.args.text("name")); }},
-        {"import_list", read_only, "List import", "read", [](ToolCall& call) { return import_list(call.store); }},
+         [](ToolCall& call) { return import_recipe_get(call.store, call.person, call.args.text("name")); }},
+        {"import_list", read_only, "List import", "read",
+         [](ToolCall& call) { return import_list(call.store, call.person); }},
     };
 }
 

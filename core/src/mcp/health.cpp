@@ -4,6 +4,10 @@
 
 #include "base/text.h"
 #include "catalog/sealed_health.h"
+#include "catalog/visible.h"
+#include "defs/caller.h"
+#include "defs/questions.h"
+#include "defs/visible_definitions.h"
 #include "policy/review_tasks.h"
 #include "remote_mcp/server_state.h"
 #include "store/backups.h"
@@ -15,8 +19,8 @@ namespace {
 using Names = std::vector<std::string>;
 
 // One unreadable table must not hide what else is wrong: its part of the report stays empty.
-template <typename Part>
-Part read_or(Part empty, db::Connection& db, Part (*read)(db::Connection&)) {
+template <typename Part, typename Read>
+Part read_or(Part empty, db::Connection& db, Read&& read) {
     try {
         return read(db);
     } catch (const db::Error&) {
@@ -24,22 +28,61 @@ Part read_or(Part empty, db::Connection& db, Part (*read)(db::Connection&)) {
     }
 }
 
-Json counts(db::Connection& db) {
-    return {{"tables", db.count("SELECT count(*) FROM _tavro_tables WHERE kind='table'")},
-            {"views", db.count("SELECT count(*) FROM _tavro_tables WHERE kind='view'")},
-            {"questions", db.count("SELECT count(*) FROM _tavro_questions")}};
+// What the person who asks may know of.
+struct Known {
+    Sight sight;
+    VisibleDefinitions definitions;
+
+    Known(Store& store, const Person& person) : sight(store, person), definitions(store, person) {}
+    bool contains(std::string_view kind, std::string_view name) {
+        return kind == "view" ? definitions.contains_view(name) : sight.sees(name);
+    }
+};
+
+Json counts(db::Connection& db, Known& known) {
+    std::int64_t tables = 0, views = 0;
+    for (auto& row : db.query("SELECT kind, name FROM _tavro_tables"))
+        if (known.contains(row.view(0), row.view(1))) ++(row.view(0) == "view" ? views : tables);
+    return {{"tables", tables}, {"views", views}};
 }
 
 // The last result counts, and only that of checks whose failure is an error.
 constexpr const char* kFailingChecks =
-    "SELECT check_name FROM _tavro_check_results r WHERE ok=0 "
-    "AND id=(SELECT max(id) FROM _tavro_check_results WHERE check_name=r.check_name) "
-    "AND EXISTS (SELECT 1 FROM _tavro_checks k WHERE k.name=r.check_name AND k.severity='error')";
+    "SELECT k.name, k.sql FROM _tavro_check_results r JOIN _tavro_checks k ON k.name=r.check_name "
+    "WHERE r.ok=0 AND k.severity='error' AND r.id=(SELECT max(id) FROM _tavro_check_results WHERE check_name=k.name) "
+    "ORDER BY r.id";
 
-Names failing_checks(db::Connection& db) {
+// The results are those of people who see all rows: to others, who may write checks too, they would answer questions
+// about the rows that a policy keeps back.
+Names failing_checks(db::Connection& db, VisibleDefinitions& visible) {
     Names names;
-    for (auto& row : db.query(kFailingChecks)) names.push_back(row.text(0));
+    if (visible.bound_by_policy()) return names;
+    for (auto& row : db.query(kFailingChecks))
+        if (visible.contains(row.view(1))) names.push_back(row.text(0));
     return names;
+}
+
+Json known_sealed_tables(db::Connection& db, Known& known) {
+    Json report = sealed_tables_health(db);
+    for (auto& [part, items] : report.items()) {
+        Json kept = Json::array();
+        for (auto& item : items) {
+            const auto& name = item.is_object() ? item["table"] : item;
+            if (known.contains(item.is_object() ? "table" : "view", name.get_ref<const std::string&>()))
+                kept.push_back(std::move(item));
+        }
+        items = std::move(kept);
+    }
+    return report;
+}
+
+// A copy made before a drop bears the name of what was dropped.
+std::string backup_name(const Backup& backup, bool sees_everything) {
+    const auto end = backup.name.rfind('-');
+    for (const std::string_view kind : {"before-drop", "before-purge"})
+        if (!sees_everything && backup.name.starts_with(kind) && end > kind.size())
+            return std::string(kind) + backup.name.substr(end);
+    return backup.name;
 }
 
 constexpr const char* kLastRuns =
@@ -103,8 +146,9 @@ std::string names_in(const Json& items, const char* key) {
 Json workspace_health_report(Store& store, const Person& person) {
     require_right(person, "read");
     auto db = store_reader(store);
-    const auto sealed = read_or(Json::object(), *db, sealed_tables_health);
-    const auto failing = read_or(Names(), *db, failing_checks);
+    Known known(store, person);
+    const auto sealed = read_or(Json::object(), *db, [&](auto& from) { return known_sealed_tables(from, known); });
+    const auto failing = read_or(Names(), *db, [&](auto& from) { return failing_checks(from, known.definitions); });
     const auto backup = store_last_backup(store);
     const auto changed = read_or(Json::array(), *db, changed_tool_lists);
     const auto servers = read_or(Json::array(), *db, troubled_servers);
@@ -128,14 +172,15 @@ Json workspace_health_report(Store& store, const Person& person) {
         problems.push_back(fmt::format("{} access policy review task(s) open: `policy_list`", tasks.size()));
 
     Json report = {{"checked", true}, {"ok", problems.empty()}, {"problems", problems}, {"policy_review_tasks", tasks}};
-    report.update(read_or(Json{{"tables", 0}, {"views", 0}, {"questions", 0}}, *db, counts));
-    report.update({{"checks_failing", failing},
+    report.update(read_or(Json{{"tables", 0}, {"views", 0}}, *db, [&](auto& from) { return counts(from, known); }));
+    report.update({{"questions", question_list(store, person)["questions"].size()},
+                   {"checks_failing", failing},
                    {"connectors_without_auth_check", read_or(Names(), *db, connectors_without_auth_check)},
                    {"connector_streams", read_or(Json::array(), *db, last_runs)},
                    {"mcp_tool_drift", changed},
                    {"mcp_connections", servers},
                    {"sealed_tables", sealed},
-                   {"last_backup", backup ? Json(backup->name) : Json()},
+                   {"last_backup", backup ? Json(backup_name(*backup, sees_everything(*db, person))) : Json()},
                    {"encrypted_at_rest", store.encrypted_at_rest()}});
     return report;
 }

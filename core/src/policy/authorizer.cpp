@@ -51,7 +51,7 @@ class Judge {
     bool tried() const { return guard_.sql == PolicySql::tried; }
 
     int deny(std::string reason) const {
-        guard_.refusals->push_back(std::move(reason));
+        guard_.refusals->push_back({std::move(reason), std::string(action_.code == SQLITE_READ ? action_.first : "")});
         return SQLITE_DENY;
     }
 

@@ -12,8 +12,13 @@
 // all.
 namespace tavro {
 
-// Why actions were denied, in order. One list for each connection, shared with whoever explains a failed statement.
-using Refusals = std::shared_ptr<std::vector<std::string>>;
+// Why an action was denied, and the name of the table or column that it was about, if any.
+struct Refusal {
+    std::string text;
+    std::string object = {};
+};
+// In order. One list for each connection, shared with whoever explains a failed statement.
+using Refusals = std::shared_ptr<std::vector<Refusal>>;
 
 enum class PolicySql {
     served,  // an agent's query over approved policies

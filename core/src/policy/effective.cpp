@@ -78,13 +78,14 @@ AppliedPolicy apply_policy(const BindingPolicy& policy, const ScriptMasks& scrip
 constexpr std::string_view kLivePolicies =
     "SELECT count(*) FROM _tavro_policies WHERE retired=0 AND (active_version IS NOT NULL OR ?1 <> '')";
 
-// That a policy was found leaking says nothing of a version that is being probed.
+// That a policy was found leaking says nothing of a version that is being probed. A version that is gone from its table
+// reads as a broken one, never as none.
 constexpr std::string_view kVersionsToApply =
-    "SELECT p.name, p.kind, p.principal, v.version, v.spec,"
+    "SELECT p.name, p.kind, p.principal, coalesce(v.version, p.active_version), v.spec,"
     " (p.broken <> 0 AND coalesce(p.broken_reason,'') LIKE 'leak probe%' AND p.name <> ?1)"
-    " FROM _tavro_policies p JOIN _tavro_policy_versions v"
+    " FROM _tavro_policies p LEFT JOIN _tavro_policy_versions v"
     " ON v.name=p.name AND v.version = CASE WHEN ?1 = p.name THEN ?2 ELSE p.active_version END"
-    " WHERE p.retired=0 ORDER BY p.name";
+    " WHERE p.retired=0 AND (v.version IS NOT NULL OR (p.active_version IS NOT NULL AND p.name <> ?1)) ORDER BY p.name";
 
 }  // namespace
 
@@ -134,6 +135,17 @@ bool EffectivePolicy::shows_table(const std::string& table) const {
     return rule ? !rule->hidden : !client->spec.unlisted_tables_hidden;
 }
 
+bool EffectivePolicy::rests_on(const std::string& table) const {
+    const auto asks = [&](const std::string& sql) {
+        return sql.find("$person") != sql.npos && sql::words(sql).contains(ascii_lower(table));
+    };
+    return std::ranges::any_of(teams, [&](const AppliedPolicy& team) {
+        return std::ranges::any_of(team.spec.scopes, [&](const auto& scope) { return asks(scope.second); }) ||
+               std::ranges::any_of(team.spec.tables,
+                                   [&](const auto& rule) { return rule.second.rows && asks(*rule.second.rows); });
+    });
+}
+
 std::vector<BindingPolicy> binding_policies(db::Connection& db, const Person& person) {
     const auto preview = person.preview ? *person.preview : PolicyPreview{};
     if (db.count(kLivePolicies, preview.policy) == 0) return {};
@@ -166,6 +178,8 @@ std::vector<std::string> policy_labels(const std::vector<BindingPolicy>& policie
 
 EffectivePolicy effective_policy(Store& store, db::Connection& db, const std::vector<BindingPolicy>& policies) {
     EffectivePolicy effective;
+    if (policies.empty()) return effective;
+    effective.labels = policy_labels(policies);
     effective.tables = user_tables(db);
     for (const auto& policy : policies) {
         auto applied = apply_policy(policy, script_masks(store), effective.tables);
@@ -176,6 +190,10 @@ EffectivePolicy effective_policy(Store& store, db::Connection& db, const std::ve
         }
     }
     return effective;
+}
+
+EffectivePolicy effective_policy(Store& store, db::Connection& db, const Person& person) {
+    return effective_policy(store, db, binding_policies(db, person));
 }
 
 }  // namespace tavro

@@ -69,14 +69,20 @@ struct TeamRule {
 
 // Made once for each call, on the connection that is read from.
 struct EffectivePolicy {
+    std::vector<std::string> labels;   // as policy_labels gives them
     std::vector<AppliedPolicy> teams;  // by name
     std::optional<AppliedPolicy> client;
-    UserTables tables;
+    UserTables tables;  // only when a policy applies
+
+    bool applies() const { return !labels.empty(); }
 
     // The rules that grant the table, in the order of the teams; they point into this value.
     std::vector<TeamRule> team_rules(const std::string& table) const;
     bool shows_table(const std::string& table) const;
+    // Whether a row condition reads it to find out what this person may see: whoever writes it decides.
+    bool rests_on(const std::string& table) const;
 };
 EffectivePolicy effective_policy(Store& store, db::Connection& db, const std::vector<BindingPolicy>& policies);
+EffectivePolicy effective_policy(Store& store, db::Connection& db, const Person& person);
 
 }  // namespace tavro

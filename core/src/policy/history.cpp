@@ -24,12 +24,16 @@ constexpr std::string_view kChanges = R"(
 // Where these columns stand; under team policies one flag for each rule comes behind them.
 enum Field { kId, kAt, kActor, kRowKey, kOp, kColumn, kOld, kNew, kFirstFlag };
 
-// Adds each change's row as it stands now, found by its key. The history's columns get names out of the way: a row
-// condition names the columns of its table alone.
+// Adds each change's row as it stands now, found by its key. A row that was deleted and one that has its key since are
+// not the same: whoever sees the new one is told nothing of the old one. The history's columns get names out of the
+// way: a row condition names the columns of its table alone.
 constexpr std::string_view kVisibleChanges = R"(
     WITH changes("h id", "h at", "h actor", "h key", "h op", "h column", "h old", "h new") AS ({changes})
     SELECT changes.*, {flags} FROM changes CROSS JOIN main.{table} AS t
-    WHERE {match} AND json_array({key}) = "h key" AND ({filter}) ORDER BY "h id" DESC)";
+    WHERE {match} AND json_array({key}) = "h key" AND ({filter}) AND NOT EXISTS (
+        SELECT 1 FROM main._tavro_history AS "h later" WHERE "h later".table_name = {name} AND "h later".row_key = "h key"
+            AND ("h later".op = 'insert' AND "h later".id > "h id" OR "h later".op = 'delete' AND "h later".id >= "h id"))
+    ORDER BY "h id" DESC)";
 
 // The masks to apply in turn; absent for a hidden column.
 using ColumnMasks = std::optional<std::vector<Mask>>;
@@ -56,8 +60,9 @@ std::string visible_changes(const std::string& table, const std::vector<std::str
     for (std::size_t i = 0; i < key.size(); ++i)
         match.push_back(fmt::format("{} IS json_extract(\"h key\", '$[{}]')", key[i], i));
     return fmt::format(kVisibleChanges, fmt::arg("changes", kChanges), fmt::arg("flags", join(flags, ", ")),
-                       fmt::arg("table", sql::ident(table)), fmt::arg("match", join(match, " AND ")),
-                       fmt::arg("key", join(key, ",")), fmt::arg("filter", join(filters, " OR ")));
+                       fmt::arg("table", sql::ident(table)), fmt::arg("name", sql::literal(table)),
+                       fmt::arg("match", join(match, " AND ")), fmt::arg("key", join(key, ",")),
+                       fmt::arg("filter", join(filters, " OR ")));
 }
 
 // Shows the changes of one table to one person.
@@ -199,16 +204,15 @@ class HistoryReader {
 std::optional<Json> table_history_masked(Store& store, const Person& person, const std::string& table,
                                          std::uint64_t limit) {
     auto reader = store_reader(store);
-    const auto policies = binding_policies(*reader, person);
-    if (policies.empty()) return std::nullopt;
-    const auto policy = effective_policy(store, *reader, policies);
+    const auto policy = effective_policy(store, *reader, person);
+    if (!policy.applies()) return std::nullopt;
     if (person.hides_table(table) || !policy.shows_table(table)) throw Error(fmt::format("table '{}' unknown.", table));
 
     reader.spent();
     install_policy_functions(store, *reader, person.email);
     auto changes =
         HistoryReader(*reader, person, policy, table).read(std::clamp<std::uint64_t>(limit, 1, kMostChanges));
-    return Json{{"table", table}, {"changes", std::move(changes)}, {"policy", policy_labels(policies)}};
+    return Json{{"table", table}, {"changes", std::move(changes)}, {"policy", policy.labels}};
 }
 
 }  // namespace tavro

@@ -132,8 +132,19 @@ class ViewBuilder {
         return std::move(result_);
     }
 
+    std::string select(const std::string& table, const std::string& condition) {
+        add_table(table, policy_.tables.at(table), condition);
+        const auto shown = std::move(result_.views.back());
+        result_.views.pop_back();
+        std::vector<std::string> stages;
+        for (const auto& view : result_.views)
+            stages.push_back(fmt::format("{} AS ({})", sql::ident(view.name), view.select));
+        return fmt::format("WITH {} {}", join(stages, ", "), shown.select);
+    }
+
   private:
-    void add_table(const std::string& table, const std::vector<std::string>& columns) {
+    void add_table(const std::string& table, const std::vector<std::string>& columns,
+                   const std::string& condition = "1") {
         const auto rules = policy_.team_rules(table);
         const auto granted =
             rules.empty() ? plain_stage(person_, table, columns) : team_stage(person_, table, columns, rules);
@@ -143,10 +154,12 @@ class ViewBuilder {
 
         // SQLite leaves out the columns that a statement does not use, masks included, of views but not of common table
         // expressions.
-        auto last = add_view(1, table, granted.select("main." + sql::ident(table), any_filter(rules)));
+        auto filter = any_filter(rules);
+        if (condition != "1") filter = fmt::format("({}) AND ({})", condition, filter.empty() ? "1" : filter);
+        auto last = add_view(1, table, granted.select("main." + sql::ident(table), filter));
         if (rule) last = add_view(2, table, shown.select(last));
         result_.views.push_back({table, table, "SELECT * FROM " + last});
-        result_.visible[table] = {std::move(shown.columns), shown.every_row};
+        result_.visible[table] = {std::move(shown.columns), shown.every_row, policy_.rests_on(table)};
     }
 
     // The view's name, quoted.
@@ -223,13 +236,18 @@ PolicyViews build_policy_views(const Person& person, const EffectivePolicy& poli
     return ViewBuilder(person, policy, prefix).build();
 }
 
+std::string select_as_shown(const Person& person, const EffectivePolicy& policy, const std::string& table,
+                            const std::string& condition) {
+    return ViewBuilder(person, policy, "_x_").select(table, condition);
+}
+
 std::optional<VisibleTables> policy_views_for_caller(Store& store, const Person& person) {
     Person caller = person;
     caller.preview = nullptr;
     auto reader = store_reader(store);
-    const auto policies = binding_policies(*reader, caller);
-    if (policies.empty()) return std::nullopt;
-    return build_policy_views(caller, effective_policy(store, *reader, policies), "_x_").visible;
+    const auto policy = effective_policy(store, *reader, caller);
+    if (!policy.applies()) return std::nullopt;
+    return build_policy_views(caller, policy, "_x_").visible;
 }
 
 std::string InstalledViews::scrub(std::string_view message) const {
@@ -245,7 +263,7 @@ InstalledViews install_policy_views(Store& store, db::Connection& db, const Pers
                                     const EffectivePolicy& policy, PolicySql sql) {
     InstalledViews installed{.prefix = fmt::format("_tp{}_", random_hex(8)),
                              .visible = {},
-                             .refusals = std::make_shared<std::vector<std::string>>(),
+                             .refusals = std::make_shared<std::vector<Refusal>>(),
                              .authorizer = {}};
     db.batch("PRAGMA query_only=OFF;");
     install_policy_functions(store, db, person.email);

@@ -25,6 +25,8 @@ struct VisibleColumn {
 struct VisibleTable {
     std::vector<VisibleColumn> columns;  // in the table's order
     bool every_row = false;
+    // The policies look into it to find out what the caller may see: it is not theirs to write.
+    bool decides = false;
 
     // Null for a hidden column. Names compare without case.
     const VisibleColumn* find(std::string_view column) const;
@@ -47,6 +49,11 @@ struct PolicyViews {
 
 // Base tables are read inside views whose names start with the prefix: the authorizer knows a policy's reads by it.
 PolicyViews build_policy_views(const Person& person, const EffectivePolicy& policy, std::string_view prefix);
+
+// Selects what the caller sees of those rows of a visible table for which the condition holds: SQL over the stored
+// table with the alias t. For a reader with policy functions and no authorizer.
+std::string select_as_shown(const Person& person, const EffectivePolicy& policy, const std::string& table,
+                            const std::string& condition);
 
 // What the person sees, for descriptions; absent when no policy applies. A preview doesn't count.
 std::optional<VisibleTables> policy_views_for_caller(Store& store, const Person& person);

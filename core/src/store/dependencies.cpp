@@ -13,6 +13,11 @@ namespace {
 
 constexpr std::string_view kStoredTablePrefix = "_tavro_mv_";
 
+// In `optional`: whether a definition can do without its source. The third says where the rows of a persisted view came
+// from that reads another one: it needs nothing of those tables, and still holds their values when the view between
+// them is gone.
+constexpr int kNeeded = 0, kOptional = 1, kCopied = 2;
+
 // The names that the SQL reads as SQLite resolves them, those of common table expressions among them.
 std::set<std::string> names_read(db::Connection& db, const std::string& sql) {
     std::set<std::string> names;
@@ -46,6 +51,10 @@ std::set<std::string> mentioned_sources(db::Connection& db, const std::string& s
     return sources;
 }
 
+}  // namespace
+
+std::string stored_table_name(std::string_view view) { return std::string(kStoredTablePrefix).append(view); }
+
 std::set<std::string> sources_of(db::Connection& db, const std::string& sql) {
     try {
         return compiled_sources(db, sql);
@@ -53,10 +62,6 @@ std::set<std::string> sources_of(db::Connection& db, const std::string& sql) {
         return mentioned_sources(db, sql);
     }
 }
-
-}  // namespace
-
-std::string stored_table_name(std::string_view view) { return std::string(kStoredTablePrefix).append(view); }
 
 void record_dependencies(db::Connection& writer, const Definition& definition, const std::string& sql,
                          std::span<const std::string> optional_sources) {
@@ -68,7 +73,15 @@ void record_dependencies(db::Connection& writer, const Definition& definition, c
         if (own || (definition.is_view() && source == definition.name)) continue;
         const bool optional = std::ranges::find(optional_sources, source) != optional_sources.end();
         writer.run("INSERT INTO _tavro_deps(object,kind,depends_on,optional) VALUES(?,?,?,?)", definition.name,
-                   definition.kind, source, optional);
+                   definition.kind, source, optional ? kOptional : kNeeded);
+    }
+    if (definition.kind != "matview") return;
+    for (const auto& source : sources) {
+        if (!source.starts_with(kStoredTablePrefix)) continue;
+        writer.run(
+            "INSERT OR IGNORE INTO _tavro_deps(object,kind,depends_on,optional) SELECT ?1,'matview',depends_on,?2 "
+            "FROM _tavro_deps WHERE kind='matview' AND object=?3 AND depends_on<>?1",
+            definition.name, kCopied, source.substr(kStoredTablePrefix.size()));
     }
 }
 

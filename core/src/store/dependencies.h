@@ -26,8 +26,11 @@ struct Definition {
 // The table that holds the rows of a persisted view.
 std::string stored_table_name(std::string_view view);
 
-// Replaces what is recorded about the definition by the tables and views that its SQL reads and its optional sources.
-// An SQL text that no longer compiles counts for every known table whose name it mentions. The connection is the
+// The tables and views that the SQL reads, those inside its views included. An SQL text that no longer compiles counts
+// for every known table whose name it mentions.
+std::set<std::string> sources_of(db::Connection& db, const std::string& sql);
+
+// Replaces what is recorded about the definition by the sources of its SQL and its optional ones. The connection is the
 // writer, in the transaction that saves the definition.
 void record_dependencies(db::Connection& writer, const Definition& definition, const std::string& sql,
                          std::span<const std::string> optional_sources = {});

@@ -106,6 +106,9 @@ TEST(TableDefine, RefusesWhatCannotBeATable) {
         return error_of([&] { table_define(space, full_person(), std::move(table)); });
     };
     EXPECT_THAT(define({.name = "Orders"}), StartsWith("table 'Orders' is invalid"));
+    // The system's own statements would meet the table where they call the function.
+    for (const char* name : {"json_each", "json_tree", "pragma_table_info"})
+        EXPECT_THAT(define({.name = name, .columns = {{"a"}}}), HasSubstr("the database itself uses this name"));
     EXPECT_THAT(define({.name = "t", .columns = {{""}}}), StartsWith("column '' is invalid"));
     EXPECT_EQ(define({.name = "t", .columns = {{"a", "money"}}}),
               "type 'money' unknown for a: text integer real date datetime boolean json");

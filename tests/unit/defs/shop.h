@@ -29,12 +29,15 @@ INSERT INTO _tavro_connector_secrets VALUES('crm','default','{"key":"k-123"}');)
         write("DROP TABLE " + table + "; DELETE FROM _tavro_tables WHERE name='" + table +
               "'; INSERT INTO _tavro_purged(table_name,columns) VALUES('" + table + "','" + columns + "')");
     }
-    // The active policy of a team that has one member.
+    // The active policy of a team that has one member. It shows both tables.
     void bind_by_policy(const Person& person) {
-        write(
-            "INSERT INTO _tavro_policies(name,kind,principal,active_version) VALUES('p','team','sales',1);"
-            "INSERT INTO _tavro_team_members VALUES('sales','" +
-            person.email + "')");
+        write(R"sql(
+INSERT INTO _tavro_policies(name,kind,principal,active_version) VALUES('p','team','sales',1);
+INSERT INTO _tavro_policy_versions(name,version,text,status,spec) VALUES('p',1,'','active','{"tables":{
+    "customers":{"columns":{"id":"allow","name":"allow","city":"allow"}},
+    "orders":{"columns":{"id":"allow","customer":"allow","amount":"allow","day":"allow"}}}}');
+INSERT INTO _tavro_team_members VALUES('sales',')sql" +
+              person.email + "')");
     }
     // The rows of a query as compact JSON.
     std::string rows(const std::string& sql) {

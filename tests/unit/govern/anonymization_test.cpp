@@ -21,7 +21,7 @@ TEST(Anonymization, SuggestsMasksByNamesAndValues) {
     test::GovernedSpace space;
     with_writer(space, "system", [](db::Connection& db) {
         db.batch(R"(CREATE TABLE contacts(id, contact, Email, phone, iban, _loaded_at, few, city);
-            INSERT INTO contacts VALUES(1,'a@x.org','a@x.org','+33 6 12 34 56 78','FR7630006000011234567890189','a@x.org','a@x.org','Paris'),
+            INSERT INTO contacts VALUES(1,'a@x.org','a@x.org','+33 6 12 34 56 78','FR7630006000011234567890189','a@x.org','a@x.org','Lyon'),
                 (2,' b@x.org ','','0612345699',NULL,'b@x.org','b@x.org',NULL),(3,'c@x.org',NULL,NULL,NULL,'c@x.org','no',NULL),
                 (4,'d@x.org',NULL,NULL,NULL,NULL,NULL,NULL),(5,'no',NULL,NULL,NULL,NULL,NULL,NULL);
             INSERT INTO _tavro_tables(name,kind) VALUES('contacts','table');)");
@@ -32,7 +32,7 @@ TEST(Anonymization, SuggestsMasksByNamesAndValues) {
 Email email by column name {"mask":"anonymization.pseudonym"} null
 phone phone by column name {"mask":"phone_last","args":[2]} "…78"
 iban identifier by column name "hide" null
-city address by column name {"mask":"anonymization.keep_first","args":[2]} "Pa…")");
+city address by column name {"mask":"anonymization.keep_first","args":[2]} "Ly…")");
     EXPECT_EQ(answer["extension"]["enabled"], false);
 
     // Ready for a policy, whose masks the next look sees.

@@ -127,7 +127,7 @@ TEST_F(BoundCaller, WritesOnlyWithWhatTheySeeAsItIsStored) {
         {"INSERT INTO notes SELECT new FROM _tavro_history",
          "refused: the table '_tavro_history' is not in your rights"},
         {"INSERT INTO notes SELECT name FROM top_people",
-         "refused: the column 'people.salary' is not in your read rights"},
+         "refused: a view in this statement reads what is not in your rights"},
         {"INSERT INTO people(id) VALUES(1) ON CONFLICT(id) DO UPDATE SET name=people.email", email},
         {"INSERT INTO people(id,name) VALUES(1,'x') ON CONFLICT(id) DO UPDATE SET name=excluded.name WHERE salary>1",
          "refused: the column 'people.salary' is not in your read rights"},

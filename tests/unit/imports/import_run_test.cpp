@@ -87,7 +87,7 @@ TEST_F(Imports, WriteNothingDryAndTheRowsThereafter) {
     EXPECT_EQ(again["updated"], 2);
     EXPECT_EQ(count("SELECT count(*) FROM _tavro_history WHERE op='update'"), 0);
 
-    const auto list = import_list(space)["imports"];
+    const auto list = import_list(space, full_person())["imports"];
     ASSERT_EQ(list.size(), 3u);
     EXPECT_EQ(list[2]["dry_run"], true);
     EXPECT_EQ(list[1]["inserted"], 2);
@@ -235,12 +235,12 @@ TEST_F(Recipes, KeepSettingsByVersion) {
     EXPECT_EQ(json_text(saved["spec"]), R"({"table":"sales","key_columns":["id"],"mode":"upsert"})");
     EXPECT_EQ(saved["version"], 1);
     EXPECT_EQ(save({{"table", "sales"}})["version"], 2);
-    EXPECT_EQ(json_text(import_recipe_get(space, "monthly")),
+    EXPECT_EQ(json_text(import_recipe_get(space, full_person(), "monthly")),
               R"({"recipe":"monthly","version":2,"spec":{"table":"sales"}})");
-    EXPECT_EQ(import_list(space)["recipes"].size(), 1u);
+    EXPECT_EQ(import_list(space, full_person())["recipes"].size(), 1u);
     EXPECT_EQ(error_of([&] { save({{"table", ""}}); }), "`table` (the target table) is required");
     EXPECT_THAT(error_of([&] { save({{"table", "t"}}, "Big"); }), StartsWith("recipe 'Big' is invalid"));
-    EXPECT_EQ(error_of([&] { import_recipe_get(space, "no"); }),
+    EXPECT_EQ(error_of([&] { import_recipe_get(space, full_person(), "no"); }),
               "recipe 'no' unknown: `import_list` lists them, `import_recipe_save` creates one");
 }
 
@@ -284,7 +284,7 @@ TEST_F(Recipes, ThatAreRefusedChangeNothing) {
         "view over both.");
     EXPECT_EQ(owner("sales"), "import:monthly") << "the former table is not released";
     EXPECT_EQ(owner("orders"), "");
-    EXPECT_EQ(import_recipe_get(space, "monthly")["version"], 1);
+    EXPECT_EQ(import_recipe_get(space, full_person(), "monthly")["version"], 1);
 }
 
 }  // namespace

@@ -19,7 +19,7 @@ struct EffectivePolicyTest : testing::Test {
 
     std::vector<std::string> labels(const Person& person) {
         auto reader = store_reader(space);
-        return policy_labels(binding_policies(*reader, person));
+        return effective_policy(space, *reader, person).labels;
     }
     void set(std::string_view assignment, std::string_view policy) {
         with_writer(space.store, "system", [&](db::Connection& db) {
@@ -69,7 +69,7 @@ TEST_F(EffectivePolicyTest, OnlyAFailedLeakProbeOrAnUnreadableSpecBreaksAPolicy)
     space.policy("sales", "team", "Sales", R"({"tables": {"people": {"columns": {"id": "allow"}}}})");
     const auto broken = [&] {
         auto reader = store_reader(space);
-        return effective_policy(space, *reader, binding_policies(*reader, ana)).teams.at(0).broken;
+        return effective_policy(space, *reader, ana).teams.at(0).broken;
     };
     set("broken=1, broken_reason='people: the table ''people'' no longer exists'", "sales");
     EXPECT_FALSE(broken());

@@ -48,25 +48,25 @@ TEST_F(MaskedHistory, ShowsVisibleRowsAndColumnsThroughTheirMasks) {
         {"people", "[2]", "update", "name", "Bo", "Bo Chen"},          // a row of another region
         {"people", "[9]", "delete", nullptr, R"({"id":9})", nullptr},  // its row is gone: nobody can tell whose it was
         {"people", "[1]", "update", "salary", "4000", "5000"},
+        {"people", "[3]", "insert", nullptr, nullptr, R"({"name":Inf})"},
         {"people", "[3]", "update", "name", nullptr, "Cleo Diaz"},
         {"people", "[3]", "update", nullptr, "a", "b"},
-        {"people", "[3]", "insert", nullptr, nullptr, R"({"name":Inf})"},
         {"orders", "[10]", "update", "total", "1", "2"},
     });
     EXPECT_EQ(history("people"), "no policy");
     space.policy("sales", "team", "Sales", R"({"tables": {"people": {"rows": "region='north'",
         "columns": {"id": "allow", "name": {"mask": "initial"}, "email": "allow"}}}})");
     EXPECT_EQ(history("people"),
-              "[3] insert null null null\n"
               "[3] update \"name\" null \"C.\"\n"
+              "[3] insert null null null\n"
               "[1] insert null null {\"id\":\"1\",\"name\":\"A.\",\"email\":null}\n");
-    EXPECT_EQ(history("people", 0), "[3] insert null null null\n");
+    EXPECT_EQ(history("people", 0), "[3] update \"name\" null \"C.\"\n");
     EXPECT_EQ(test::error_of([&] { history("orders"); }), "table 'orders' unknown.");
 
     const auto answer = *table_history_masked(space, ana, "people", 1);
     EXPECT_EQ(json_text(answer),
-              R"({"table":"people","changes":[{"at":"now","actor":"bo","row_key":"[3]","op":"insert","column":null,)"
-              R"("old":null,"new":null}],"policy":["sales@1"]})");
+              R"({"table":"people","changes":[{"at":"now","actor":"bo","row_key":"[3]","op":"update",)"
+              R"("column":"name","old":null,"new":"C."}],"policy":["sales@1"]})");
 }
 
 TEST_F(MaskedHistory, TheRowKeyIsMaskedLikeItsColumns) {

@@ -1,0 +1,58 @@
+#include "defs/visible_definitions.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "db/sql.h"
+#include "guard/errors.h"
+#include "policy/views.h"
+#include "store/dependencies.h"
+
+namespace tavro {
+
+namespace {
+
+std::string read_of(std::string_view view) { return "SELECT * FROM " + sql::ident(view); }
+
+}  // namespace
+
+VisibleDefinitions::VisibleDefinitions(Store& store, const Person& person) : store_(store), db_(store_reader(store)) {
+    const auto policy = effective_policy(store, *db_, person);
+    const auto reader = hidden_matviews(*db_, person);
+    for (const auto& entry : reader.hidden) hidden_.insert(ascii_lower(entry.substr(0, entry.find('.'))));
+    if (policy.applies()) {
+        bound_ = true;
+        db_.spent();
+        install_policy_views(store, *db_, person, policy);
+    } else if (!hidden_.empty()) {
+        db_->set_authorizer(read_authorizer(reader, {}, reasons_));
+    }
+}
+
+bool VisibleDefinitions::contains(std::string_view sql) {
+    if (!bound_ && hidden_.empty()) return true;
+    try {
+        db_->prepare(sql);
+        return true;
+    } catch (const db::Error& error) {
+        if (bound_ || is_refused(error)) return false;
+        const auto words = sql::words(sql);
+        return std::ranges::none_of(words, [&](const auto& word) { return hidden_.contains(word); });
+    }
+}
+
+bool VisibleDefinitions::contains_view(std::string_view name) { return contains(read_of(name)); }
+
+bool VisibleDefinitions::hides_view(std::string_view name) { return hides(read_of(name)); }
+
+bool VisibleDefinitions::hides(std::string_view sql) {
+    if (contains(sql)) return false;
+    try {
+        store_reader(store_)->prepare(sql);
+        return true;
+    } catch (const db::Error&) {
+        return false;
+    }
+}
+
+}  // namespace tavro

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <set>
+#include <string>
+#include <string_view>
+
+#include "guard/authorizers.h"
+#include "store/people.h"
+#include "store/store.h"
+
+namespace tavro {
+
+// Which views, checks and questions exist for a person: those whose SQL they may read. The names, measures and errors
+// of the others would tell of hidden tables. Found out once for each call.
+class VisibleDefinitions {
+  public:
+    VisibleDefinitions(Store& store, const Person& person);
+    VisibleDefinitions(const VisibleDefinitions&) = delete;
+
+    // Of SQL that no longer compiles only the words can be judged. An access policy names what may be seen, and such
+    // SQL is no part of it.
+    bool contains(std::string_view sql);
+    bool contains_view(std::string_view name);
+
+    // Whether others can read what this person cannot: such a definition must not be replaced or dropped by them.
+    // Broken ones may.
+    bool hides(std::string_view sql);
+    bool hides_view(std::string_view name);
+
+    bool bound_by_policy() const { return bound_; }
+
+  private:
+    Store& store_;
+    std::set<std::string> hidden_;  // tables and views in lower case
+    Reasons reasons_;
+    bool bound_ = false;
+    Reader db_;  // carries the person's rules
+};
+
+}  // namespace tavro

@@ -1,0 +1,369 @@
+#include <gmock/gmock.h>
+
+#include <set>
+
+#include "base/text.h"
+#include "catalog/stream_tables.h"
+#include "mcp/dispatcher.h"
+#include "support/server_state.h"
+
+namespace tavro {
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+using testing::StartsWith;
+using Texts = std::vector<std::string>;
+
+// A workspace in which the boss did everything that leaves a trace. Whatever is hidden from the others has "zeta" in
+// its name and "omicron" in its values.
+struct HiddenData : testing::Test {
+    test::Server server;
+    ToolDispatcher dispatcher{server, all_tools(), {}};
+    Store& store = server.state.registry.default_store();
+
+    HiddenData() {
+        person_set(store, "boss@example.com", Texts(kRights.begin(), kRights.end()), {});
+        for (const auto& [tool, arguments] : std::vector<std::pair<std::string, const char*>>{
+                 {"table_define", R"({"name":"people","primary_key":["id"],"columns":[{"name":"id","type":"integer"},
+                     {"name":"name"},{"name":"email"},{"name":"team"},{"name":"zeta_pay","type":"integer"}]})"},
+                 {"table_define", R"({"name":"memos","primary_key":["id"],"columns":[{"name":"id"},{"name":"text"}]})"},
+                 {"table_define",
+                  R"({"name":"zeta_vault","primary_key":["id"],"columns":[{"name":"id","type":"integer"},
+                     {"name":"zeta_note"}]})"},
+                 {"table_define", R"({"name":"zeta_old","columns":[{"name":"zeta_x"}]})"},
+                 {"table_upsert", R"({"table":"people","key_columns":["id"],"rows":[
+                     {"id":1,"name":"Ada","email":"ada@omicron.org","team":"north","zeta_pay":777001},
+                     {"id":2,"name":"Sigma","email":"bo@omicron.org","team":"south","zeta_pay":777002}]})"},
+                 {"table_upsert",
+                  R"({"table":"zeta_vault","key_columns":["id"],"rows":[{"id":1,"zeta_note":"omicron"}]})"},
+                 {"sql_execute", R"({"sql":"UPDATE people SET zeta_pay=zeta_pay+1000, email='new.'||email"})"},
+                 {"view_define", R"({"name":"zeta_view","sql":"SELECT zeta_note FROM zeta_vault"})"},
+                 {"view_define", R"({"name":"zeta_rich","sql":"SELECT id FROM people WHERE zeta_pay > 1"})"},
+                 {"view_define", R"({"name":"zeta_kept","sql":"SELECT * FROM zeta_vault","materialize":true})"},
+                 {"view_define", R"({"name":"zeta_copy","sql":"SELECT * FROM zeta_kept","materialize":true})"},
+                 {"question_define",
+                  R"({"name":"zeta_total","base":"SELECT * FROM zeta_vault","measures":{"zeta_n":"count(*) "}})"},
+                 {"question_define",
+                  R"({"name":"pay","base":"SELECT * FROM people","measures":{"average":"avg(zeta_pay) "}})"},
+                 {"question_record", R"({"name":"zeta_total"})"},
+                 {"question_record", R"({"name":"pay"})"},
+                 {"check_define", R"({"name":"zeta_filled","table":"zeta_vault","sql":"SELECT * FROM zeta_vault"})"},
+                 {"check_run", "{}"},
+                 {"import_recipe_save", R"({"name":"monthly","table":"zeta_vault","key_columns":["id"]})"},
+                 {"table_drop", R"({"table":"zeta_old"})"},
+             }) {
+            const auto outcome = run("boss@example.com", tool, *parse_json(arguments));
+            EXPECT_EQ(outcome.refusal, std::nullopt) << tool << arguments;
+        }
+        with_writer(store, "system", [](db::Connection& db) {
+            sealed_table_create(db, {.connector = "crm", .name = "leads", .target_table = "zeta_leads"});
+            db.batch(R"sql(
+INSERT INTO _tavro_connectors(name, spec) VALUES('crm', '{"auth":{"kind":"bearer"},"streams":[
+    {"name":"leads","target_table":"zeta_leads","schedule":{"every_minutes":60}}]}');
+INSERT INTO _tavro_purged(table_name,connector,stream,columns) VALUES('zeta_gone','crm','gone','["zeta_c"]');
+INSERT INTO _tavro_deps(object,kind,depends_on) VALUES('zeta_view','view','zeta_gone');
+INSERT INTO _tavro_tasks(kind,policy,subject,reason) VALUES('policy_review','p','zeta_vault','zeta_vault appeared');
+INSERT INTO _tavro_team_members(team,email) VALUES('North','ana@example.com');)sql");
+        });
+    }
+
+    void policy(const char* kind, const char* principal, const char* spec) {
+        with_writer(store, "system", [&](db::Connection& db) {
+            db.run("INSERT INTO _tavro_policies(name,kind,principal,active_version) VALUES(?1,?1,?2,1)", kind,
+                   principal);
+            db.run("INSERT INTO _tavro_policy_versions(name,version,text,spec,status) VALUES(?,1,'',?,'active')", kind,
+                   spec);
+        });
+    }
+
+    ToolOutcome run(const std::string& person, const std::string& tool, const Json& arguments,
+                    const std::string& client = "unknown") {
+        return dispatcher.run({.workspace = "default",
+                               .identity = person,
+                               .client = client,
+                               .tool = tool,
+                               .arguments = ToolArgs(arguments)});
+    }
+
+    // Everything that the caller is told, without the names that they gave or know.
+    void expect_silence(const std::string& client, const Texts& known, const Texts& secrets);
+};
+
+struct Call {
+    std::string tool;
+    const char* arguments = "{}";
+};
+
+// Every tool at least once, those that destroy at the end.
+const std::vector<Call> kCalls = {
+    {"workspace_describe"},
+    {"workspace_health"},
+    {"workspace_guide"},
+    {"workspace_changelog"},
+    {"feedback_send", R"({"message":"the tables look fine to me today"})"},
+    {"sql_query", R"({"sql":"SELECT * FROM people"})"},
+    {"sql_query", R"({"sql":"SELECT * FROM nothing"})"},
+    {"sql_query", R"({"sql":"SELECT * FROM zeta_view"})"},
+    {"sql_query", R"({"sql":"PRAGMA table_info(people);"})"},
+    {"table_describe", R"({"table":"people"})"},
+    {"table_describe", R"({"table":"nothing"})"},
+    {"table_describe", R"({"table":"zeta_vault"})"},
+    {"table_profile", R"({"table":"people"})"},
+    {"table_profile", R"({"table":"zeta_vault"})"},
+    {"table_history", R"({"table":"people"})"},
+    {"table_history", R"({"table":"zeta_vault"})"},
+    {"question_list"},
+    {"question_run", R"({"name":"nothing"})"},
+    {"question_run", R"({"name":"pay"})"},
+    {"question_run", R"({"name":"zeta_total"})"},
+    {"question_record", R"({"name":"zeta_total"})"},
+    {"question_history", R"({"name":"pay"})"},
+    {"question_history", R"({"name":"zeta_total"})"},
+    {"question_define",
+     R"({"name":"people_count","sql":"SELECT count(*) AS value FROM people WHERE name<>'zeta_vault zeta_view'"})"},
+    {"question_run", R"({"name":"people_count"})"},
+    {"check_run"},
+    {"check_define", R"({"name":"mine","sql":"SELECT id FROM people WHERE id<0"})"},
+    {"view_define", R"({"name":"everybody","sql":"SELECT * FROM people"})"},
+    {"view_define", R"({"name":"named","sql":"SELECT id, name FROM people"})"},
+    {"view_refresh", R"({"name":"zeta_kept"})"},
+    {"extension_anonymization_suggest", R"({"table":"people"})"},
+    {"extension_anonymization_suggest", R"({"table":"zeta_vault"})"},
+    {"extension_pack_list"},
+    {"extension_transform_test",
+     R"({"code":"function transform(v) { return v + '!'; }","table":"people","column":"zeta_pay"})"},
+    {"extension_transform_define", R"({"name":"cut","code":"function transform(v) { return v[0]; }"})"},
+    {"extension_transform_request_enable", R"({"name":"cut","table":"zeta_vault","column":"zeta_note"})"},
+    {"extension_transform_list"},
+    {"extension_transform_drop", R"({"name":"cut"})"},
+    {"file_put", R"({"name":"memos.csv","text":"id;text\n1;x\n"})"},
+    {"file_list"},
+    {"file_upload_request", R"({"name":"more.csv"})"},
+    {"file_profile", R"({"file":"memos.csv"})"},
+    {"import_list"},
+    {"import_recipe_get", R"({"name":"monthly"})"},
+    {"import_recipe_save", R"({"name":"mine","table":"memos","key_columns":["id"]})"},
+    {"import_recipe_save", R"({"name":"theirs","table":"zeta_leads","key_columns":["id"]})"},
+    {"import_run", R"({"file":"memos.csv","table":"people","key_columns":["id"]})"},
+    {"import_run", R"({"file":"memos.csv","recipe":"monthly"})"},
+    {"table_upsert", R"({"table":"people","key_columns":["id"],"rows":[{"id":2,"team":"north"}]})"},
+    {"table_upsert", R"({"table":"people","key_columns":["nothing"],"rows":[{"id":9}]})"},
+    {"table_upsert", R"({"table":"zeta_vault","key_columns":["id"],"rows":[{"id":9}]})"},
+    {"table_upsert", R"({"table":"zeta_leads","key_columns":["id"],"rows":[{"id":9}]})"},
+    {"sql_query", R"({"sql":"SELECT * FROM people"})"},
+    {"sql_execute", R"({"sql":"INSERT INTO memos(id) SELECT name FROM nothing"})"},
+    {"sql_execute", R"({"sql":"INSERT INTO people(id) VALUES(1) "})"},
+    {"table_define", R"({"name":"people","columns":[{"name":"extra"}]})"},
+    {"table_define", R"({"name":"zeta_vault","columns":[{"name":"id","type":"text"}]})"},
+    {"table_define", R"({"name":"zeta_leads","columns":[{"name":"extra"}]})"},
+    {"policy_propose", R"({"name":"p"})"},
+    {"policy_test", R"({"name":"team"})"},
+    {"policy_request_activation", R"({"name":"team"})"},
+    {"policy_retire", R"({"name":"team"})"},
+    {"policy_list"},
+    {"policy_explain", R"({"who":"North"})"},
+    {"team_list"},
+    {"question_drop", R"({"name":"zeta_total"})"},
+    {"question_drop", R"({"name":"people_count"})"},
+    {"view_drop", R"({"name":"zeta_view"})"},
+    {"view_drop", R"({"name":"people"})"},
+    {"table_drop", R"({"table":"zeta_leads"})"},
+    {"table_drop", R"({"table":"zeta_vault"})"},
+    {"table_drop", R"({"table":"people"})"},
+    {"workspace_health"},
+};
+
+void HiddenData::expect_silence(const std::string& client, const Texts& known, const Texts& secrets) {
+    for (const auto& [tool, arguments] : kCalls) {
+        const auto outcome = run("ana@example.com", tool, *parse_json(arguments), client);
+        const auto told = outcome.refusal.value_or(json_text(outcome.answer));
+        auto rest = told;
+        for (const auto& word : known) rest = replace_all(rest, word, "");
+        for (const auto& word : split(replace_all(arguments, "\"", " "), ' '))
+            if (word.starts_with("zeta_")) rest = replace_all(rest, word, "");
+        for (const auto& secret : secrets)
+            EXPECT_EQ(rest.find(secret), rest.npos) << tool << arguments << " tells " << secret << ": " << told;
+    }
+}
+
+TEST_F(HiddenData, IsNotToldToAPersonWithHiddenTablesAndColumns) {
+    const Texts hidden = {"zeta_vault", "zeta_leads", "zeta_old", "zeta_gone", "people.zeta_pay", "people.email"};
+    person_set(store, "ana@example.com", Texts{"read", "write", "schema", "destructive"}, hidden);
+    expect_silence("unknown", {"zeta_vault", "zeta_leads", "zeta_old", "zeta_gone", "people.zeta_pay", "zeta_pay"},
+                   {"zeta", "omicron", "777", "778"});
+}
+
+TEST_F(HiddenData, IsNotToldToAMemberOfATeam) {
+    person_set(store, "ana@example.com", Texts{"read", "write", "schema", "destructive"}, {});
+    policy("team", "North", R"({"tables":{"memos":{"columns":{"id":"allow","text":"allow"}},
+        "people":{"rows":"team='north'","columns":{"id":"allow","name":"allow","team":"allow",
+                                                   "email":{"mask":"email_prefix","args":[2]}}}}})");
+    expect_silence("unknown", {}, {"zeta", "omicron", "777", "778", "Sigma"});
+}
+
+TEST_F(HiddenData, IsNotToldToAnAgentClient) {
+    person_set(store, "ana@example.com", Texts{"read", "write", "schema", "destructive"}, {});
+    policy("client", "chat", R"({"unlisted_tables":"hide","tables":{"memos":{"columns":{}},
+        "people":{"columns":{"zeta_pay":"hide","email":{"mask":"email_prefix","args":[2]}}}}})");
+    expect_silence("chat", {}, {"zeta", "omicron", "777", "778"});
+}
+
+TEST_F(HiddenData, IsNotToldToAPersonWithoutRights) {
+    person_set(store, "ana@example.com", {}, {});
+    expect_silence("unknown", {}, {"zeta", "omicron", "777", "778", "people", "Sigma"});
+}
+
+// What a member of North may do to reach the row of South, each step an ordinary call.
+struct CuriousMember : HiddenData {
+    CuriousMember() {
+        person_set(store, "ana@example.com", Texts{"read", "write", "schema", "destructive"}, {});
+        policy("team", "North", R"({"tables":{"memos":{"columns":{"id":"allow","text":"allow"}},
+            "people":{"rows":"team='north'","columns":{"id":"allow","name":"allow","team":"allow"}}}})");
+    }
+    std::string ana(const std::string& tool, const char* arguments) {
+        const auto outcome = run("ana@example.com", tool, *parse_json(arguments));
+        return outcome.refusal.value_or(json_text(outcome.answer));
+    }
+    void boss(const std::string& tool, const char* arguments) {
+        const auto outcome = run("boss@example.com", tool, *parse_json(arguments));
+        EXPECT_EQ(outcome.refusal, std::nullopt) << tool << arguments;
+    }
+};
+
+TEST_F(CuriousMember, CannotMoveARowIntoTheirSight) {
+    const auto move =
+        R"({"table":"people","key_columns":["id"],"rows":[{"id":5,"team":"north"},{"id":"2","team":"north"}]})";
+    EXPECT_EQ(ana("table_upsert", move), "row 1: its key belongs to a row that your access policy does not show you");
+    EXPECT_THAT(ana("sql_query", R"({"sql":"SELECT id FROM people"})"), HasSubstr(R"("rows":[[1]])"));
+    EXPECT_THAT(
+        ana("table_upsert", R"({"table":"people","key_columns":["id"],"rows":[{"id":1,"name":"Ada B."},{"id":5}]})"),
+        HasSubstr(R"("rows_written":2)"));
+}
+
+// What a careless agent does: it reads a row, changes one value and writes all of them.
+TEST_F(CuriousMember, WritesNoMaskedValueBack) {
+    boss("sql_execute", R"({"sql":"INSERT INTO people(id,team) VALUES(3,'north') "})");
+    policy("client", "unknown", R"({"tables":{"people":{"columns":{"name":{"mask":"initial"}}}}})");
+    EXPECT_THAT(
+        ana("table_upsert", R"({"table":"people","key_columns":["id"],"rows":[{"id":1,"name":"A.","team":"north"}]})"),
+        StartsWith("row 0: column 'name' holds the masked form that you were shown"));
+    EXPECT_THAT(ana("table_upsert", R"({"table":"people","key_columns":["id"],
+                    "rows":[{"id":1,"name":"Eva","team":"north"},{"id":3,"name":null,"team":"north"}]})"),
+                HasSubstr(R"("rows_written":2)"));
+}
+
+TEST_F(CuriousMember, CannotGrantThemselvesRows) {
+    boss("table_define",
+         R"({"name":"owners","primary_key":["email","team"],"columns":[{"name":"email"},{"name":"team"}]})");
+    boss("table_upsert",
+         R"({"table":"owners","key_columns":["email","team"],"rows":[{"email":"ana@example.com","team":"north"}]})");
+    with_writer(store, "system", [](db::Connection& db) {
+        db.run("UPDATE _tavro_policy_versions SET spec=?", R"({"scopes":{"mine":{"key":"team",
+            "from":"SELECT team FROM main.owners WHERE email=$person.email"}},"tables":{
+                "owners":{"columns":{"email":"allow","team":"allow"}},
+                "people":{"scope":"mine","bind":"team","columns":{"id":"allow","name":"allow"}}}})");
+    });
+    const std::string refusal = "refused: 'owners' decides what your access policy shows you: somebody else writes it";
+    EXPECT_EQ(ana("table_upsert", R"({"table":"owners","key_columns":["email","team"],
+                  "rows":[{"email":"ana@example.com","team":"south"}]})"),
+              refusal);
+    EXPECT_EQ(ana("sql_execute", R"({"sql":"INSERT INTO owners VALUES('ana@example.com','south',1,1,1) "})"), refusal);
+    EXPECT_EQ(ana("sql_execute", R"({"sql":"UPDATE owners SET team='south'"})"), refusal);
+    EXPECT_THAT(ana("sql_query", R"({"sql":"SELECT id FROM people"})"), HasSubstr(R"("rows":[[1]])"));
+}
+
+TEST_F(CuriousMember, CannotReadADeletedRowByTakingItsKey) {
+    boss("sql_execute", R"({"sql":"DELETE FROM people WHERE id=2"})");
+    ana("table_upsert", R"({"table":"people","key_columns":["id"],"rows":[{"id":2,"name":"Mine","team":"north"}]})");
+    const auto history = ana("table_history", R"({"table":"people"})");
+    EXPECT_THAT(history, HasSubstr("Mine"));
+    EXPECT_THAT(history, Not(HasSubstr("Sigma")));
+}
+
+TEST_F(CuriousMember, CannotLetOthersAnswerWithACheck) {
+    ana("check_define", R"({"name":"guess","sql":"SELECT 1 FROM people WHERE name='Sigma'"})");
+    boss("check_run", "{}");
+    EXPECT_THAT(ana("workspace_health", "{}"), Not(HasSubstr("guess")));
+    EXPECT_THAT(json_text(run("boss@example.com", "workspace_health", nullptr).answer), HasSubstr("guess"));
+}
+
+TEST_F(CuriousMember, LearnsNothingOfColumnsThatTheirRowsLack) {
+    boss("table_define",
+         R"({"name":"visits","primary_key":["id"],"columns":[{"name":"id"},{"name":"zeta_who","nullable":false}]})");
+    policy("client", "unknown", R"({"tables":{"visits":{"columns":{"zeta_who":"hide"}}}})");
+    person_set(store, "eve@example.com", Texts{"read", "write"}, {});
+    for (const auto& [tool, arguments] : std::vector<std::pair<std::string, const char*>>{
+             {"table_upsert", R"({"table":"visits","key_columns":["id"],"rows":[{"id":"a"}]})"},
+             {"sql_execute", R"({"sql":"INSERT INTO visits(id) VALUES('a') "})"}})
+        EXPECT_EQ(run("eve@example.com", tool, *parse_json(arguments)).refusal,
+                  "Invalid SQL: the row breaks a rule of the table");
+}
+
+// A person whose rights hide a table, and what others made of it.
+struct CuriousPerson : CuriousMember {
+    CuriousPerson() {
+        with_writer(store, "system", [](db::Connection& db) { db.batch("DELETE FROM _tavro_team_members"); });
+        person_set(store, "ana@example.com", Texts{"read", "write", "schema", "destructive"}, Texts{"zeta_vault"});
+    }
+};
+
+TEST_F(CuriousPerson, FindsNoCopyBehindAViewThatChanged) {
+    const auto copy = R"({"sql":"SELECT * FROM zeta_copy"})";
+    EXPECT_THAT(ana("sql_query", copy), StartsWith("refused: "));
+    EXPECT_EQ(ana("view_define", R"({"name":"zeta_kept","sql":"SELECT 1 AS a"})"),
+              "'zeta_kept' exists and is not in your rights: choose another name");
+    boss("view_define", R"({"name":"zeta_kept","sql":"SELECT 1 AS a"})");
+    EXPECT_THAT(ana("sql_query", copy), StartsWith("refused: "));
+    boss("view_refresh", R"({"name":"zeta_copy"})");
+    EXPECT_THAT(ana("sql_query", copy), HasSubstr(R"("rows":[[1]])"));
+}
+
+TEST_F(CuriousPerson, ReadsNoPointsOfAnEarlierQuestion) {
+    const auto define = R"({"name":"zeta_total","sql":"SELECT 1 AS value"})";
+    EXPECT_EQ(ana("question_define", define), "'zeta_total' exists and is not in your rights: choose another name");
+    boss("question_drop", R"({"name":"zeta_total"})");
+    ana("question_define", define);
+    ana("question_record", R"({"name":"zeta_total"})");
+    const auto points = run("ana@example.com", "question_history", {{"name", "zeta_total"}}).answer["points"];
+    ASSERT_EQ(points.size(), 1U);
+    EXPECT_EQ(points[0]["by"], "ana@example.com");
+}
+
+TEST_F(CuriousPerson, FindsNoHiddenKeyInTheHistoryOfAnEarlierTable) {
+    boss("table_define", R"({"name":"staff","primary_key":["email"],"columns":[{"name":"email"},{"name":"seat"}]})");
+    boss("table_upsert", R"({"table":"staff","key_columns":["email"],"rows":[{"email":"omicron@x.org","seat":"4"}]})");
+    with_writer(store, "system",
+                [](db::Connection& db) { db.run("UPDATE _tavro_history SET at='2020-01-02 03:04:05'"); });
+    person_set(store, "ana@example.com", Texts{"read", "write", "schema", "destructive"}, Texts{"staff.email"});
+    ana("table_drop", R"({"table":"staff"})");
+    ana("table_define", R"({"name":"staff","columns":[{"name":"seat"}]})");
+    const auto history = ana("table_history", R"({"table":"staff"})");
+    EXPECT_THAT(history, HasSubstr(R"("new":{"seat":"4"})"));
+    EXPECT_THAT(history, Not(HasSubstr("omicron")));
+}
+
+// Whoever cannot see a table must not find out how it is built, change it, or take it from its owner.
+TEST_F(CuriousPerson, CannotTouchWhatTheyDoNotSee) {
+    const std::string taken = "'zeta_vault' exists and is not in your rights: choose another name";
+    EXPECT_EQ(ana("table_define", R"({"name":"zeta_vault","columns":[{"name":"zeta_note","type":"integer"}]})"), taken);
+    EXPECT_EQ(ana("view_define", R"({"name":"zeta_vault","sql":"SELECT 1 AS a"})"), taken);
+    EXPECT_EQ(ana("table_drop", R"({"table":"zeta_vault"})"), "'zeta_vault' is not a declared object of this space");
+    EXPECT_EQ(ana("view_drop", R"({"name":"zeta_view"})"), "'zeta_view' is not a declared object of this space");
+    EXPECT_THAT(ana("question_drop", R"({"name":"zeta_total"})"), StartsWith("question 'zeta_total' unknown"));
+    EXPECT_EQ(ana("check_define", R"({"name":"zeta_filled","sql":"SELECT 1"})"),
+              "'zeta_filled' exists and is not in your rights: choose another name");
+    EXPECT_EQ(ana("import_recipe_save", R"({"name":"monthly","table":"memos"})"),
+              "'monthly' exists and is not in your rights: choose another name");
+    EXPECT_THAT(ana("view_refresh", R"({"name":"zeta_kept"})"), StartsWith("'zeta_kept' is not a persisted view"));
+}
+
+TEST_F(HiddenData, IsSoughtWithEveryTool) {
+    std::set<std::string> called;
+    for (const auto& call : kCalls) called.insert(call.tool);
+    for (const auto& tool : all_tools())
+        EXPECT_TRUE(!tool.handler || called.contains(std::string(tool.name))) << tool.name;
+}
+
+}  // namespace
+}  // namespace tavro

@@ -90,12 +90,11 @@ Json policy_explain(Store& store, const Person& person, std::string_view who, co
     for (const auto& [table, columns] : policy.tables) tables.push_back(table_entry(policy, visible, table, columns));
     for (const auto& team : policy.teams) add_problems(broken, team);
     if (policy.client) add_problems(broken, *policy.client);
-    const auto labels = policy.labels();
     return {{"subject", trim(who)},
             {"client", client},
             {"governed", !policy.teams.empty()},
-            {"client_policy", policy.client ? Json(labels.back()) : Json(nullptr)},
-            {"policies", labels},
+            {"client_policy", policy.client ? Json(policy.labels.back()) : Json(nullptr)},
+            {"policies", policy.labels},
             {"tables", std::move(tables)},
             {"broken", std::move(broken)}};
 }

@@ -68,9 +68,9 @@ Person member_of(const PolicyVersion& version) {
 
 PolicyReader read_as(Store& store, const Person& member) {
     auto db = store_reader(store);
-    const auto policy = effective_policy(store, *db, member);
-    if (!policy.applies()) throw Error("the policy went while it was tested");
-    return {store, std::move(db), member, policy};
+    const auto policies = binding_policies(*db, member);
+    if (policies.empty()) throw Error("the policy went while it was tested");
+    return {store, std::move(db), member, policies};
 }
 
 class LeakProbes {

@@ -122,23 +122,20 @@ Json sql_guard_read(Store& store, const Person& person, std::string_view sql, co
                     std::uint64_t cap) {
     require_right(person, "read");
     auto db = store_reader(store);
-    const auto policy = effective_policy(store, *db, person);
-    if (!policy.applies()) return read_tables(*db, person, {sql, parameters, cap});
-    return PolicyReader(store, std::move(db), person, policy).read(sql, parameters, cap);
+    const auto policies = binding_policies(*db, person);
+    if (policies.empty()) return read_tables(*db, person, {sql, parameters, cap});
+    return PolicyReader(store, std::move(db), person, policies).read(sql, parameters, cap);
 }
 
-PolicyReader::PolicyReader(Store& store, Reader db, const Person& person, const EffectivePolicy& policy)
-    : db_(std::move(db)), views_([&] {
-          db_.spent();
-          return install_policy_views(store, *db_, person, policy);
-      }()) {}
+PolicyReader::PolicyReader(Store& store, Reader db, const Person& person, const std::vector<BindingPolicy>& policies)
+    : caller_(caller_reader(store, std::move(db), person, policies)) {}
 
 Json PolicyReader::read(std::string_view sql, const Json& parameters, std::uint64_t cap) {
-    views_.refusals->clear();
+    caller_.views->refusals->clear();
     try {
-        return run(*db_, {sql, parameters, cap}, true);
+        return run(*caller_.db, {sql, parameters, cap}, true);
     } catch (const db::Error& error) {
-        throw Error(policy_error_text(error, views_, sql, kTimeLimit.count()));
+        throw Error(policy_error_text(error, *caller_.views, sql, kTimeLimit.count()));
     }
 }
 

@@ -4,7 +4,7 @@
 #include <string_view>
 
 #include "base/json.h"
-#include "policy/views.h"
+#include "policy/caller_reader.h"
 #include "store/people.h"
 #include "store/store.h"
 
@@ -16,16 +16,15 @@ namespace tavro {
 Json sql_guard_read(Store& store, const Person& person, std::string_view sql, const Json& parameters,
                     std::uint64_t cap);
 
-// The same reads for a caller to whom an access policy applies, one after another: their views are made once.
+// The same reads for a caller who is bound by these policies, one after another.
 class PolicyReader {
   public:
-    PolicyReader(Store& store, Reader db, const Person& person, const EffectivePolicy& policy);
+    PolicyReader(Store& store, Reader db, const Person& person, const std::vector<BindingPolicy>& policies);
 
     Json read(std::string_view sql, const Json& parameters, std::uint64_t cap);
 
   private:
-    Reader db_;
-    const InstalledViews views_;
+    CallerReader caller_;
 };
 
 }  // namespace tavro

@@ -81,6 +81,8 @@ class Judge {
     }
 
     int read_view() const {
+        if (name_.starts_with(guard_.prefix) && action_.accessor.empty() && !action_.second.empty())
+            return deny("this object is not available");
         if (tried() && by_policy_ && !name_.starts_with(guard_.prefix))
             return deny(fmt::format("reads the governed view '{}': write main.{} to read the base table", action_.first,
                                     action_.first));
@@ -107,7 +109,9 @@ class Judge {
 }  // namespace
 
 db::Connection::Authorizer policy_authorizer(PolicyGuard guard) {
-    return [guard = std::move(guard)](const db::Connection::Action& action) { return Judge(guard, action).answer(); };
+    return [guard = std::make_shared<const PolicyGuard>(std::move(guard))](const db::Connection::Action& action) {
+        return Judge(*guard, action).answer();
+    };
 }
 
 }  // namespace tavro

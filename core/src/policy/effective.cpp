@@ -58,19 +58,21 @@ std::vector<std::string> teams_of(db::Connection& db, const std::string& email) 
     return teams;
 }
 
-AppliedPolicy read_policy(PolicyKind kind, db::Statement& row, const ScriptMasks& scripts) {
-    AppliedPolicy policy;
-    policy.name = row.text(0);
-    policy.principal = row.text(2);
-    policy.version = row.integer(3);
-    auto parsed = parse_policy_spec(kind, parse_json(row.view(4)).value_or(nullptr), scripts);
-    policy.broken = row.integer(5) != 0 || !parsed.errors.empty();
+AppliedPolicy apply_policy(const BindingPolicy& policy, const ScriptMasks& scripts, const UserTables& tables) {
+    auto parsed = parse_policy_spec(policy.kind, parse_json(policy.spec).value_or(nullptr), scripts);
+    AppliedPolicy applied{.name = policy.name,
+                          .principal = policy.principal,
+                          .version = policy.version,
+                          .spec = {.kind = policy.kind},
+                          .scopes = {},
+                          .broken = policy.leaking};
     if (parsed.errors.empty()) {
-        policy.spec = std::move(parsed.spec);
+        applied.spec = std::move(parsed.spec);
+        applied.scopes = compile_row_scopes(applied.spec, policy.principal, tables);
     } else {
-        policy.spec.kind = kind;
+        applied.broken = true;
     }
-    return policy;
+    return applied;
 }
 
 constexpr std::string_view kLivePolicies =
@@ -144,41 +146,58 @@ bool EffectivePolicy::rests_on(const std::string& table) const {
     });
 }
 
-std::vector<std::string> EffectivePolicy::labels() const {
-    std::vector<std::string> labels;
-    for (const auto& team : teams) labels.push_back(fmt::format("{}@{}", team.name, team.version));
-    if (client) labels.push_back(fmt::format("{}@{}", client->name, client->version));
-    return labels;
-}
-
-EffectivePolicy effective_policy(Store& store, db::Connection& db, const Person& person) {
+std::vector<BindingPolicy> binding_policies(db::Connection& db, const Person& person) {
     const auto preview = person.preview ? *person.preview : PolicyPreview{};
-    EffectivePolicy effective;
-    if (db.count(kLivePolicies, preview.policy) == 0) return effective;
+    if (db.count(kLivePolicies, preview.policy) == 0) return {};
 
     const auto teams = preview.teams ? *preview.teams : teams_of(db, lower(person.email));
     const auto client = preview.client ? *preview.client : lower(person.client);
+    std::vector<BindingPolicy> policies;
+    std::optional<BindingPolicy> of_client;
     for (auto& row : db.query(kVersionsToApply, preview.policy, preview.version)) {
         const auto kind = policy_kind(row.view(1));
         const auto is_principal = [&](std::string_view name) { return ascii_iequals(name, row.view(2)); };
+        const auto policy = [&] {
+            return BindingPolicy{*kind, row.text(0), row.text(2), row.integer(3), row.text(4), row.integer(5) != 0};
+        };
         if (kind == PolicyKind::team && std::ranges::any_of(teams, is_principal)) {
-            effective.teams.push_back(read_policy(*kind, row, script_masks(store)));
-        } else if (kind == PolicyKind::client && is_principal(client) && !effective.client) {
-            effective.client = read_policy(*kind, row, script_masks(store));
+            policies.push_back(policy());
+        } else if (kind == PolicyKind::client && is_principal(client) && !of_client) {
+            of_client = policy();
         }
     }
-    if (!effective.applies()) return effective;
+    if (of_client) policies.push_back(std::move(*of_client));
+    return policies;
+}
 
+std::vector<std::string> policy_labels(const std::vector<BindingPolicy>& policies) {
+    std::vector<std::string> labels;
+    for (const auto& policy : policies) labels.push_back(fmt::format("{}@{}", policy.name, policy.version));
+    return labels;
+}
+
+EffectivePolicy effective_policy(Store& store, db::Connection& db, const std::vector<BindingPolicy>& policies) {
+    EffectivePolicy effective;
+    if (policies.empty()) return effective;
+    effective.labels = policy_labels(policies);
     effective.tables = user_tables(db);
-    for (auto& team : effective.teams) team.scopes = compile_row_scopes(team.spec, team.principal, effective.tables);
-    if (effective.client)
-        effective.client->scopes =
-            compile_row_scopes(effective.client->spec, effective.client->principal, effective.tables);
+    for (const auto& policy : policies) {
+        auto applied = apply_policy(policy, script_masks(store), effective.tables);
+        if (policy.kind == PolicyKind::team) {
+            effective.teams.push_back(std::move(applied));
+        } else {
+            effective.client = std::move(applied);
+        }
+    }
     return effective;
 }
 
 bool sees_everything(Store& store, db::Connection& db, const Person& person) {
     return person.hidden.empty() && !effective_policy(store, db, person).applies();
+}
+
+EffectivePolicy effective_policy(Store& store, db::Connection& db, const Person& person) {
+    return effective_policy(store, db, binding_policies(db, person));
 }
 
 }  // namespace tavro

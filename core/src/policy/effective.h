@@ -34,9 +34,23 @@ struct RowScopes {
 };
 RowScopes compile_row_scopes(const PolicySpec& spec, std::string_view team, const UserTables& tables);
 
-struct AppliedPolicy {
+// A policy that binds a caller, as it is stored.
+struct BindingPolicy {
+    PolicyKind kind = PolicyKind::team;
     std::string name;
     std::string principal;  // the team, or the agent client
+    std::int64_t version = 0;
+    std::string spec;
+    bool leaking = false;  // a probe found a way around it
+};
+// Team policies first, by name, then that of the client.
+std::vector<BindingPolicy> binding_policies(db::Connection& db, const Person& person);
+// "<name>@<version>"
+std::vector<std::string> policy_labels(const std::vector<BindingPolicy>& policies);
+
+struct AppliedPolicy {
+    std::string name;
+    std::string principal;
     std::int64_t version = 0;
     PolicySpec spec;
     RowScopes scopes;
@@ -55,19 +69,20 @@ struct TeamRule {
 
 // Made once for each call, on the connection that is read from.
 struct EffectivePolicy {
+    std::vector<std::string> labels;   // as policy_labels gives them
     std::vector<AppliedPolicy> teams;  // by name
     std::optional<AppliedPolicy> client;
     UserTables tables;  // only when a policy applies
 
-    bool applies() const { return !teams.empty() || client; }
+    bool applies() const { return !labels.empty(); }
+
     // The rules that grant the table, in the order of the teams; they point into this value.
     std::vector<TeamRule> team_rules(const std::string& table) const;
     bool shows_table(const std::string& table) const;
     // Whether a row condition reads it to find out what this person may see: whoever writes it decides.
     bool rests_on(const std::string& table) const;
-    // "<name>@<version>", team policies first.
-    std::vector<std::string> labels() const;
 };
+EffectivePolicy effective_policy(Store& store, db::Connection& db, const std::vector<BindingPolicy>& policies);
 EffectivePolicy effective_policy(Store& store, db::Connection& db, const Person& person);
 
 // What the person reads is the data as it is: nothing is hidden from them and no policy applies.

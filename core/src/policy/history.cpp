@@ -212,7 +212,7 @@ std::optional<Json> table_history_masked(Store& store, const Person& person, con
     install_policy_functions(store, *reader, person.email);
     auto changes =
         HistoryReader(*reader, person, policy, table).read(std::clamp<std::uint64_t>(limit, 1, kMostChanges));
-    return Json{{"table", table}, {"changes", std::move(changes)}, {"policy", policy.labels()}};
+    return Json{{"table", table}, {"changes", std::move(changes)}, {"policy", policy.labels}};
 }
 
 }  // namespace tavro

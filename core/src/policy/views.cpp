@@ -134,30 +134,38 @@ class ViewBuilder {
 
     std::string select(const std::string& table, const std::string& condition) {
         add_table(table, policy_.tables.at(table), condition);
-        return result_.selects.at(table);
+        const auto shown = std::move(result_.views.back());
+        result_.views.pop_back();
+        std::vector<std::string> stages;
+        for (const auto& view : result_.views)
+            stages.push_back(fmt::format("{} AS ({})", sql::ident(view.name), view.select));
+        return fmt::format("WITH {} {}", join(stages, ", "), shown.select);
     }
 
   private:
     void add_table(const std::string& table, const std::vector<std::string>& columns,
                    const std::string& condition = "1") {
         const auto rules = policy_.team_rules(table);
-        auto stage = rules.empty() ? plain_stage(person_, table, columns) : team_stage(person_, table, columns, rules);
-        auto name = stage_name(1, table);
+        const auto granted =
+            rules.empty() ? plain_stage(person_, table, columns) : team_stage(person_, table, columns, rules);
+        const auto* rule = policy_.client ? policy_.client->spec.find(table) : nullptr;
+        auto shown = rule ? client_stage(granted, *rule) : granted;
+        if (shown.columns.empty()) return;
+
+        // SQLite leaves out the columns that a statement does not use, masks included, of views but not of common table
+        // expressions.
         auto filter = any_filter(rules);
         if (condition != "1") filter = fmt::format("({}) AND ({})", condition, filter.empty() ? "1" : filter);
-        auto stages = fmt::format("{} AS ({})", name, stage.select("main." + sql::ident(table), filter));
-        if (const auto* rule = policy_.client ? policy_.client->spec.find(table) : nullptr) {
-            stage = client_stage(stage, *rule);
-            stages += fmt::format(", {} AS ({})", stage_name(2, table), stage.select(name));
-            name = stage_name(2, table);
-        }
-        if (stage.columns.empty()) return;
-        result_.selects[table] = fmt::format("WITH {} SELECT * FROM {}", stages, name);
-        result_.visible[table] = {std::move(stage.columns), stage.every_row, policy_.rests_on(table)};
+        auto last = add_view(1, table, granted.select("main." + sql::ident(table), filter));
+        if (rule) last = add_view(2, table, shown.select(last));
+        result_.views.push_back({table, table, "SELECT * FROM " + last});
+        result_.visible[table] = {std::move(shown.columns), shown.every_row, policy_.rests_on(table)};
     }
 
-    std::string stage_name(int number, const std::string& table) const {
-        return sql::ident(fmt::format("{}{}_{}", prefix_, number, table));
+    // The view's name, quoted.
+    std::string add_view(int stage, const std::string& table, std::string select) {
+        result_.views.push_back({fmt::format("{}{}_{}", prefix_, stage, table), table, std::move(select)});
+        return sql::ident(result_.views.back().name);
     }
 
     const Person& person_;
@@ -166,12 +174,12 @@ class ViewBuilder {
     PolicyViews result_;
 };
 
-void create_policy_views(db::Connection& db, const std::map<std::string, std::string>& selects) {
-    for (const auto& [table, select] : selects) {
+void create_policy_views(db::Connection& db, const std::vector<PolicyViews::View>& views) {
+    for (const auto& view : views) {
         try {
-            db.run(fmt::format("CREATE TEMP VIEW {} AS {}", sql::ident(table), select));
+            db.run(fmt::format("CREATE TEMP VIEW {} AS {}", sql::ident(view.name), view.select));
         } catch (const db::Error& error) {
-            throw Error(fmt::format("policy view '{}' cannot be created: {}", table, error.message()));
+            throw Error(fmt::format("policy view '{}' cannot be created: {}", view.table, error.message()));
         }
     }
 }
@@ -255,15 +263,17 @@ InstalledViews install_policy_views(Store& store, db::Connection& db, const Pers
                                     const EffectivePolicy& policy, PolicySql sql) {
     InstalledViews installed{.prefix = fmt::format("_tp{}_", random_hex(8)),
                              .visible = {},
-                             .refusals = std::make_shared<std::vector<Refusal>>()};
+                             .refusals = std::make_shared<std::vector<Refusal>>(),
+                             .authorizer = {}};
     db.batch("PRAGMA query_only=OFF;");
     install_policy_functions(store, db, person.email);
     auto built = build_policy_views(person, policy, installed.prefix);
-    create_policy_views(db, built.selects);
+    create_policy_views(db, built.views);
     create_workspace_views(db, person);
     db.batch("PRAGMA query_only=ON;");
     installed.visible = std::move(built.visible);
-    db.set_authorizer(policy_authorizer(make_guard(db, policy, script_masks(store), installed, sql)));
+    installed.authorizer = policy_authorizer(make_guard(db, policy, script_masks(store), installed, sql));
+    db.set_authorizer(installed.authorizer);
     return installed;
 }
 

@@ -38,12 +38,16 @@ using VisibleTables = std::map<std::string, VisibleTable>;
 const VisibleTable* find_table(const VisibleTables& tables, std::string_view name);
 
 struct PolicyViews {
-    std::map<std::string, std::string> selects;  // what the TEMP view of each visible table selects
+    struct View {
+        std::string name;
+        std::string table;
+        std::string select;
+    };
+    std::vector<View> views;  // each before those that read it
     VisibleTables visible;
 };
 
-// The policy must apply. Base tables are read inside common table expressions whose names start with the prefix: the
-// authorizer knows a policy's reads by it.
+// Base tables are read inside views whose names start with the prefix: the authorizer knows a policy's reads by it.
 PolicyViews build_policy_views(const Person& person, const EffectivePolicy& policy, std::string_view prefix);
 
 // Selects what the caller sees of those rows of a visible table for which the condition holds: SQL over the stored
@@ -59,12 +63,13 @@ struct InstalledViews {
     std::string prefix;
     VisibleTables visible;
     Refusals refusals;
+    db::Connection::Authorizer authorizer;
 
     // A database message as an agent may read it: without the prefix.
     std::string scrub(std::string_view message) const;
 };
 
-// On a reader that is spent(): from here on it reads as this caller, and nothing else. The policy must apply.
+// On a reader that is spent() or will be equipped(): from here on it reads as this caller, and nothing else.
 InstalledViews install_policy_views(Store& store, db::Connection& db, const Person& person,
                                     const EffectivePolicy& policy, PolicySql sql = PolicySql::served);
 

@@ -87,7 +87,7 @@ std::string public_address() {
 
 ToolFollowUps follow_ups() {
     return {.recheck_policies = recheck_active_policies, .applied_policies = [](Store& store, const Person& person) {
-                return effective_policy(store, *store_reader(store), person).labels();
+                return policy_labels(binding_policies(*store_reader(store), person));
             }};
 }
 

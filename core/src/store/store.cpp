@@ -4,6 +4,8 @@
 #include <fmt/format.h>
 #include <unistd.h>
 
+#include <algorithm>
+
 #include "base/text.h"
 #include "store/schema.h"
 #include "store/sql_functions.h"
@@ -112,18 +114,34 @@ db::Connection Store::open_reader() {
     return db;
 }
 
-db::Connection Store::borrow_reader() {
+std::optional<Store::PooledReader> Store::idle_reader(std::string_view name) {
     std::unique_lock lock(readers_mutex_);
-    if (idle_readers_.empty()) {
-        lock.unlock();
-        return open_reader();
-    }
-    auto db = std::move(idle_readers_.back());
-    idle_readers_.pop_back();
+    const auto found = std::find_if(idle_readers_.rbegin(), idle_readers_.rend(),
+                                    [&](const PooledReader& reader) { return reader.name == name; });
+    if (found == idle_readers_.rend()) return std::nullopt;
+    std::optional<PooledReader> reader = std::move(*found);
+    idle_readers_.erase(std::next(found).base());
     lock.unlock();
     // Stepping any statement compares the schema with the file's, so a change since the last loan is seen here.
-    db.count("SELECT 1 FROM sqlite_master LIMIT 1");
-    return db;
+    reader->db.count("SELECT 1 FROM sqlite_master LIMIT 1");
+    return reader;
+}
+
+void Store::keep_reader(PooledReader reader, std::uint64_t generation) {
+    // Closed after the lock is released.
+    std::optional<PooledReader> oldest;
+    std::lock_guard lock(readers_mutex_);
+    if (generation != reader_generation_) return;
+    if (idle_readers_.size() >= kIdleReaders) {
+        oldest = std::move(idle_readers_.front());
+        idle_readers_.erase(idle_readers_.begin());
+    }
+    idle_readers_.push_back(std::move(reader));
+}
+
+std::uint64_t Store::reader_generation() {
+    std::lock_guard lock(readers_mutex_);
+    return reader_generation_;
 }
 
 void Store::retire_readers() {
@@ -132,28 +150,40 @@ void Store::retire_readers() {
     ++reader_generation_;
 }
 
+Reader::Reader(Store& store, std::uint64_t generation, Store::PooledReader lent)
+    : store_(&store), generation_(generation), lent_(std::move(lent)) {}
+
 Reader::Reader(Store& store)
-    : store_(&store),
-      generation_([&] {
-          std::lock_guard lock(store.readers_mutex_);
-          return store.reader_generation_;
-      }()),
-      db_(store.borrow_reader()) {}
+    : Reader(store, store.reader_generation(), [&] {
+          auto idle = store.idle_reader("");
+          return idle ? std::move(*idle) : Store::PooledReader{store.open_reader()};
+      }()) {}
 
 Reader::Reader(Reader&& other) noexcept
     : store_(std::exchange(other.store_, nullptr)),
       generation_(other.generation_),
       reusable_(other.reusable_),
-      db_(std::move(other.db_)) {}
+      lent_(std::move(other.lent_)) {}
+
+std::optional<Reader> Reader::find_equipped(Store& store, std::string_view name) {
+    const auto generation = store.reader_generation();
+    auto idle = store.idle_reader(name);
+    if (!idle) return std::nullopt;
+    return Reader(store, generation, std::move(*idle));
+}
+
+void Reader::equipped(std::string name, std::any equipment) {
+    reusable_ = true;
+    lent_.name = std::move(name);
+    lent_.equipment = std::move(equipment);
+}
 
 Reader::~Reader() {
     // A statement that is still open belongs to somebody: such a connection cannot be lent again.
-    if (!store_ || !reusable_ || sqlite3_next_stmt(db_.handle(), nullptr)) return;
-    db_.clear_authorizer();
-    db_.clear_progress();
-    std::lock_guard lock(store_->readers_mutex_);
-    if (generation_ == store_->reader_generation_ && store_->idle_readers_.size() < kIdleReaders)
-        store_->idle_readers_.push_back(std::move(db_));
+    if (!store_ || !reusable_ || sqlite3_next_stmt(lent_.db.handle(), nullptr)) return;
+    lent_.db.clear_authorizer();
+    lent_.db.clear_progress();
+    store_->keep_reader(std::move(lent_), generation_);
 }
 
 WriterLock::WriterLock(Store& store, std::string_view actor) : store_(store), lock_(store.writer_mutex_) {

@@ -1,9 +1,11 @@
 #pragma once
 
+#include <any>
 #include <filesystem>
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <type_traits>
@@ -67,8 +69,16 @@ class Store {
     friend class Reader;
     friend class WriterLock;
 
+    // A read-only connection with what was installed on it under a name. Without a name it serves everybody.
+    struct PooledReader {
+        db::Connection db;
+        std::string name = {};
+        std::any equipment = {};
+    };
     db::Connection open_reader();
-    db::Connection borrow_reader();
+    std::optional<PooledReader> idle_reader(std::string_view name);
+    void keep_reader(PooledReader reader, std::uint64_t generation);
+    std::uint64_t reader_generation();
 
     std::filesystem::path data_dir_;
     std::string workspace_;
@@ -92,12 +102,13 @@ class Store {
     std::unique_ptr<db::Connection> writer_;
 
     std::mutex readers_mutex_;
-    std::vector<db::Connection> idle_readers_;
+    std::vector<PooledReader> idle_readers_;  // the one that waits longest comes first
     std::uint64_t reader_generation_ = 0;
 };
 
 // A read-only connection, lent for as long as this lives. Opening one costs most of a millisecond, so readers are lent
-// again. An authorizer and a progress handler go with this; one that got functions, views or settings must be spent().
+// again. An authorizer and a progress handler go with this; one that got functions, views or settings must be spent()
+// or equipped().
 class Reader {
   public:
     explicit Reader(Store& store);
@@ -105,17 +116,26 @@ class Reader {
     Reader(Reader&& other) noexcept;
     Reader& operator=(Reader&&) = delete;
 
-    db::Connection& operator*() { return db_; }
-    db::Connection* operator->() { return &db_; }
+    // One that was equipped under this name, if any is idle.
+    static std::optional<Reader> find_equipped(Store& store, std::string_view name);
+
+    db::Connection& operator*() { return lent_.db; }
+    db::Connection* operator->() { return &lent_.db; }
 
     // Closes the connection afterwards instead of lending it again.
     void spent() { reusable_ = false; }
+    // From now on the connection is lent only to those who ask for this name, which must tell everything that the
+    // equipment was made from.
+    void equipped(std::string name, std::any equipment);
+    const std::any& equipment() const { return lent_.equipment; }
 
   private:
+    Reader(Store& store, std::uint64_t generation, Store::PooledReader lent);
+
     Store* store_;
     std::uint64_t generation_;
     bool reusable_ = true;
-    db::Connection db_;
+    Store::PooledReader lent_;
 };
 
 inline Reader store_reader(Store& store) { return Reader(store); }

@@ -140,6 +140,7 @@ Json extension_transform_define(Store& store, const Person& person, const Transf
         const auto state = db.find<std::string>("SELECT state FROM _tavro_transforms WHERE name=?", draft.name);
         return std::pair(changed, state.value());
     });
+    store.retire_readers();
     store_audit(store, person.email, "extension_transform_define", "ok", draft.name);
     return {
         {"name", draft.name},
@@ -202,6 +203,7 @@ Json extension_transform_drop(Store& store, const Person& person, const std::str
         if (db.run("DELETE FROM _tavro_transforms WHERE name=?", name) == 0)
             throw Error(fmt::format("no transform '{}'", name));
     });
+    store.retire_readers();
     store_audit(store, person.email, "extension_transform_drop", "ok", name);
     return {{"dropped", name}};
 }
@@ -215,6 +217,7 @@ Json transforms_console_list(Store& store) {
 
 Json transform_set(Store& store, const std::string& name, bool enabled, const std::string& by) {
     with_writer(store, by, [&](db::Connection& db) { enabled ? enable(db, name, by) : disable(db, name); });
+    store.retire_readers();
     store_audit(store, by, "transform_set", "ok", fmt::format("{} enabled={}", name, enabled));
     return transforms_console_list(store);
 }

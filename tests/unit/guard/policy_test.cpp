@@ -1,3 +1,4 @@
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 #include "catalog/history.h"
@@ -43,6 +44,40 @@ TEST_F(BoundCaller, ReadsWhatThePolicyGrantsAndNothingElse) {
     }
     // The next caller gets nothing of this one's connection.
     ana.email = "root@example.com";
+    EXPECT_EQ(read("SELECT count(*) FROM salaries"), "[[3]]");
+}
+
+// The views of a caller are kept between their queries.
+TEST_F(BoundCaller, EveryChangeReachesTheNextQuery) {
+    const auto grant = [&](std::string_view columns) {
+        space.policy("sales", "team", "sales",
+                     fmt::format(R"({{"tables": {{"people": {{"rows": "id<3", "columns": {}}}}}}})", columns));
+    };
+    const auto change = [&](const std::string& sql) {
+        with_writer(space, "ana", [&](db::Connection& db) { db.batch(sql); });
+    };
+    const auto columns = [&] {
+        return json_text(sql_guard_read(space, ana, "SELECT * FROM people", Json::array(), 1)["columns"]);
+    };
+    grant(R"({"id": "allow", "name": "allow"})");
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(read("SELECT count(*), max(name) FROM people"), R"([[2,"Bo Chen"]])");
+    change("INSERT INTO people(id,name) VALUES(0,'Zoe')");
+    EXPECT_EQ(read("SELECT count(*), max(name) FROM people"), R"([[3,"Zoe"]])");
+
+    grant(R"({"id": "allow", "name": {"mask": "initial"}})");
+    EXPECT_EQ(read("SELECT name FROM people WHERE id=1"), R"([["A."]])");
+    ana.hidden = {"people.id"};
+    EXPECT_EQ(columns(), R"(["name"])");
+    ana.hidden = {};
+    EXPECT_EQ(columns(), R"(["id","name"])");
+
+    change(
+        "CREATE VIEW first_people AS SELECT name FROM people; "
+        "INSERT INTO _tavro_tables(name,kind) VALUES('first_people','view')");
+    EXPECT_EQ(read("SELECT max(name) FROM first_people"), R"([["Z."]])");
+    change("ALTER TABLE people DROP COLUMN name");
+    EXPECT_THAT(read("SELECT * FROM people"), HasSubstr("'people' is not available"));
+    change("DELETE FROM _tavro_team_members");
     EXPECT_EQ(read("SELECT count(*) FROM salaries"), "[[3]]");
 }
 

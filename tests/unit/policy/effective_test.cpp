@@ -19,7 +19,7 @@ struct EffectivePolicyTest : testing::Test {
 
     std::vector<std::string> labels(const Person& person) {
         auto reader = store_reader(space);
-        return effective_policy(space, *reader, person).labels();
+        return effective_policy(space, *reader, person).labels;
     }
     void set(std::string_view assignment, std::string_view policy) {
         with_writer(space.store, "system", [&](db::Connection& db) {

@@ -18,7 +18,6 @@ class CallerView {
     CallerView(Store& store, const Person& person, PolicySql sql = PolicySql::served) : reader_(store_reader(store)) {
         reader_.spent();
         const auto policy = effective_policy(store, *reader_, person);
-        EXPECT_TRUE(policy.applies());
         installed_ = install_policy_views(store, *reader_, person, policy, sql);
     }
 

@@ -1,0 +1,50 @@
+#include "policy/caller_reader.h"
+
+#include <fmt/format.h>
+
+namespace tavro {
+
+namespace {
+
+// The tables and views that people see; what they are made of has its own number in the file.
+constexpr std::string_view kCatalogue =
+    "SELECT json_group_array(name || ' ' || kind) FROM (SELECT name, kind FROM _tavro_tables"
+    " UNION ALL SELECT name, 'stored' FROM _tavro_matviews ORDER BY 1, 2)";
+
+// Everything that a caller's views are made from. Scripts are left out: the store retires its readers when one changes.
+std::string origin(db::Connection& db, const Person& person, const std::vector<BindingPolicy>& policies) {
+    std::string parts;
+    // With its length, so that no two lists of parts make the same text.
+    const auto add = [&](std::string_view part) { parts += fmt::format("{} {}", part.size(), part); };
+    add(person.email);
+    add(std::to_string(person.hidden.size()));
+    for (const auto& entry : person.hidden) add(entry);
+    add(std::to_string(db.count("PRAGMA schema_version")));
+    add(db.find<std::string>(kCatalogue).value_or(""));
+    for (const auto& policy : policies) {
+        for (const auto part : {kind_name(policy.kind), std::string_view(policy.name),
+                                std::string_view(policy.principal), std::string_view(policy.spec)})
+            add(part);
+        add(fmt::format("{} {}", policy.version, policy.leaking));
+    }
+    return parts;
+}
+
+}  // namespace
+
+CallerReader caller_reader(Store& store, Reader db, const Person& person, const std::vector<BindingPolicy>& policies) {
+    using Views = std::shared_ptr<const InstalledViews>;
+    auto name = origin(*db, person, policies);
+    if (auto equipped = Reader::find_equipped(store, name)) {
+        auto views = std::any_cast<Views>(equipped->equipment());
+        (*equipped)->set_authorizer(views->authorizer);
+        return {std::move(*equipped), std::move(views)};
+    }
+    db.spent();
+    const Views views = std::make_shared<const InstalledViews>(
+        install_policy_views(store, *db, person, effective_policy(store, *db, policies)));
+    db.equipped(std::move(name), views);
+    return {std::move(db), views};
+}
+
+}  // namespace tavro

@@ -41,6 +41,7 @@ std::string clean_utf8(std::string_view text);
 std::string decomposed(std::string_view text);
 
 std::vector<std::string> split(std::string_view text, char separator);
+bool contains(const std::vector<std::string>& texts, std::string_view text);
 std::string join(const std::vector<std::string>& parts, std::string_view separator);
 std::string replace_all(std::string_view text, std::string_view from, std::string_view to);
 

@@ -18,8 +18,6 @@ namespace {
 
 using Names = std::vector<std::string>;
 
-bool contains(const Names& names, std::string_view name) { return std::ranges::find(names, name) != names.end(); }
-
 void check_size(const RowWrite& write, std::size_t rows) {
     if (rows == 0) throw Error("`rows` cannot be empty (nothing to write: do not call)");
     if (rows > write.most_rows)

@@ -26,10 +26,6 @@ constexpr ColumnType kColumnTypes[] = {
     {"json", "TEXT", "{c} IS NULL OR json_valid({c})"},
 };
 
-bool contains(const std::vector<std::string>& names, std::string_view name) {
-    return std::ranges::find(names, name) != names.end();
-}
-
 std::vector<std::string> column_names(const TableDefinition& table) {
     std::vector<std::string> names;
     for (const auto& column : table.columns) names.push_back(column.name);

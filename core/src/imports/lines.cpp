@@ -12,10 +12,6 @@ namespace tavro {
 
 namespace {
 
-bool contains(const std::vector<std::string>& names, std::string_view name) {
-    return std::ranges::find(names, name) != names.end();
-}
-
 // "Montant TTC" feeds the column montant_ttc.
 std::string normalise_column_name(std::string_view name) {
     const auto replaced = replace_symbols(lower(name), "_");

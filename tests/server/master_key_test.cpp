@@ -14,15 +14,18 @@ namespace {
 class Keychain {
   public:
     explicit Keychain(int find_status) {
-        std::ofstream(tool()) << "#!/bin/sh\n"
-                              << "cd " << folder_.path() << "\n"
-                              << "echo \"$@\" >>arguments\n"
-                              << "case $1 in\n"
-                              << "find-generic-password) [ -f item ] && cat item || exit " << find_status << " ;;\n"
-                              << "-i) read -r command; echo \"$command\" >>commands; echo \"${command##* }\" >item ;;\n"
-                              << "esac\n";
+        std::ofstream(tool())
+            << "#!/bin/sh\n"
+            << "cd " << folder_.path() << "\n"
+            << "echo \"$@\" >>arguments\n"
+            << "case $1 in\n"
+            << "find-generic-password) [ -f item ] && cat item || exit " << find_status << " ;;\n"
+            << "-i) read -r command; echo \"$command\" >>commands; echo \"${command##* }\" >item; exit 0 ;;\n"
+            << "esac\n";
         ::chmod(tool().c_str(), 0700);
     }
+    // From here on it says yes to a new item and keeps none.
+    void lose_items() const { std::filesystem::create_directory(folder_.path() / "item"); }
     std::string path() const { return folder_.path().string() + ":/usr/bin:/bin"; }
     std::string read(const char* name) const {
         std::stringstream text;
@@ -59,6 +62,16 @@ TEST(MasterKey, AKeychainThatOnlyRefusesGetsNoNewKey) {
     EXPECT_FALSE(server.healthy());
     EXPECT_EQ(server.output(), "the keychain refused the key\n");
     EXPECT_EQ(keychain.read("commands"), "");
+}
+
+TEST(MasterKey, AKeyThatWasNotKeptEncryptsNothing) {
+    const Keychain keychain(44);
+    keychain.lose_items();
+    const TempFolder data;
+    ServerProcess server(local_with(keychain.path(), data));
+    EXPECT_FALSE(server.healthy());
+    EXPECT_EQ(server.output(), "the keychain refused the key\n");
+    EXPECT_FALSE(std::filesystem::exists(data.path() / "ws"));
 }
 
 TEST(MasterKey, DataWithoutItsKeyIsLeftAlone) {

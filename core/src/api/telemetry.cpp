@@ -86,13 +86,8 @@ std::optional<Settings> settings() {
 
 // The flag in an answer of the flags endpoint; an answer without it switches it off.
 bool require_why_of(const Json& answer) {
-    const auto member = [](const Json& from, const char* name) {
-        return from.is_object() && from.contains(name) ? from[name] : Json();
-    };
-    const auto flag = member(member(member(answer, "flags"), "mcp_require_why"), "enabled");
-    if (flag.is_boolean()) return flag.get<bool>();
-    const auto plain = member(member(answer, "featureFlags"), "mcp_require_why");
-    return plain.is_boolean() && plain.get<bool>();
+    const auto& flag = member(member(member(answer, "flags"), "mcp_require_why"), "enabled");
+    return flag.is_boolean() ? flag.get<bool>() : member(member(answer, "featureFlags"), "mcp_require_why") == true;
 }
 
 }  // namespace

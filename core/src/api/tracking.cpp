@@ -9,7 +9,7 @@ net::Response accepted(bool yes) { return {.status = yes ? 204 : 400, .headers =
 }  // namespace
 
 Answer track_console(RouteCall& call) {
-    const bool given = call.body.is_object() && call.body.contains("outcome") && call.body["outcome"].is_string();
+    const bool given = member(call.body, "outcome").is_string();
     return accepted(call.server.telemetry.console_action(call.text("action"), given ? call.text("outcome") : "ok"));
 }
 

@@ -5,6 +5,12 @@
 
 namespace tavro::api {
 
+namespace {
+
+Answer manual_backup(Store& store) { return Json{{"backup", store_backup(store, "manual").filename().string()}}; }
+
+}  // namespace
+
 Answer health(RouteCall& call) {
     return Json{{"ok", true},
                 {"encrypted_at_rest", call.server.registry.default_store().encrypted_at_rest()},
@@ -23,12 +29,8 @@ Answer workspace_provision(RouteCall& call) {
 
 Answer local_space_create(RouteCall& call) { return call.server.registry.create_local_space(trim(call.text("slug"))); }
 
-Answer workspace_backup(RouteCall& call) {
-    return Json{{"backup", store_backup(*call.store, "manual").filename().string()}};
-}
+Answer workspace_backup(RouteCall& call) { return manual_backup(*call.store); }
 
-Answer default_workspace_backup(RouteCall& call) {
-    return Json{{"backup", store_backup(call.server.registry.default_store(), "manual").filename().string()}};
-}
+Answer default_workspace_backup(RouteCall& call) { return manual_backup(call.server.registry.default_store()); }
 
 }  // namespace tavro::api

@@ -73,8 +73,7 @@ Json workspace_describe(Store& store, const Person& person) {
     if (sight.bound_by_policy()) {
         answer["access_policy"] =
             "a policy applies to you: tables and columns it does not allow do not exist for you; `masked` columns are "
-            "shown "
-            "in a reduced form";
+            "shown in a reduced form";
     }
     if (person.may("govern")) {
         if (auto tasks = open_review_tasks(*db); !tasks.empty()) answer["policy_review_tasks"] = std::move(tasks);
@@ -97,9 +96,8 @@ Json table_describe(Store& store, const Person& person, const std::string& table
     add_write_back(*db, sight, writeback_tables(*db), table, answer);
     if (sight.bound_by_policy()) {
         answer["access_policy"] =
-            "a policy applies to you: only the rows and columns it allows exist for you; `masked` columns are shown in "
-            "a "
-            "reduced form";
+            "a policy applies to you: only the rows and columns it allows exist for you; `masked` columns are shown "
+            "in a reduced form";
     }
     if (sample > 0 && !fields.empty())
         answer["sample"] = read(sql::idents(names_of(fields)), std::min<std::int64_t>(sample, 10));

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <chrono>
+#include <set>
 
 #include "catalog/stream_tables.h"
 #include "db/sql.h"
@@ -18,7 +19,7 @@ constexpr std::chrono::seconds kTimeLimit{5};
 
 std::string stream_name(const StreamShape& shape) { return fmt::format("{}/{}", shape.connector, shape.name); }
 
-std::optional<Json> staleness(db::Connection& db, const StreamShape& shape, const Json& stream) {
+std::optional<Json> staleness(db::Connection& db, const StreamShape& shape, const Json& stream) try {
     const auto& period = member(member(stream, "schedule"), "every_minutes");
     if (!period.is_number_integer()) return std::nullopt;
     for (auto& row : db.query(fmt::format("SELECT max(_seen_at), coalesce(max(_seen_at) < datetime('now', "
@@ -33,13 +34,15 @@ std::optional<Json> staleness(db::Connection& db, const StreamShape& shape, cons
                     {"state", row.is_null(0) ? "never synced cleanly" : "stale: older than two schedule periods"}};
     }
     return std::nullopt;
+} catch (const db::Error&) {
+    return std::nullopt;  // one unreadable table must not hide the others
 }
 
 }  // namespace
 
 Json sealed_tables_health(db::Connection& db) {
     const auto end = std::chrono::steady_clock::now() + kTimeLimit;
-    Json legacy = Json::array(), stale = Json::array(), detached = Json::array(), missing = Json::array();
+    Json legacy = Json::array(), stale = Json::array(), detached = Json::array();
     for (const auto& [shape, stream] : all_streams(db)) {
         const auto& table = shape.target_table;
         const auto found = table_ownership(db, table);
@@ -57,12 +60,12 @@ Json sealed_tables_health(db::Connection& db) {
             if (auto entry = staleness(db, shape, stream)) stale.push_back(std::move(*entry));
         }
     }
-    for (const auto& [name, text] : missing_source_objects(db))
-        if (!name.starts_with("_tavro_mv_")) missing.push_back(name);
+    std::set<std::string> missing;
+    for (const auto& [definition, text] : missing_sources(db)) missing.insert(definition.name);
     return {{"legacy_connector_tables_not_sealed", std::move(legacy)},
             {"stale_sealed_tables", std::move(stale)},
             {"detached_tables", std::move(detached)},
-            {"objects_with_a_missing_source", std::move(missing)}};
+            {"objects_with_a_missing_source", missing}};
 }
 
 }  // namespace tavro

@@ -31,8 +31,7 @@ constexpr SystemColumn kSystemColumns[] = {
     {"_sync_error", "TEXT", "TEXT", "text", false, "The provider's message when a sync of this record failed."},
     {"_deleted_at", "TEXT", "TEXT", "datetime", true,
      "Set by a COMPLETE run that no longer returns the record; a sync never hard-deletes. The view <table>_active "
-     "hides "
-     "these rows."},
+     "hides these rows."},
     {"_source_hash", "TEXT", "TEXT", "text", false, "Hash of the mapped provider payload at the last read."},
     {"_raw", "TEXT CHECK(_raw IS NULL OR json_valid(_raw))", "TEXT CHECK(_raw IS NULL OR json_valid(_raw))", "json",
      false, "The provider's JSON record, intact (opt-in per stream). Carries identity: hidden from agent lenses."},

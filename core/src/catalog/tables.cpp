@@ -72,10 +72,8 @@ std::string create_statement(const TableDefinition& table) {
 Json create_table(db::Connection& db, const TableDefinition& table) {
     const auto names = column_names(table);
     if (names.empty()) {
-        throw Error(
-            "a table has at least one column: `table_define(name, columns=[{name: \"id\", type: \"text\"}, {name: "
-            "\"amount\", "
-            "type: \"real\"}], primary_key=[\"id\"])`");
+        throw Error(R"(a table has at least one column: `table_define(name, columns=[{name: "id", type: "text"}, )"
+                    R"({name: "amount", type: "real"}], primary_key=["id"])`)");
     }
     if (table.primary_key.empty() && contains(names, "id"))
         throw Error(
@@ -84,6 +82,8 @@ Json create_table(db::Connection& db, const TableDefinition& table) {
     db.batch(create_statement(table));
     db.run("INSERT INTO _tavro_tables(name,kind,description) VALUES(?,'table',?)", table.name, table.description);
     for (const auto& column : table.columns) record_column(db, table.name, column);
+    // What was built on a purged table of this name has its source again.
+    db.run("DELETE FROM _tavro_purged WHERE table_name=?", table.name);
     return {{"table", table.name},
             {"created", true},
             {"columns", names},

@@ -7,10 +7,10 @@
 
 #include "catalog/visible.h"
 #include "db/sql.h"
-#include "defs/caller.h"
 #include "defs/select.h"
 #include "defs/visible_definitions.h"
 #include "guard/read.h"
+#include "policy/effective.h"
 #include "store/dependencies.h"
 
 namespace tavro {
@@ -114,7 +114,7 @@ Json check_run(Store& store, const Person& person, std::span<const std::string> 
         if (violated && check.severity == "error") ++failing_errors;
     }
     // "No violations" in a part of the data says nothing about the rest.
-    if (sees_everything(*store_reader(store), person)) store_results(store, person, entries);
+    if (sees_everything(store, *store_reader(store), person)) store_results(store, person, entries);
     return {{"checks", std::move(entries)}, {"failing_errors", failing_errors}};
 }
 

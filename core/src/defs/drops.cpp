@@ -9,6 +9,7 @@
 #include "catalog/visible.h"
 #include "db/sql.h"
 #include "defs/visible_definitions.h"
+#include "seal/seal_guard.h"
 #include "store/backups.h"
 #include "store/dependencies.h"
 
@@ -16,21 +17,11 @@ namespace tavro {
 
 namespace {
 
-struct CatalogEntry {
-    std::string kind;
-    std::string owner;
-    bool sealed;  // and not detached since
-};
-
 // What is hidden from the person is no object of the space either.
-CatalogEntry catalog_entry(db::Connection& db, const Sight& sight, VisibleDefinitions& visible,
-                           const std::string& name) {
-    for (auto& row : db.query("SELECT kind, owner, sealed_at IS NOT NULL AND detached_at IS NULL FROM _tavro_tables "
-                              "WHERE name=?",
-                              name)) {
-        const bool known = row.view(0) == "view" ? !visible.hides_view(name) : sight.sees(name);
-        if (known) return {row.text(0), row.text(1), row.integer(2) != 0};
-    }
+TableOwnership known_object(db::Connection& db, const Sight& sight, VisibleDefinitions& visible,
+                            const std::string& name) {
+    const auto found = table_ownership(db, name);
+    if (found && (found->kind == "view" ? !visible.hides_view(name) : sight.sees(name))) return *found;
     throw Error(fmt::format("'{}' is not a declared object of this space", name));
 }
 
@@ -80,7 +71,7 @@ Json now_failing(Store& store, const std::set<std::string>& known, const std::st
 
 struct Drop {
     std::string_view action;
-    void (*check)(const CatalogEntry&, const std::string& name);
+    void (*check)(const TableOwnership&, const std::string& name);
     void (*drop)(db::Connection&, const std::string& name);
 };
 
@@ -89,7 +80,7 @@ std::filesystem::path drop_after_backup(Store& store, const Person& person, Visi
                                         const std::string& name, const Drop& kind) {
     const Sight sight(store, person);
     WriterLock writer(store, person.email);
-    kind.check(catalog_entry(writer.db(), sight, visible, name), name);
+    kind.check(known_object(writer.db(), sight, visible, name), name);
     const auto backup = backup_held_writer(store, writer.db(), "before-drop-" + name);
     db::Transaction transaction(writer.db());
     kind.drop(writer.db(), name);
@@ -111,19 +102,18 @@ Json drop_object(Store& store, const Person& person, const std::string& name, co
             {"now_failing", now_failing(store, known, name)}};
 }
 
-void check_table(const CatalogEntry& entry, const std::string& name) {
+void check_table(const TableOwnership& entry, const std::string& name) {
     if (entry.kind == "view") throw Error(fmt::format("'{}' is a view: use view_drop", name));
-    if (entry.sealed) {
+    if (entry.sealed && !entry.detached) {
         throw Error(fmt::format(
             "'{}' is a sealed table owned by {}: dropping it would leave its tool without a table and break what is "
-            "built "
-            "on it. Use `connector_detach` (it lists the dependents first; keep = frozen archive, purge = backup then "
-            "drop).",
-            name, entry.owner));
+            "built on it. Use `connector_detach` (it lists the dependents first; keep = frozen archive, purge = backup "
+            "then drop).",
+            name, entry.owner.value_or("")));
     }
 }
 
-void check_view(const CatalogEntry& entry, const std::string& name) {
+void check_view(const TableOwnership& entry, const std::string& name) {
     if (entry.kind != "view") throw Error(fmt::format("'{}' is a table: use table_drop", name));
 }
 

@@ -9,10 +9,11 @@ namespace tavro {
 
 namespace {
 
+// The index knows the newest id. The greatest `at` would take a look at every change of the table.
 std::optional<std::string> last_change(db::Connection& db, const std::string& source) {
     return db.find<std::string>(R"sql(
 SELECT coalesce((SELECT refreshed_at FROM _tavro_matviews WHERE name=?1),
-    (SELECT max(at) FROM _tavro_history WHERE table_name=?1),
+    (SELECT at FROM _tavro_history WHERE id=(SELECT max(id) FROM _tavro_history WHERE table_name=?1)),
     (SELECT created_at FROM _tavro_tables WHERE name=?1)))sql",
                                 source);
 }

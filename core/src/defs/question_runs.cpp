@@ -4,9 +4,9 @@
 
 #include <algorithm>
 
-#include "defs/caller.h"
 #include "defs/freshness.h"
 #include "defs/select.h"
+#include "policy/effective.h"
 
 namespace tavro {
 
@@ -28,11 +28,10 @@ Series series_of(const Json& each) {
 }
 
 void record_point(Store& store, const Person& person, const QuestionDef& question, const Json& params,
-                  const Json& answer) {
+                  const Json& answer, const Json& data_as_of) {
     with_writer(store, person.email, [&](db::Connection& db) {
         db.run("INSERT INTO _tavro_metric_points(metric,version,params,result,data_as_of,actor) VALUES(?,?,?,?,?,?)",
-               question.name, question.version, params, first_row_object(answer),
-               freshness(db, question.base).at("data_as_of"), person.email);
+               question.name, question.version, params, first_row_object(answer), data_as_of, person.email);
     });
 }
 
@@ -54,7 +53,7 @@ Json run_once(Store& store, const Person& person, const QuestionDef& question, c
         }
     }
     if (run.record) {
-        record_point(store, person, question, run.choice.params, answer);
+        record_point(store, person, question, run.choice.params, answer, answer["freshness"]["data_as_of"]);
         answer["recorded"] = true;
     }
     store_audit(store, person.email, "question_run", "ok", question.name);
@@ -67,6 +66,7 @@ Json run_series(Store& store, const Person& person, const QuestionDef& question,
     QuestionChoice choice = {.at = run.choice.at, .params = run.choice.params};
     Json columns = Json::array({series.parameter});
     Json rows = Json::array();
+    const Json data_as_of = run.record ? freshness(*store_reader(store), question.base).at("data_as_of") : Json();
     for (const Json& value : series.values) {
         choice.params[series.parameter] = value;
         const Json answer = run_question(store, person, question, choice, kRows);
@@ -75,7 +75,7 @@ Json run_series(Store& store, const Person& person, const QuestionDef& question,
         const Json& found = answer.at("rows");
         if (!found.empty()) row.insert(row.end(), found[0].begin(), found[0].end());
         rows.push_back(std::move(row));
-        if (run.record) record_point(store, person, question, choice.params, answer);
+        if (run.record) record_point(store, person, question, choice.params, answer, data_as_of);
     }
     return {{"question", question.name},
             {"version", question.version},
@@ -101,7 +101,7 @@ Json question_history(Store& store, const Person& person, const std::string& nam
     Json points = Json::array();
     for (auto& row : db->query("SELECT at, version, params, result, data_as_of, actor FROM _tavro_metric_points "
                                "WHERE metric=?1 AND (?2 IS NULL OR actor=?2) ORDER BY id DESC LIMIT ?3",
-                               name, sees_everything(*db, person) ? std::nullopt : std::optional(person.email),
+                               name, sees_everything(store, *db, person) ? std::nullopt : std::optional(person.email),
                                std::clamp<std::int64_t>(limit, 1, kMostPoints))) {
         points.push_back({{"at", row.json(0)},
                           {"version", row.json(1)},

@@ -21,13 +21,6 @@ Json stored_json(std::string_view text, const Json& otherwise) {
     return value && value->type() == otherwise.type() ? *value : otherwise;
 }
 
-std::vector<std::string> texts_of(const Json& list) {
-    std::vector<std::string> texts;
-    for (const Json& item : list)
-        if (item.is_string()) texts.push_back(item.get<std::string>());
-    return texts;
-}
-
 std::vector<Measure> measures_of(const Json& object) {
     std::vector<Measure> measures;
     for (const auto& [name, expression] : object.items())
@@ -43,7 +36,7 @@ QuestionDef read_question(const db::Statement& row) {
     return {.name = row.text(0),
             .base = row.text(1),
             .measures = measures_of(stored_json(row.view(2), Json::object())),
-            .dimensions = texts_of(stored_json(row.view(3), Json::array())),
+            .dimensions = stored_text_list(row.view(3)),
             .params = stored_json(row.view(4), Json::object()),
             .unit = row.text(5),
             .version = row.integer(6),
@@ -73,8 +66,7 @@ void check_measure(const std::string& name, const Json& expression) {
     if (text.empty() || text.size() > kLongestMeasure || has(";") || has("--") || has("/*")) {
         throw Error(
             fmt::format("measure `{}` is not accepted: one SQL expression (e.g. sum(amount), count(*), avg(x)), at "
-                        "most 300 characters, "
-                        "no ';' or comments",
+                        "most 300 characters, no ';' or comments",
                         text));
     }
 }
@@ -99,10 +91,8 @@ void require_value_column(const Json& answer) {
     if (std::ranges::find(columns, "value") != columns.end()) return;
     throw Error(
         "without `measures`, the SQL is a figure and must return a numeric column named `value` (e.g. SELECT "
-        "sum(amount) AS "
-        "value …). Better: give `base` (one row per thing counted) and `measures` {name: 'sum(amount)'} so the "
-        "question "
-        "also shows its rows.");
+        "sum(amount) AS value …). Better: give `base` (one row per thing counted) and `measures` {name: 'sum(amount)'} "
+        "so the question also shows its rows.");
 }
 
 // Gives the version that it was saved as.

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 
-#include "base/error.h"
 #include "base/text.h"
 
 namespace tavro {
@@ -22,14 +21,6 @@ std::string single_select(std::string_view text, std::string_view label) {
 
 std::string select_from(std::string_view what, std::string_view select) {
     return fmt::format("SELECT {} FROM ({}\n)", what, select);
-}
-
-void refusing_as(std::string_view refusal, const std::function<void()>& body) {
-    try {
-        body();
-    } catch (const Error& error) {
-        throw Error(fmt::format("{}: {}", refusal, error.what()));
-    }
 }
 
 Json first_row_object(const Json& answer) {

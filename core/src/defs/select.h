@@ -1,9 +1,9 @@
 #pragma once
 
-#include <functional>
 #include <string>
 #include <string_view>
 
+#include "base/error.h"
 #include "base/json.h"
 
 // The one SELECT that each view, check and question is made of.
@@ -16,8 +16,15 @@ std::string single_select(std::string_view text, std::string_view label);
 // "SELECT <what> FROM (<select>)", also when the select ends in a comment.
 std::string select_from(std::string_view what, std::string_view select);
 
-// Runs the body; its error comes out behind "<refusal>: ".
-void refusing_as(std::string_view refusal, const std::function<void()>& body);
+// Gives what the body gives; its error comes out behind "<refusal>: ".
+template <typename Body>
+auto refusing_as(std::string_view refusal, Body&& body) {
+    try {
+        return body();
+    } catch (const Error& error) {
+        throw Error(std::string(refusal).append(": ").append(error.what()));
+    }
+}
 
 // Parts of a guarded read's answer: the first row as {column: value}, empty without one; its first cell, else null.
 Json first_row_object(const Json& answer);

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "base/text.h"
 #include "catalog/visible.h"
 #include "db/sql.h"
 #include "defs/select.h"
@@ -140,7 +141,7 @@ Matview visible_matview(Store& store, VisibleDefinitions& visible, const std::st
 
 }  // namespace
 
-Json view_define(Store& store, const Person& person, const ViewRequest& view) {
+Json view_define(Store& store, const Person& person, ViewRequest view) {
     require_right(person, "schema");
     if (view.persisted) require_right(person, "write");
     sql::check_object_name(view.name, "view");
@@ -150,17 +151,17 @@ Json view_define(Store& store, const Person& person, const ViewRequest& view) {
             "`optional_sources` needs a persisted view (materialize=true): a source that is gone is replaced by NULL "
             "columns when the master is recomputed");
     }
+    // As tables are named: a source is looked up by its name once its table is gone.
+    for (auto& source : view.optional_sources) source = ascii_lower(source);
     VisibleDefinitions visible(store, person);
     // Whoever may see some rows only would learn from its row count, or its failure, what the others hold.
     if (view.persisted && visible.bound_by_policy()) {
         throw Error(
             "persisted view refused: it is computed from all rows, and an access policy applies to you. Define a plain "
-            "view "
-            "(materialize=false)");
+            "view (materialize=false)");
     }
     if (visible.hides_view(view.name)) refuse_taken_name(view.name);
-    Json columns;
-    refusing_as("view refused", [&] { columns = try_as(store, person, select, view.optional_sources); });
+    auto columns = refusing_as("view refused", [&] { return try_as(store, person, select, view.optional_sources); });
     Json answer = with_writer(store, person.email, [&](db::Connection& writer) {
         return save_view(writer, person.email, view, select, std::move(columns));
     });

@@ -22,7 +22,7 @@ struct ViewRequest {
     std::vector<std::string> optional_sources;
 };
 
-Json view_define(Store& store, const Person& person, const ViewRequest& view);
+Json view_define(Store& store, const Person& person, ViewRequest view);
 Json view_refresh(Store& store, const Person& person, const std::string& name);
 
 // How long a persisted view may take: every other write of the workspace waits for it.

@@ -13,6 +13,7 @@ namespace tavro {
 namespace {
 
 constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
+constexpr std::size_t kMostCellsInLine = 16'384;
 constexpr std::size_t kSampleRows = 5;
 constexpr std::size_t kShownCharacters = 2000;
 
@@ -51,57 +52,70 @@ char detected_delimiter(std::string_view text) {
     return tabs > commas ? '\t' : ',';
 }
 
-// Splits a text into records. A quoted cell loses its doubled quotes where it stands, as it only gets shorter.
+// Splits a text into records. The cells move together where they stand, as they lose their delimiters and quotes.
 class RecordReader {
   public:
     RecordReader(std::string& text, char delimiter)
-        : at_(text.data()), end_(text.data() + text.size()), delimiter_(delimiter) {}
+        : start_(text.data()), at_(start_), end_(start_ + text.size()), out_(start_), delimiter_(delimiter) {}
 
-    // Appends the cells of the next record; false when there is none. Empty lines are no records.
-    bool next(std::vector<std::string_view>& cells) {
+    // Appends where each cell of the next record ends; false when there is none. Empty lines are no records.
+    bool next(std::vector<std::uint32_t>& cell_ends) {
         while (at_ != end_ && is_line_end(*at_)) line_ += *at_++ == '\n';
         if (at_ == end_) return false;
-        while (true) {
-            cells.push_back(at_ != end_ && *at_ == '"' ? quoted_cell() : plain_cell());
+        for (std::size_t cells = 1; cells <= kMostCellsInLine; ++cells) {
+            if (at_ != end_ && *at_ == '"') {
+                take_quoted_cell();
+            } else {
+                take(skip_plain_text());
+            }
+            cell_ends.push_back(static_cast<std::uint32_t>(out_ - start_));
             if (at_ == end_ || *at_ != delimiter_) return true;
             ++at_;
         }
+        unreadable(
+            fmt::format("line {} has more than {} cells: is '{}' its delimiter?", line_, kMostCellsInLine, delimiter_));
     }
+
+    // The next cell overwrites what was read behind this position.
+    void drop_after(std::uint32_t position) { out_ = start_ + position; }
 
   private:
     static bool is_line_end(char c) { return c == '\n' || c == '\r'; }
 
-    std::string_view plain_cell() {
+    void take(std::string_view text) { out_ = std::copy(text.begin(), text.end(), out_); }
+
+    std::string_view skip_plain_text() {
         const char* start = at_;
         while (at_ != end_ && *at_ != delimiter_ && !is_line_end(*at_)) ++at_;
         return {start, at_};
     }
 
-    std::string_view quoted_cell() {
+    void take_quoted_cell() {
         const std::size_t first_line = line_;
-        const char* start = ++at_;
-        char* out = at_;
+        ++at_;
         while (true) {
-            auto* quote = static_cast<char*>(std::memchr(at_, '"', static_cast<std::size_t>(end_ - at_)));
+            const auto* quote = static_cast<const char*>(std::memchr(at_, '"', static_cast<std::size_t>(end_ - at_)));
             if (!quote) unreadable(fmt::format("the quote that opens a cell on line {} is never closed", first_line));
             line_ += static_cast<std::size_t>(std::count(at_, quote, '\n'));
-            out = std::copy(at_, quote, out);
+            take({at_, quote});
             at_ = quote + 1;
             if (at_ == end_ || *at_ != '"') break;
-            *out++ = *at_++;
+            take("\"");
+            ++at_;
         }
         // Anything but blanks here means that a quote was not doubled, and the cell may have swallowed whole lines.
-        if (!is_blank(plain_cell())) {
+        if (!is_blank(skip_plain_text())) {
             unreadable(fmt::format(
                 "text follows the closing quote of a cell that opens on line {} (a quote inside a cell is doubled)",
                 first_line));
         }
-        return {start, out};
     }
 
-    char* at_;
-    char* end_;
-    char delimiter_;
+    char* const start_;
+    const char* at_;
+    const char* const end_;
+    char* out_;
+    const char delimiter_;
     std::size_t line_ = 1;
 };
 
@@ -122,14 +136,17 @@ Json column_profile(const CsvFile& csv, std::size_t column) {
 
 }  // namespace
 
-std::span<const std::string_view> CsvFile::row(std::size_t index) const {
-    const std::size_t start = index == 0 ? 0 : row_ends[index - 1];
-    return std::span(cells).subspan(start, row_ends[index] - start);
+std::vector<std::string_view> CsvFile::row(std::size_t index) const {
+    std::vector<std::string_view> cells(row_ends[index] - (index == 0 ? 0 : row_ends[index - 1]));
+    for (std::size_t column = 0; column < cells.size(); ++column) cells[column] = cell(index, column);
+    return cells;
 }
 
 std::string_view CsvFile::cell(std::size_t index, std::size_t column) const {
-    const auto cells_of_row = row(index);
-    return column < cells_of_row.size() ? cells_of_row[column] : std::string_view();
+    const auto position = (index == 0 ? 0 : row_ends[index - 1]) + column;
+    if (position >= row_ends[index]) return {};
+    const auto start = position == 0 ? 0 : cell_ends[position - 1];
+    return std::string_view(text).substr(start, cell_ends[position] - start);
 }
 
 CsvFile read_csv_file(std::string bytes, std::string_view delimiter) {
@@ -139,19 +156,26 @@ CsvFile read_csv_file(std::string bytes, std::string_view delimiter) {
     CsvFile csv;
     const bool utf8 = valid_utf8(bytes);
     csv.encoding = utf8 ? "utf-8" : "latin-1";
-    csv.text = std::make_unique<std::string>(utf8 ? std::move(bytes) : from_latin1(bytes));
-    csv.delimiter = delimiter.empty() ? detected_delimiter(*csv.text) : given_delimiter(delimiter);
+    csv.text = utf8 ? std::move(bytes) : from_latin1(bytes);
+    csv.delimiter = delimiter.empty() ? detected_delimiter(csv.text) : given_delimiter(delimiter);
 
-    RecordReader records(*csv.text, csv.delimiter);
-    if (!records.next(csv.cells)) throw Error("the file has no line");
-    for (const auto name : csv.cells) csv.header.emplace_back(trim(name));
-    csv.cells.clear();
+    RecordReader records(csv.text, csv.delimiter);
+    if (!records.next(csv.cell_ends)) throw Error("the file has no line");
+    csv.row_ends.push_back(static_cast<std::uint32_t>(csv.cell_ends.size()));
+    for (const auto name : csv.row(0)) csv.header.emplace_back(trim(name));
+    csv.row_ends.clear();
+    csv.cell_ends.clear();
+    records.drop_after(0);
 
-    for (std::size_t start = 0; records.next(csv.cells); start = csv.cells.size()) {
-        if (std::all_of(csv.cells.begin() + static_cast<std::ptrdiff_t>(start), csv.cells.end(), is_blank)) {
-            csv.cells.resize(start);
+    while (true) {
+        const auto cells = csv.cell_ends.size();
+        const auto start = cells == 0 ? 0 : csv.cell_ends.back();
+        if (!records.next(csv.cell_ends)) break;
+        if (is_blank(std::string_view(csv.text).substr(start, csv.cell_ends.back() - start))) {
+            csv.cell_ends.resize(cells);
+            records.drop_after(start);
         } else {
-            csv.row_ends.push_back(csv.cells.size());
+            csv.row_ends.push_back(static_cast<std::uint32_t>(csv.cell_ends.size()));
         }
     }
     return csv;

@@ -1,8 +1,7 @@
 #pragma once
 
 #include <cstddef>
-#include <memory>
-#include <span>
+#include <cstdint>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -11,7 +10,7 @@
 
 namespace tavro {
 
-// A CSV file as it was read. Cells are views into the one text that the file owns, so 25 MB stay 25 MB.
+// A CSV file as it was read. Its cells stand in one text, with four bytes for each: a file of 25 MB may hold millions.
 struct CsvFile {
     std::vector<std::string> header;  // trimmed
     std::string_view encoding;        // "utf-8" or "latin-1"
@@ -20,18 +19,18 @@ struct CsvFile {
     // Rows in file order, without the header and without rows that hold only white space. A row may have fewer or more
     // cells than the header; its cells are not trimmed.
     std::size_t row_count() const { return row_ends.size(); }
-    std::span<const std::string_view> row(std::size_t index) const;
+    std::vector<std::string_view> row(std::size_t index) const;
     // Empty where the row is too short.
     std::string_view cell(std::size_t index, std::size_t column) const;
 
-    std::unique_ptr<std::string> text;
-    std::vector<std::string_view> cells;
-    std::vector<std::size_t> row_ends;  // positions in `cells`
+    std::string text;                      // the cells one after another, and nothing between them
+    std::vector<std::uint32_t> cell_ends;  // positions in `text`
+    std::vector<std::uint32_t> row_ends;   // positions in `cell_ends`
 };
 
 // The delimiter is one ASCII character, or "tab", or "\t" written out; when empty, the first line tells it.
 // Bytes that are not UTF-8 are read as Latin-1. Refuses what is not text, a quote that is not closed or not doubled,
-// and a file without a line.
+// a line that no spreadsheet is wide enough for, and a file without a line.
 CsvFile read_csv_file(std::string bytes, std::string_view delimiter = {});
 
 // What an agent is shown of a stored file before it imports it. `file` is what was asked for, `name` the stored name.

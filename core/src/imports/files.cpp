@@ -105,7 +105,6 @@ Json file_upload_request(Store& store, const Person& person, std::string_view na
             "VALUES(?,?,?,datetime('now', '+' || ? || ' minutes'),0)",
             token_hash(token), person.email, name, kLinkMinutes);
     });
-    base_url = base_url.substr(0, base_url.find_last_not_of('/') + 1);
     return {{"upload_url", fmt::format("{}/upload/{}/{}", base_url, store.workspace(), token)},
             {"expires_in_minutes", kLinkMinutes},
             {"next",

@@ -19,7 +19,7 @@ Json file_put(Store& store, const Person& person, std::string_view name, std::st
 Json file_list(Store& store);
 
 // A link, valid for 30 minutes and one file, through which a person sends a file without it passing through the agent.
-// The base is the address of the server as people reach it.
+// The base is the address of the server as people reach it, without a slash at its end.
 Json file_upload_request(Store& store, const Person& person, std::string_view name, std::string_view base_url);
 
 bool upload_link_valid(Store& store, std::string_view token);

@@ -118,7 +118,8 @@ Json import_list(Store& store, const Person& person) {
     }
     for (auto& row : db->query("SELECT id, recipe, file_id, dry_run, status, inserted, updated, rejected, at "
                                "FROM _tavro_imports ORDER BY id DESC LIMIT 30")) {
-        if (hidden.contains(row.text(1))) continue;
+        // How many rows came, of whichever table, is not for those who see some rows only.
+        if (sight.bound_by_policy() || hidden.contains(row.text(1))) continue;
         imports.push_back({{"import_id", row.json(0)},
                            {"recipe", row.json(1)},
                            {"file", row.json(2)},

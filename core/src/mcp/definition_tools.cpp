@@ -10,14 +10,14 @@ namespace {
 
 Json define_question(ToolCall& call) {
     const auto& args = call.args;
-    return question_define(call.store, call.person,
-                           {.name = args.text("name"),
-                            .base = args.maybe_text("base").value_or(args.text("sql")),
-                            .measures = args.object("measures"),
-                            .dimensions = args.texts("dimensions"),
-                            .params = args.object("params"),
-                            .unit = args.text("unit"),
-                            .description = args.text("description")});
+    const QuestionRequest request = {.name = args.text("name"),
+                                     .base = args.maybe_text("base").value_or(args.text("sql")),
+                                     .measures = args.object("measures"),
+                                     .dimensions = args.texts("dimensions"),
+                                     .params = args.object("params"),
+                                     .unit = args.text("unit"),
+                                     .description = args.text("description")};
+    return audited(call, request.name, [&] { return question_define(call.store, call.person, request); });
 }
 
 QuestionRun question_run_of(const ToolArgs& args) {

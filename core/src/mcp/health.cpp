@@ -5,7 +5,6 @@
 #include "base/text.h"
 #include "catalog/sealed_health.h"
 #include "catalog/visible.h"
-#include "defs/caller.h"
 #include "defs/questions.h"
 #include "defs/visible_definitions.h"
 #include "policy/review_tasks.h"
@@ -37,6 +36,13 @@ struct Known {
     bool contains(std::string_view kind, std::string_view name) {
         return kind == "view" ? definitions.contains_view(name) : sight.sees(name);
     }
+    // Views, checks and questions share names: all that have this one count.
+    bool contains_definition(db::Connection& db, const std::string& name) {
+        const auto check = db.find<std::string>("SELECT sql FROM _tavro_checks WHERE name=?", name);
+        const auto question = find_question(db, name);
+        return definitions.contains_view(name) && (!check || definitions.contains(*check)) &&
+               (!question || definitions.contains(question_reads(*question)));
+    }
 };
 
 Json counts(db::Connection& db, Known& known) {
@@ -67,8 +73,8 @@ Json known_sealed_tables(db::Connection& db, Known& known) {
     for (auto& [part, items] : report.items()) {
         Json kept = Json::array();
         for (auto& item : items) {
-            const auto& name = item.is_object() ? item["table"] : item;
-            if (known.contains(item.is_object() ? "table" : "view", name.get_ref<const std::string&>()))
+            if (item.is_object() ? known.sight.sees(item["table"].get_ref<const std::string&>())
+                                 : known.contains_definition(db, item))
                 kept.push_back(std::move(item));
         }
         items = std::move(kept);
@@ -180,7 +186,7 @@ Json workspace_health_report(Store& store, const Person& person) {
                    {"mcp_tool_drift", changed},
                    {"mcp_connections", servers},
                    {"sealed_tables", sealed},
-                   {"last_backup", backup ? Json(backup_name(*backup, sees_everything(*db, person))) : Json()},
+                   {"last_backup", backup ? Json(backup_name(*backup, sees_everything(store, *db, person))) : Json()},
                    {"encrypted_at_rest", store.encrypted_at_rest()}});
     return report;
 }

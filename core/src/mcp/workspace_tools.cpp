@@ -56,8 +56,10 @@ TableDefinition table_definition(const ToolArgs& args) {
 }
 
 Json define_table(ToolCall& call) {
-    return audited(call, call.args.text("name"),
-                   [&] { return table_define(call.store, call.person, table_definition(call.args)); });
+    return audited(call, call.args.text("name"), [&] {
+        require_right(call.person, "schema");
+        return table_define(call.store, call.person, table_definition(call.args));
+    });
 }
 
 Json upsert_table(ToolCall& call) {

@@ -410,8 +410,11 @@ class Server::Impl {
 
     void listen() {
         const auto& options = service_.options;
+        // The system's resolver takes an empty text for any free port and cuts a number that is too large.
+        const auto port = parse_integer(options.port);
+        if (!port || *port < 0 || *port > 65535) throw Error(fmt::format("invalid port '{}'", options.port));
         ErrorCode error;
-        const auto endpoints = tcp::resolver(loop_).resolve(options.address, options.port, error);
+        const auto endpoints = tcp::resolver(loop_).resolve(options.address, std::to_string(*port), error);
         if (error) throw Error(error.message());
         for (const auto& entry : endpoints) {
             try {

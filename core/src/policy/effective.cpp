@@ -192,6 +192,10 @@ EffectivePolicy effective_policy(Store& store, db::Connection& db, const std::ve
     return effective;
 }
 
+bool sees_everything(Store& store, db::Connection& db, const Person& person) {
+    return person.hidden.empty() && !effective_policy(store, db, person).applies();
+}
+
 EffectivePolicy effective_policy(Store& store, db::Connection& db, const Person& person) {
     return effective_policy(store, db, binding_policies(db, person));
 }

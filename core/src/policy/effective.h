@@ -85,4 +85,7 @@ struct EffectivePolicy {
 EffectivePolicy effective_policy(Store& store, db::Connection& db, const std::vector<BindingPolicy>& policies);
 EffectivePolicy effective_policy(Store& store, db::Connection& db, const Person& person);
 
+// What the person reads is the data as it is: nothing is hidden from them and no policy applies.
+bool sees_everything(Store& store, db::Connection& db, const Person& person);
+
 }  // namespace tavro

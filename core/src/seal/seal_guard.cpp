@@ -12,17 +12,14 @@ std::optional<std::string> writeback_refusal(std::string_view table, const Write
     if (action == "DELETE") {
         return fmt::format(
             "refused (DELETE): deleting a row of '{}' would not delete the record at the provider; write-back creates "
-            "and "
-            "updates only in this release. Ask the person to delete it in the tool, the next full sync marks it "
-            "deleted "
-            "here.",
+            "and updates only in this release. Ask the person to delete it in the tool, the next full sync marks it "
+            "deleted here.",
             table);
     }
     if (!may_push) {
         return fmt::format(
             "refused ({}): '{}' is written back to {}.{}: that needs the right 'push' (write back to the tool) on top "
-            "of "
-            "'write'. Your rights do not include it; the administrator grants it, no tool can.",
+            "of 'write'. Your rights do not include it; the administrator grants it, no tool can.",
             action, table, connector, stream);
     }
     if (state == "on") return std::nullopt;
@@ -39,9 +36,9 @@ std::optional<std::string> writeback_refusal(std::string_view table, const Write
             action, connector, stream);
     }
     return fmt::format(
-        "refused ({0}): write-back is off for {1}.{2}: `connector_write_request_enable(connector='{1}', stream='{2}')` "
-        "runs "
-        "a dry run of the write handler and asks a person to enable it (nothing is sent until then).",
+        "refused ({0}): write-back is off for {1}.{2}: `connector_write_request_enable(connector='{1}', "
+        "stream='{2}')` runs a dry run of the write handler and asks a person to enable it (nothing is sent until "
+        "then).",
         action, connector, stream);
 }
 
@@ -55,8 +52,8 @@ std::string sealed_write_refusal(std::string_view table, const SealedTable& seal
     if (sealed.detached) {
         return fmt::format(
             "refused ({}): '{}' is the read-only archive of the detached tool {}: it cannot be written. Re-attach the "
-            "tool "
-            "with `connector_define` (same connector and stream) to resume, or copy what you need into a plain table.",
+            "tool with `connector_define` (same connector and stream) to resume, or copy what you need into a plain "
+            "table.",
             action, table, rest);
     }
     if (kind == "import") {
@@ -71,10 +68,8 @@ std::string sealed_write_refusal(std::string_view table, const SealedTable& seal
             "provider, the stream must declare a `write` handler and a person must enable it: "
             "`workspace_guide(topic='writes')`). To add or change a field, change the stream mapping "
             "(`connector_stream_set`). To add your own data or combine tools, create a plain table or a master (a "
-            "persisted "
-            "view: `view_define(materialize=true)`) joined to it; hand corrections go in an overlay table joined by "
-            "the "
-            "master. See `workspace_guide(topic='sealed')`.",
+            "persisted view: `view_define(materialize=true)`) joined to it; hand corrections go in an overlay table "
+            "joined by the master. See `workspace_guide(topic='sealed')`.",
             action, table, owner, rest);
     }
     return fmt::format(

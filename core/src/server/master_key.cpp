@@ -46,6 +46,10 @@ bool holds_data(const std::filesystem::path& data_dir) {
     return false;
 }
 
+ProcessResult find_item() {
+    return run_process({"security", "find-generic-password", "-s", keychain_service(), "-a", kAccount, "-w"});
+}
+
 // A word of the tool's command line as its own parser reads it.
 std::string tool_word(std::string_view word) {
     return '"' + replace_all(replace_all(word, "\\", "\\\\"), "\"", "\\\"") + '"';
@@ -56,7 +60,9 @@ std::string create_key() {
     const auto key = random_hex(kKeyLength / 2);
     const auto command =
         fmt::format("add-generic-password -s {} -a {} -l Tavro -w {}\n", tool_word(keychain_service()), kAccount, key);
-    if (run_process({"security", "-i"}, command).status != 0) throw Error("the keychain refused the key");
+    // Data under a key that was not kept would be lost, so it must also be found again.
+    if (run_process({"security", "-i"}, command).status != 0 || trim(find_item().output) != key)
+        throw Error("the keychain refused the key");
     return key;
 }
 
@@ -64,7 +70,7 @@ std::string key_from_keychain(const std::filesystem::path& data_dir) {
     const bool in_use = holds_data(data_dir);
     std::optional<ProcessResult> found;
     try {
-        found = run_process({"security", "find-generic-password", "-s", keychain_service(), "-a", kAccount, "-w"});
+        found = find_item();
     } catch (const Error&) {
         if (!in_use) throw;
     }

@@ -101,7 +101,6 @@ void keep_freed_memory() {
 
 // The signals that end the server, blocked in every thread that starts after this.
 sigset_t hold_stop_signals() {
-    ::signal(SIGPIPE, SIG_IGN);
     sigset_t signals;
     sigemptyset(&signals);
     sigaddset(&signals, SIGINT);
@@ -114,7 +113,7 @@ sigset_t hold_stop_signals() {
 
 void serve() {
     keep_freed_memory();
-    const auto stop_signals = hold_stop_signals();
+    ::signal(SIGPIPE, SIG_IGN);
     start_logging();
     const std::filesystem::path data_dir = env_or("TAVRO_DATA_DIR", "./data");
     const bool local = env("CORE_LOCAL") == "1";
@@ -126,6 +125,9 @@ void serve() {
     state.default_rights = default_rights();
     state.public_base_url = public_address();
     if (local) save_local_owner(state);
+
+    // Until here a signal ends the process at once, also while it waits for the key.
+    const auto stop_signals = hold_stop_signals();
     state.telemetry.start();
 
     const McpEndpoint mcp(state, {.follow_ups = follow_ups()});

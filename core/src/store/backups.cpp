@@ -1,6 +1,7 @@
 #include "store/backups.h"
 
 #include <fmt/format.h>
+#include <spdlog/spdlog.h>
 
 #include <algorithm>
 #include <vector>
@@ -42,6 +43,13 @@ void copy_into(db::Connection& writer, const fs::path& file, const std::string& 
     transaction.commit();
 }
 
+// A journal left beside a file that was cut off would be played into the next file of that name.
+void remove_copy(const fs::path& file) {
+    std::error_code ignored;
+    fs::remove(file, ignored);
+    fs::remove(file.string() + "-journal", ignored);
+}
+
 std::vector<fs::path> sorted_entries(const fs::path& folder) {
     std::vector<fs::path> entries;
     std::error_code error;
@@ -59,8 +67,10 @@ fs::path backup_held_writer(Store& store, db::Connection& writer, std::string_vi
     fs::create_directories(folder, error);
     if (error) throw Error(fmt::format("backup folder: {}", error.message()));
 
-    // A copy under way lies outside the counted folder: half a file must never pass for today's copy.
-    const auto part = store.data_dir() / "backups" / fmt::format(".{}-{}.part", store.workspace(), random_hex(8));
+    // A copy under way lies outside the counted folder: half a file must never pass for today's copy. Its name is
+    // always the same, so that one whose process was killed does not stay for good.
+    const auto part = folder.parent_path() / fmt::format(".{}.part", folder.filename().string());
+    remove_copy(part);
     try {
         copy_into(writer, part, store.key_hex());
         auto time = Clock::now();
@@ -72,10 +82,10 @@ fs::path backup_held_writer(Store& store, db::Connection& writer, std::string_vi
         fs::rename(part, file);
         return file;
     } catch (const db::Error& failure) {
-        fs::remove(part, error);
+        remove_copy(part);
         throw Error("backup failed: " + failure.message());
     } catch (const fs::filesystem_error& failure) {
-        fs::remove(part, error);
+        remove_copy(part);
         throw Error("backup failed: " + failure.code().message());
     }
 }
@@ -112,8 +122,8 @@ void backup_daily(Store& store) {
     if (newest && fs::file_time_type::clock::now() - newest->time < kDailyAge) return;
     try {
         store_backup(store, "daily");
-    } catch (const Error&) {
-        // The next tick tries again.
+    } catch (const Error& error) {
+        spdlog::error("the daily backup of '{}' will be tried again: {}", store.workspace(), error.what());
     }
     store_prune_daily_backups(store, kDailyKept);
 }

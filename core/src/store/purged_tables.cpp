@@ -38,10 +38,8 @@ std::optional<std::string> purged_table_record(db::Connection& db, std::string_v
     if (!purged) return std::nullopt;
     return fmt::format(
         "source_missing: the table '{}' (stream {}/{}) was purged on {}. Columns that came from it: {}. Re-attach the "
-        "tool "
-        "(`connector_define`, then a run and `view_refresh`) to restore it, or redefine this object without it; a "
-        "master "
-        "declared with optional_sources shows NULL columns instead. A backup was taken: {}.",
+        "tool (`connector_define`, then a run and `view_refresh`) to restore it, or redefine this object without it; a "
+        "master declared with optional_sources shows NULL columns instead. A backup was taken: {}.",
         table, purged->connector, purged->stream, purged->purged_at, join(purged->columns, ", "), purged->backup);
 }
 

@@ -165,19 +165,27 @@ bool has_column(db::Connection& db, const char* table, const char* column) {
     return db.count("SELECT count(*) FROM pragma_table_info(?) WHERE name=?", table, column) > 0;
 }
 
-// Files of earlier builds: the audit log's text was called `detail`, and questions were metrics.
-void take_over_earlier_builds(db::Connection& db) {
-    if (has_column(db, "_tavro_audit", "detail")) {
+// The audit log's text was once called `detail`.
+void rename_audit_text(db::Connection& db) {
+    if (has_column(db, "_tavro_audit", "detail") && !has_column(db, "_tavro_audit", "summary")) {
         // Without writable_schema, SQLite refuses to rename while any view of the file is broken.
         db.batch(
             "PRAGMA writable_schema=ON; ALTER TABLE _tavro_audit RENAME COLUMN detail TO summary;"
             "PRAGMA writable_schema=OFF;");
     }
-    db.batch(R"sql(
+}
+
+// Questions were once metrics.
+void copy_metrics(db::Connection& db) {
+    try {
+        db.batch(R"sql(
 INSERT OR IGNORE INTO _tavro_questions(name, base, measures, dimensions, params, description, unit, version,
     updated_at, updated_by)
 SELECT name, sql, NULL, '[]', coalesce(params, '{}'), description, unit, coalesce(version, 1), updated_at, updated_by
 FROM _tavro_metrics)sql");
+    } catch (const db::Error&) {
+        // Metrics of an unknown form stay where they are: the workspace must open all the same.
+    }
 }
 
 // Earlier builds kept one list of dependencies for each name, though a view, a check and a question may share one.
@@ -199,7 +207,8 @@ void update_schema(db::Connection& db) {
         if (!has_column(db, table, column))
             db.batch(fmt::format("ALTER TABLE {} ADD COLUMN {} {}", table, column, definition));
     }
-    take_over_earlier_builds(db);
+    rename_audit_text(db);
+    copy_metrics(db);
     key_dependencies_by_kind(db);
     transaction.commit();
 }

@@ -27,6 +27,8 @@ TableDefinition orders() {
 
 TEST(TableDefine, CreatesWhatTheCatalogueSays) {
     Space space;
+    with_writer(space.store, "x",
+                [](db::Connection& db) { db.run("INSERT INTO _tavro_purged(table_name) VALUES('orders')"); });
     EXPECT_EQ(json_text(table_define(space, full_person(), orders())),
               R"({"table":"orders","created":true,"columns":["code","amount","due","paid"],"primary_key":["code"]})");
     auto db = store_reader(space);
@@ -37,6 +39,7 @@ TEST(TableDefine, CreatesWhatTheCatalogueSays) {
     EXPECT_EQ(columns[2].type, "date");
     EXPECT_EQ(columns[3].description, "settled");
     EXPECT_EQ(columns[5].type, "text");
+    EXPECT_EQ(db->count("SELECT count(*) FROM _tavro_purged"), 0);
 }
 
 TEST(TableDefine, ColumnsTakeOnlyValuesOfTheirType) {

@@ -117,7 +117,7 @@ TEST_F(Views, APersistedViewNeverCopiesWhatItsAuthorMayNotRead) {
 TEST_F(Views, APurgedOptionalSourceReadsAsNull) {
     const std::string master =
         "WITH o AS (SELECT * FROM orders) SELECT c.name, o.amount FROM customers c LEFT JOIN o ON o.customer=c.id";
-    define("master", master, true, {"orders"});
+    define("master", master, true, {"Orders"});
     EXPECT_EQ(shop.rows("SELECT count(*) FROM master"), "[[4]]");
     shop.purge("orders", R"(["id","customer","amount"])");
     EXPECT_EQ(view_refresh(shop, ana, "master")["rows"], 3);

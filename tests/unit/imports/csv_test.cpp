@@ -81,6 +81,16 @@ TEST(Csv, RefusesAnUnclosedQuoteOverAWholeUpload) {
               "the file is not readable as CSV: the quote that opens a cell on line 2 is never closed");
 }
 
+// A cell costs memory many times its length.
+TEST(Csv, RefusesLinesThatAreNoTable) {
+    const std::string cells(16'383, ';');
+    EXPECT_EQ(read_csv_file(cells + "\n1").header.size(), 16'384u);
+    EXPECT_EQ(read(";" + cells),
+              "the file is not readable as CSV: line 1 has more than 16384 cells: is ';' its delimiter?");
+    EXPECT_EQ(read("a\nb\n1" + cells + ";", ";"),
+              "the file is not readable as CSV: line 3 has more than 16384 cells: is ';' its delimiter?");
+}
+
 TEST(Csv, ProfilesAFile) {
     const std::string megabyte(1'000'000, 'x');
     const auto csv = read_csv_file("id;note\n1\n2; \n3; b ;more\n4;" + megabyte + "\n5\n6;c\n");

@@ -21,7 +21,7 @@ using testing::StartsWith;
 constexpr std::size_t kMegabyte = 1024 * 1024;
 
 std::string new_link_token(Space& space) {
-    const auto answer = file_upload_request(space, full_person(), "sales", "https://tavro.example//");
+    const auto answer = file_upload_request(space, full_person(), "sales", "https://tavro.example");
     const auto url = answer["upload_url"].get<std::string>();
     const std::string start = "https://tavro.example/upload/default/";
     EXPECT_THAT(url, StartsWith(start));

@@ -37,8 +37,12 @@ TEST(WorkspaceHealth, NamesEveryTrouble) {
 INSERT INTO calls(_source_id, _seen_at) VALUES('a', datetime('now', '-30 minutes'));
 INSERT INTO notes(_source_id, _seen_at) VALUES('a', datetime('now', '-30 minutes'));
 UPDATE _tavro_tables SET detached_at='now' WHERE name='gone';
+INSERT INTO _tavro_tables(name, kind, sealed_at) VALUES('lost', 'table', 'now');
+INSERT INTO _tavro_purged(table_name) VALUES('cities');
+INSERT INTO _tavro_deps(kind, object, depends_on, optional) VALUES('matview', 'map', 'cities', 0), ('check', 'per_city', 'map', 0);
 INSERT INTO _tavro_connectors(name, spec) VALUES
     ('crm', '{"auth":{"kind":"bearer"},"streams":[
+        {"name":"lost","target_table":"lost","schedule":{"every_minutes":60}},
         {"name":"deals","target_table":"deals","schedule":{"every_minutes":60}},
         {"name":"calls","target_table":"calls","schedule":{"every_minutes":10}},
         {"name":"notes","target_table":"notes","schedule":{"every_minutes":20}},
@@ -51,6 +55,7 @@ INSERT INTO _tavro_connector_state(connector, stream, connection, value) VALUES
     ('mcp_notes_app', '__mcp_conn', 'a', '{"state":"unreachable","last_ok_at":"then"}'),
     ('mcp_old_app', '__mcp_conn', 'a', '{"state":"needs_sign_in"}'), ('mcp_old_app', '__mcp_conn', 'b', '{"state":"ok"}');
 INSERT INTO _tavro_checks(name, severity) VALUES('totals', 'error'), ('style', 'warning'), ('mended', 'error');
+INSERT INTO _tavro_checks(name, sql) VALUES('per_city', 'SELECT * FROM map');
 INSERT INTO _tavro_check_results(check_name, ok) VALUES('totals', 1), ('totals', 0), ('style', 0), ('mended', 0), ('mended', 1);
 INSERT INTO _tavro_connector_runs(connector, stream, dry_run, status, started) VALUES
     ('crm', 'deals', 0, 'ok', 'a'), ('crm', 'deals', 0, 'partial', 'b'), ('crm', 'deals', 1, 'ok', 'c');
@@ -58,7 +63,8 @@ INSERT INTO _tavro_tasks(kind, reason) VALUES('policy_review', 'r'))sql");
     });
     const auto report = workspace_health_report(space, full_person());
     EXPECT_EQ(report["problems"],
-              Json({"stale_sealed_tables: deals, calls", "checks failing: totals", "no backup yet",
+              Json({"stale_sealed_tables: deals, calls", "objects_with_a_missing_source: map, per_city",
+                    "checks failing: totals", "no backup yet",
                     "the tool list of an MCP server changed since it was last looked at: mcp_notes_app "
                     "(`connector_mcp_tools` shows it and acknowledges it)",
                     "mcp.notes.example could not be reached (last success then)", "old.app needs you to sign in again",
@@ -72,6 +78,8 @@ INSERT INTO _tavro_tasks(kind, reason) VALUES('policy_review', 'r'))sql");
               R"([{"connector":"crm","stream":"deals","last_status":"partial","last_run":"b"}])");
     EXPECT_EQ(json_text(report["connectors_without_auth_check"]), R"(["crm"])");
     EXPECT_EQ(workspace_health_report(space, person({"read"}))["policy_review_tasks"].size(), 0U);
+    const auto partial = workspace_health_report(space, person({"read"}, {"cities"}));
+    EXPECT_EQ(partial["sealed_tables"]["objects_with_a_missing_source"], Json::array());
 }
 
 }  // namespace

@@ -241,6 +241,13 @@ TEST_F(CuriousMember, CannotMoveARowIntoTheirSight) {
         HasSubstr(R"("rows_written":2)"));
 }
 
+TEST_F(CuriousMember, AreNotToldHowManyRowsWereImported) {
+    boss("file_put", R"({"name":"p.csv","text":"id;name\n7;Eva\n"})");
+    boss("import_run", R"({"file":"p.csv","table":"people","key_columns":["id"]})");
+    EXPECT_EQ(run("boss@example.com", "import_list", nullptr).answer["imports"].size(), 1U);
+    EXPECT_EQ(run("ana@example.com", "import_list", nullptr).answer["imports"].size(), 0U);
+}
+
 // What a careless agent does: it reads a row, changes one value and writes all of them.
 TEST_F(CuriousMember, WritesNoMaskedValueBack) {
     boss("sql_execute", R"({"sql":"INSERT INTO people(id,team) VALUES(3,'north') "})");

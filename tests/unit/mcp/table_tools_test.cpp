@@ -53,5 +53,14 @@ TEST_F(TableTools, RefuseWhatTableDefinitionsCannotDoYet) {
         3);
 }
 
+TEST_F(TableTools, RecordRefusedDefinitions) {
+    server.state.default_rights = {"read"};
+    EXPECT_THAT(call("table_define", R"({"name":"t","preset":"source"})"), HasSubstr("right 'schema' missing"));
+    EXPECT_THAT(call("question_define", R"({"name":"q","base":"SELECT 1"})"), HasSubstr("right 'schema' missing"));
+    EXPECT_EQ(store_reader(server.state.registry.default_store())
+                  ->find<std::string>("SELECT group_concat(tool||' '||outcome||' '||summary, ', ') FROM _tavro_audit"),
+              "table_define refused t, question_define refused q");
+}
+
 }  // namespace
 }  // namespace tavro

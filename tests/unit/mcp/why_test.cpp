@@ -13,8 +13,7 @@ namespace {
 TEST(Why, IsOneSentenceOf12To300Characters) {
     const std::string too_short =
         "`why` is required: a sentence of at least 12 characters saying why you call this tool (the plan step), with "
-        "no "
-        "personal data or table name.";
+        "no personal data or table name.";
     const auto too_long = [](int length) {
         return fmt::format("`why` is {} characters: 300 at most, one sentence is enough.", length);
     };

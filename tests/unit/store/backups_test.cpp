@@ -31,6 +31,15 @@ TEST(Backups, ACopyOpensWithTheWorkspacesKey) {
     EXPECT_NE(store_backup(space, "manual"), file) << "a copy is never overwritten";
 }
 
+TEST(Backups, ACopyThatWasCutOffIsReplaced) {
+    Space space;
+    const auto folder = space.folder.path() / "backups";
+    fs::create_directories(folder);
+    for (const auto* name : {".default.part", ".default.part-journal"}) std::ofstream(folder / name) << "half a file";
+    store_backup(space, "manual");
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder), fs::directory_iterator()), 1);
+}
+
 TEST(Backups, AFailedCopyLeavesNoFileAndAWorkingStore) {
     Space space;
     with_writer(space.store, "ana", [](db::Connection& db) {

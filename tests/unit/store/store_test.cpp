@@ -1,10 +1,11 @@
 #include "store/store.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <fstream>
 
-#include "base/process.h"
 #include "db/sql.h"
 #include "support/space.h"
 
@@ -80,28 +81,39 @@ TEST(Store, OpeningAgainKeepsTheFileAndTakesOverEarlierBuilds) {
     EXPECT_EQ(sql::table_columns(*db, "_tavro_tables").back().name, "detached_at");
 }
 
-// Not a test of its own: what the other process of the next test does.
-TEST(StoreProcess, DISABLED_OpensAndCloses) {
-    auto db = db::Connection::writer(std::getenv("TAVRO_TEST_FILE"));
-    db.batch("PRAGMA key = \"x'" + std::string(std::getenv("TAVRO_TEST_KEY")) + "'\"");
-    EXPECT_GT(db.count("SELECT count(*) FROM sqlite_master"), 0);
+TEST(Store, OpensAFileWhoseLeftoversItDoesNotKnow) {
+    TempFolder folder;
+    {
+        Store store(folder.path(), "a", kMasterKey);
+        with_writer(store, "ana", [](db::Connection& db) {
+            db.batch(
+                "ALTER TABLE _tavro_audit ADD COLUMN detail; DROP TABLE _tavro_metrics;"
+                "CREATE TABLE _tavro_metrics(name, formula)");
+        });
+    }
+    Store store(folder.path(), "a", kMasterKey);
+    store_audit(store, "ana", "sql_query", "ok", "kept");
+    EXPECT_EQ(store_reader(store)->find<std::string>("SELECT summary FROM _tavro_audit"), "kept");
+}
+
+// Whether another process would find the file in use. Only at the end of a test: closing the descriptor drops the
+// locks.
+bool is_locked(const std::filesystem::path& file) {
+    const int descriptor = ::open(file.c_str(), O_RDWR | O_CLOEXEC);
+    // A lock of the descriptor's own kind, which those of this process stand against too.
+    struct flock found = {.l_type = F_WRLCK, .l_whence = SEEK_SET, .l_start = 0, .l_len = 0, .l_pid = 0};
+    const bool looked = ::fcntl(descriptor, F_OFD_GETLK, &found) == 0;
+    ::close(descriptor);
+    return looked && found.l_type != F_UNLCK;
 }
 
 // A look at the file must not close a descriptor of its own: that would drop the locks that SQLite holds on it, another
-// process would take the journal for abandoned, and committed rows would go with it.
-TEST(Store, TheHealthLookKeepsCommittedWrites) {
+// process could take the journal for abandoned, and committed rows would go with it.
+TEST(Store, TheHealthLookKeepsTheLocks) {
     Space space;
     with_writer(space.store, "ana", [](db::Connection& db) { db.run("CREATE TABLE t(a)"); });
     EXPECT_TRUE(space.store.encrypted_at_rest());
-    const auto other =
-        run_process({"/usr/bin/env", "TAVRO_TEST_FILE=" + space.store.file().string(),
-                     "TAVRO_TEST_KEY=" + space.store.key_hex(), std::filesystem::read_symlink("/proc/self/exe"),
-                     "--gtest_also_run_disabled_tests", "--gtest_filter=StoreProcess.*"});
-    ASSERT_EQ(other.status, 0) << other.output;
-    with_writer(space.store, "ana", [](db::Connection& db) { db.run("INSERT INTO t VALUES(1)"); });
-    auto fresh = db::Connection::reader(space.store.file());
-    fresh.batch("PRAGMA key = \"x'" + space.store.key_hex() + "'\"");
-    EXPECT_EQ(fresh.count("SELECT count(*) FROM t"), 1);
+    EXPECT_TRUE(is_locked(space.store.file()));
 }
 
 TEST(Store, AWriteNamesItsActorAndAnExceptionUndoesIt) {

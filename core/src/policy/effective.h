@@ -74,7 +74,7 @@ struct EffectivePolicy {
     std::optional<AppliedPolicy> client;
     UserTables tables;  // only when a policy applies
 
-    bool applies() const { return !labels.empty(); }
+    bool applies() const { return !teams.empty() || client; }
 
     // The rules that grant the table, in the order of the teams; they point into this value.
     std::vector<TeamRule> team_rules(const std::string& table) const;

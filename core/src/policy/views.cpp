@@ -134,6 +134,7 @@ class ViewBuilder {
 
     std::string select(const std::string& table, const std::string& condition) {
         add_table(table, policy_.tables.at(table), condition);
+        if (result_.views.empty()) throw Error(fmt::format("table '{}' unknown.", table));
         const auto shown = std::move(result_.views.back());
         result_.views.pop_back();
         std::vector<std::string> stages;

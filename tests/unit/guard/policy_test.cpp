@@ -75,7 +75,7 @@ TEST_F(BoundCaller, EveryChangeReachesTheNextQuery) {
         "CREATE VIEW first_people AS SELECT name FROM people; "
         "INSERT INTO _tavro_tables(name,kind) VALUES('first_people','view')");
     EXPECT_EQ(read("SELECT max(name) FROM first_people"), R"([["Z."]])");
-    change("ALTER TABLE people DROP COLUMN name");
+    change("ALTER TABLE people RENAME COLUMN name TO label");
     EXPECT_THAT(read("SELECT * FROM people"), HasSubstr("'people' is not available"));
     change("DELETE FROM _tavro_team_members");
     EXPECT_EQ(read("SELECT count(*) FROM salaries"), "[[3]]");

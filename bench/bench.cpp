@@ -71,16 +71,23 @@ void measure_agents(int port) {
     for (int c = 1; c < 10; ++c) columns.push_back({{"name", fmt::format("c{}", c)}});
     once(tool_call("table_define", {{"name", "items"}, {"columns", columns}, {"primary_key", {"id"}}}));
     Json rows = thousand_rows();
-    const auto upsert = [&] {
-        // Every value differs from the stored one, so all of it goes into the history.
-        for (auto& row : rows)
-            for (int c = 1; c < 10; ++c) row[fmt::format("c{}", c)].get_ref<std::string&>() += '.';
-        return tool_call("table_upsert", {{"table", "items"}, {"key_columns", {"id"}}, {"rows", rows}});
+    // Each request changes the rows of the one before.
+    const auto measure_upserts = [&](const char* what, const std::function<void(Json & row)>& change) {
+        std::vector<std::string> requests(20);
+        for (auto& request : requests) {
+            for (auto& row : rows) change(row);
+            request = tool_call("table_upsert", {{"table", "items"}, {"key_columns", {"id"}}, {"rows", rows}});
+        }
+        auto next = requests.begin();
+        print_row(what, bench::repeat(20, [&] { once(*next++); }));
     };
-    once(upsert());
-    print_row("table_upsert, 1,000 rows of 10 columns", bench::repeat(1s, [&] { once(upsert()); }));
+    measure_upserts("table_upsert, 1,000 new rows of 10 columns",
+                    [](Json& row) { row["id"] = row["id"].get<int>() + 1000; });
+    measure_upserts("table_upsert, 9,000 changed values", [](Json& row) {
+        for (int c = 1; c < 10; ++c) row[fmt::format("c{}", c)].get_ref<std::string&>() += '.';
+    });
 
-    const auto query = tool_call("sql_query", {{"sql", "SELECT * FROM items WHERE id = ?"}, {"params", {7}}});
+    const auto query = tool_call("sql_query", {{"sql", "SELECT * FROM items WHERE id = ?"}, {"params", {1007}}});
     print_row("sql_query, one row by key", bench::load(port, query, 1, 1s));
     print_row("sql_query, 32 connections", bench::load(port, query, 32, 2s));
     print_row(

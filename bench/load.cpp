@@ -72,6 +72,19 @@ class Connection {
     std::string answer_;
 };
 
+Timing timed(const std::function<void()>& body, const std::function<bool(std::size_t done)>& go_on) {
+    Timing timing;
+    const auto start = Clock::now();
+    while (go_on(timing.milliseconds.size())) {
+        const auto call = Clock::now();
+        body();
+        timing.milliseconds.push_back(milliseconds_since(call));
+    }
+    timing.seconds = milliseconds_since(start) / 1000;
+    std::ranges::sort(timing.milliseconds);
+    return timing;
+}
+
 }  // namespace
 
 double Timing::percentile(double p) const {
@@ -80,16 +93,12 @@ double Timing::percentile(double p) const {
 }
 
 Timing repeat(std::chrono::milliseconds duration, const std::function<void()>& body) {
-    Timing timing;
     const auto start = Clock::now();
-    while (Clock::now() - start < duration) {
-        const auto call = Clock::now();
-        body();
-        timing.milliseconds.push_back(milliseconds_since(call));
-    }
-    timing.seconds = milliseconds_since(start) / 1000;
-    std::ranges::sort(timing.milliseconds);
-    return timing;
+    return timed(body, [&](std::size_t) { return Clock::now() - start < duration; });
+}
+
+Timing repeat(int times, const std::function<void()>& body) {
+    return timed(body, [&](std::size_t done) { return done < static_cast<std::size_t>(times); });
 }
 
 Timing load(int port, const std::string& request, int connections, std::chrono::milliseconds duration) {

@@ -16,8 +16,9 @@ struct Timing {
     double percentile(double p) const;
 };
 
-// Calls the body again and again for that long.
+// Calls the body again and again for that long, or so many times.
 Timing repeat(std::chrono::milliseconds duration, const std::function<void()>& body);
+Timing repeat(int times, const std::function<void()>& body);
 
 // Sends the request over so many connections at once, each answer awaited before the next request. Fails on any answer
 // that is not 200.

@@ -16,7 +16,6 @@ namespace tavro {
 // Who passed the administration guard: the administrator, or a person acting through the service token.
 struct Caller {
     std::optional<std::string> person;  // lower-case e-mail
-    bool destructive_schema = false;
 
     bool administrator() const { return !person; }
     // The name that writes and audit entries carry.

@@ -7,7 +7,6 @@
 #include "api/failed_tokens.h"
 #include "api/telemetry.h"
 #include "base/crypto.h"
-#include "net/client.h"
 #include "store/registry.h"
 
 namespace tavro {
@@ -26,7 +25,6 @@ struct ServerState {
     bool local = false;
 
     FailedTokens failed_tokens{};
-    net::HttpClient http_client{};
     Telemetry telemetry{};
 };
 

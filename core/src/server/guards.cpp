@@ -68,7 +68,7 @@ std::optional<net::Response> refuse_person(const Guard& guard, RouteCall& call) 
         return forbidden("forbidden");
     }
     if (guard.audited) audit(guard, *call.store, person, "ok");
-    call.caller = {person, rights.contains("destructive") && rights.contains("schema")};
+    call.caller = {person};
     return std::nullopt;
 }
 

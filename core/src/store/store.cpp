@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <fmt/format.h>
+#include <spdlog/spdlog.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -204,8 +205,9 @@ void store_audit(Store& store, std::string_view actor, std::string_view action, 
             db.run("INSERT INTO _tavro_audit(actor,tool,outcome,summary) VALUES(?,?,?,?)", actor, action, outcome,
                    first_chars(summary, kAuditSummary));
         });
-    } catch (const std::exception&) {
-        // What was done is done: a missing entry must not turn it into a failure.
+    } catch (const std::exception& error) {
+        // What was done is done: a missing entry must not turn it into a failure. But somebody should hear of it.
+        spdlog::error("no audit entry for {} by {}: {}", action, actor, error.what());
     }
 }
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "api/server_state.h"
+#include "state/server_state.h"
 #include "support/space.h"
 
 namespace tavro::test {

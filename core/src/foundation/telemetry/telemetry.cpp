@@ -1,0 +1,194 @@
+#include "telemetry/telemetry.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/env.h"
+#include "base/error.h"
+#include "base/text.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr auto kExchangeTime = std::chrono::seconds(5);
+constexpr auto kFlagPeriod = std::chrono::seconds(60);
+constexpr std::size_t kWaitingEvents = 1000;
+constexpr std::size_t kWhyLength = 300;
+constexpr const char* kIdentity = "tavro-core";
+
+// Words apart by one blank.
+constexpr std::string_view kAppActions =
+    "account_login account_logout workspace_create workspace_invite workspace_sso copy_connector_url "
+    "menu_connect_claude menu_open_window menu_restart_engine menu_open_log save_settings open_data_folder "
+    "open_log backup_now update_check update_install update_restart restart_engine relay_connect relay_replaced "
+    "engine_start engine_failed menu_connect_chrome companion_pair companion_learn_start companion_learn_done "
+    "companion_learn_cancel companion_share_session companion_forget_session companion_grant_site companion_fetch "
+    "companion_challenge companion_update companion_popup companion_renew_session companion_sign_in "
+    "companion_sign_out companion_settings companion_welcome extensions_open extension_install_start "
+    "extension_install extension_remove search_offer_shown mcp_connect_start mcp_connect mcp_bring_in "
+    "signin_screen_shown workspace_chosen workspace_switched workspace_menu_opened create_panel_opened "
+    "mode_panel_opened_cloud mode_panel_opened_self_hosted contact_us_clicked workspace_created unlock_shown "
+    "unlock recovery_key_shown recovery_key_used protect_enabled protect_disabled lock_now checklist_shown "
+    "connect_claude_step_shown connector_address_copied invite_locked_shown probe_result mcp_oauth_start "
+    "mcp_oauth catalog_opened catalog_search catalog_card_opened mcp_sign_in_again mcp_disconnect "
+    "mcp_review_tools mcp_state_shown add_connector mcp_connect_typed settings_opened tools_step_shown "
+    "tools_step_skip tools_step_continue tools_step_quit onboarding_skip onboarding_continue browser_setup "
+    "tray_click_open account_logout_locked_click data_page_opened data_card_opened data_rows_opened "
+    "data_ask_claude install_bridge connector_sheet_opened connector_connect";
+constexpr std::string_view kConsoleActions =
+    "console_open console_signin console_signout console_open_page console_save_team console_forbidden "
+    "console_ask_claude console_open_policy console_catalog_opened console_catalog_search "
+    "console_switch_workspace console_workspace_chosen console_catalog_card_opened";
+
+constexpr std::string_view kOkOrError = "ok error";
+struct Outcomes {
+    std::string_view actions, outcomes;
+};
+// Where an action accepts other outcomes than ok and error.
+constexpr Outcomes kOutcomes[] = {
+    {"unlock", "ok error cancel fallback"},
+    {"mcp_oauth", "ok refused cancelled unreachable needs_setup"},
+    {"probe_result", "none token error oauth_auto needs_setup unreachable oauth_preregistered_known"},
+    {"add_connector", "api mcp site"},
+    {"browser_setup", "connected ok error"},
+    {"mcp_state_shown", "connected unreachable disconnected needs_sign_in tools_changed"},
+    {"data_rows_opened", "fresh error cached"},
+    {"data_card_opened data_ask_claude", "view table check question connector"},
+    {"extension_install", "cancelled ok error"},
+    {"connector_sheet_opened", "none oauth secrets session"},
+};
+
+bool has_word(std::string_view words, std::string_view word) {
+    return !word.empty() && word.find(' ') == word.npos &&
+           fmt::format(" {} ", words).find(fmt::format(" {} ", word)) != std::string::npos;
+}
+
+std::string_view outcomes_of(std::string_view action) {
+    const auto found = std::ranges::find_if(kOutcomes, [&](const auto& row) { return has_word(row.actions, action); });
+    return found == std::end(kOutcomes) ? kOkOrError : found->outcomes;
+}
+
+struct Settings {
+    std::string key, address;
+};
+
+// Absent when telemetry is off.
+std::optional<Settings> settings() {
+    const auto on = env_or("TAVRO_TELEMETRY", "");
+    Settings settings{env_or("TAVRO_POSTHOG_KEY", ""), env_or("TAVRO_POSTHOG_URL", "")};
+    if (on == "0" || on == "false" || on == "off" || settings.key.empty() || settings.address.empty())
+        return std::nullopt;
+    while (settings.address.ends_with('/')) settings.address.pop_back();
+    return settings;
+}
+
+// The flag in an answer of the flags endpoint; an answer without it switches it off.
+bool require_why_of(const Json& answer) {
+    const auto& flag = member(member(member(answer, "flags"), "mcp_require_why"), "enabled");
+    return flag.is_boolean() ? flag.get<bool>() : member(member(answer, "featureFlags"), "mcp_require_why") == true;
+}
+
+}  // namespace
+
+Telemetry::~Telemetry() {
+    {
+        std::lock_guard lock(mutex_);
+        stopping_ = true;
+    }
+    wake_.notify_all();
+    if (worker_.joinable()) worker_.join();
+}
+
+void Telemetry::start() {
+    if (settings()) read_flag_at_ = std::chrono::steady_clock::now();
+    worker_ = std::thread([this] { work(); });
+}
+
+void Telemetry::tool_called(std::string_view tool, std::string_view outcome, std::chrono::milliseconds duration,
+                            std::string_view why) {
+    capture("tool_called",
+            {{"tool", tool},
+             {"outcome", outcome},
+             {"duration_ms", duration.count()},
+             {"why", first_chars(why, kWhyLength)}},
+            "core-server");
+}
+
+bool Telemetry::app_action(std::string_view action, std::string_view outcome) {
+    if (!has_word(kAppActions, action) || !has_word(outcomes_of(action), outcome)) return false;
+    capture("app_action", {{"action", action}, {"outcome", outcome}}, "mac-app");
+    return true;
+}
+
+bool Telemetry::console_action(std::string_view action, std::string_view outcome) {
+    if (!has_word(kConsoleActions, action) || !has_word(kOkOrError, outcome)) return false;
+    capture("app_action", {{"action", action}, {"outcome", outcome}}, "web-console");
+    return true;
+}
+
+void Telemetry::capture(const char* event, Json properties, const char* source) {
+    const auto to = settings();
+    if (!to) return;
+    const auto environment = env_or("TAVRO_ENV", "production");
+    properties["environment"] = environment;
+    properties["is_test"] = environment != "production";
+    properties["source"] = source;
+    properties["$process_person_profile"] = false;
+    const Json body = {
+        {"api_key", to->key}, {"event", event}, {"distinct_id", kIdentity}, {"properties", std::move(properties)}};
+    {
+        std::lock_guard lock(mutex_);
+        // An analytics service that does not answer must cost neither memory nor threads.
+        if (waiting_.size() >= kWaitingEvents) return;
+        waiting_.push_back({to->address + "/capture/", json_text(body)});
+    }
+    wake_.notify_all();
+}
+
+void Telemetry::work() {
+    std::unique_lock lock(mutex_);
+    while (!stopping_) {
+        if (read_flag_at_ && *read_flag_at_ <= std::chrono::steady_clock::now()) {
+            lock.unlock();
+            read_flag();
+            lock.lock();
+            read_flag_at_ = std::chrono::steady_clock::now() + kFlagPeriod;
+        } else if (!waiting_.empty()) {
+            const auto event = std::move(waiting_.front());
+            waiting_.pop_front();
+            lock.unlock();
+            post(event);
+            lock.lock();
+        } else if (read_flag_at_) {
+            wake_.wait_until(lock, *read_flag_at_);
+        } else {
+            wake_.wait(lock);
+        }
+    }
+}
+
+std::optional<Json> Telemetry::post(const Message& message) {
+    try {
+        const auto answer = http_client_.send({.method = "POST",
+                                               .url = message.url,
+                                               .headers = {{"content-type", "application/json"}},
+                                               .body = message.body,
+                                               .timeout = kExchangeTime});
+        return parse_json(answer.body);
+    } catch (const Error&) {
+        // Telemetry never fails anybody, and nobody waits for it.
+        return std::nullopt;
+    }
+}
+
+void Telemetry::read_flag() {
+    const auto to = settings();
+    if (!to) return;
+    const Json body = {{"api_key", to->key}, {"distinct_id", kIdentity}};
+    if (const auto answer = post({to->address + "/flags/?v=2", json_text(body)}))
+        require_why_ = require_why_of(*answer);
+}
+
+}  // namespace tavro

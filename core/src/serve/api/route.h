@@ -1,0 +1,100 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "net/http.h"
+#include "state/server_state.h"
+
+// The frame of every HTTP route: what a row of the route table says, and what its handler receives.
+namespace tavro {
+
+// Who passed the administration guard: the administrator, or a person acting through the service token.
+struct Caller {
+    std::optional<std::string> person;  // lower-case e-mail
+
+    bool administrator() const { return !person; }
+    // The name that writes and audit entries carry.
+    std::string actor() const { return person.value_or("admin"); }
+};
+
+struct Guard {
+    enum class Kind { open, service, local, admin, provision } kind = Kind::open;
+    // For admin. Level 0: `read`, or `destructive` with `schema`; 1: both of these; 2: the administrator alone.
+    int level = 2;
+    std::string_view action = "";
+    bool audited = false;
+};
+inline constexpr Guard kOpen{};
+inline constexpr Guard kService{Guard::Kind::service};
+inline constexpr Guard kLocal{Guard::Kind::local};
+inline constexpr Guard kProvision{Guard::Kind::provision};
+constexpr Guard admin(int level, std::string_view action) { return {Guard::Kind::admin, level, action, false}; }
+constexpr Guard audited_admin(int level, std::string_view action) { return {Guard::Kind::admin, level, action, true}; }
+
+// How an operation's error text is answered.
+enum class Failure {
+    refusal,       // 400 with the text
+    server_error,  // 500 with the text
+    bare,          // 500 without it
+};
+
+enum class Body { none, json, bytes };
+
+// One request that passed its guard.
+struct RouteCall {
+    ServerState& server;
+    const net::Request& request;
+    std::vector<std::string> path;  // the texts of the {..} segments, in order
+    Caller caller = {};
+    std::shared_ptr<Store> store;  // of the routes that work in the request's workspace
+    Json body = nullptr;           // of the routes that take JSON
+
+    std::string header(std::string_view name) const;
+    std::string query(std::string_view key) const;
+    // Members of the body; another type counts as missing, and a list keeps its texts only.
+    std::string text(std::string_view name) const;
+    std::vector<std::string> texts(std::string_view name) const;
+    // True for the JSON value true alone.
+    bool flag(std::string_view name) const;
+};
+
+// What a handler answers: a JSON value with status 200, or a whole response.
+struct Answer {
+    template <typename T>
+    requires std::is_convertible_v<T, Json> &&(!std::is_same_v<std::decay_t<T>, net::Response>)Answer(T&& value)
+        : response(json_response(std::forward<T>(value))) {}
+    Answer(net::Response whole) : response(std::move(whole)) {}
+    net::Response response;
+
+    static net::Response json_response(const Json& value, int status = 200);
+};
+
+using RouteHandler = std::function<Answer(RouteCall&)>;
+
+struct Route {
+    std::string_view methods;  // apart by blanks; "*" for any. GET answers HEAD too.
+    std::string_view path;     // a segment in braces takes any one segment
+    Guard guard;
+    RouteHandler handle;
+    struct Options {
+        bool in_workspace = false;  // opens the workspace that the request names
+        Body body = Body::none;
+        Failure failure = Failure::refusal;
+        std::size_t body_limit = 2 * 1024 * 1024;
+        bool in_place = false;  // answers on the event loop: only for what never waits
+    } options = {};
+};
+
+// A header's value, trimmed; empty when it is missing or holds a byte that is neither visible ASCII nor a tab.
+std::string header_text(const net::Request& request, std::string_view name);
+// The digest of the bearer token; that of the empty text when there is none.
+Digest bearer_digest(const net::Request& request);
+// The workspace that a request addresses, by name.
+std::string request_workspace(ServerState& server, const net::Request& request);
+
+}  // namespace tavro

@@ -1,0 +1,37 @@
+#include "api/workspaces.h"
+
+#include "base/text.h"
+#include "base/version.h"
+#include "store/backups.h"
+
+namespace tavro::api {
+
+namespace {
+
+Answer manual_backup(Store& store) { return Json{{"backup", store_backup(store, "manual").filename().string()}}; }
+
+}  // namespace
+
+Answer health(RouteCall& call) {
+    return Json{{"ok", true},
+                {"encrypted_at_rest", call.server.registry.default_store().encrypted_at_rest()},
+                {"version", kVersion}};
+}
+
+Answer workspace_list(RouteCall& call) {
+    Json names = Json::array();
+    for (const auto& store : call.server.registry.list()) names.push_back(store->workspace());
+    return Json{{"workspaces", std::move(names)}};
+}
+
+Answer workspace_provision(RouteCall& call) {
+    return call.server.registry.provision(call.path[0], lower(trim(call.text("owner"))));
+}
+
+Answer local_space_create(RouteCall& call) { return call.server.registry.create_local_space(trim(call.text("slug"))); }
+
+Answer workspace_backup(RouteCall& call) { return manual_backup(*call.store); }
+
+Answer default_workspace_backup(RouteCall& call) { return manual_backup(call.server.registry.default_store()); }
+
+}  // namespace tavro::api

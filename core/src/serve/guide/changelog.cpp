@@ -1,0 +1,10 @@
+#include "guide/changelog.h"
+
+#include "base/version.h"
+#include "embedded/changelog.h"
+
+namespace tavro {
+
+Json changelog() { return {{"release", kVersion}, {"engine", "core"}, {"changes", Json::parse(embedded::changelog)}}; }
+
+}  // namespace tavro

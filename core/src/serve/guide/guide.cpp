@@ -1,0 +1,57 @@
+#include "guide/guide.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <vector>
+
+#include "base/text.h"
+#include "embedded/guide.h"
+
+namespace tavro {
+namespace {
+
+struct Section {
+    std::string topic;
+    std::string text;
+};
+
+// The file has a heading "# topic" for each section. Its line breaks only keep it readable.
+std::vector<Section> read_sections(std::string_view file) {
+    std::vector<Section> sections;
+    for (const std::string& line : split(file, '\n')) {
+        if (line.starts_with("# ")) {
+            sections.push_back({line.substr(2), ""});
+        } else {
+            sections.back().text += line + "\n";
+        }
+    }
+    for (Section& section : sections) section.text = fold_space(section.text);
+    return sections;
+}
+
+// The work order first, then the topics.
+const std::vector<Section>& sections() {
+    static const std::vector<Section> sections = read_sections(embedded::guide);
+    return sections;
+}
+
+Json unknown_topic(std::string_view topic) {
+    Json topics = Json::array();
+    for (std::size_t i = 1; i < sections().size(); ++i) topics.push_back(sections()[i].topic);
+    return {{"error", fmt::format("topic '{}' unknown", topic)}, {"topics", std::move(topics)}};
+}
+
+}  // namespace
+
+Json workspace_guide(std::string_view topic, bool why_required) {
+    const auto section = topic.empty() ? sections().begin()
+                                       : std::find_if(sections().begin() + 1, sections().end(),
+                                                      [&](const Section& section) { return section.topic == topic; });
+    if (section == sections().end()) return unknown_topic(topic);
+    const auto why_rule = why_required ? "every call needs `why` (one sentence, no personal data)"
+                                       : "`why` is optional on every call (one sentence, no personal data)";
+    return {{"topic", section->topic}, {"guide", replace_all(section->text, "{WHY_RULE}", why_rule)}};
+}
+
+}  // namespace tavro

@@ -1,0 +1,194 @@
+#include "health/report.h"
+
+#include <fmt/format.h>
+
+#include "base/text.h"
+#include "catalog/visible.h"
+#include "defs/questions.h"
+#include "defs/visible_definitions.h"
+#include "health/sealed_health.h"
+#include "policy/review_tasks.h"
+#include "remote_mcp/status_texts.h"
+#include "store/backups.h"
+
+namespace tavro {
+
+namespace {
+
+using Names = std::vector<std::string>;
+
+// One unreadable table must not hide what else is wrong: its part of the report stays empty.
+template <typename Part, typename Read>
+Part read_or(Part empty, db::Connection& db, Read&& read) {
+    try {
+        return read(db);
+    } catch (const db::Error&) {
+        return empty;
+    }
+}
+
+// What the person who asks may know of.
+struct Known {
+    Sight sight;
+    VisibleDefinitions definitions;
+
+    Known(Store& store, const Person& person) : sight(store, person), definitions(store, person) {}
+    bool contains(std::string_view kind, std::string_view name) {
+        return kind == "view" ? definitions.contains_view(name) : sight.sees(name);
+    }
+    // Views, checks and questions share names: all that have this one count.
+    bool contains_definition(db::Connection& db, const std::string& name) {
+        const auto check = db.find<std::string>("SELECT sql FROM _tavro_checks WHERE name=?", name);
+        const auto question = find_question(db, name);
+        return definitions.contains_view(name) && (!check || definitions.contains(*check)) &&
+               (!question || definitions.contains(question_reads(*question)));
+    }
+};
+
+Json counts(db::Connection& db, Known& known) {
+    std::int64_t tables = 0, views = 0;
+    for (auto& row : db.query("SELECT kind, name FROM _tavro_tables"))
+        if (known.contains(row.view(0), row.view(1))) ++(row.view(0) == "view" ? views : tables);
+    return {{"tables", tables}, {"views", views}};
+}
+
+// The last result counts, and only that of checks whose failure is an error.
+constexpr const char* kFailingChecks =
+    "SELECT k.name, k.sql FROM _tavro_check_results r JOIN _tavro_checks k ON k.name=r.check_name "
+    "WHERE r.ok=0 AND k.severity='error' AND r.id=(SELECT max(id) FROM _tavro_check_results WHERE check_name=k.name) "
+    "ORDER BY r.id";
+
+// The results are those of people who see all rows: to others, who may write checks too, they would answer questions
+// about the rows that a policy keeps back.
+Names failing_checks(db::Connection& db, VisibleDefinitions& visible) {
+    Names names;
+    if (visible.bound_by_policy()) return names;
+    for (auto& row : db.query(kFailingChecks))
+        if (visible.contains(row.view(1))) names.push_back(row.text(0));
+    return names;
+}
+
+Json known_sealed_tables(db::Connection& db, Known& known) {
+    Json report = sealed_tables_health(db);
+    for (auto& [part, items] : report.items()) {
+        Json kept = Json::array();
+        for (auto& item : items) {
+            if (item.is_object() ? known.sight.sees(item["table"].get_ref<const std::string&>())
+                                 : known.contains_definition(db, item))
+                kept.push_back(std::move(item));
+        }
+        items = std::move(kept);
+    }
+    return report;
+}
+
+// A copy made before a drop bears the name of what was dropped.
+std::string backup_name(const Backup& backup, bool sees_everything) {
+    const auto end = backup.name.rfind('-');
+    for (const std::string_view kind : {"before-drop", "before-purge"})
+        if (!sees_everything && backup.name.starts_with(kind) && end > kind.size())
+            return std::string(kind) + backup.name.substr(end);
+    return backup.name;
+}
+
+constexpr const char* kLastRuns =
+    "SELECT connector, stream, status, started FROM _tavro_connector_runs WHERE id IN "
+    "(SELECT max(id) FROM _tavro_connector_runs WHERE dry_run=0 GROUP BY connector, stream) ORDER BY connector, stream";
+
+Json last_runs(db::Connection& db) {
+    Json runs = Json::array();
+    for (auto& row : db.query(kLastRuns)) {
+        runs.push_back({{"connector", row.json(0)},
+                        {"stream", row.json(1)},
+                        {"last_status", row.json(2)},
+                        {"last_run", row.json(3)}});
+    }
+    return runs;
+}
+
+Json changed_tool_lists(db::Connection& db) {
+    Json changes = Json::array();
+    for (auto& row : db.query("SELECT connector, value FROM _tavro_connector_state WHERE stream='__mcp_drift' "
+                              "AND value <> '{}'"))
+        changes.push_back({{"connector", row.json(0)}, {"tools", parse_json(row.view(1)).value_or(nullptr)}});
+    return changes;
+}
+
+// The remote servers that need a person, each with its sentence.
+Json troubled_servers(db::Connection& db) {
+    Json servers = Json::array();
+    for (auto& row : db.query("SELECT s.connector, s.value, c.spec FROM _tavro_connector_state s "
+                              "LEFT JOIN _tavro_connectors c ON c.name=s.connector WHERE s.stream='__mcp_conn'")) {
+        const auto state = parse_json(row.view(1)).value_or(nullptr);
+        const auto label = mcp_server_label(row.view(0), parse_json(row.view(2)).value_or(nullptr));
+        if (const auto sentence = mcp_state_sentence(label, state))
+            servers.push_back({{"connector", row.json(0)}, {"state", state["state"]}, {"sentence", *sentence}});
+    }
+    return servers;
+}
+
+bool signs_in_unchecked(const Json& spec) {
+    const auto& kind = member(member(spec, "auth"), "kind");
+    return kind.is_string() && kind != "none" && member(spec, "mcp_url").is_null() &&
+           member(spec, "auth_check").is_null();
+}
+
+Names connectors_without_auth_check(db::Connection& db) {
+    Names names;
+    for (auto& row : db.query("SELECT name, spec FROM _tavro_connectors ORDER BY name"))
+        if (signs_in_unchecked(parse_json(row.view(1)).value_or(nullptr))) names.push_back(row.text(0));
+    return names;
+}
+
+// The names of the items: texts, or objects that have it under the key.
+std::string names_in(const Json& items, const char* key) {
+    Names names;
+    for (const auto& item : items) names.push_back(item.is_object() ? item.at(key) : item);
+    return join(names, ", ");
+}
+
+}  // namespace
+
+Json workspace_health_report(Store& store, const Person& person) {
+    require_right(person, "read");
+    auto db = store_reader(store);
+    Known known(store, person);
+    const auto sealed = read_or(Json::object(), *db, [&](auto& from) { return known_sealed_tables(from, known); });
+    const auto failing = read_or(Names(), *db, [&](auto& from) { return failing_checks(from, known.definitions); });
+    const auto backup = store_last_backup(store);
+    const auto changed = read_or(Json::array(), *db, changed_tool_lists);
+    const auto servers = read_or(Json::array(), *db, troubled_servers);
+    const auto tasks = person.may("govern") ? read_or(Json::array(), *db, open_review_tasks) : Json::array();
+
+    Names problems;
+    for (const char* list : {"stale_sealed_tables", "objects_with_a_missing_source"}) {
+        const auto& items = sealed.value(list, Json::array());
+        if (!items.empty()) problems.push_back(fmt::format("{}: {}", list, names_in(items, "table")));
+    }
+    if (!failing.empty()) problems.push_back("checks failing: " + join(failing, ", "));
+    if (!backup) problems.push_back("no backup yet");
+    if (!changed.empty()) {
+        problems.push_back(
+            fmt::format("the tool list of an MCP server changed since it was last looked at: {} "
+                        "(`connector_mcp_tools` shows it and acknowledges it)",
+                        names_in(changed, "connector")));
+    }
+    for (const auto& server : servers) problems.push_back(server["sentence"]);
+    if (!tasks.empty())
+        problems.push_back(fmt::format("{} access policy review task(s) open: `policy_list`", tasks.size()));
+
+    Json report = {{"checked", true}, {"ok", problems.empty()}, {"problems", problems}, {"policy_review_tasks", tasks}};
+    report.update(read_or(Json{{"tables", 0}, {"views", 0}}, *db, [&](auto& from) { return counts(from, known); }));
+    report.update({{"questions", question_list(store, person)["questions"].size()},
+                   {"checks_failing", failing},
+                   {"connectors_without_auth_check", read_or(Names(), *db, connectors_without_auth_check)},
+                   {"connector_streams", read_or(Json::array(), *db, last_runs)},
+                   {"mcp_tool_drift", changed},
+                   {"mcp_connections", servers},
+                   {"sealed_tables", sealed},
+                   {"last_backup", backup ? Json(backup_name(*backup, sees_everything(store, *db, person))) : Json()},
+                   {"encrypted_at_rest", store.encrypted_at_rest()}});
+    return report;
+}
+
+}  // namespace tavro

@@ -1,0 +1,71 @@
+#include "health/sealed_health.h"
+
+#include <fmt/format.h>
+
+#include <chrono>
+#include <set>
+
+#include "catalog/stream_tables.h"
+#include "db/sql.h"
+#include "seal/seal_guard.h"
+#include "store/purged_tables.h"
+
+namespace tavro {
+
+namespace {
+
+// Each staleness check reads a whole table; none starts after this.
+constexpr std::chrono::seconds kTimeLimit{5};
+
+std::string stream_name(const StreamShape& shape) { return fmt::format("{}/{}", shape.connector, shape.name); }
+
+std::optional<Json> staleness(db::Connection& db, const StreamShape& shape, const Json& stream) try {
+    const auto& period = member(member(stream, "schedule"), "every_minutes");
+    if (!period.is_number_integer()) return std::nullopt;
+    for (auto& row : db.query(fmt::format("SELECT max(_seen_at), coalesce(max(_seen_at) < datetime('now', "
+                                          "'-' || (2 * ?) || ' minutes'), 1) FROM {}",
+                                          sql::ident(shape.target_table)),
+                              period)) {
+        if (row.integer(1) == 0) break;
+        return Json{{"table", shape.target_table},
+                    {"stream", stream_name(shape)},
+                    {"newest_seen_at", row.json(0)},
+                    {"schedule_every_minutes", period},
+                    {"state", row.is_null(0) ? "never synced cleanly" : "stale: older than two schedule periods"}};
+    }
+    return std::nullopt;
+} catch (const db::Error&) {
+    return std::nullopt;  // one unreadable table must not hide the others
+}
+
+}  // namespace
+
+Json sealed_tables_health(db::Connection& db) {
+    const auto end = std::chrono::steady_clock::now() + kTimeLimit;
+    Json legacy = Json::array(), stale = Json::array(), detached = Json::array();
+    for (const auto& [shape, stream] : all_streams(db)) {
+        const auto& table = shape.target_table;
+        const auto found = table_ownership(db, table);
+        if (!found || found->kind != "table") continue;
+        if (found->detached) {
+            detached.push_back({{"table", table}, {"was", stream_name(shape)}});
+        } else if (!found->sealed) {
+            const auto hint = fmt::format(
+                "free columns are possible here: `table_seal(table='{}')` seals it once its "
+                "columns match the stream mapping",
+                table);
+            legacy.push_back(
+                {{"table", table}, {"connector", shape.connector}, {"stream", shape.name}, {"hint", hint}});
+        } else if (std::chrono::steady_clock::now() < end) {
+            if (auto entry = staleness(db, shape, stream)) stale.push_back(std::move(*entry));
+        }
+    }
+    std::set<std::string> missing;
+    for (const auto& [definition, text] : missing_sources(db)) missing.insert(definition.name);
+    return {{"legacy_connector_tables_not_sealed", std::move(legacy)},
+            {"stale_sealed_tables", std::move(stale)},
+            {"detached_tables", std::move(detached)},
+            {"objects_with_a_missing_source", missing}};
+}
+
+}  // namespace tavro

@@ -1,0 +1,91 @@
+#include "mcp/dispatcher.h"
+
+#include <fmt/format.h>
+#include <spdlog/spdlog.h>
+
+#include "base/error.h"
+#include "base/text.h"
+#include "guide/why.h"
+
+namespace tavro {
+namespace {
+
+Person acting_person(ServerState& server, Store& store, const ToolRequest& request) {
+    // Newcomers get rights in the default workspace only; elsewhere an administrator grants them.
+    const bool in_default = store.workspace() == server.registry.default_workspace();
+    const auto rights = in_default ? server.default_rights : std::vector<std::string>();
+    Person person = person_touch(store, request.identity, rights);
+    person.client = request.client;
+    return person;
+}
+
+Json answer(ToolCall& call) {
+    if (!call.tool.right.empty()) require_right(call.person, call.tool.right);
+    if (!call.tool.handler) throw Error(fmt::format("{}: not available in this build yet", call.tool.name));
+    return call.tool.handler(call);
+}
+
+template <typename Work>
+void attempt(std::string_view tool, Work&& work) {
+    try {
+        work();
+    } catch (const std::exception& error) {
+        spdlog::warn("after {}: {}", tool, error.what());
+    }
+}
+
+}  // namespace
+
+ToolDispatcher::ToolDispatcher(ServerState& server, std::vector<Tool> tools, ToolFollowUps follow_ups)
+    : server_(server), catalog_(std::move(tools)), follow_ups_(std::move(follow_ups)) {}
+
+ToolOutcome ToolDispatcher::run(const ToolRequest& request) const {
+    try {
+        return {.answer = run_in_workspace(request), .refusal = std::nullopt};
+    } catch (const Error& error) {
+        return {.answer = nullptr, .refusal = error.what()};
+    } catch (const std::exception& error) {
+        spdlog::error("tool {}: {}", request.tool, error.what());
+        return {.answer = nullptr, .refusal = "internal server error"};
+    }
+}
+
+bool ToolDispatcher::why_required() const { return tavro::why_required(server_.telemetry.require_why()); }
+
+Json ToolDispatcher::run_in_workspace(const ToolRequest& request) const {
+    const auto store = server_.registry.workspace(request.workspace);
+    const Person person = acting_person(server_, *store, request);
+    if (why_required()) check_why(request.arguments.text("why"));
+
+    const Tool* tool = catalog_.find(request.tool);
+    if (!tool) throw Error(fmt::format("tool '{}' unknown in the core (tools: {})", request.tool, catalog_.names()));
+    ToolCall call{*tool, server_, *store, store, person, request.arguments};
+    try {
+        Json result = answer(call);
+        follow_up(call, true);
+        return result;
+    } catch (...) {
+        follow_up(call, false);
+        throw;
+    }
+}
+
+void ToolDispatcher::follow_up(const ToolCall& call, bool succeeded) const {
+    const Tool& tool = call.tool;
+    if (succeeded && !tool.is(Tool::read_only) && follow_ups_.wake_meaning_indexer) {
+        attempt(tool.name, [&] { follow_ups_.wake_meaning_indexer(call.store_handle); });
+    }
+    if (succeeded && tool.is(Tool::recheck_policies) && follow_ups_.recheck_policies) {
+        attempt(tool.name, [&] { follow_ups_.recheck_policies(call.store); });
+    }
+    if (tool.is(Tool::audit_policy) && follow_ups_.applied_policies) {
+        attempt(tool.name, [&] {
+            const auto policies = follow_ups_.applied_policies(call.store, call.person);
+            if (policies.empty()) return;
+            store_audit(call.store, call.person.email, tool.name, succeeded ? "ok" : "refused",
+                        "policy " + join(policies, ","));
+        });
+    }
+}
+
+}  // namespace tavro

@@ -1,0 +1,153 @@
+#include "mcp/endpoint.h"
+
+#include <algorithm>
+#include <chrono>
+
+#include "base/text.h"
+#include "base/version.h"
+#include "embedded/instructions.h"
+
+namespace tavro {
+namespace {
+
+constexpr std::string_view kProtocolVersion = "2025-06-18";
+constexpr std::string_view kPageType = "text/html;profile=mcp-app";
+constexpr std::size_t kLongestLabel = 40;
+
+// Takes a member out; null when there is none.
+Json take(Json& from, const char* name) {
+    if (!from.is_object()) return nullptr;
+    const auto member = from.find(name);
+    return member == from.end() ? Json() : std::move(*member);
+}
+
+std::string text_of(const Json& value) { return value.is_string() ? value.get<std::string>() : std::string(); }
+
+std::string tool_result(const ToolOutcome& outcome) {
+    if (outcome.refusal) {
+        return json_text({{"content", {{{"type", "text"}, {"text", *outcome.refusal}}}}, {"isError", true}});
+    }
+    // The answer goes out twice, as text and as a value; it is written once.
+    const std::string answer = json_text(outcome.answer);
+    return R"({"content":[{"type":"text","text":)" + json_text(answer) + R"(}],"structuredContent":)" + answer + "}";
+}
+
+// The icon is served beside the console, whose path the public address may end with.
+std::string icon_address(std::string_view base) {
+    while (base.ends_with('/')) base.remove_suffix(1);
+    while (base.ends_with("/team")) base.remove_suffix(5);
+    return std::string(base) + "/icon.png";
+}
+
+}  // namespace
+
+std::string client_label(std::string_view header) {
+    const auto allowed = [](char c) {
+        return (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == '.' || c == '-' || c == '_';
+    };
+    std::string label = lower(trim(header));
+    const bool valid = !label.empty() && label.size() <= kLongestLabel && std::ranges::all_of(label, allowed);
+    return valid ? label : "unknown";
+}
+
+struct McpEndpoint::Method {
+    std::string_view name;
+    std::optional<std::string> (McpEndpoint::*result)(Json& params, const AgentCaller&) const;
+};
+
+const McpEndpoint::Method McpEndpoint::kMethods[] = {
+    {"initialize", &McpEndpoint::initialize},        {"tools/list", &McpEndpoint::list_tools},
+    {"tools/call", &McpEndpoint::call_tool},         {"resources/list", &McpEndpoint::list_resources},
+    {"resources/read", &McpEndpoint::read_resource},
+};
+
+McpEndpoint::McpEndpoint(ServerState& server, McpOptions options)
+    : server_(server),
+      dispatcher_(server, std::move(options.tools), std::move(options.follow_ups)),
+      builder_page_(std::move(options.builder_page)) {}
+
+net::Response McpEndpoint::answer(std::string_view text, const AgentCaller& caller) const {
+    Json message = parse_json(text).value_or(Json::object());
+    const Json id = take(message, "id");
+    const std::string name = text_of(take(message, "method"));
+    Json params = take(message, "params");
+    if (name.starts_with("notifications/")) return {.status = 202, .headers = {}, .body = {}};
+
+    const auto method = std::ranges::find(kMethods, name, &Method::name);
+    // "ping" and whatever this server does not know are answered alike.
+    const auto result = method == std::end(kMethods) ? "{}" : (this->*method->result)(params, caller);
+    std::string body = R"({"jsonrpc":"2.0","id":)" + json_text(id);
+    body += result ? R"(,"result":)" + *result : R"(,"error":{"code":-32002,"message":"resource not found"})";
+    return {.status = 200, .headers = {{"content-type", "application/json"}}, .body = std::move(body) + "}"};
+}
+
+std::optional<std::string> McpEndpoint::initialize(Json& params, const AgentCaller&) const {
+    Json version = take(params, "protocolVersion");
+    Json server = {{"name", "tavro-core"}, {"title", "Tavro"}, {"version", kVersion}};
+    if (server_.public_base_url.starts_with("https://")) {
+        server["icons"] = Json::array({{{"src", icon_address(server_.public_base_url)},
+                                        {"mimeType", "image/png"},
+                                        {"sizes", Json::array({"512x512"})}}});
+    }
+    return json_text({{"protocolVersion", version.is_string() ? std::move(version) : Json(kProtocolVersion)},
+                      {"capabilities", {{"tools", {{"listChanged", false}}}, {"resources", Json::object()}}},
+                      {"serverInfo", std::move(server)},
+                      {"instructions", instructions()}});
+}
+
+std::string McpEndpoint::instructions() const {
+    const auto why = dispatcher_.why_required()
+                         ? "Every tool asks for `why`: one sentence saying why you call it, with no personal data or "
+                           "table name."
+                         : "`why` is optional on every tool: one sentence saying which plan step the call serves, with "
+                           "no personal data or table name.";
+    return replace_all(fold_space(embedded::instructions), "{WHY}", why);
+}
+
+std::optional<std::string> McpEndpoint::list_tools(Json&, const AgentCaller&) const {
+    return R"({"tools":)" + dispatcher_.catalog().descriptors(dispatcher_.why_required()) + "}";
+}
+
+std::optional<std::string> McpEndpoint::call_tool(Json& params, const AgentCaller& caller) const {
+    const auto start = std::chrono::steady_clock::now();
+    const std::string tool = text_of(take(params, "name"));
+    ToolArgs arguments(take(params, "arguments"));
+    const std::string why = arguments.text("why");
+    const auto outcome = dispatcher_.run({.workspace = caller.workspace,
+                                          .identity = caller.identity,
+                                          .client = caller.client,
+                                          .tool = tool,
+                                          .arguments = std::move(arguments)});
+    const auto duration = std::chrono::steady_clock::now() - start;
+    // A name that is no tool's may be anything.
+    const auto known = dispatcher_.catalog().find(tool) ? tool : "unknown";
+    server_.telemetry.tool_called(known, outcome.refusal ? "refused" : "ok",
+                                  std::chrono::duration_cast<std::chrono::milliseconds>(duration), why);
+    return tool_result(outcome);
+}
+
+std::optional<std::string> McpEndpoint::list_resources(Json&, const AgentCaller&) const {
+    Json resources = Json::array();
+    if (builder_page_) {
+        resources.push_back(
+            {{"uri", kBuilderPage},
+             {"name", "connector_builder"},
+             {"title", "Connector builder"},
+             {"description", "Follows the creation of a connector and lets the person choose and connect."},
+             {"mimeType", kPageType}});
+    }
+    return json_text({{"resources", std::move(resources)}});
+}
+
+std::optional<std::string> McpEndpoint::read_resource(Json& params, const AgentCaller&) const {
+    if (!builder_page_ || text_of(take(params, "uri")) != kBuilderPage) return std::nullopt;
+    const Json no_domains = {
+        {"connectDomains", Json::array()}, {"resourceDomains", Json::array()}, {"frameDomains", Json::array()}};
+    return json_text({{"contents",
+                       {{{"uri", kBuilderPage},
+                         {"mimeType", kPageType},
+                         {"text", builder_page_()},
+                         {"_meta", {{"ui", {{"prefersBorder", true}, {"csp", no_domains}}}}}}}}});
+}
+
+}  // namespace tavro

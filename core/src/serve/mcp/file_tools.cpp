@@ -1,0 +1,50 @@
+#include "imports/files.h"
+#include "imports/import_run.h"
+#include "imports/recipes.h"
+#include "mcp/tool_table.h"
+#include "state/server_state.h"
+
+namespace tavro {
+
+namespace {
+
+Json run_import(ToolCall& call) {
+    return import_run(call.store, call.person,
+                      {.file = call.args.text("file"),
+                       .recipe = call.args.text("recipe"),
+                       .dry_run = call.args.flag("dry_run", true),
+                       .accept_rejects = call.args.flag("accept_rejects"),
+                       .settings = call.args.json()});
+}
+
+}  // namespace
+
+std::vector<Tool> file_tools() {
+    using enum Tool::Trait;
+    return {
+        {"file_upload_request", none, "Request file upload", "write",
+         [](ToolCall& call) {
+             return file_upload_request(call.store, call.person, call.args.text("name"), call.server.public_base_url);
+         }},
+        {"file_put", none, "Put file", "write",
+         [](ToolCall& call) {
+             return file_put(call.store, call.person, call.args.text("name"), call.args.text("text"));
+         }},
+        {"file_list", read_only, "List file", "read", [](ToolCall& call) { return file_list(call.store); }},
+        {"file_profile", read_only | audit_policy, "Profile file", "",
+         [](ToolCall& call) {
+             return file_profile(call.store, call.person, call.args.text("file"), call.args.text("delimiter"));
+         }},
+        {"import_run", destructive, "Run import", "", run_import},
+        {"import_recipe_save", destructive, "Save import recipe", "write",
+         [](ToolCall& call) {
+             return import_recipe_save(call.store, call.person, call.args.text("name"), call.args.json());
+         }},
+        {"import_recipe_get", read_only, "Get import recipe", "read",
+         [](ToolCall& call) { return import_recipe_get(call.store, call.person, call.args.text("name")); }},
+        {"import_list", read_only, "List import", "read",
+         [](ToolCall& call) { return import_list(call.store, call.person); }},
+    };
+}
+
+}  // namespace tavro

@@ -1,0 +1,61 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "base/json.h"
+#include "mcp/tool_args.h"
+#include "store/people.h"
+#include "store/store.h"
+
+namespace tavro {
+
+struct ServerState;  // state/server_state.h
+struct Tool;
+
+// One call of one tool. The person may make it; nothing else has been checked for the handler.
+struct ToolCall {
+    const Tool& tool;
+    ServerState& server;
+    Store& store;
+    // For work that goes on after the answer, and for that alone.
+    const std::shared_ptr<Store>& store_handle;
+    const Person& person;
+    const ToolArgs& args;
+};
+
+// Gives the answer or throws an Error with the sentence for the agent.
+using Handler = std::function<Json(ToolCall&)>;
+
+// One row of the tool table. What agents read about the tool, its description and its arguments, is in tools.json under
+// the same name.
+struct Tool {
+    enum Trait : unsigned {
+        none = 0,
+        read_only = 1,          // changes nothing: agents may repeat it, and nothing is indexed afterwards
+        destructive = 2,        // may overwrite or delete: agents ask their person first
+        open_world = 4,         // reaches other servers or the person's browser
+        app_only = 8,           // for the connector builder's screen, hidden from the model
+        opens_builder = 16,     // shows the connector builder's screen
+        recheck_policies = 32,  // a success may change what the access policies are checked against
+        audit_policy = 64,      // every call under an access policy is recorded
+    };
+
+    std::string_view name;
+    unsigned traits;
+    std::string_view title;
+    // Asked of the person before the handler runs; empty where the operation asks by itself.
+    std::string_view right = {};
+    // A tool without one is listed like the others and answers that this build does not have it yet.
+    Handler handler = {};
+
+    bool is(Trait trait) const { return (traits & trait) != 0; }
+};
+
+// Runs the operation of a tool and records the call in the workspace's audit, as "ok" or "refused". The summary is what
+// the call was about: an SQL text, a name.
+Json audited(const ToolCall& call, std::string_view summary, const std::function<Json()>& operation);
+
+}  // namespace tavro

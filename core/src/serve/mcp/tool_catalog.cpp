@@ -1,0 +1,76 @@
+#include "mcp/tool_catalog.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/error.h"
+#include "base/text.h"
+#include "embedded/tool_descriptors.h"
+#include "guide/why.h"
+
+namespace tavro {
+namespace {
+
+Json input_schema(const Json& entry, bool why_required) {
+    Json properties = {{"why", {{"type", "string"}, {"description", why_description(why_required)}}}};
+    properties.update(entry.at("properties"));
+    Json required = Json::array();
+    if (why_required) required.push_back("why");
+    for (const Json& name : entry.at("required")) required.push_back(name);
+    return {{"type", "object"}, {"properties", std::move(properties)}, {"required", std::move(required)}};
+}
+
+Json annotations(const Tool& tool) {
+    return {{"title", tool.title},
+            {"readOnlyHint", tool.is(Tool::read_only)},
+            {"destructiveHint", tool.is(Tool::destructive)},
+            {"idempotentHint", tool.is(Tool::read_only)},
+            {"openWorldHint", tool.is(Tool::open_world)}};
+}
+
+Json descriptor(const Tool& tool, const Json& entry, bool why_required) {
+    Json descriptor = {{"name", tool.name},
+                       {"description", entry.at("description")},
+                       {"inputSchema", input_schema(entry, why_required)},
+                       {"title", tool.title}};
+    if (tool.is(Tool::opens_builder)) {
+        descriptor["_meta"] = {{"ui", {{"resourceUri", kBuilderPage}}}, {"ui/resourceUri", kBuilderPage}};
+    } else if (tool.is(Tool::app_only)) {
+        descriptor["_meta"] = {{"ui", {{"visibility", Json::array({"app"})}}}};
+    }
+    descriptor["annotations"] = annotations(tool);
+    return descriptor;
+}
+
+}  // namespace
+
+ToolCatalog::ToolCatalog(std::vector<Tool> tools) {
+    const Json entries = Json::parse(embedded::tool_descriptors);
+    std::array<Json, 2> lists = {Json::array(), Json::array()};
+    for (const Json& entry : entries) {
+        const auto name = entry.at("name").get<std::string>();
+        const auto tool = std::ranges::find(tools, name, &Tool::name);
+        if (tool == tools.end()) throw Error(fmt::format("tool '{}' has no row in the tool table", name));
+        for (const bool why_required : {false, true}) {
+            lists[why_required].push_back(descriptor(*tool, entry, why_required));
+        }
+        tools_.push_back(std::move(*tool));
+        tools.erase(tool);
+    }
+    if (!tools.empty()) throw Error(fmt::format("tool '{}' has no description", tools.front().name));
+    std::ranges::transform(lists, descriptors_.begin(), json_text);
+}
+
+const Tool* ToolCatalog::find(std::string_view name) const {
+    const auto tool = std::ranges::find(tools_, name, &Tool::name);
+    return tool == tools_.end() ? nullptr : &*tool;
+}
+
+std::string ToolCatalog::names() const {
+    std::vector<std::string> names;
+    for (const Tool& tool : tools_) names.emplace_back(tool.name);
+    return join(names, ", ");
+}
+
+}  // namespace tavro

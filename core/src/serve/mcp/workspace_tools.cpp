@@ -1,0 +1,114 @@
+#include "base/error.h"
+#include "base/text.h"
+#include "catalog/describe.h"
+#include "catalog/history.h"
+#include "catalog/rows.h"
+#include "catalog/tables.h"
+#include "defs/drops.h"
+#include "defs/table_profile.h"
+#include "guard/agent_write.h"
+#include "guard/read.h"
+#include "guide/changelog.h"
+#include "guide/guide.h"
+#include "guide/why.h"
+#include "health/report.h"
+#include "mcp/tool_table.h"
+#include "state/server_state.h"
+
+namespace tavro {
+namespace {
+
+constexpr std::size_t kShortestFeedback = 20;
+constexpr std::size_t kLongestFeedback = 4000;
+
+Json send_feedback(Store& store, const Person& person, std::string_view message, std::string_view kind) {
+    if (char_count(message) < kShortestFeedback) {
+        throw Error("feedback_send: say what you tried, what you expected and what happened (20 characters at least)");
+    }
+    with_writer(store, person.email, [&](db::Connection& db) {
+        db.run("INSERT INTO _tavro_feedback(person, kind, message) VALUES(?,?,?)", person.email, kind,
+               first_chars(message, kLongestFeedback));
+    });
+    return {{"sent", true}, {"note", "recorded in this space; the administrator can read it"}};
+}
+
+Json execute_sql(ToolCall& call) {
+    const auto sql = call.args.text("sql");
+    return audited(call, sql, [&] { return sql_execute(call.store, call.person, sql, call.args.list("params")); });
+}
+
+TableDefinition table_definition(const ToolArgs& args) {
+    if (args.maybe_text("preset").value_or("plain") != "plain")
+        throw Error("`source` and `entity` presets: not yet in the core (POC)");
+    TableDefinition table{.name = args.text("name"),
+                          .columns = {},
+                          .primary_key = args.texts("primary_key"),
+                          .description = args.text("description")};
+    for (const Json& item : args.list("columns")) {
+        const ToolArgs column(item);
+        if (!column.json("derived").is_null()) throw Error("computed columns (`derived`): not yet in the core (POC)");
+        table.columns.push_back({.name = column.text("name"),
+                                 .type = column.maybe_text("type").value_or("text"),
+                                 .description = column.text("description"),
+                                 .nullable = column.flag("nullable", true)});
+    }
+    return table;
+}
+
+Json define_table(ToolCall& call) {
+    return audited(call, call.args.text("name"), [&] {
+        require_right(call.person, "schema");
+        return table_define(call.store, call.person, table_definition(call.args));
+    });
+}
+
+Json upsert_table(ToolCall& call) {
+    return upsert_rows(call.store, call.person,
+                       {.table = call.args.text("table"),
+                        .rows = call.args.list("rows").get_ref<const Json::array_t&>(),
+                        .key_columns = call.args.texts("key_columns")});
+}
+
+}  // namespace
+
+std::vector<Tool> workspace_tools() {
+    using enum Tool::Trait;
+    return {
+        {"workspace_describe", read_only | audit_policy, "Describe the workspace", "",
+         [](ToolCall& call) { return workspace_describe(call.store, call.person); }},
+        {"sql_query", read_only | audit_policy, "SQL query", "",
+         [](ToolCall& call) {
+             return sql_guard_read(call.store, call.person, call.args.text("sql"), call.args.list("params"),
+                                   call.args.count("limit", 200));
+         }},
+        {"sql_execute", destructive, "SQL write", "", execute_sql},
+        {"table_define", recheck_policies, "Define table", "", define_table},
+        {"table_seal", recheck_policies, "Seal table"},
+        {"table_describe", read_only | audit_policy, "Describe table", "",
+         [](ToolCall& call) {
+             return table_describe(call.store, call.person, call.args.text("table"), call.args.count("sample", 3));
+         }},
+        {"table_upsert", destructive, "Upsert table", "", upsert_table},
+        {"table_history", read_only | audit_policy, "History table", "",
+         [](ToolCall& call) {
+             return table_history(call.store, call.person, call.args.text("table"), call.args.count("limit", 50));
+         }},
+        {"table_drop", destructive | recheck_policies, "Drop table", "",
+         [](ToolCall& call) { return table_drop(call.store, call.person, call.args.text("table")); }},
+        {"table_profile", read_only | audit_policy, "Profile table", "",
+         [](ToolCall& call) { return table_profile(call.store, call.person, call.args.text("table")); }},
+        {"workspace_guide", read_only, "Workspace guide", "",
+         [](ToolCall& call) {
+             return workspace_guide(call.args.text("topic"), why_required(call.server.telemetry.require_why()));
+         }},
+        {"workspace_health", read_only, "Workspace health", "",
+         [](ToolCall& call) { return workspace_health_report(call.store, call.person); }},
+        {"workspace_changelog", read_only, "What changed", "", [](ToolCall&) { return changelog(); }},
+        {"feedback_send", none, "Send feedback", "read",
+         [](ToolCall& call) {
+             return send_feedback(call.store, call.person, call.args.text("message"), call.args.text("kind"));
+         }},
+    };
+}
+
+}  // namespace tavro

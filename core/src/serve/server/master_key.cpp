@@ -1,0 +1,80 @@
+#include "server/master_key.h"
+
+#include <fmt/format.h>
+
+#include <cerrno>
+#include <cstring>
+#include <iostream>
+
+#include "base/crypto.h"
+#include "base/env.h"
+#include "base/error.h"
+#include "base/keychain.h"
+#include "base/text.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr std::size_t kKeyLength = 64;
+
+std::string keychain_service() { return env_or("TAVRO_KEYCHAIN_SERVICE", "tavro-data"); }
+
+std::string key_from_standard_input() {
+    std::string line;
+    errno = 0;
+    std::getline(std::cin, line);
+    if (std::cin.bad()) throw Error(fmt::format("cannot read the key from standard input: {}", std::strerror(errno)));
+    const auto key = trim(line);
+    if (key.size() != kKeyLength || !unhex(key))
+        throw Error("TAVRO_KEY_STDIN=1: the first line of standard input must be the 64-character master key");
+    return std::string(key);
+}
+
+bool holds_data(const std::filesystem::path& data_dir) {
+    std::error_code error;
+    if (std::filesystem::exists(data_dir / "key.check", error)) return true;
+    for (std::filesystem::directory_iterator it(data_dir / "ws", error), end; !error && it != end;
+         it.increment(error)) {
+        std::error_code missing;
+        if (std::filesystem::exists(it->path() / "warehouse.db", missing)) return true;
+    }
+    return false;
+}
+
+std::string create_key() {
+    const auto key = random_hex(kKeyLength / 2);
+    if (!keychain_add(keychain_service(), key)) throw Error("the keychain refused the key");
+    return key;
+}
+
+std::string key_from_keychain(const std::filesystem::path& data_dir) {
+    const bool in_use = holds_data(data_dir);
+    KeychainItem found;
+    try {
+        found = keychain_find(keychain_service());
+    } catch (const Error&) {
+        if (!in_use) throw;
+    }
+    if (found.secret && found.secret->size() == kKeyLength) return *found.secret;
+    if (in_use) {
+        throw Error(fmt::format(
+            "the data in {} is encrypted but its key cannot be found in the keychain: nothing is lost while you have a "
+            "copy of the key",
+            data_dir.string()));
+    }
+    // A locked keychain, or an item of another form, may hold the key of other data.
+    if (!found.absent) throw Error("the keychain refused the key");
+    return create_key();
+}
+
+}  // namespace
+
+std::string load_master_key(const std::filesystem::path& data_dir, bool local) {
+    if (env("TAVRO_KEY_STDIN") == "1") return key_from_standard_input();
+    if (auto key = env("TAVRO_MASTER_KEY"); key && !key->empty()) return *key;
+    if (!local) throw Error("TAVRO_MASTER_KEY (or CORE_LOCAL=1 for the keychain, or TAVRO_KEY_STDIN=1) required");
+    return key_from_keychain(data_dir);
+}
+
+}  // namespace tavro

@@ -1,0 +1,147 @@
+#include "server/start.h"
+
+#include <fmt/format.h>
+#include <malloc.h>
+#include <signal.h>
+#include <spdlog/cfg/helpers.h>
+#include <spdlog/spdlog.h>
+
+#include "base/blocking_pool.h"
+#include "base/env.h"
+#include "base/text.h"
+#include "base/ticker.h"
+#include "govern/recheck.h"
+#include "net/server.h"
+#include "policy/effective.h"
+#include "server/master_key.h"
+#include "server/router.h"
+#include "server/routes.h"
+#include "state/server_state.h"
+#include "store/backups.h"
+#include "store/people.h"
+#include "transforms/script_functions.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr std::size_t kTokenLength = 24;
+constexpr auto kBackupPeriod = std::chrono::seconds(15);
+
+void start_logging() {
+    spdlog::set_pattern("%Y-%m-%d %H:%M:%S %l %v");
+    spdlog::cfg::helpers::load_levels(env_or("TAVRO_LOG", "info"));
+}
+
+std::string port_text() { return env("CORE_PORT").value_or(env_or("PORT", "10000")); }
+
+std::vector<std::string> default_rights() {
+    std::vector<std::string> rights;
+    for (const auto& piece : split(env_or("CORE_DEFAULT_RIGHTS", "read"), ','))
+        if (const auto right = trim(piece); !right.empty()) rights.emplace_back(right);
+    return rights;
+}
+
+// In local mode nobody needs the administration token: unless one is given it is random and known to nobody.
+std::string admin_token(bool local) {
+    auto token = env_or("CORE_ADMIN_TOKEN", "");
+    if (token.empty() && !local) throw Error("missing variable CORE_ADMIN_TOKEN");
+    return token.empty() ? random_hex(kTokenLength) : token;
+}
+
+void read_tokens(ServerState& state) {
+    const auto service = env("CORE_SERVICE_TOKEN");
+    if (!service) throw Error("missing variable CORE_SERVICE_TOKEN");
+    const auto admin = admin_token(state.local);
+    if (service->size() < kTokenLength || admin.size() < kTokenLength || *service == admin)
+        throw Error("CORE_SERVICE_TOKEN and CORE_ADMIN_TOKEN: at least 24 characters each, and different");
+    state.service_digest = sha256(*service);
+    state.admin_digest = sha256(admin);
+    const auto provision = env_or("CORE_PROVISION_TOKEN", "");
+    if (provision.size() >= kTokenLength && provision != *service && provision != admin)
+        state.provision_digest = sha256(provision);
+}
+
+void save_local_owner(ServerState& state) {
+    try {
+        person_set(state.registry.default_store(), kLocalOwner, state.default_rights, {});
+    } catch (const Error& error) {
+        spdlog::warn("the local owner's rights are not saved: {}", error.what());
+    }
+}
+
+void backup_workspaces(ServerState& state) {
+    try {
+        for (const auto& store : state.registry.list()) backup_daily(*store);
+    } catch (const std::exception& error) {
+        spdlog::error("daily backups: {}", error.what());
+    }
+}
+
+// How people reach this server; links go on with a slash of their own.
+std::string public_address() {
+    auto address = env_or("CORE_PUBLIC_URL", "http://127.0.0.1:" + port_text());
+    while (address.ends_with('/')) address.pop_back();
+    return address;
+}
+
+ToolFollowUps follow_ups() {
+    return {.recheck_policies = recheck_active_policies, .applied_policies = [](Store& store, const Person& person) {
+                return policy_labels(binding_policies(*store_reader(store), person));
+            }};
+}
+
+// Answers of some 100 KB come and go all the time: giving their memory back to the system after each costs more than
+// making them.
+void keep_freed_memory() {
+    constexpr int kKept = 16 * 1024 * 1024;
+    ::mallopt(M_MMAP_THRESHOLD, kKept);
+    ::mallopt(M_TRIM_THRESHOLD, kKept);
+}
+
+// The signals that end the server, blocked in every thread that starts after this.
+sigset_t hold_stop_signals() {
+    sigset_t signals;
+    sigemptyset(&signals);
+    sigaddset(&signals, SIGINT);
+    sigaddset(&signals, SIGTERM);
+    pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+    return signals;
+}
+
+}  // namespace
+
+void serve() {
+    keep_freed_memory();
+    ::signal(SIGPIPE, SIG_IGN);
+    start_logging();
+    const std::filesystem::path data_dir = env_or("TAVRO_DATA_DIR", "./data");
+    const bool local = env("CORE_LOCAL") == "1";
+
+    ServerState state{
+        .registry{data_dir, load_master_key(data_dir, local), env_or("CORE_WORKSPACE", "default"), script_functions()}};
+    state.local = local;
+    read_tokens(state);
+    state.default_rights = default_rights();
+    state.public_base_url = public_address();
+    if (local) save_local_owner(state);
+
+    // Until here a signal ends the process at once, also while it waits for the key.
+    const auto stop_signals = hold_stop_signals();
+    state.telemetry.start();
+
+    const McpEndpoint mcp(state, {.follow_ups = follow_ups()});
+    const Router router(state, all_routes(mcp));
+    BlockingPool pool;
+    net::Server server({.address = env_or("CORE_BIND", local ? "127.0.0.1" : "0.0.0.0"), .port = port_text()}, pool,
+                       [&](const net::Request& head) { return router.plan(head); });
+    spdlog::info("tavro-core listening on {}", port_text());
+
+    const Ticker backups([] { return kBackupPeriod; }, [&] { backup_workspaces(state); });
+
+    int signal = 0;
+    sigwait(&stop_signals, &signal);
+    server.stop();
+}
+
+}  // namespace tavro

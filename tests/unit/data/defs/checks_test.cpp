@@ -1,0 +1,73 @@
+#include "defs/checks.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "unit/data/defs/shop.h"
+
+namespace tavro {
+namespace {
+
+using test::error_of;
+using test::full_person;
+using test::person;
+using testing::StartsWith;
+
+class Checks : public testing::Test {
+  protected:
+    void define(const std::string& name, const std::string& sql, const std::string& severity = "error") {
+        check_define(shop, ana, {.name = name, .sql = sql, .severity = severity});
+    }
+    std::string stored() {
+        return shop.rows("SELECT check_name, ok, violations FROM _tavro_check_results ORDER BY id");
+    }
+
+    test::Shop shop;
+    Person ana = full_person();
+};
+
+TEST_F(Checks, FindTheRowsInViolation) {
+    define("no_city", "SELECT id FROM customers WHERE city IS NULL; ");
+    define("big", "SELECT * FROM orders WHERE amount>5 -- two", "warning");
+    define("sound", "SELECT * FROM orders WHERE amount IS NULL");
+    define("gone", "SELECT * FROM orders");
+    shop.write("UPDATE _tavro_checks SET sql='SELECT * FROM nowhere' WHERE name='gone'");
+
+    const auto answer = check_run(shop, ana, {});
+    EXPECT_EQ(answer["failing_errors"], 1);
+    const auto& checks = answer["checks"];
+    ASSERT_EQ(checks.size(), 4u);
+    EXPECT_EQ(checks[0]["violations"], 2);
+    EXPECT_EQ(checks[1]["check"], "gone");
+    EXPECT_EQ(checks[1]["ok"], false);
+    EXPECT_TRUE(checks[1].contains("error"));
+    EXPECT_EQ(json_text(checks[2]["sample"]["rows"]), "[[3]]");
+    EXPECT_EQ(json_text(checks[3]), R"({"check":"sound","severity":"error","ok":true,"violations":0,"sample":null})");
+    EXPECT_EQ(stored(), R"([["big",0,2],["no_city",0,1],["sound",1,0]])");
+
+    const std::vector<std::string> names = {"sound"};
+    EXPECT_EQ(check_run(shop, ana, names)["checks"].size(), 1u);
+}
+
+TEST_F(Checks, RefuseWhatCannotRun) {
+    EXPECT_EQ(error_of([&] { define("c", "UPDATE orders SET id=1"); }), "a check must be a SELECT (or WITH) statement");
+    EXPECT_EQ(error_of([&] { define("c", "SELECT 1", "Error"); }), "severity: error | warning | info");
+    EXPECT_THAT(error_of([&] { define("c", "SELECT vals FROM _tavro_connector_secrets"); }),
+                StartsWith("check not saved: "));
+    EXPECT_EQ(shop.rows("SELECT name FROM _tavro_checks UNION SELECT object FROM _tavro_deps"), "[]");
+}
+
+// "No violations" in the part that one person sees would turn the health report green.
+TEST_F(Checks, OnlyWhoeverSeesEverythingCountsForTheHealth) {
+    define("sound", "SELECT * FROM orders WHERE amount IS NULL");
+    EXPECT_EQ(check_run(shop, person({"read"}, {"customers.name"}), {})["checks"][0]["ok"], true);
+    EXPECT_EQ(stored(), "[]");
+    check_run(shop, person({"read"}), {});
+    EXPECT_EQ(stored(), R"([["sound",1,0]])");
+    shop.bind_by_policy(ana);
+    check_run(shop, ana, {});
+    EXPECT_EQ(stored(), R"([["sound",1,0]])");
+}
+
+}  // namespace
+}  // namespace tavro

@@ -1,0 +1,187 @@
+#include "defs/views.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <fstream>
+
+#include "defs/drops.h"
+#include "guard/read.h"
+#include "unit/data/defs/shop.h"
+
+namespace tavro {
+namespace {
+
+using test::error_of;
+using test::full_person;
+using test::person;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+class Views : public testing::Test {
+  protected:
+    Json define(const std::string& name, const std::string& sql, bool persisted = false,
+                std::vector<std::string> optional = {}) {
+        return view_define(shop, ana, {.name = name, .sql = sql, .persisted = persisted, .optional_sources = optional});
+    }
+    std::string refusal(const std::string& name, const std::string& sql, bool persisted = false,
+                        std::vector<std::string> optional = {}) {
+        return error_of([&] { define(name, sql, persisted, optional); });
+    }
+
+    test::Shop shop;
+    Person ana = full_person();
+};
+
+TEST_F(Views, ChangeBetweenPlainAndPersisted) {
+    const std::string big = "SELECT id, amount*2 AS twice FROM orders WHERE amount>5 -- the big ones";
+    EXPECT_EQ(json_text(define("big", big + "\n;; ")),
+              R"({"view":"big","columns":["id","twice"],"persisted":false,"rows":null,"duration_ms":null})");
+    EXPECT_EQ(shop.rows("SELECT * FROM big"), "[[1,20.0],[2,40.0]]");
+
+    const auto persisted = define("big", big, true);
+    EXPECT_EQ(persisted["rows"], 2);
+    shop.write("DELETE FROM orders WHERE id=1");
+    EXPECT_EQ(shop.rows("SELECT * FROM big"), "[[1,20.0],[2,40.0]]");
+    EXPECT_EQ(view_refresh(shop, ana, "big")["rows"], 1);
+    EXPECT_EQ(shop.rows("SELECT * FROM big"), "[[2,40.0]]");
+
+    define("big", big);
+    EXPECT_EQ(
+        shop.rows("SELECT name FROM sqlite_master WHERE name='_tavro_mv_big' UNION SELECT name FROM _tavro_matviews"),
+        "[]");
+    EXPECT_EQ(shop.rows("SELECT kind, depends_on FROM _tavro_deps"), R"([["view","orders"]])");
+    EXPECT_EQ(error_of([&] { view_refresh(shop, ana, "big"); }),
+              "'big' is not a persisted view (define it with materialize=true)");
+}
+
+TEST_F(Views, RefuseAndLeaveEverythingAsItWas) {
+    define("big", "SELECT * FROM orders", true);
+    const struct {
+        std::string name, sql;
+        bool persisted;
+        std::vector<std::string> optional;
+        std::string refusal;
+    } cases[] = {
+        {"Big", "SELECT 1", false, {}, "view 'Big' is invalid"},
+        {"big", "DELETE FROM orders", false, {}, "a view must be a SELECT (or WITH) statement"},
+        {"big", "SELECT 1; SELECT 2", false, {}, "a view: one statement, no ';'"},
+        {"big", "SELECT * FROM customers", false, {"orders"}, "`optional_sources` needs a persisted view"},
+        {"big", "SELECT * FROM nowhere", false, {}, "view refused: "},
+        {"big", "SELECT * FROM big", true, {}, "persisted view refused: no such table"},
+        {"big",
+         "SELECT abs(-9223372036854775807-id) AS a FROM customers",
+         true,
+         {},
+         "persisted view refused: integer overflow"},
+        {"orders", "SELECT * FROM customers", true, {}, "'orders' exists and is a table, not a view"},
+    };
+    const std::string state =
+        "SELECT sql FROM sqlite_master UNION ALL SELECT depends_on FROM _tavro_deps UNION ALL SELECT name FROM "
+        "_tavro_columns";
+    const auto before = shop.rows(state);
+    for (const auto& c : cases)
+        EXPECT_THAT(refusal(c.name, c.sql, c.persisted, c.optional), StartsWith(c.refusal)) << c.sql;
+    EXPECT_EQ(shop.rows(state), before);
+    EXPECT_EQ(shop.rows("SELECT count(*) FROM big"), "[[3]]");
+
+    ana.rights = {"read", "schema"};
+    EXPECT_THAT(refusal("other", "SELECT 1", true), StartsWith("right 'write' missing"));
+}
+
+// A purged source must not open a way around the guarded read: the rows would be copied where everyone reads them.
+TEST_F(Views, APersistedViewNeverCopiesWhatItsAuthorMayNotRead) {
+    shop.purge("orders", R"(["id"])");
+    const std::string secrets = "SELECT vals FROM _tavro_connector_secrets";
+    const std::vector<std::string> leaks = {secrets, "SELECT 1 FROM orders UNION ALL " + secrets,
+                                            "SELECT sqlcipher_export('main')",
+                                            "SELECT * FROM customers) , (SELECT vals FROM _tavro_connector_secrets"};
+    for (const auto& sql : leaks)
+        EXPECT_THAT(refusal("leak", sql, true, {"orders"}), StartsWith("view refused: ")) << sql;
+
+    define("master", "SELECT c.id, o.id AS o FROM customers c LEFT JOIN orders o ON o.id=c.id", true, {"orders"});
+    shop.write("UPDATE _tavro_matviews SET sql='" + secrets + "'");
+    EXPECT_THAT(error_of([&] { view_refresh(shop, ana, "master"); }), StartsWith("refresh refused: "));
+
+    ana.hidden = {"customers.city"};
+    EXPECT_THAT(refusal("leak", "SELECT city FROM customers", true, {"orders"}), HasSubstr("not in your read rights"));
+    ana.hidden = {"orders"};
+    EXPECT_EQ(refusal("leak", "SELECT * FROM orders", true, {"orders"}),
+              "view refused: the table 'orders' is not in your read rights");
+    ana.hidden = {};
+    shop.bind_by_policy(ana);
+    EXPECT_THAT(refusal("count", "SELECT 1 AS one FROM customers", true), HasSubstr("an access policy applies to you"));
+    EXPECT_EQ(shop.rows("SELECT name FROM sqlite_master WHERE name IN ('leak','count')"), "[]");
+}
+
+TEST_F(Views, APurgedOptionalSourceReadsAsNull) {
+    const std::string master =
+        "WITH o AS (SELECT * FROM orders) SELECT c.name, o.amount FROM customers c LEFT JOIN o ON o.customer=c.id";
+    define("master", master, true, {"Orders"});
+    EXPECT_EQ(shop.rows("SELECT count(*) FROM master"), "[[4]]");
+    shop.purge("orders", R"(["id","customer","amount"])");
+    EXPECT_EQ(view_refresh(shop, ana, "master")["rows"], 3);
+    EXPECT_EQ(shop.rows("SELECT * FROM master"), R"([["Ana",null],["Ben",null],["Cleo",null]])");
+    EXPECT_EQ(define("again", master, true, {"orders"})["rows"], 3);
+    EXPECT_THAT(refusal("needs_it", master, true), StartsWith("view refused: "));
+
+    shop.write("UPDATE _tavro_purged SET columns=NULL");
+    EXPECT_THAT(error_of([&] { view_refresh(shop, ana, "master"); }), StartsWith("refresh refused: "));
+}
+
+TEST_F(Views, AnEndlessPersistedViewIsStopped) {
+    define("numbers", "SELECT 1 AS n", true);
+    shop.write(
+        "UPDATE _tavro_matviews SET sql='WITH RECURSIVE n(n) AS (SELECT 1 UNION ALL SELECT n+1 FROM n) SELECT n FROM "
+        "n'");
+    EXPECT_THAT(error_of([&] { refresh_matview(shop, "ana", "numbers", std::chrono::seconds(0)); }),
+                StartsWith("persisted view refused: interrupted after 0 s"));
+    EXPECT_EQ(shop.rows("SELECT * FROM numbers"), "[[1]]");
+    // Nothing of the limit stays on the writer.
+    EXPECT_EQ(define("later", "SELECT * FROM orders a, orders b, orders c", true)["rows"], 27);
+}
+
+TEST_F(Views, DropsTakeABackupAndNameWhatFails) {
+    define("big", "SELECT * FROM orders", true);
+    define("bigger", "SELECT * FROM Big");
+    shop.write(
+        "INSERT INTO _tavro_questions(name,base) VALUES('big','SELECT 1 FROM BIG'),('other','SELECT big_one FROM "
+        "orders');"
+        "INSERT INTO _tavro_checks(name,sql) VALUES('sound','SELECT * FROM big')");
+    const auto answer = view_drop(shop, ana, "big");
+    EXPECT_EQ(json_text(answer["now_failing"]), R"(["question:big","check:sound","view:bigger"])");
+    const auto backup = shop.folder.path() / "backups" / "default" / answer["backup"].get<std::string>();
+    EXPECT_THAT(backup.filename().string(), StartsWith("before-drop-big-"));
+    auto copy = db::Connection::reader(backup);
+    copy.batch("PRAGMA key = \"x'" + shop.store.key_hex() + "'\"");
+    EXPECT_EQ(copy.count("SELECT count(*) FROM _tavro_mv_big"), 3);
+    EXPECT_EQ(shop.rows("SELECT name FROM sqlite_master WHERE name IN ('big','_tavro_mv_big') UNION "
+                        "SELECT name FROM _tavro_matviews UNION SELECT name FROM _tavro_tables WHERE name='big' UNION "
+                        "SELECT object FROM _tavro_deps WHERE object='big'"),
+              "[]");
+}
+
+TEST_F(Views, TablesAreDroppedUnlessAToolFillsThem) {
+    define("big", "SELECT * FROM orders");
+    define("orders_active", "SELECT * FROM orders");
+    shop.write("UPDATE _tavro_tables SET owner='connector:crm/deals', sealed_at='x' WHERE name='orders'");
+    EXPECT_EQ(error_of([&] { view_drop(shop, ana, "orders"); }), "'orders' is a table: use table_drop");
+    EXPECT_EQ(error_of([&] { table_drop(shop, ana, "big"); }), "'big' is a view: use view_drop");
+    EXPECT_EQ(error_of([&] { table_drop(shop, ana, "_tavro_people"); }),
+              "'_tavro_people' is not a declared object of this space");
+    EXPECT_THAT(error_of([&] { table_drop(shop, ana, "orders"); }),
+                StartsWith("'orders' is a sealed table owned by connector:crm/deals: dropping it"));
+    EXPECT_FALSE(std::filesystem::exists(shop.folder.path() / "backups"));
+
+    shop.write("UPDATE _tavro_tables SET detached_at='x' WHERE name='orders'");
+    // Without a backup nothing is dropped.
+    std::ofstream(shop.folder.path() / "backups") << "in the way";
+    EXPECT_THAT(error_of([&] { table_drop(shop, ana, "orders"); }), StartsWith("backup folder: "));
+    std::filesystem::remove(shop.folder.path() / "backups");
+    // Somebody's own view stays, though it has the name that a stream's table would give to its view.
+    EXPECT_EQ(json_text(table_drop(shop, ana, "orders")["now_failing"]), R"(["view:big","view:orders_active"])");
+    EXPECT_EQ(shop.rows("SELECT name FROM sqlite_master WHERE name LIKE 'orders%'"), R"([["orders_active"]])");
+}
+
+}  // namespace
+}  // namespace tavro

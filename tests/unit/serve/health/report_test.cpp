@@ -1,0 +1,86 @@
+#include "health/report.h"
+
+#include <gmock/gmock.h>
+
+#include "catalog/stream_tables.h"
+#include "catalog/tables.h"
+#include "store/backups.h"
+#include "support/space.h"
+
+namespace tavro {
+namespace {
+
+using test::full_person;
+using test::person;
+using test::Space;
+
+TEST(WorkspaceHealth, ANewWorkspaceOnlyLacksABackup) {
+    Space space;
+    EXPECT_EQ(
+        json_text(workspace_health_report(space, person({"read"}))),
+        R"({"checked":true,"ok":false,"problems":["no backup yet"],"policy_review_tasks":[],"tables":0,"views":0,)"
+        R"("questions":0,"checks_failing":[],"connectors_without_auth_check":[],"connector_streams":[],)"
+        R"("mcp_tool_drift":[],"mcp_connections":[],"sealed_tables":{"legacy_connector_tables_not_sealed":[],)"
+        R"("stale_sealed_tables":[],"detached_tables":[],"objects_with_a_missing_source":[]},"last_backup":null,)"
+        R"("encrypted_at_rest":true})");
+    store_backup(space, "manual");
+    EXPECT_EQ(workspace_health_report(space, person({"read"}))["ok"], true);
+}
+
+TEST(WorkspaceHealth, NamesEveryTrouble) {
+    Space space;
+    for (const char* plain : {"leads", "gone"}) table_define(space, full_person(), {.name = plain, .columns = {{"a"}}});
+    with_writer(space.store, "x", [](db::Connection& db) {
+        for (const char* table : {"deals", "calls", "notes"})
+            sealed_table_create(db, {.connector = "crm", .name = table, .target_table = table});
+        db.batch(R"sql(
+INSERT INTO calls(_source_id, _seen_at) VALUES('a', datetime('now', '-30 minutes'));
+INSERT INTO notes(_source_id, _seen_at) VALUES('a', datetime('now', '-30 minutes'));
+UPDATE _tavro_tables SET detached_at='now' WHERE name='gone';
+INSERT INTO _tavro_tables(name, kind, sealed_at) VALUES('lost', 'table', 'now');
+INSERT INTO _tavro_purged(table_name) VALUES('cities');
+INSERT INTO _tavro_deps(kind, object, depends_on, optional) VALUES('matview', 'map', 'cities', 0), ('check', 'per_city', 'map', 0);
+INSERT INTO _tavro_connectors(name, spec) VALUES
+    ('crm', '{"auth":{"kind":"bearer"},"streams":[
+        {"name":"lost","target_table":"lost","schedule":{"every_minutes":60}},
+        {"name":"deals","target_table":"deals","schedule":{"every_minutes":60}},
+        {"name":"calls","target_table":"calls","schedule":{"every_minutes":10}},
+        {"name":"notes","target_table":"notes","schedule":{"every_minutes":20}},
+        {"name":"leads","target_table":"leads"}, {"name":"gone","target_table":"gone"},
+        {"name":"none","target_table":"none"}]}'),
+    ('mcp_notes_app', '{"mcp_url":"https://mcp.notes.example/v1","auth":{"kind":"oauth2"}}'),
+    ('odd', 'oops'), ('open', '{"auth":{"kind":"none"}}');
+INSERT INTO _tavro_connector_state(connector, stream, connection, value) VALUES
+    ('mcp_notes_app', '__mcp_drift', 'a', '{"new":["x"]}'), ('mcp_notes_app', '__mcp_drift', 'b', '{}'),
+    ('mcp_notes_app', '__mcp_conn', 'a', '{"state":"unreachable","last_ok_at":"then"}'),
+    ('mcp_old_app', '__mcp_conn', 'a', '{"state":"needs_sign_in"}'), ('mcp_old_app', '__mcp_conn', 'b', '{"state":"ok"}');
+INSERT INTO _tavro_checks(name, severity) VALUES('totals', 'error'), ('style', 'warning'), ('mended', 'error');
+INSERT INTO _tavro_checks(name, sql) VALUES('per_city', 'SELECT * FROM map');
+INSERT INTO _tavro_check_results(check_name, ok) VALUES('totals', 1), ('totals', 0), ('style', 0), ('mended', 0), ('mended', 1);
+INSERT INTO _tavro_connector_runs(connector, stream, dry_run, status, started) VALUES
+    ('crm', 'deals', 0, 'ok', 'a'), ('crm', 'deals', 0, 'partial', 'b'), ('crm', 'deals', 1, 'ok', 'c');
+INSERT INTO _tavro_tasks(kind, reason) VALUES('policy_review', 'r'))sql");
+    });
+    const auto report = workspace_health_report(space, full_person());
+    EXPECT_EQ(report["problems"],
+              Json({"stale_sealed_tables: deals, calls", "objects_with_a_missing_source: map, per_city",
+                    "checks failing: totals", "no backup yet",
+                    "the tool list of an MCP server changed since it was last looked at: mcp_notes_app "
+                    "(`connector_mcp_tools` shows it and acknowledges it)",
+                    "mcp.notes.example could not be reached (last success then)", "old.app needs you to sign in again",
+                    "1 access policy review task(s) open: `policy_list`"}));
+    EXPECT_EQ(json_text(report["sealed_tables"]["stale_sealed_tables"][0]),
+              R"({"table":"deals","stream":"crm/deals","newest_seen_at":null,"schedule_every_minutes":60,)"
+              R"("state":"never synced cleanly"})");
+    EXPECT_EQ(report["sealed_tables"]["legacy_connector_tables_not_sealed"][0]["table"], "leads");
+    EXPECT_EQ(json_text(report["sealed_tables"]["detached_tables"]), R"([{"table":"gone","was":"crm/gone"}])");
+    EXPECT_EQ(json_text(report["connector_streams"]),
+              R"([{"connector":"crm","stream":"deals","last_status":"partial","last_run":"b"}])");
+    EXPECT_EQ(json_text(report["connectors_without_auth_check"]), R"(["crm"])");
+    EXPECT_EQ(workspace_health_report(space, person({"read"}))["policy_review_tasks"].size(), 0U);
+    const auto partial = workspace_health_report(space, person({"read"}, {"cities"}));
+    EXPECT_EQ(partial["sealed_tables"]["objects_with_a_missing_source"], Json::array());
+}
+
+}  // namespace
+}  // namespace tavro

@@ -1,6 +1,7 @@
 #include "base/blocking_pool.h"
 
-#include <thread>
+#include "base/error.h"
+#include "base/thread.h"
 
 namespace tavro {
 
@@ -20,9 +21,9 @@ bool BlockingPool::post(std::function<void()> job) {
         return true;
     }
     try {
-        std::thread([this] { work(); }).detach();
+        Thread([this] { work(); }).detach();
         ++threads_;
-    } catch (const std::system_error&) {
+    } catch (const Error&) {
         // The system gives no more threads: a running one takes the job when it is free.
         if (threads_ == 0) {
             waiting_.pop_back();

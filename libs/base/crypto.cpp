@@ -5,9 +5,75 @@
 #include <openssl/hmac.h>
 #include <openssl/rand.h>
 
+#include <climits>
+#include <memory>
+
 #include "base/error.h"
 
 namespace tavro {
+
+namespace {
+
+constexpr std::string_view kBase64 = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+constexpr std::string_view kBase64Url = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_";
+
+std::string to_sixes(std::string_view bytes, std::string_view alphabet) {
+    std::string text;
+    unsigned held = 0, bits = 0;
+    for (const unsigned char byte : bytes) {
+        held = held << 8 | byte;
+        for (bits += 8; bits >= 6; bits -= 6) text += alphabet[held >> (bits - 6) & 63];
+    }
+    if (bits > 0) text += alphabet[held << (6 - bits) & 63];
+    return text;
+}
+
+std::optional<std::string> from_sixes(std::string_view text, std::string_view alphabet) {
+    std::string bytes;
+    unsigned held = 0, bits = 0;
+    for (const char c : text) {
+        const auto value = alphabet.find(c);
+        if (value == alphabet.npos) return std::nullopt;
+        held = held << 6 | static_cast<unsigned>(value);
+        if ((bits += 6) >= 8) bytes += static_cast<char>(held >> (bits -= 8));
+    }
+    // The bits that fill the last character are zero, so that one value has one text.
+    if (bits == 6 || (held & ((1u << bits) - 1)) != 0) return std::nullopt;
+    return bytes;
+}
+
+constexpr int kGcmKey = 32, kGcmNonce = 12, kGcmTag = 16;
+
+const unsigned char* data_of(std::string_view bytes) { return reinterpret_cast<const unsigned char*>(bytes.data()); }
+
+// Encrypts and writes the tag, or decrypts and compares it. Absent when the tag is wrong.
+std::optional<std::string> run_gcm(const GcmParameters& with, std::string_view input, std::string& tag, bool encrypt) {
+    if (with.key.size() != kGcmKey || with.nonce.size() != kGcmNonce || input.size() > INT_MAX)
+        throw Error("AES-256-GCM takes a key of 32 bytes, a nonce of 12 and less than 2 GB of text");
+    const std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)> cipher(EVP_CIPHER_CTX_new(),
+                                                                                 EVP_CIPHER_CTX_free);
+    std::string output(input.size(), '\0');
+    auto* to = reinterpret_cast<unsigned char*>(output.data());
+    int size = 0;
+    const auto update = [&](unsigned char* target, std::string_view bytes) {
+        return bytes.empty() ||
+               EVP_CipherUpdate(cipher.get(), target, &size, data_of(bytes), static_cast<int>(bytes.size()));
+    };
+    const auto pass_tag = [&](int direction) {
+        if (!EVP_CIPHER_CTX_ctrl(cipher.get(), direction, kGcmTag, tag.data()))
+            throw Error("AES-256-GCM is not available");
+    };
+    if (!cipher ||
+        !EVP_CipherInit_ex(cipher.get(), EVP_aes_256_gcm(), nullptr, data_of(with.key), data_of(with.nonce), encrypt) ||
+        !update(nullptr, with.associated) || !update(to, input))
+        throw Error("AES-256-GCM is not available");
+    if (!encrypt) pass_tag(EVP_CTRL_GCM_SET_TAG);
+    if (!EVP_CipherFinal_ex(cipher.get(), to + output.size(), &size)) return std::nullopt;
+    if (encrypt) pass_tag(EVP_CTRL_GCM_GET_TAG);
+    return output;
+}
+
+}  // namespace
 
 Digest sha256(std::string_view bytes) {
     Digest digest;
@@ -62,6 +128,33 @@ std::optional<std::string> unhex(std::string_view text) {
         bytes += static_cast<char>(high << 4 | low);
     }
     return bytes;
+}
+
+std::string base64(std::string_view bytes) {
+    auto text = to_sixes(bytes, kBase64);
+    text.append((4 - text.size() % 4) % 4, '=');
+    return text;
+}
+
+std::optional<std::string> unbase64(std::string_view text) {
+    if (text.size() % 4 == 0 && text.ends_with('=')) text.remove_suffix(text.ends_with("==") ? 2 : 1);
+    return from_sixes(text, kBase64);
+}
+
+std::string base64url(std::string_view bytes) { return to_sixes(bytes, kBase64Url); }
+
+std::optional<std::string> unbase64url(std::string_view text) { return from_sixes(text, kBase64Url); }
+
+std::string aes_gcm_seal(const GcmParameters& parameters, std::string_view plain) {
+    std::string tag(kGcmTag, '\0');
+    const auto cipher_text = run_gcm(parameters, plain, tag, true).value();
+    return cipher_text + tag;
+}
+
+std::optional<std::string> aes_gcm_open(const GcmParameters& parameters, std::string_view sealed) {
+    if (sealed.size() < kGcmTag) return std::nullopt;
+    std::string tag(sealed.substr(sealed.size() - kGcmTag));
+    return run_gcm(parameters, sealed.substr(0, sealed.size() - kGcmTag), tag, false);
 }
 
 bool equal_digests(const Digest& a, const Digest& b) { return CRYPTO_memcmp(a.data(), b.data(), a.size()) == 0; }

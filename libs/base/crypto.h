@@ -24,6 +24,24 @@ std::string hex(const Digest& digest);
 // Either case; absent when the text is not pairs of hexadecimal digits.
 std::optional<std::string> unhex(std::string_view text);
 
+// With padding. Reading takes a text with or without it, and no other character, white space included.
+std::string base64(std::string_view bytes);
+std::optional<std::string> unbase64(std::string_view text);
+// Without padding. Reading is strict: it takes exactly the text that writing gives.
+std::string base64url(std::string_view bytes);
+std::optional<std::string> unbase64url(std::string_view text);
+
+// AES-256-GCM. The key has 32 bytes and the nonce 12; a nonce must never be used twice with one key.
+struct GcmParameters {
+    std::string_view key;
+    std::string_view nonce;
+    std::string_view associated = {};  // authenticated, but not part of the result
+};
+// The cipher text followed by its tag of 16 bytes.
+std::string aes_gcm_seal(const GcmParameters& parameters, std::string_view plain);
+// Absent when the text was cut, altered or made with other parameters.
+std::optional<std::string> aes_gcm_open(const GcmParameters& parameters, std::string_view sealed);
+
 // Takes the same time wherever the digests differ.
 bool equal_digests(const Digest& a, const Digest& b);
 

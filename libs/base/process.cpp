@@ -1,14 +1,21 @@
 #include "base/process.h"
 
 #include <fcntl.h>
+#include <poll.h>
+#include <signal.h>
 #include <spawn.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <cerrno>
 #include <cstring>
+#include <memory>
+#include <thread>
 
+#include "base/cancel.h"
 #include "base/error.h"
+#include "base/platform.h"
+#include "base/thread.h"
 
 extern char** environ;
 
@@ -16,76 +23,170 @@ namespace tavro {
 
 namespace {
 
-struct Pipe {
-    Pipe() {
-        if (::pipe2(ends, O_CLOEXEC) != 0) throw Error(std::strerror(errno));
-    }
-    ~Pipe() {
-        close_read();
-        close_write();
-    }
-    void close_read() { close_end(ends[0]); }
-    void close_write() { close_end(ends[1]); }
-    static void close_end(int& end) {
-        if (end >= 0) ::close(end);
-        end = -1;
-    }
-    int ends[2];
-};
+constexpr auto kWaitStep = std::chrono::milliseconds(2);
+// The status of a child whose own was lost, because something else in this process reaped it.
+constexpr int kUnknownStatus = 255;
 
-struct FileActions {
-    FileActions() { posix_spawn_file_actions_init(&actions); }
-    ~FileActions() { posix_spawn_file_actions_destroy(&actions); }
-    posix_spawn_file_actions_t actions;
-};
-
-void write_all(int descriptor, std::string_view bytes) {
-    while (!bytes.empty()) {
-        const auto written = ::write(descriptor, bytes.data(), bytes.size());
-        if (written < 0 && errno == EINTR) continue;
-        if (written < 0) return;  // the program did not want all of it
-        bytes.remove_prefix(static_cast<std::size_t>(written));
-    }
+void check(int error) {
+    if (error != 0) throw Error(std::strerror(error));
 }
 
-std::string read_all(int descriptor) {
-    std::string bytes;
-    char buffer[4096];
-    while (true) {
-        const auto size = ::read(descriptor, buffer, sizeof buffer);
-        if (size < 0 && errno == EINTR) continue;
-        if (size <= 0) return bytes;
-        bytes.append(buffer, static_cast<std::size_t>(size));
-    }
+// The list of C strings that the system takes. The texts must outlive it.
+std::vector<char*> c_strings(const std::vector<std::string>& texts) {
+    std::vector<char*> pointers;
+    for (const auto& text : texts) pointers.push_back(const_cast<char*>(text.c_str()));
+    pointers.push_back(nullptr);
+    return pointers;
 }
+
+// What the system does for a child between its creation and the start of its program.
+class Spawn {
+  public:
+    Spawn() {
+        posix_spawn_file_actions_init(&files_);
+        posix_spawnattr_init(&attributes_);
+    }
+    ~Spawn() {
+        posix_spawn_file_actions_destroy(&files_);
+        posix_spawnattr_destroy(&attributes_);
+    }
+    Spawn(const Spawn&) = delete;
+    Spawn& operator=(const Spawn&) = delete;
+
+    // Gives our end of a pipe that is this stream of the child.
+    Descriptor pipe(int stream) {
+        const auto [reading, writing] = platform::make_pipe();
+        Descriptor ours(stream == STDIN_FILENO ? writing : reading);
+        childs_ends_.emplace_back(stream == STDIN_FILENO ? reading : writing);
+        check(posix_spawn_file_actions_adddup2(&files_, childs_ends_.back().number(), stream));
+        return ours;
+    }
+
+    void open(int stream, const std::optional<std::filesystem::path>& file) {
+        const int flags = file ? O_WRONLY | O_CREAT | O_APPEND : O_RDWR;
+        check(posix_spawn_file_actions_addopen(&files_, stream, file ? file->c_str() : "/dev/null", flags, kOwnerOnly));
+    }
+
+    pid_t start(const Child::Options& options) {
+        sigset_t none, all;
+        sigemptyset(&none);
+        sigfillset(&all);
+        check(posix_spawnattr_setsigmask(&attributes_, &none));
+        check(posix_spawnattr_setsigdefault(&attributes_, &all));
+        check(posix_spawnattr_setflags(&attributes_, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF |
+                                                         (options.own_session ? POSIX_SPAWN_SETSID : 0) |
+                                                         platform::close_other_descriptors(files_)));
+
+        std::vector<std::string> settings;
+        for (const auto& [name, value] : options.environment.value_or(Environment()))
+            settings.push_back(name + "=" + value);
+        const auto words = c_strings(options.arguments), environment = c_strings(settings);
+        pid_t pid = 0;
+        check(::posix_spawnp(&pid, options.arguments.at(0).c_str(), &files_, &attributes_, words.data(),
+                             options.environment ? environment.data() : environ));
+        return pid;
+    }
+
+  private:
+    posix_spawn_file_actions_t files_;
+    posix_spawnattr_t attributes_;
+    std::vector<Descriptor> childs_ends_;
+};
+
+bool worth_repeating(ssize_t result) { return result < 0 && (errno == EINTR || errno == EAGAIN); }
 
 }  // namespace
 
-ProcessResult run_process(const std::vector<std::string>& arguments, std::string_view input) {
-    Pipe in, out;
-    FileActions files;
-    posix_spawn_file_actions_adddup2(&files.actions, in.ends[0], STDIN_FILENO);
-    posix_spawn_file_actions_adddup2(&files.actions, out.ends[1], STDOUT_FILENO);
-    posix_spawn_file_actions_addopen(&files.actions, STDERR_FILENO, "/dev/null", O_WRONLY, 0);
-
-    std::vector<char*> words;
-    for (const auto& argument : arguments) words.push_back(const_cast<char*>(argument.c_str()));
-    words.push_back(nullptr);
-    pid_t pid = 0;
-    if (const int error = ::posix_spawnp(&pid, words[0], &files.actions, nullptr, words.data(), environ))
-        throw Error(std::strerror(error));
-
-    in.close_read();
-    out.close_write();
-    // Inputs here are shorter than a pipe holds, so writing first cannot lock up with the program's output.
-    write_all(in.ends[1], input);
-    in.close_write();
-    ProcessResult result{0, read_all(out.ends[0])};
-    int status = 0;
-    while (::waitpid(pid, &status, 0) < 0 && errno == EINTR) {
+Child::Child(const Options& options) {
+    Spawn spawn;
+    if (options.pipe_input) {
+        input_ = spawn.pipe(STDIN_FILENO);
+        ::fcntl(input_.number(), F_SETFL, O_NONBLOCK);
+    } else {
+        spawn.open(STDIN_FILENO, std::nullopt);
     }
-    result.status = WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
-    return result;
+    if (options.pipe_output) {
+        output_ = spawn.pipe(STDOUT_FILENO);
+    } else {
+        spawn.open(STDOUT_FILENO, options.log);
+    }
+    spawn.open(STDERR_FILENO, options.log);
+    pid_ = spawn.start(options);
+}
+
+Child::Child(Child&& other) noexcept
+    : pid_(other.pid_),
+      status_(std::exchange(other.status_, kUnknownStatus)),
+      input_(std::move(other.input_)),
+      output_(std::move(other.output_)) {}
+
+Child::~Child() {
+    signal(SIGKILL);
+    wait();
+}
+
+// Writing and reading go side by side: a child that answers while it reads would otherwise fill its pipe and wait.
+std::string Child::exchange(std::string_view input) {
+    std::string output;
+    while (true) {
+        if (input.empty()) input_.close();
+        if (!input_ && !output_) return output;
+        pollfd pipes[] = {{input_.number(), POLLOUT, 0}, {output_.number(), POLLIN, 0}};
+        if (::poll(pipes, 2, -1) < 0 && errno != EINTR) throw Error(std::strerror(errno));
+        if (pipes[0].revents) {
+            const auto written = ::write(input_.number(), input.data(), input.size());
+            if (!worth_repeating(written))
+                input.remove_prefix(written < 0 ? input.size() : static_cast<std::size_t>(written));
+        }
+        if (pipes[1].revents) {
+            char buffer[4096];
+            const auto size = ::read(output_.number(), buffer, sizeof buffer);
+            if (size > 0) {
+                output.append(buffer, static_cast<std::size_t>(size));
+            } else if (!worth_repeating(size)) {
+                output_.close();
+            }
+        }
+    }
+}
+
+void Child::signal(int number) const {
+    if (!status_) ::kill(pid_, number);
+}
+
+void Child::terminate() const { signal(SIGTERM); }
+
+bool Child::reap(int flags) {
+    if (status_) return true;
+    int status = 0;
+    const pid_t ended = ::waitpid(pid_, &status, flags);
+    if (ended == pid_) status_ = WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
+    if (ended < 0 && errno != EINTR) status_ = kUnknownStatus;
+    return status_.has_value();
+}
+
+int Child::wait() {
+    while (!reap(0)) {
+    }
+    return *status_;
+}
+
+// The systems have no common way to wait for a child with a time limit, so this looks again and again.
+std::optional<int> Child::wait_for(std::chrono::milliseconds duration) {
+    const auto deadline = deadline_after(duration);
+    while (!reap(WNOHANG) && std::chrono::steady_clock::now() < deadline) std::this_thread::sleep_for(kWaitStep);
+    return status_;
+}
+
+ProcessResult run_process(const std::vector<std::string>& arguments, std::string_view input) {
+    Child child({.arguments = arguments, .pipe_input = true, .pipe_output = true});
+    auto output = child.exchange(input);
+    return {child.wait(), std::move(output)};
+}
+
+void start_detached(const std::vector<std::string>& arguments) {
+    const auto child = std::make_shared<Child>(Child::Options{.arguments = arguments, .own_session = true});
+    Thread([child] { child->wait(); }).detach();
 }
 
 }  // namespace tavro

@@ -1,18 +1,76 @@
 #pragma once
 
+#include <sys/types.h>
+
+#include <chrono>
+#include <filesystem>
+#include <map>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "base/files.h"
+
 namespace tavro {
 
+using Environment = std::map<std::string, std::string>;
+
+// Another program, started by this one. It gets no descriptor but its three standard streams, and every signal reaches
+// it with its default handling, whatever this program blocks or ignores. One that still runs when this goes is killed;
+// either way it is reaped. For one thread at a time.
+class Child {
+  public:
+    struct Options {
+        std::vector<std::string> arguments;           // the first is the program, looked up on our PATH
+        std::optional<Environment> environment = {};  // absent: ours
+        // Standard input and output are pipes for `exchange`. Otherwise they are /dev/null, as standard error is.
+        bool pipe_input = false;
+        bool pipe_output = false;
+        // Standard error, and standard output unless it is a pipe, are appended to this file, readable by its owner.
+        std::optional<std::filesystem::path> log = {};
+        // The child leaves our terminal, so that Ctrl-C does not reach it.
+        bool own_session = false;
+    };
+
+    // Fails with the system's reason when the program cannot be started.
+    explicit Child(const Options& options);
+    ~Child();
+    Child(Child&& other) noexcept;
+    Child& operator=(Child&&) = delete;
+
+    pid_t pid() const { return pid_; }
+
+    // Writes the input and closes that pipe, and reads the output to its end. The child need not take all of its input,
+    // but this program must ignore SIGPIPE.
+    std::string exchange(std::string_view input);
+
+    // Both do nothing once the child was reaped: its number may be another process's by then.
+    void signal(int number) const;
+    void terminate() const;
+
+    // The exit status; 128 + the signal's number for a killed program.
+    int wait();
+    // Absent when the child still runs after that time.
+    std::optional<int> wait_for(std::chrono::milliseconds duration);
+
+  private:
+    bool reap(int flags);
+
+    pid_t pid_ = 0;
+    std::optional<int> status_;
+    Descriptor input_, output_;
+};
+
 struct ProcessResult {
-    int status;  // the exit status; 128 + the signal's number for a killed program
+    int status;
     std::string output;
 };
 
-// Runs a program found on PATH, hands it the input and waits. What it writes on standard error is dropped. Fails with
-// the system's reason when the program cannot be started.
+// Runs a program, hands it the input and waits for its end. What it writes on standard error is dropped.
 ProcessResult run_process(const std::vector<std::string>& arguments, std::string_view input = {});
+
+// Starts a program that may outlive this one, such as a browser, and does not wait. It leaves no zombie.
+void start_detached(const std::vector<std::string>& arguments);
 
 }  // namespace tavro

@@ -1,24 +1,19 @@
 #include "base/ticker.h"
 
+#include <spdlog/spdlog.h>
+
 namespace tavro {
 
-Ticker::Ticker(std::function<std::chrono::milliseconds()> period, std::function<void()> work)
-    : thread_([this, period = std::move(period), work = std::move(work)] {
-          std::unique_lock lock(mutex_);
-          while (!wake_.wait_for(lock, period(), [&] { return stopping_; })) {
-              lock.unlock();
-              work();
-              lock.lock();
+Ticker::Ticker(const char* name, std::stop_token stop, std::function<std::chrono::milliseconds()> period,
+               std::function<void()> work)
+    : stop_(std::move(stop)), thread_([this, name, period = std::move(period), work = std::move(work)] {
+          while (sleep_for(stop_.token(), period())) {
+              try {
+                  work();
+              } catch (const std::exception& error) {
+                  spdlog::error("{}: {}", name, error.what());
+              }
           }
       }) {}
-
-Ticker::~Ticker() {
-    {
-        std::lock_guard lock(mutex_);
-        stopping_ = true;
-    }
-    wake_.notify_all();
-    thread_.join();
-}
 
 }  // namespace tavro

@@ -1,25 +1,25 @@
 #pragma once
 
 #include <chrono>
-#include <condition_variable>
 #include <functional>
-#include <mutex>
-#include <thread>
+
+#include "base/cancel.h"
+#include "base/thread.h"
 
 namespace tavro {
 
-// Sleeps, works, and sleeps again on a thread of its own, until it is destroyed; work under way is finished first. The
-// period is asked before every sleep. The work must not throw.
+// Sleeps, works, and sleeps again on a thread of its own. No work begins once the flag is raised or the ticker is being
+// destroyed; the destructor waits for work under way. The period is asked before every sleep. A failure of the work is
+// logged under the ticker's name, and the next tick comes all the same.
 class Ticker {
   public:
-    Ticker(std::function<std::chrono::milliseconds()> period, std::function<void()> work);
-    ~Ticker();
+    Ticker(const char* name, std::stop_token stop, std::function<std::chrono::milliseconds()> period,
+           std::function<void()> work);
+    ~Ticker() { stop_.raise(); }
 
   private:
-    std::mutex mutex_;
-    std::condition_variable wake_;
-    bool stopping_ = false;
-    std::thread thread_;
+    CancelFlag stop_;
+    Thread thread_;
 };
 
 }  // namespace tavro

@@ -10,12 +10,12 @@
 #include <boost/beast/http.hpp>
 #include <condition_variable>
 #include <mutex>
-#include <thread>
 #include <unordered_set>
 #include <vector>
 
 #include "base/error.h"
 #include "base/text.h"
+#include "base/thread.h"
 
 namespace tavro::net {
 
@@ -488,7 +488,7 @@ class Server::Impl {
     asio::executor_work_guard<asio::io_context::executor_type> work_{loop_.get_executor()};
     Acceptor acceptor_;
     int port_ = 0;
-    std::vector<std::thread> threads_;
+    std::vector<Thread> threads_;
     std::once_flag stopped_;
 };
 

@@ -1,12 +1,13 @@
 #include "engine.h"
 
 #include <fmt/format.h>
-#include <malloc.h>
 #include <time.h>
 
 #include <cstdlib>
 #include <cstring>
 #include <new>
+
+#include "base/platform.h"
 
 namespace tavro::sandbox {
 
@@ -77,7 +78,7 @@ struct Engine::Memory {
     }
 
     static void* counted(Engine& engine, void* block) {
-        engine.memory_used_ += malloc_usable_size(block);
+        engine.memory_used_ += platform::allocated_size(block);
         return block;
     }
 
@@ -92,20 +93,20 @@ struct Engine::Memory {
     }
 
     static void release(void* engine, void* block) {
-        static_cast<Engine*>(engine)->memory_used_ -= malloc_usable_size(block);
+        static_cast<Engine*>(engine)->memory_used_ -= platform::allocated_size(block);
         std::free(block);
     }
 
     static void* resize(void* engine, void* block, std::size_t size) {
         auto& self = *static_cast<Engine*>(engine);
-        const auto before = malloc_usable_size(block);
+        const auto before = platform::allocated_size(block);
         if (size > before && refused(self, size - before)) return nullptr;
         void* moved = std::realloc(block, size);
-        if (moved) self.memory_used_ += malloc_usable_size(moved) - before;
+        if (moved) self.memory_used_ += platform::allocated_size(moved) - before;
         return moved;
     }
 
-    static std::size_t usable_size(const void* block) { return malloc_usable_size(const_cast<void*>(block)); }
+    static std::size_t usable_size(const void* block) { return platform::allocated_size(block); }
 
     static constexpr JSMallocFunctions functions{allocate_zeroed, allocate, release, resize, usable_size};
 };

@@ -3,8 +3,9 @@
 #include <algorithm>
 #include <iterator>
 #include <system_error>
-#include <thread>
 
+#include "base/error.h"
+#include "base/thread.h"
 #include "compiler.h"
 
 namespace tavro::sandbox {
@@ -135,10 +136,10 @@ std::vector<HostAnswer> ScriptHost::answers_to(const std::vector<HttpRequest>& r
     };
     engine_.time().pause();
     {
-        std::vector<std::jthread> helpers;
+        std::vector<Thread> helpers;
         try {
             while (helpers.size() + 1 < std::min(requests.size(), parallel_calls)) helpers.emplace_back(work);
-        } catch (const std::system_error&) {
+        } catch (const tavro::Error&) {
             // The system has no more threads: those that started, and this one, do it all.
         }
         work();

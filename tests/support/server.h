@@ -2,10 +2,10 @@
 
 #include <sys/types.h>
 
-#include <map>
 #include <string>
 
 #include "base/json.h"
+#include "base/process.h"
 #include "net/client.h"
 #include "support/space.h"
 
@@ -15,27 +15,26 @@ inline const std::string kServiceToken(30, 's');
 inline const std::string kAdminToken(30, 'a');
 inline const std::string kProvisionToken(30, 'p');
 
-using Environment = std::map<std::string, std::string>;
+using tavro::Environment;
 
 // The real program as a process, on a free port and in a folder of its own unless the environment names one.
 class ServerProcess {
   public:
     explicit ServerProcess(Environment environment = {});
-    ~ServerProcess();
     ServerProcess(const ServerProcess&) = delete;
     ServerProcess& operator=(const ServerProcess&) = delete;
 
     // Waits until /health answers; false when the program ended before.
     bool healthy();
-    void signal(int number) const;
+    void signal(int number) const { child_.signal(number); }
     // Waits for its end and gives the exit status.
-    int wait();
+    int wait() { return child_.wait(); }
     // What it wrote on standard output and standard error.
     std::string output() const;
 
     std::string url(const std::string& path) const { return base_ + path; }
     const std::filesystem::path& folder() const { return folder_.path(); }
-    pid_t pid() const { return pid_; }
+    pid_t pid() const { return child_.pid(); }
     int port() const { return port_; }
 
     net::Response send(const std::string& method, const std::string& path, const std::string& token,
@@ -45,8 +44,7 @@ class ServerProcess {
     TempFolder folder_;
     int port_;
     std::string base_;
-    pid_t pid_ = 0;
-    int status_ = -1;
+    Child child_;
     net::HttpClient client_;
 };
 

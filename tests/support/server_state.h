@@ -8,7 +8,7 @@ namespace tavro::test {
 // What the requests of a running server share, over a data folder of its own.
 struct Server {
     TempFolder folder;
-    ServerState state{.registry{folder.path(), kMasterKey, "default"}};
+    ServerState state{folder.path(), kMasterKey, "default"};
     operator ServerState&() { return state; }
 };
 

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/json_view.h"
 #include "base/text.h"
 
 namespace tavro {
@@ -22,14 +23,13 @@ bool is_spec_name(std::string_view name) {
 
 bool is_spec_table(std::string_view name) { return is_spec_name(name) && !name.starts_with("_tavro"); }
 
-const Json* member(const Json& object, std::string_view name) {
+// Null for a missing member. A member that holds null is given, and is refused like any other of the wrong kind.
+const Json* given(const Json& object, std::string_view name) {
     const auto found = object.find(name);
     return found == object.end() ? nullptr : &*found;
 }
 
-std::string text_of(const Json* value) { return value && value->is_string() ? value->get<std::string>() : ""; }
-
-std::string trimmed_text(const Json* value) { return std::string(trim(text_of(value))); }
+std::string text_of(const Json& value) { return value.is_string() ? value.get<std::string>() : ""; }
 
 bool fits_integer(const Json& value) {
     if (value.is_number_unsigned()) return value.get<std::uint64_t>() <= static_cast<std::uint64_t>(INT64_MAX);
@@ -75,8 +75,8 @@ class SpecReader {
 
     void read_spec(const Json& spec) {
         check_unknown_keys(spec, client_ ? Names{"tables", "unlisted_tables"} : Names{"scopes", "tables"}, "$");
-        if (const auto* scopes = member(spec, "scopes"); scopes && !client_) read_scopes(*scopes);
-        if (const auto* tables = member(spec, "tables")) {
+        if (const auto* scopes = given(spec, "scopes"); scopes && !client_) read_scopes(*scopes);
+        if (const auto* tables = given(spec, "tables")) {
             read_tables(*tables);
         } else {
             fail("$.tables", "\"tables\" is required");
@@ -85,7 +85,7 @@ class SpecReader {
     }
 
     bool read_hides_unlisted(const Json& object, const std::string& name, const std::string& path) {
-        const auto* value = member(object, name);
+        const auto* value = given(object, name);
         if (!value || *value == "keep") return false;
         if (*value == "hide") return true;
         fail(path + '.' + name, "\"keep\" (default) or \"hide\"");
@@ -101,12 +101,12 @@ class SpecReader {
         if (!is_spec_name(name)) return fail(path, "a scope name is letters, digits and _");
         if (!scope.is_object()) return fail(path, "{\"key\": .., \"from\": \"SELECT ..\"}");
         check_unknown_keys(scope, {"key", "from", "description"}, path);
-        if (auto from = trimmed_text(member(scope, "from")); !from.empty()) {
+        if (auto from = std::string(trim(JsonView(scope).text("from"))); !from.empty()) {
             spec_.scopes[name] = std::move(from);
         } else {
             fail(path + ".from", "a SELECT returning ONE column (the keys of the scope) is required");
         }
-        const auto* key = member(scope, "key");
+        const auto* key = given(scope, "key");
         if (!key || !key->is_string())
             fail(path + ".key", "\"key\" (the name of the key, e.g. customer_key) is required");
     }
@@ -138,16 +138,16 @@ class SpecReader {
     TableRule team_rule(const Json& table, const std::string& path) {
         TableRule rule;
         check_unknown_keys(table, {"scope", "bind", "rows", "columns"}, path);
-        if (const auto* scope = member(table, "scope")) {
-            if (const auto name = text_of(scope); spec_.scopes.contains(name)) {
+        if (const auto* scope = given(table, "scope")) {
+            if (const auto name = text_of(*scope); spec_.scopes.contains(name)) {
                 rule.scope = name;
             } else {
                 fail(path + ".scope", "must name a scope declared in $.scopes");
             }
         }
-        if (const auto* bind = member(table, "bind")) rule.binding = read_binding(*bind, path + ".bind");
-        if (const auto* rows = member(table, "rows")) {
-            if (auto condition = trimmed_text(rows); !condition.empty()) {
+        if (const auto* bind = given(table, "bind")) rule.binding = read_binding(*bind, path + ".bind");
+        if (const auto* rows = given(table, "rows")) {
+            if (auto condition = std::string(trim(text_of(*rows))); !condition.empty()) {
                 rule.rows = std::move(condition);
             } else {
                 fail(path + ".rows", "a SQL predicate (text)");
@@ -160,11 +160,11 @@ class SpecReader {
     }
 
     std::optional<ScopeBinding> read_binding(const Json& bind, const std::string& path) {
-        if (const auto column = text_of(&bind); is_spec_name(column)) return ScopeBinding{column, std::nullopt};
+        if (const auto column = text_of(bind); is_spec_name(column)) return ScopeBinding{column, std::nullopt};
         const Json* via = nullptr;
         if (bind.is_object()) {
             check_unknown_keys(bind, {"via"}, path);
-            via = member(bind, "via");
+            via = given(bind, "via");
         }
         if (via && via->is_object()) return read_mapping(*via, path + ".via");
         fail(path, "a column name, or {\"via\": {table, match, key}}");
@@ -173,10 +173,10 @@ class SpecReader {
 
     std::optional<ScopeBinding> read_mapping(const Json& via, const std::string& path) {
         check_unknown_keys(via, {"table", "match", "key"}, path);
-        const auto table = text_of(member(via, "table"));
-        const auto key = text_of(member(via, "key"));
+        const auto table = JsonView(via).text("table");
+        const auto key = JsonView(via).text("key");
         Names match;
-        if (const auto* columns = member(via, "match"); columns && columns->is_array())
+        if (const auto* columns = given(via, "match"); columns && columns->is_array())
             for (const auto& column : *columns)
                 if (column.is_string()) match.push_back(column.get<std::string>());
         if (is_spec_table(table) && is_spec_name(key) && match.size() == 2 && std::ranges::all_of(match, is_spec_name))
@@ -189,7 +189,7 @@ class SpecReader {
 
     std::map<std::string, ColumnRule> read_columns(const Json& table, const std::string& path) {
         std::map<std::string, ColumnRule> rules;
-        const auto* columns = member(table, "columns");
+        const auto* columns = given(table, "columns");
         if (!columns || !columns->is_object()) {
             fail(path + ".columns",
                  client_ ? "{column: \"hide\" | {mask..}}"
@@ -213,7 +213,7 @@ class SpecReader {
         } else if (rule.is_string()) {
             fail(path,
                  fmt::format(
-                     "'{}': expected {}", text_of(&rule),
+                     "'{}': expected {}", text_of(rule),
                      client_ ? "\"hide\" or {\"mask\": name, \"args\": [..]} (a client policy only removes or masks)"
                              : "\"allow\", \"hide\" or {\"mask\": name, \"args\": [..]}"));
         } else {
@@ -224,12 +224,12 @@ class SpecReader {
 
     std::optional<Mask> read_mask(const Json& rule, const std::string& path) {
         check_unknown_keys(rule, {"mask", "args"}, path);
-        const auto* name = member(rule, "mask");
+        const auto* name = given(rule, "mask");
         if (!name || !name->is_string()) {
             fail(path, "\"mask\" (a name from the registry) is required");
             return std::nullopt;
         }
-        Mask mask{name->get<std::string>(), read_arguments(member(rule, "args"), path + ".args")};
+        Mask mask{name->get<std::string>(), read_arguments(given(rule, "args"), path + ".args")};
         if (auto error = mask_error(mask)) {
             fail(path, std::move(*error));
             return std::nullopt;
@@ -288,7 +288,7 @@ void find_undefined_masks(const Json& value, const std::string& path, const Name
         for (std::size_t i = 0; i < value.size(); ++i)
             find_undefined_masks(value[i], fmt::format("{}[{}]", path, i), transforms, errors);
     } else if (value.is_object()) {
-        const auto mask = text_of(member(value, "mask"));
+        const auto mask = JsonView(value).text("mask");
         if (mask.starts_with("x_") && std::ranges::find(transforms, mask.substr(2)) == transforms.end())
             errors.push_back({path, fmt::format("no transform '{}' is defined (extension_transform_list shows them)",
                                                 mask.substr(2))});

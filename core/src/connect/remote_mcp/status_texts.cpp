@@ -8,26 +8,17 @@
 
 namespace tavro {
 
-namespace {
-
-std::string member_text(const Json& object, const char* name) {
-    const auto& value = member(object, name);
-    return value.is_string() ? value.get<std::string>() : "";
-}
-
-}  // namespace
-
-std::string mcp_server_label(std::string_view connector, const Json& spec) {
-    const auto url = member_text(spec, "mcp_url");
+std::string mcp_server_label(std::string_view connector, JsonView spec) {
+    const auto url = spec.text("mcp_url");
     const auto address = boost::urls::parse_uri(url);
     if (address && !address->host().empty()) return address->host();
     if (connector.size() > 4 && connector.starts_with("mcp_")) connector.remove_prefix(4);
     return replace_all(connector, "_", ".");
 }
 
-std::optional<std::string> mcp_state_sentence(std::string_view label, const Json& record) {
-    const auto state = member_text(record, "state");
-    const auto last_success = member_text(record, "last_ok_at");
+std::optional<std::string> mcp_state_sentence(std::string_view label, JsonView record) {
+    const auto state = record.text("state");
+    const auto last_success = record.text("last_ok_at");
     if (state == "unreachable") {
         return fmt::format("{} could not be reached{}", label,
                            last_success.empty() ? "" : fmt::format(" (last success {})", last_success));

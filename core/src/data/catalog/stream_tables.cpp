@@ -6,6 +6,7 @@
 #include <array>
 
 #include "base/crypto.h"
+#include "base/json_view.h"
 #include "base/text.h"
 #include "catalog/history.h"
 #include "catalog/system_columns.h"
@@ -89,31 +90,20 @@ Json deletion_time(const Json& mark, const std::string& now) {
 
 }  // namespace
 
-StreamShape stream_shape(std::string_view connector, const Json& stream) {
-    const auto text = [&](const char* name) {
-        const auto& value = member(stream, name);
-        return value.is_string() ? std::optional(value.get<std::string>()) : std::nullopt;
-    };
-    const auto flag = [&](const char* name, bool fallback) {
-        const auto& value = member(stream, name);
-        return value.is_boolean() ? value.get<bool>() : fallback;
-    };
+StreamShape stream_shape(std::string_view connector, const Json& definition) {
+    const JsonView stream = definition;
     StreamShape shape{.connector = std::string(connector),
-                      .name = text("name").value_or(""),
-                      .target_table = text("target_table").value_or(""),
-                      .created_at = text("created_at"),
-                      .updated_at = text("updated_at"),
-                      .deleted_flag = text("deleted_flag"),
-                      .raw = flag("raw", false),
-                      .connection_in_key = flag("connection_in_key", true)};
-    if (const auto& keys = member(stream, "key_columns"); keys.is_array())
-        for (const auto& key : keys)
-            if (key.is_string()) shape.key_columns.push_back(key);
-    if (const auto& mapping = member(stream, "mapping"); mapping.is_object())
-        for (const auto& [column, path] : mapping.items()) shape.mapping.push_back(column);
-    if (const auto& types = member(stream, "types"); types.is_object())
-        for (const auto& [column, type] : types.items())
-            if (type.is_string()) shape.types[column] = type;
+                      .name = stream.text("name"),
+                      .target_table = stream.text("target_table"),
+                      .key_columns = stream.texts("key_columns"),
+                      .created_at = stream.maybe_text("created_at"),
+                      .updated_at = stream.maybe_text("updated_at"),
+                      .deleted_flag = stream.maybe_text("deleted_flag"),
+                      .raw = stream.flag("raw"),
+                      .connection_in_key = stream.flag("connection_in_key", true)};
+    for (const auto& [column, path] : stream.object("mapping").items()) shape.mapping.push_back(column);
+    for (const auto& [column, type] : stream.object("types").items())
+        if (type.is_string()) shape.types[column] = type;
     return shape;
 }
 
@@ -121,8 +111,8 @@ std::vector<std::pair<StreamShape, Json>> all_streams(db::Connection& db) {
     std::vector<std::pair<StreamShape, Json>> streams;
     for (auto& row : db.query("SELECT name, spec FROM _tavro_connectors ORDER BY name")) {
         const auto spec = parse_json(row.view(1)).value_or(nullptr);
-        if (const auto& entries = member(spec, "streams"); entries.is_array())
-            for (const auto& stream : entries) streams.emplace_back(stream_shape(row.view(0), stream), stream);
+        for (const auto& stream : JsonView(spec).list("streams"))
+            streams.emplace_back(stream_shape(row.view(0), stream), stream);
     }
     return streams;
 }

@@ -30,35 +30,34 @@ WorkspaceRegistry::WorkspaceRegistry(std::filesystem::path data_dir, std::string
       hooks_(std::move(hooks)),
       default_store_(open(default_workspace_)) {}
 
-std::shared_ptr<Store> WorkspaceRegistry::open(std::string_view name) {
+Store& WorkspaceRegistry::open(std::string_view name) {
     std::lock_guard lock(mutex_);
-    if (const auto found = stores_.find(name); found != stores_.end()) return found->second;
-    auto store = std::make_shared<Store>(data_dir_, std::string(name), master_key_, hooks_);
-    stores_.emplace(name, store);
-    return store;
+    if (const auto found = stores_.find(name); found != stores_.end()) return *found->second;
+    auto store = std::make_unique<Store>(data_dir_, std::string(name), master_key_, hooks_);
+    return *stores_.emplace(name, std::move(store)).first->second;
 }
 
-std::shared_ptr<Store> WorkspaceRegistry::workspace(std::string_view name) {
+Store& WorkspaceRegistry::workspace(std::string_view name) {
     if (name == default_workspace_) return default_store_;
     if (!valid_workspace_name(name)) throw Error("workspace name: a-z, 0-9, - and _");
     {
-        auto db = store_reader(*default_store_);
+        auto db = store_reader(default_store_);
         if (db->count("SELECT count(*) FROM _tavro_workspaces WHERE name=?", name) == 0)
             throw Error(fmt::format("workspace '{}' is not provisioned on this server", name));
     }
     return open(name);
 }
 
-std::vector<std::shared_ptr<Store>> WorkspaceRegistry::list() {
+std::vector<Store*> WorkspaceRegistry::list() {
     std::vector<std::string> names{default_workspace_};
     {
-        auto db = store_reader(*default_store_);
+        auto db = store_reader(default_store_);
         for (auto& row : db->query("SELECT name FROM _tavro_workspaces ORDER BY name")) names.push_back(row.text(0));
     }
-    std::vector<std::shared_ptr<Store>> stores;
+    std::vector<Store*> stores;
     for (const auto& name : names) {
         try {
-            stores.push_back(open(name));
+            stores.push_back(&open(name));
         } catch (const Error&) {
             // One damaged workspace must not keep the others from being served and saved.
         }
@@ -68,17 +67,17 @@ std::vector<std::shared_ptr<Store>> WorkspaceRegistry::list() {
 
 Json WorkspaceRegistry::provision(std::string_view name, std::string_view owner) {
     if (!valid_workspace_name(name)) throw Error("workspace name: a-z, 0-9, - and _ (41 characters at most)");
-    with_writer(*default_store_, "system", [&](db::Connection& db) {
+    with_writer(default_store_, "system", [&](db::Connection& db) {
         db.run("INSERT OR IGNORE INTO _tavro_workspaces(name, owner) VALUES(?,?)", name, owner);
     });
-    const auto store = workspace(name);
-    if (!owner.empty()) person_set(*store, owner, std::vector<std::string>(kRights.begin(), kRights.end()), {});
-    return {{"workspace", name}, {"owner", owner}, {"encrypted_at_rest", store->encrypted_at_rest()}};
+    Store& store = workspace(name);
+    if (!owner.empty()) person_set(store, owner, std::vector<std::string>(kRights.begin(), kRights.end()), {});
+    return {{"workspace", name}, {"owner", owner}, {"encrypted_at_rest", store.encrypted_at_rest()}};
 }
 
 std::string WorkspaceRegistry::local_workspace(std::string_view slug) {
     if (!valid_workspace_name(slug)) return default_workspace_;
-    auto db = store_reader(*default_store_);
+    auto db = store_reader(default_store_);
     return db->find<std::string>("SELECT space FROM _tavro_local_workspaces WHERE slug=?", slug)
         .value_or(default_workspace_);
 }
@@ -87,7 +86,7 @@ Json WorkspaceRegistry::create_local_space(std::string_view slug) {
     if (!valid_name(slug, 39, "-")) throw Error("workspace slug: a-z, 0-9 and - (39 characters at most)");
     const auto space = "w_" + replace_all(slug, "-", "_");
     const auto made = provision(space, kLocalOwner);
-    with_writer(*default_store_, "system", [&](db::Connection& db) {
+    with_writer(default_store_, "system", [&](db::Connection& db) {
         db.run("INSERT OR IGNORE INTO _tavro_local_workspaces(slug, space) VALUES(?,?)", slug, space);
     });
     return {{"slug", slug}, {"space", space}, {"encrypted_at_rest", made["encrypted_at_rest"]}};

@@ -19,22 +19,22 @@ inline constexpr std::string_view kLocalOwner = "owner@local.tavro";
 // 1 to 41 of a-z, 0-9, "-" and "_"; the first a letter or a digit.
 bool valid_workspace_name(std::string_view name);
 
-// Which names are workspaces of this server, and their open stores. A store is opened on first use and stays open. The
-// default workspace's database records the others.
+// Which names are workspaces of this server, and their open stores. A store is opened on first use and lives as long as
+// the registry. The default workspace's database records the others.
 class WorkspaceRegistry {
   public:
     // Opens the default workspace.
     WorkspaceRegistry(std::filesystem::path data_dir, std::string master_key, std::string default_workspace,
                       StoreHooks hooks = {});
 
-    Store& default_store() { return *default_store_; }
+    Store& default_store() { return default_store_; }
     const std::string& default_workspace() const { return default_workspace_; }
 
     // Refuses a name that is neither the default workspace nor provisioned.
-    std::shared_ptr<Store> workspace(std::string_view name);
+    Store& workspace(std::string_view name);
 
     // The default workspace first, then the provisioned ones by name. One that does not open is left out.
-    std::vector<std::shared_ptr<Store>> list();
+    std::vector<Store*> list();
 
     // Creates the workspace, or finds it, and gives the owner (unless empty) all rights in it.
     Json provision(std::string_view name, std::string_view owner);
@@ -44,7 +44,7 @@ class WorkspaceRegistry {
     Json create_local_space(std::string_view slug);
 
   private:
-    std::shared_ptr<Store> open(std::string_view name);
+    Store& open(std::string_view name);
 
     const std::filesystem::path data_dir_;
     const std::string master_key_;
@@ -52,8 +52,8 @@ class WorkspaceRegistry {
     const StoreHooks hooks_;
     // Held for the whole of a first open, so that no workspace is opened twice.
     std::mutex mutex_;
-    std::map<std::string, std::shared_ptr<Store>, std::less<>> stores_;
-    std::shared_ptr<Store> default_store_;
+    std::map<std::string, std::unique_ptr<Store>, std::less<>> stores_;
+    Store& default_store_;
 };
 
 }  // namespace tavro

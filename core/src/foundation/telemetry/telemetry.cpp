@@ -98,12 +98,12 @@ Telemetry::~Telemetry() {
         stopping_ = true;
     }
     wake_.notify_all();
-    if (worker_.joinable()) worker_.join();
+    worker_.join();
 }
 
 void Telemetry::start() {
     if (settings()) read_flag_at_ = std::chrono::steady_clock::now();
-    worker_ = std::thread([this] { work(); });
+    worker_ = Thread([this] { work(); });
 }
 
 void Telemetry::tool_called(std::string_view tool, std::string_view outcome, std::chrono::milliseconds duration,

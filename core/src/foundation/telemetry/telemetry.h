@@ -8,9 +8,9 @@
 #include <optional>
 #include <string>
 #include <string_view>
-#include <thread>
 
 #include "base/json.h"
+#include "base/thread.h"
 #include "net/client.h"
 
 namespace tavro {
@@ -51,7 +51,7 @@ class Telemetry {
     std::deque<Message> waiting_;
     std::optional<std::chrono::steady_clock::time_point> read_flag_at_;
     bool stopping_ = false;
-    std::thread worker_;
+    Thread worker_;
 };
 
 }  // namespace tavro

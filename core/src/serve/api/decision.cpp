@@ -8,7 +8,7 @@ namespace {
 
 std::string decided_by(const RouteCall& call) {
     if (!call.caller.administrator()) return call.caller.actor();
-    const auto by = call.text("by");
+    const auto by = call.body.text("by");
     return by.empty() ? "administrator" : by;
 }
 

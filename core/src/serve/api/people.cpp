@@ -7,19 +7,19 @@ Person administrator() { return {.email = "administrator", .hidden = {}, .client
 Answer people_list(RouteCall& call) { return store_people_list(*call.store, "admin"); }
 
 Answer person_save(RouteCall& call) {
-    return person_set(*call.store, call.path[0], call.texts("rights"), call.texts("hidden"));
+    return person_set(*call.store, call.path[0], call.body.texts("rights"), call.body.texts("hidden"));
 }
 
 Answer person_remove(RouteCall& call) { return store_person_delete(*call.store, "admin", call.path[0]); }
 
 Answer provisioned_person_save(RouteCall& call) {
-    const auto store = call.server.registry.workspace(call.path[0]);
-    return person_set(*store, call.path[1], call.texts("rights"), call.texts("hidden"));
+    Store& store = call.server.registry.workspace(call.path[0]);
+    return person_set(store, call.path[1], call.body.texts("rights"), call.body.texts("hidden"));
 }
 
 Answer provisioned_person_remove(RouteCall& call) {
-    const auto store = call.server.registry.workspace(call.path[0]);
-    return store_person_delete(*store, "admin", call.path[1]);
+    Store& store = call.server.registry.workspace(call.path[0]);
+    return store_person_delete(store, "admin", call.path[1]);
 }
 
 }  // namespace tavro::api

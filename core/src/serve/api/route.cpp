@@ -10,22 +10,6 @@ std::string RouteCall::header(std::string_view name) const { return header_text(
 
 std::string RouteCall::query(std::string_view key) const { return net::query_value(request.query, key).value_or(""); }
 
-std::string RouteCall::text(std::string_view name) const {
-    const auto& value = member(body, name);
-    return value.is_string() ? value.get<std::string>() : std::string();
-}
-
-std::vector<std::string> RouteCall::texts(std::string_view name) const {
-    std::vector<std::string> texts;
-    const auto& list = member(body, name);
-    if (!list.is_array()) return texts;
-    for (const auto& element : list)
-        if (element.is_string()) texts.push_back(element.get<std::string>());
-    return texts;
-}
-
-bool RouteCall::flag(std::string_view name) const { return member(body, name) == true; }
-
 net::Response Answer::json_response(const Json& value, int status) {
     return {.status = status, .headers = {{"content-type", "application/json"}}, .body = json_text(value)};
 }

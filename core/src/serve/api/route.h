@@ -1,12 +1,12 @@
 #pragma once
 
 #include <functional>
-#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "base/json_view.h"
 #include "net/http.h"
 #include "state/server_state.h"
 
@@ -51,16 +51,11 @@ struct RouteCall {
     const net::Request& request;
     std::vector<std::string> path;  // the texts of the {..} segments, in order
     Caller caller = {};
-    std::shared_ptr<Store> store;  // of the routes that work in the request's workspace
-    Json body = nullptr;           // of the routes that take JSON
+    Store* store = nullptr;  // of the routes that work in the request's workspace
+    JsonView body = {};      // of the routes that take JSON
 
     std::string header(std::string_view name) const;
     std::string query(std::string_view key) const;
-    // Members of the body; another type counts as missing, and a list keeps its texts only.
-    std::string text(std::string_view name) const;
-    std::vector<std::string> texts(std::string_view name) const;
-    // True for the JSON value true alone.
-    bool flag(std::string_view name) const;
 };
 
 // What a handler answers: a JSON value with status 200, or a whole response.

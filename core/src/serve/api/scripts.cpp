@@ -9,16 +9,16 @@ namespace tavro::api {
 Answer pack_list(RouteCall& call) { return packs_console_list(*call.store); }
 
 Answer pack_switch(RouteCall& call) {
-    const bool enabled = call.flag("enabled");
+    const bool enabled = call.body.flag("enabled");
     return decision(call, enabled ? "console_extension_enable" : "console_extension_pause", [&](const auto& by) {
-        return pack_set(*call.store, call.path[0], enabled, call.texts("hooks"), by);
+        return pack_set(*call.store, call.path[0], enabled, call.body.texts("hooks"), by);
     });
 }
 
 Answer transform_list(RouteCall& call) { return transforms_console_list(*call.store); }
 
 Answer transform_switch(RouteCall& call) {
-    const bool enabled = call.flag("enabled");
+    const bool enabled = call.body.flag("enabled");
     return decision(call, enabled ? "console_transform_enable" : "console_transform_pause",
                     [&](const auto& by) { return transform_set(*call.store, call.path[0], enabled, by); });
 }

@@ -8,7 +8,7 @@ namespace tavro::api {
 namespace {
 
 Team team_of(const RouteCall& call, const std::string& name) {
-    return {.name = name, .description = call.text("description"), .members = call.texts("members")};
+    return {.name = name, .description = call.body.text("description"), .members = call.body.texts("members")};
 }
 
 }  // namespace
@@ -19,19 +19,19 @@ Answer team_save(RouteCall& call) { return team_set(*call.store, team_of(call, c
 
 Answer team_remove(RouteCall& call) { return team_delete(*call.store, call.path[0]); }
 
-Answer provisioned_teams(RouteCall& call) { return teams_with_sources(*call.server.registry.workspace(call.path[0])); }
+Answer provisioned_teams(RouteCall& call) { return teams_with_sources(call.server.registry.workspace(call.path[0])); }
 
 Answer provisioned_team_save(RouteCall& call) {
-    const auto store = call.server.registry.workspace(call.path[0]);
+    Store& store = call.server.registry.workspace(call.path[0]);
     const auto team = team_of(call, call.path[1]);
-    const auto source = call.body.is_object() && call.body.contains("source") ? call.body["source"] : Json(false);
-    if (source.is_null()) return team_set_linked(*store, team, std::nullopt);
-    if (source.is_string()) return team_set_linked(*store, team, TeamLink{source, call.text("source_ref")});
-    return team_set(*store, team);
+    const auto source = call.body.json().contains("source") ? call.body.json("source") : Json(false);
+    if (source.is_null()) return team_set_linked(store, team, std::nullopt);
+    if (source.is_string()) return team_set_linked(store, team, TeamLink{source, call.body.text("source_ref")});
+    return team_set(store, team);
 }
 
 Answer provisioned_team_remove(RouteCall& call) {
-    return team_delete_linked(*call.server.registry.workspace(call.path[0]), call.path[1]);
+    return team_delete_linked(call.server.registry.workspace(call.path[0]), call.path[1]);
 }
 
 }  // namespace tavro::api

@@ -9,12 +9,12 @@ net::Response accepted(bool yes) { return {.status = yes ? 204 : 400, .headers =
 }  // namespace
 
 Answer track_console(RouteCall& call) {
-    const bool given = member(call.body, "outcome").is_string();
-    return accepted(call.server.telemetry.console_action(call.text("action"), given ? call.text("outcome") : "ok"));
+    const auto outcome = call.body.maybe_text("outcome").value_or("ok");
+    return accepted(call.server.telemetry.console_action(call.body.text("action"), outcome));
 }
 
 Answer track_app(RouteCall& call) {
-    return accepted(call.server.telemetry.app_action(call.text("action"), call.text("outcome")));
+    return accepted(call.server.telemetry.app_action(call.body.text("action"), call.body.text("outcome")));
 }
 
 }  // namespace tavro::api

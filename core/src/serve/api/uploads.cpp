@@ -10,7 +10,7 @@ namespace {
 // A workspace that cannot be opened has no valid links.
 bool link_valid(ServerState& server, std::string_view workspace, std::string_view token) {
     try {
-        return upload_link_valid(*server.registry.workspace(workspace), token);
+        return upload_link_valid(server.registry.workspace(workspace), token);
     } catch (const Error&) {
         return false;
     }
@@ -31,8 +31,8 @@ Answer upload_page(RouteCall& call) {
 }
 
 Answer upload_put(RouteCall& call) {
-    const auto store = call.server.registry.workspace(call.path[0]);
-    return upload_receive(*store, call.path[1], call.query("name"), call.request.body);
+    Store& store = call.server.registry.workspace(call.path[0]);
+    return upload_receive(store, call.path[1], call.query("name"), call.request.body);
 }
 
 }  // namespace tavro::api

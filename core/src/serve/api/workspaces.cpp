@@ -25,10 +25,12 @@ Answer workspace_list(RouteCall& call) {
 }
 
 Answer workspace_provision(RouteCall& call) {
-    return call.server.registry.provision(call.path[0], lower(trim(call.text("owner"))));
+    return call.server.registry.provision(call.path[0], lower(trim(call.body.text("owner"))));
 }
 
-Answer local_space_create(RouteCall& call) { return call.server.registry.create_local_space(trim(call.text("slug"))); }
+Answer local_space_create(RouteCall& call) {
+    return call.server.registry.create_local_space(trim(call.body.text("slug")));
+}
 
 Answer workspace_backup(RouteCall& call) { return manual_backup(*call.store); }
 

@@ -120,7 +120,8 @@ Json troubled_servers(db::Connection& db) {
     for (auto& row : db.query("SELECT s.connector, s.value, c.spec FROM _tavro_connector_state s "
                               "LEFT JOIN _tavro_connectors c ON c.name=s.connector WHERE s.stream='__mcp_conn'")) {
         const auto state = parse_json(row.view(1)).value_or(nullptr);
-        const auto label = mcp_server_label(row.view(0), parse_json(row.view(2)).value_or(nullptr));
+        const auto spec = parse_json(row.view(2)).value_or(nullptr);
+        const auto label = mcp_server_label(row.view(0), spec);
         if (const auto sentence = mcp_state_sentence(label, state))
             servers.push_back({{"connector", row.json(0)}, {"state", state["state"]}, {"sentence", *sentence}});
     }

@@ -1,3 +1,4 @@
+#include "mcp/job_tools.h"
 #include "mcp/tool_table.h"
 
 namespace tavro {
@@ -21,8 +22,8 @@ std::vector<Tool> connector_tools() {
         {"connector_stream_remove", destructive | app_only | recheck_policies, "Remove connector stream"},
         {"connector_schedule_status", read_only, "Connector schedule status"},
         {"connector_schedule_request_enable", none, "Connector schedule request enable"},
-        {"job_status", read_only, "Job status"},
-        {"job_cancel", destructive, "Cancel a job"},
+        {"job_status", read_only, "Job status", "", job_status},
+        {"job_cancel", destructive, "Cancel a job", "", job_cancel},
         {"connector_mcp_tools", read_only | open_world, "Connector mcp tools"},
     };
 }

@@ -20,7 +20,7 @@ Json define_question(ToolCall& call) {
     return audited(call, request.name, [&] { return question_define(call.store, call.person, request); });
 }
 
-QuestionRun question_run_of(const ToolArgs& args) {
+QuestionRun question_run_of(JsonView args) {
     // Agents often give a single column without its list.
     const auto column = args.maybe_text("by");
     return {.name = args.text("name"),

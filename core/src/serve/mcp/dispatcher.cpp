@@ -5,7 +5,9 @@
 
 #include "base/error.h"
 #include "base/text.h"
+#include "govern/recheck.h"
 #include "guide/why.h"
+#include "policy/effective.h"
 
 namespace tavro {
 namespace {
@@ -25,6 +27,13 @@ Json answer(ToolCall& call) {
     return call.tool.handler(call);
 }
 
+void audit_policies(const ToolCall& call, bool succeeded) {
+    const auto policies = policy_labels(binding_policies(*store_reader(call.store), call.person));
+    if (policies.empty()) return;
+    store_audit(call.store, call.person.email, call.tool.name, succeeded ? "ok" : "refused",
+                "policy " + join(policies, ","));
+}
+
 template <typename Work>
 void attempt(std::string_view tool, Work&& work) {
     try {
@@ -34,10 +43,17 @@ void attempt(std::string_view tool, Work&& work) {
     }
 }
 
+// What follows a call in other parts of the system. A failure is logged and never changes the call's result.
+void follow_up(const ToolCall& call, bool succeeded) {
+    const Tool& tool = call.tool;
+    if (succeeded && tool.is(Tool::recheck_policies)) attempt(tool.name, [&] { recheck_active_policies(call.store); });
+    if (tool.is(Tool::audit_policy)) attempt(tool.name, [&] { audit_policies(call, succeeded); });
+}
+
 }  // namespace
 
-ToolDispatcher::ToolDispatcher(ServerState& server, std::vector<Tool> tools, ToolFollowUps follow_ups)
-    : server_(server), catalog_(std::move(tools)), follow_ups_(std::move(follow_ups)) {}
+ToolDispatcher::ToolDispatcher(ServerState& server, std::vector<Tool> tools)
+    : server_(server), catalog_(std::move(tools)) {}
 
 ToolOutcome ToolDispatcher::run(const ToolRequest& request) const {
     try {
@@ -53,13 +69,13 @@ ToolOutcome ToolDispatcher::run(const ToolRequest& request) const {
 bool ToolDispatcher::why_required() const { return tavro::why_required(server_.telemetry.require_why()); }
 
 Json ToolDispatcher::run_in_workspace(const ToolRequest& request) const {
-    const auto store = server_.registry.workspace(request.workspace);
-    const Person person = acting_person(server_, *store, request);
+    Store& store = server_.registry.workspace(request.workspace);
+    const Person person = acting_person(server_, store, request);
     if (why_required()) check_why(request.arguments.text("why"));
 
     const Tool* tool = catalog_.find(request.tool);
     if (!tool) throw Error(fmt::format("tool '{}' unknown in the core (tools: {})", request.tool, catalog_.names()));
-    ToolCall call{*tool, server_, *store, store, person, request.arguments};
+    ToolCall call{*tool, server_, store, person, request.arguments};
     try {
         Json result = answer(call);
         follow_up(call, true);
@@ -67,24 +83,6 @@ Json ToolDispatcher::run_in_workspace(const ToolRequest& request) const {
     } catch (...) {
         follow_up(call, false);
         throw;
-    }
-}
-
-void ToolDispatcher::follow_up(const ToolCall& call, bool succeeded) const {
-    const Tool& tool = call.tool;
-    if (succeeded && !tool.is(Tool::read_only) && follow_ups_.wake_meaning_indexer) {
-        attempt(tool.name, [&] { follow_ups_.wake_meaning_indexer(call.store_handle); });
-    }
-    if (succeeded && tool.is(Tool::recheck_policies) && follow_ups_.recheck_policies) {
-        attempt(tool.name, [&] { follow_ups_.recheck_policies(call.store); });
-    }
-    if (tool.is(Tool::audit_policy) && follow_ups_.applied_policies) {
-        attempt(tool.name, [&] {
-            const auto policies = follow_ups_.applied_policies(call.store, call.person);
-            if (policies.empty()) return;
-            store_audit(call.store, call.person.email, tool.name, succeeded ? "ok" : "refused",
-                        "policy " + join(policies, ","));
-        });
     }
 }
 

@@ -11,17 +11,7 @@ namespace tavro {
 namespace {
 
 constexpr std::string_view kProtocolVersion = "2025-06-18";
-constexpr std::string_view kPageType = "text/html;profile=mcp-app";
 constexpr std::size_t kLongestLabel = 40;
-
-// Takes a member out; null when there is none.
-Json take(Json& from, const char* name) {
-    if (!from.is_object()) return nullptr;
-    const auto member = from.find(name);
-    return member == from.end() ? Json() : std::move(*member);
-}
-
-std::string text_of(const Json& value) { return value.is_string() ? value.get<std::string>() : std::string(); }
 
 std::string tool_result(const ToolOutcome& outcome) {
     if (outcome.refusal) {
@@ -52,44 +42,44 @@ std::string client_label(std::string_view header) {
 
 struct McpEndpoint::Method {
     std::string_view name;
-    std::optional<std::string> (McpEndpoint::*result)(Json& params, const AgentCaller&) const;
+    std::optional<std::string> (McpEndpoint::*result)(JsonView params, const AgentCaller&) const;
 };
 
 const McpEndpoint::Method McpEndpoint::kMethods[] = {
-    {"initialize", &McpEndpoint::initialize},        {"tools/list", &McpEndpoint::list_tools},
-    {"tools/call", &McpEndpoint::call_tool},         {"resources/list", &McpEndpoint::list_resources},
+    {"initialize", &McpEndpoint::initialize},
+    {"tools/list", &McpEndpoint::list_tools},
+    {"tools/call", &McpEndpoint::call_tool},
+    {"resources/list", &McpEndpoint::list_resources},
+    {"resources/templates/list", &McpEndpoint::list_resource_templates},
     {"resources/read", &McpEndpoint::read_resource},
 };
 
-McpEndpoint::McpEndpoint(ServerState& server, McpOptions options)
-    : server_(server),
-      dispatcher_(server, std::move(options.tools), std::move(options.follow_ups)),
-      builder_page_(std::move(options.builder_page)) {}
+McpEndpoint::McpEndpoint(ServerState& server, std::vector<Tool> tools)
+    : server_(server), dispatcher_(server, std::move(tools)) {}
 
 net::Response McpEndpoint::answer(std::string_view text, const AgentCaller& caller) const {
-    Json message = parse_json(text).value_or(Json::object());
-    const Json id = take(message, "id");
-    const std::string name = text_of(take(message, "method"));
-    Json params = take(message, "params");
+    const Json parsed = parse_json(text).value_or(nullptr);
+    const JsonView message = parsed;
+    const std::string name = message.text("method");
     if (name.starts_with("notifications/")) return {.status = 202, .headers = {}, .body = {}};
 
     const auto method = std::ranges::find(kMethods, name, &Method::name);
     // "ping" and whatever this server does not know are answered alike.
-    const auto result = method == std::end(kMethods) ? "{}" : (this->*method->result)(params, caller);
-    std::string body = R"({"jsonrpc":"2.0","id":)" + json_text(id);
+    const auto result = method == std::end(kMethods) ? "{}" : (this->*method->result)(message["params"], caller);
+    std::string body = R"({"jsonrpc":"2.0","id":)" + json_text(message.json("id"));
     body += result ? R"(,"result":)" + *result : R"(,"error":{"code":-32002,"message":"resource not found"})";
     return {.status = 200, .headers = {{"content-type", "application/json"}}, .body = std::move(body) + "}"};
 }
 
-std::optional<std::string> McpEndpoint::initialize(Json& params, const AgentCaller&) const {
-    Json version = take(params, "protocolVersion");
+std::optional<std::string> McpEndpoint::initialize(JsonView params, const AgentCaller&) const {
+    const auto version = params.maybe_text("protocolVersion").value_or(std::string(kProtocolVersion));
     Json server = {{"name", "tavro-core"}, {"title", "Tavro"}, {"version", kVersion}};
     if (server_.public_base_url.starts_with("https://")) {
         server["icons"] = Json::array({{{"src", icon_address(server_.public_base_url)},
                                         {"mimeType", "image/png"},
                                         {"sizes", Json::array({"512x512"})}}});
     }
-    return json_text({{"protocolVersion", version.is_string() ? std::move(version) : Json(kProtocolVersion)},
+    return json_text({{"protocolVersion", version},
                       {"capabilities", {{"tools", {{"listChanged", false}}}, {"resources", Json::object()}}},
                       {"serverInfo", std::move(server)},
                       {"instructions", instructions()}});
@@ -104,20 +94,20 @@ std::string McpEndpoint::instructions() const {
     return replace_all(fold_space(embedded::instructions), "{WHY}", why);
 }
 
-std::optional<std::string> McpEndpoint::list_tools(Json&, const AgentCaller&) const {
+std::optional<std::string> McpEndpoint::list_tools(JsonView, const AgentCaller&) const {
     return R"({"tools":)" + dispatcher_.catalog().descriptors(dispatcher_.why_required()) + "}";
 }
 
-std::optional<std::string> McpEndpoint::call_tool(Json& params, const AgentCaller& caller) const {
+std::optional<std::string> McpEndpoint::call_tool(JsonView params, const AgentCaller& caller) const {
     const auto start = std::chrono::steady_clock::now();
-    const std::string tool = text_of(take(params, "name"));
-    ToolArgs arguments(take(params, "arguments"));
+    const std::string tool = params.text("name");
+    const JsonView arguments = params["arguments"];
     const std::string why = arguments.text("why");
     const auto outcome = dispatcher_.run({.workspace = caller.workspace,
                                           .identity = caller.identity,
                                           .client = caller.client,
                                           .tool = tool,
-                                          .arguments = std::move(arguments)});
+                                          .arguments = arguments});
     const auto duration = std::chrono::steady_clock::now() - start;
     // A name that is no tool's may be anything.
     const auto known = dispatcher_.catalog().find(tool) ? tool : "unknown";
@@ -126,28 +116,15 @@ std::optional<std::string> McpEndpoint::call_tool(Json& params, const AgentCalle
     return tool_result(outcome);
 }
 
-std::optional<std::string> McpEndpoint::list_resources(Json&, const AgentCaller&) const {
-    Json resources = Json::array();
-    if (builder_page_) {
-        resources.push_back(
-            {{"uri", kBuilderPage},
-             {"name", "connector_builder"},
-             {"title", "Connector builder"},
-             {"description", "Follows the creation of a connector and lets the person choose and connect."},
-             {"mimeType", kPageType}});
-    }
-    return json_text({{"resources", std::move(resources)}});
+// The connector builder's screen is the server's only resource, and this build does not have it.
+std::optional<std::string> McpEndpoint::list_resources(JsonView, const AgentCaller&) const {
+    return R"({"resources":[]})";
 }
 
-std::optional<std::string> McpEndpoint::read_resource(Json& params, const AgentCaller&) const {
-    if (!builder_page_ || text_of(take(params, "uri")) != kBuilderPage) return std::nullopt;
-    const Json no_domains = {
-        {"connectDomains", Json::array()}, {"resourceDomains", Json::array()}, {"frameDomains", Json::array()}};
-    return json_text({{"contents",
-                       {{{"uri", kBuilderPage},
-                         {"mimeType", kPageType},
-                         {"text", builder_page_()},
-                         {"_meta", {{"ui", {{"prefersBorder", true}, {"csp", no_domains}}}}}}}}});
+std::optional<std::string> McpEndpoint::list_resource_templates(JsonView, const AgentCaller&) const {
+    return R"({"resourceTemplates":[]})";
 }
+
+std::optional<std::string> McpEndpoint::read_resource(JsonView, const AgentCaller&) const { return std::nullopt; }
 
 }  // namespace tavro

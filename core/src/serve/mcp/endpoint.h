@@ -1,6 +1,5 @@
 #pragma once
 
-#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -22,17 +21,10 @@ struct AgentCaller {
 // 40 letters, digits, ".", "-" and "_".
 std::string client_label(std::string_view header);
 
-struct McpOptions {
-    ToolFollowUps follow_ups = {};
-    // The HTML of the connector builder's screen. Without it agents are not offered the screen.
-    std::function<std::string()> builder_page = {};
-    std::vector<Tool> tools = all_tools();
-};
-
 // The Model Context Protocol as JSON-RPC over single requests: no session, no stream.
 class McpEndpoint {
   public:
-    explicit McpEndpoint(ServerState& server, McpOptions options = {});
+    explicit McpEndpoint(ServerState& server, std::vector<Tool> tools = all_tools());
 
     // Answers one message, whatever it holds. A tool call blocks for as long as the tool does.
     net::Response answer(std::string_view message, const AgentCaller& caller) const;
@@ -42,17 +34,17 @@ class McpEndpoint {
     static const Method kMethods[];
 
     // Each gives its result as JSON text; absent when there is no such resource.
-    std::optional<std::string> initialize(Json& params, const AgentCaller&) const;
-    std::optional<std::string> list_tools(Json& params, const AgentCaller&) const;
-    std::optional<std::string> call_tool(Json& params, const AgentCaller& caller) const;
-    std::optional<std::string> list_resources(Json& params, const AgentCaller&) const;
-    std::optional<std::string> read_resource(Json& params, const AgentCaller&) const;
+    std::optional<std::string> initialize(JsonView params, const AgentCaller&) const;
+    std::optional<std::string> list_tools(JsonView params, const AgentCaller&) const;
+    std::optional<std::string> call_tool(JsonView params, const AgentCaller& caller) const;
+    std::optional<std::string> list_resources(JsonView params, const AgentCaller&) const;
+    std::optional<std::string> list_resource_templates(JsonView params, const AgentCaller&) const;
+    std::optional<std::string> read_resource(JsonView params, const AgentCaller&) const;
 
     std::string instructions() const;
 
     ServerState& server_;
     const ToolDispatcher dispatcher_;
-    const std::function<std::string()> builder_page_;
 };
 
 }  // namespace tavro

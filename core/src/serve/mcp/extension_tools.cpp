@@ -6,7 +6,7 @@
 namespace tavro {
 namespace {
 
-TrialRequest trial_of(const ToolArgs& args) {
+TrialRequest trial_of(JsonView args) {
     return {.samples = args.list("samples"),
             .table = args.maybe_text("table"),
             .column = args.maybe_text("column"),

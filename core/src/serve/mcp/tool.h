@@ -1,12 +1,10 @@
 #pragma once
 
 #include <functional>
-#include <memory>
 #include <string>
 #include <string_view>
 
-#include "base/json.h"
-#include "mcp/tool_args.h"
+#include "base/json_view.h"
 #include "store/people.h"
 #include "store/store.h"
 
@@ -20,10 +18,8 @@ struct ToolCall {
     const Tool& tool;
     ServerState& server;
     Store& store;
-    // For work that goes on after the answer, and for that alone.
-    const std::shared_ptr<Store>& store_handle;
     const Person& person;
-    const ToolArgs& args;
+    JsonView args;
 };
 
 // Gives the answer or throws an Error with the sentence for the agent.

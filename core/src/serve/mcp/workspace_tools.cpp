@@ -37,16 +37,15 @@ Json execute_sql(ToolCall& call) {
     return audited(call, sql, [&] { return sql_execute(call.store, call.person, sql, call.args.list("params")); });
 }
 
-TableDefinition table_definition(const ToolArgs& args) {
+TableDefinition table_definition(JsonView args) {
     if (args.maybe_text("preset").value_or("plain") != "plain")
         throw Error("`source` and `entity` presets: not yet in the core (POC)");
     TableDefinition table{.name = args.text("name"),
                           .columns = {},
                           .primary_key = args.texts("primary_key"),
                           .description = args.text("description")};
-    for (const Json& item : args.list("columns")) {
-        const ToolArgs column(item);
-        if (!column.json("derived").is_null()) throw Error("computed columns (`derived`): not yet in the core (POC)");
+    for (const JsonView column : args.list("columns")) {
+        if (column.has("derived")) throw Error("computed columns (`derived`): not yet in the core (POC)");
         table.columns.push_back({.name = column.text("name"),
                                  .type = column.maybe_text("type").value_or("text"),
                                  .description = column.text("description"),

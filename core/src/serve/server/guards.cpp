@@ -19,9 +19,9 @@ bool matches_any_token(const ServerState& server, const Digest& token) {
 }
 
 // The request's workspace, opened; absent when the name is no workspace of this server.
-std::shared_ptr<Store> find_workspace(ServerState& server, const std::string& name) {
+Store* find_workspace(ServerState& server, const std::string& name) {
     try {
-        return server.registry.workspace(name);
+        return &server.registry.workspace(name);
     } catch (const Error&) {
         return nullptr;
     }

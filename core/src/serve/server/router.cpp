@@ -33,15 +33,6 @@ bool is_json_type(std::string_view type) {
     return essence == "application/json" || (essence.starts_with("application/") && essence.ends_with("+json"));
 }
 
-std::optional<net::Response> read_json_body(RouteCall& call) {
-    if (!is_json_type(call.request.headers.find("content-type").value_or("")))
-        return plain_text(415, "Expected request with `Content-Type: application/json`");
-    auto body = parse_json(call.request.body);
-    if (!body) return plain_text(400, "Failed to parse the request body as JSON");
-    call.body = std::move(*body);
-    return std::nullopt;
-}
-
 net::Response failure_answer(Failure failure, const char* text) {
     if (failure == Failure::bare) return bare(500);
     return Answer::json_response({{"error", text}}, failure == Failure::refusal ? 400 : 500);
@@ -51,13 +42,18 @@ net::Response failure_answer(Failure failure, const char* text) {
 net::Response carry_out(ServerState& server, const Route& route, std::vector<std::string> path,
                         const net::Request& request) {
     RouteCall call{server, request, std::move(path)};
+    std::optional<Json> body;
     if (route.options.body == Body::json) {
-        if (auto refusal = read_json_body(call)) return std::move(*refusal);
+        if (!is_json_type(request.headers.find("content-type").value_or("")))
+            return plain_text(415, "Expected request with `Content-Type: application/json`");
+        body = parse_json(request.body);
+        if (!body) return plain_text(400, "Failed to parse the request body as JSON");
+        call.body = *body;
     }
     if (auto refusal = refuse(route.guard, call)) return std::move(*refusal);
     if (route.options.in_workspace && !call.store) {
         try {
-            call.store = server.registry.workspace(request_workspace(server, request));
+            call.store = &server.registry.workspace(request_workspace(server, request));
         } catch (const Error& error) {
             return failure_answer(Failure::refusal, error.what());
         }

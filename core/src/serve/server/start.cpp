@@ -1,31 +1,30 @@
 #include "server/start.h"
 
 #include <fmt/format.h>
-#include <malloc.h>
 #include <signal.h>
 #include <spdlog/cfg/helpers.h>
 #include <spdlog/spdlog.h>
 
-#include "base/blocking_pool.h"
 #include "base/env.h"
+#include "base/platform.h"
 #include "base/text.h"
 #include "base/ticker.h"
-#include "govern/recheck.h"
 #include "net/server.h"
-#include "policy/effective.h"
 #include "server/master_key.h"
 #include "server/router.h"
 #include "server/routes.h"
 #include "state/server_state.h"
 #include "store/backups.h"
 #include "store/people.h"
-#include "transforms/script_functions.h"
 
 namespace tavro {
 
 namespace {
 
 constexpr std::size_t kTokenLength = 24;
+// Answers of some 100 KB come and go all the time: giving their memory back to the system after each costs more than
+// making them.
+constexpr int kFreedMemoryKept = 16 * 1024 * 1024;
 constexpr auto kBackupPeriod = std::chrono::seconds(15);
 
 void start_logging() {
@@ -71,10 +70,9 @@ void save_local_owner(ServerState& state) {
 }
 
 void backup_workspaces(ServerState& state) {
-    try {
-        for (const auto& store : state.registry.list()) backup_daily(*store);
-    } catch (const std::exception& error) {
-        spdlog::error("daily backups: {}", error.what());
+    for (Store* store : state.registry.list()) {
+        if (state.stop.raised()) return;
+        backup_daily(*store);
     }
 }
 
@@ -83,20 +81,6 @@ std::string public_address() {
     auto address = env_or("CORE_PUBLIC_URL", "http://127.0.0.1:" + port_text());
     while (address.ends_with('/')) address.pop_back();
     return address;
-}
-
-ToolFollowUps follow_ups() {
-    return {.recheck_policies = recheck_active_policies, .applied_policies = [](Store& store, const Person& person) {
-                return policy_labels(binding_policies(*store_reader(store), person));
-            }};
-}
-
-// Answers of some 100 KB come and go all the time: giving their memory back to the system after each costs more than
-// making them.
-void keep_freed_memory() {
-    constexpr int kKept = 16 * 1024 * 1024;
-    ::mallopt(M_MMAP_THRESHOLD, kKept);
-    ::mallopt(M_TRIM_THRESHOLD, kKept);
 }
 
 // The signals that end the server, blocked in every thread that starts after this.
@@ -112,14 +96,13 @@ sigset_t hold_stop_signals() {
 }  // namespace
 
 void serve() {
-    keep_freed_memory();
+    platform::keep_freed_memory(kFreedMemoryKept);
     ::signal(SIGPIPE, SIG_IGN);
     start_logging();
     const std::filesystem::path data_dir = env_or("TAVRO_DATA_DIR", "./data");
     const bool local = env("CORE_LOCAL") == "1";
 
-    ServerState state{
-        .registry{data_dir, load_master_key(data_dir, local), env_or("CORE_WORKSPACE", "default"), script_functions()}};
+    ServerState state(data_dir, load_master_key(data_dir, local), env_or("CORE_WORKSPACE", "default"));
     state.local = local;
     read_tokens(state);
     state.default_rights = default_rights();
@@ -130,17 +113,19 @@ void serve() {
     const auto stop_signals = hold_stop_signals();
     state.telemetry.start();
 
-    const McpEndpoint mcp(state, {.follow_ups = follow_ups()});
+    const McpEndpoint mcp(state);
     const Router router(state, all_routes(mcp));
-    BlockingPool pool;
-    net::Server server({.address = env_or("CORE_BIND", local ? "127.0.0.1" : "0.0.0.0"), .port = port_text()}, pool,
-                       [&](const net::Request& head) { return router.plan(head); });
+    net::Server server({.address = env_or("CORE_BIND", local ? "127.0.0.1" : "0.0.0.0"), .port = port_text()},
+                       state.pool, [&](const net::Request& head) { return router.plan(head); });
     spdlog::info("tavro-core listening on {}", port_text());
 
-    const Ticker backups([] { return kBackupPeriod; }, [&] { backup_workspaces(state); });
+    const Ticker backups(
+        "daily backups", state.stop.token(), [] { return kBackupPeriod; }, [&] { backup_workspaces(state); });
 
     int signal = 0;
     sigwait(&stop_signals, &signal);
+    // The order of a stop is told at ServerState.
+    state.stop.raise();
     server.stop();
 }
 

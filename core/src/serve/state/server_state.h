@@ -1,29 +1,49 @@
 #pragma once
 
+#include <filesystem>
 #include <optional>
 #include <string>
 #include <vector>
 
+#include "base/blocking_pool.h"
+#include "base/cancel.h"
 #include "base/crypto.h"
+#include "jobs/jobs.h"
+#include "net/client.h"
 #include "state/failed_tokens.h"
 #include "store/registry.h"
 #include "telemetry/telemetry.h"
 
 namespace tavro {
 
-// Everything that the requests and the loops of one server share. Built once at start-up; its parts carry their own
-// locks. Of the tokens only the digests are kept.
+// Everything that the requests and the loops of one server share. The server and the tests build it with the same
+// constructor; its parts carry their own locks.
+//
+// The order of a stop:
+//   1. `stop` is raised: no tick and no job begins any more, and sleeps, waits and outbound reads end.
+//   2. The listener answers the requests that are open, and the loops are joined (`serve`).
+//   3. The destructor joins the pool, so that no job uses a member that is gone.
+//   4. The members go in reverse order, each joining its own threads. The stores close last.
 struct ServerState {
-    WorkspaceRegistry registry;
-    Digest service_digest;
-    Digest admin_digest;
+    // Opens the default workspace. Starts no thread.
+    ServerState(std::filesystem::path data_dir, std::string master_key, std::string default_workspace);
+    ~ServerState();
+
+    // Settings, written before the first thread starts. Of the tokens only the digests are kept.
+    Digest service_digest{};
+    Digest admin_digest{};
     std::optional<Digest> provision_digest;  // absent: provisioning is off
     std::vector<std::string> default_rights;
     std::string public_base_url;
     bool local = false;
 
-    FailedTokens failed_tokens{};
-    Telemetry telemetry{};
+    CancelFlag stop;
+    WorkspaceRegistry registry;
+    net::HttpClient http;
+    BlockingPool pool;
+    JobRegistry jobs{pool, stop.token()};
+    FailedTokens failed_tokens;
+    Telemetry telemetry;
 };
 
 }  // namespace tavro

@@ -15,7 +15,7 @@ struct Registry : testing::Test {
 };
 
 TEST_F(Registry, ServesTheDefaultAndProvisionedWorkspacesOnly) {
-    EXPECT_EQ(registry.workspace("default").get(), &registry.default_store());
+    EXPECT_EQ(&registry.workspace("default"), &registry.default_store());
     EXPECT_EQ(error_of([&] { registry.workspace("other"); }), "workspace 'other' is not provisioned on this server");
     EXPECT_EQ(error_of([&] { registry.workspace("../x"); }), "workspace name: a-z, 0-9, - and _");
     EXPECT_EQ(error_of([&] { registry.provision(std::string(42, 'a'), ""); }),
@@ -27,8 +27,8 @@ TEST_F(Registry, ServesTheDefaultAndProvisionedWorkspacesOnly) {
     std::string names;
     for (const auto& store : registry.list()) names += store->workspace() + " ";
     EXPECT_EQ(names, "default a b ");
-    EXPECT_EQ(stored_rights(*registry.workspace("a"), "bo@x").size(), 6u);
-    EXPECT_TRUE(stored_rights(*registry.workspace("b"), "bo@x").empty());
+    EXPECT_EQ(stored_rights(registry.workspace("a"), "bo@x").size(), 6u);
+    EXPECT_TRUE(stored_rights(registry.workspace("b"), "bo@x").empty());
 }
 
 TEST_F(Registry, SlugsNameLocalSpaces) {

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <cstdlib>
+#include <list>
 
 #include "support/server_state.h"
 
@@ -22,23 +23,10 @@ std::vector<Tool> tools_where(std::string_view name, Handler handler) {
     return tools;
 }
 
-std::vector<Tool> tools_where_all(const Handler& handler) {
-    auto tools = all_tools();
-    for (Tool& tool : tools) tool.handler = handler;
-    return tools;
-}
-
-ToolRequest request(std::string tool, const char* arguments = "{}", std::string workspace = "default") {
-    return {.workspace = std::move(workspace),
-            .identity = " Ana@Example.com",
-            .client = "claude",
-            .tool = std::move(tool),
-            .arguments = ToolArgs(*parse_json(arguments))};
-}
-
 std::vector<std::string> audited_calls(Store& store) {
     std::vector<std::string> entries;
-    for (auto& row : store_reader(store)->query("SELECT actor, tool, outcome, summary FROM _tavro_audit ORDER BY id")) {
+    auto db = store_reader(store);
+    for (auto& row : db->query("SELECT actor, tool, outcome, summary FROM _tavro_audit ORDER BY id")) {
         entries.push_back(row.text(0) + " " + row.text(1) + " " + row.text(2) + ": " + row.text(3));
     }
     return entries;
@@ -47,8 +35,30 @@ std::vector<std::string> audited_calls(Store& store) {
 struct Dispatcher : testing::Test {
     test::Server server;
 
-    ToolOutcome run(const ToolRequest& request, std::vector<Tool> tools, ToolFollowUps follow_ups = {}) {
-        return ToolDispatcher(server, std::move(tools), std::move(follow_ups)).run(request);
+    Store& store = server.state.registry.default_store();
+    std::list<Json> sent;
+
+    ToolRequest request(std::string tool, const char* arguments = "{}", std::string workspace = "default") {
+        return {.workspace = std::move(workspace),
+                .identity = " Ana@Example.com",
+                .client = "claude",
+                .tool = std::move(tool),
+                .arguments = sent.emplace_back(*parse_json(arguments))};
+    }
+    ToolOutcome run(const ToolRequest& request, std::vector<Tool> tools = all_tools()) {
+        return ToolDispatcher(server, std::move(tools)).run(request);
+    }
+    // Puts a policy in force that binds Ana's client and grants the table `notes`.
+    void bind_by_policy() {
+        server.state.default_rights = {"read", "write", "schema"};
+        ASSERT_EQ(refusal(request("table_define", R"({"name":"notes","columns":[{"name":"text"}]})")), "");
+        with_writer(store, "system", [](db::Connection& db) {
+            db.batch(R"(
+INSERT INTO _tavro_policies(name,kind,principal,active_version) VALUES('chat','client','claude',3);
+INSERT INTO _tavro_policy_versions(name,version,text,spec,status)
+    VALUES('chat',3,'','{"tables":{"notes":{}}}','active');
+DELETE FROM _tavro_audit;)");
+        });
     }
     std::string refusal(const ToolRequest& request, std::vector<Tool> tools = all_tools()) {
         return run(request, std::move(tools)).refusal.value_or("");
@@ -97,54 +107,46 @@ TEST_F(Dispatcher, NewcomersGetRightsInTheDefaultWorkspaceOnly) {
     EXPECT_EQ(json_text(run(request("sql_query", "{}", "sales"), tools).answer), "[]");
 }
 
-TEST_F(Dispatcher, FollowsUpOnWhatToolsMayHaveChanged) {
-    struct Case {
-        const char* tool;
-        bool fails;
-        std::vector<std::string> followed;
+TEST_F(Dispatcher, ChecksThePoliciesAgainAfterAChangeOfTheSchema) {
+    bind_by_policy();
+    with_writer(store, "system", [](db::Connection& db) { db.batch("DROP TABLE notes; DELETE FROM _tavro_tables"); });
+    const auto tasks_after = [&](const char* tool, Handler handler) {
+        run(request(tool), tools_where(tool, std::move(handler)));
+        return store_reader(store)->count("SELECT count(*) FROM _tavro_tasks");
     };
-    for (const auto& [tool, fails, followed] : {
-             Case{"workspace_describe", false, {}},
-             Case{"check_run", false, {"index"}},
-             Case{"view_drop", false, {"index", "recheck"}},
-             Case{"view_drop", true, {}},
-         }) {
-        std::vector<std::string> seen;
-        const auto tools = tools_where_all([fails = fails](ToolCall&) -> Json {
-            if (fails) throw Error("no");
-            return "done";
-        });
-        const auto outcome = run(request(tool), tools,
-                                 {.wake_meaning_indexer =
-                                      [&](const auto&) {
-                                          seen.push_back("index");
-                                          throw Error("the indexer is broken");
-                                      },
-                                  .recheck_policies = [&](Store&) { seen.push_back("recheck"); },
-                                  .applied_policies = {}});
-        EXPECT_EQ(seen, followed) << tool;
-        EXPECT_EQ(outcome.refusal, fails ? std::optional<std::string>("no") : std::nullopt) << tool;
-    }
+    const auto succeed = [](ToolCall&) -> Json { return "done"; };
+    EXPECT_EQ(tasks_after("check_run", succeed), 0);
+    EXPECT_EQ(tasks_after("view_drop", [](ToolCall&) -> Json { throw Error("no"); }), 0);
+    EXPECT_GT(tasks_after("view_drop", succeed), 0);
 }
 
 TEST_F(Dispatcher, RecordsReadsUnderAPolicy) {
-    std::vector<std::string> policies;
-    ToolFollowUps follow_ups;
-    follow_ups.applied_policies = [&](Store&, const Person&) { return policies; };
-    const auto tools = tools_where("sql_query", [](ToolCall& call) -> Json {
-        if (call.args.flag("fail")) throw Error("refused: no");
-        return 1;
-    });
-    Store& store = server.state.registry.default_store();
-
-    run(request("sql_query"), tools, follow_ups);
+    server.state.default_rights = {"read", "write", "schema"};
+    run(request("sql_query", R"({"sql":"SELECT 1"})"));
     EXPECT_THAT(audited_calls(store), IsEmpty());
-    policies = {"sales@3", "claude@1"};
-    run(request("sql_query"), tools, follow_ups);
-    run(request("sql_query", R"({"fail":true})"), tools, follow_ups);
-    run(request("workspace_guide"), tools, follow_ups);
-    EXPECT_THAT(audited_calls(store), ElementsAre("ana@example.com sql_query ok: policy sales@3,claude@1",
-                                                  "ana@example.com sql_query refused: policy sales@3,claude@1"));
+    bind_by_policy();
+    run(request("sql_query", R"({"sql":"SELECT 1"})"));
+    run(request("sql_query", R"({"sql":"SELECT * FROM nothing"})"));
+    run(request("workspace_guide"));
+    EXPECT_THAT(audited_calls(store), ElementsAre("ana@example.com sql_query ok: policy chat@3",
+                                                  "ana@example.com sql_query refused: policy chat@3"));
+}
+
+TEST_F(Dispatcher, AJobAnswersItsOwnerInItsWorkspace) {
+    server.state.registry.provision("sales", "");
+    const auto job = server.state.jobs.spawn({"default", "ana@example.com"}, "nap", [](auto cancel) -> Json {
+        return sleep_for(cancel, std::chrono::hours(1)) ? "slept" : "woken";
+    });
+    const auto look = json_text({{"job_id", job->id()}, {"wait_s", 0}}), wait = json_text({{"job_id", job->id()}});
+    auto other_person = request("job_cancel", wait.c_str());
+    other_person.identity = "bo@example.com";
+    EXPECT_THAT(refusal(other_person), StartsWith("job '" + job->id() + "' unknown"));
+    EXPECT_THAT(refusal(request("job_cancel", wait.c_str(), "sales")), StartsWith("job '" + job->id() + "' unknown"));
+
+    EXPECT_THAT(json_text(run(request("job_status", look.c_str())).answer),
+                StartsWith(R"({"status":"running","job_id":")" + job->id() + R"(","label":"nap","elapsed_s":)"));
+    EXPECT_EQ(run(request("job_cancel", wait.c_str())).answer["cancel_requested"], true);
+    EXPECT_EQ(run(request("job_status", wait.c_str())).answer, "woken");
 }
 
 TEST_F(Dispatcher, AuditedOperationsAreRecordedWhateverTheyEndWith) {

@@ -16,10 +16,10 @@ constexpr const char* kNothing = R"({"jsonrpc":"2.0","id":null,"result":{}})";
 
 struct Endpoint : testing::Test {
     test::Server server;
-    McpOptions options;
+    std::vector<Tool> tools = all_tools();
 
     net::Response answer(const std::string& message, const std::string& identity = "ana@example.com") {
-        return McpEndpoint(server, options)
+        return McpEndpoint(server, tools)
             .answer(message, {.workspace = "default", .identity = identity, .client = "claude"});
     }
     std::string body(const std::string& message) { return answer(message).body; }
@@ -27,7 +27,7 @@ struct Endpoint : testing::Test {
 
     // sql_query answers this value, whatever it is asked.
     void answer_queries_with(const Json& value) {
-        for (Tool& tool : options.tools) {
+        for (Tool& tool : tools) {
             if (tool.name == "sql_query") tool.handler = [value](ToolCall&) { return value; };
         }
     }
@@ -117,7 +117,7 @@ TEST_F(Endpoint, AnswersToolCallsAsTextAndValue) {
 }
 
 TEST_F(Endpoint, ARefusalIsAResult) {
-    for (Tool& tool : options.tools) {
+    for (Tool& tool : tools) {
         if (tool.name == "view_drop") tool.handler = {};
     }
     EXPECT_EQ(body(call("view_drop")), R"({"jsonrpc":"2.0","id":1,"result":{"content":[{"type":"text","text":)"
@@ -127,21 +127,10 @@ TEST_F(Endpoint, ARefusalIsAResult) {
     EXPECT_THAT(body(R"({"method":"tools/call"})"), HasSubstr("tool '' unknown"));
 }
 
-TEST_F(Endpoint, OffersTheBuilderScreen) {
-    const std::string read = R"({"method":"resources/read","params":{"uri":"ui://tavro/connector-builder"}})";
+TEST_F(Endpoint, AnswersForResourcesThoughItHasNone) {
     EXPECT_EQ(json_text(result(R"({"method":"resources/list"})")), R"({"resources":[]})");
-    EXPECT_THAT(body(read), HasSubstr("-32002"));
-
-    options.builder_page = [] { return "<html>"; };
-    EXPECT_EQ(json_text(result(R"({"method":"resources/list"})")),
-              R"({"resources":[{"uri":"ui://tavro/connector-builder","name":"connector_builder","title":"Connector )"
-              R"(builder","description":"Follows the creation of a connector and lets the person choose and connect.",)"
-              R"("mimeType":"text/html;profile=mcp-app"}]})");
-    EXPECT_EQ(json_text(result(read)),
-              R"({"contents":[{"uri":"ui://tavro/connector-builder","mimeType":"text/html;profile=mcp-app","text":)"
-              R"("<html>","_meta":{"ui":{"prefersBorder":true,"csp":{"connectDomains":[],"resourceDomains":[],)"
-              R"("frameDomains":[]}}}}]})");
-    EXPECT_THAT(body(R"({"method":"resources/read","params":{"uri":"ui://tavro/connector-builder/"}})"),
+    EXPECT_EQ(json_text(result(R"({"method":"resources/templates/list"})")), R"({"resourceTemplates":[]})");
+    EXPECT_THAT(body(R"({"method":"resources/read","params":{"uri":"ui://tavro/connector-builder"}})"),
                 HasSubstr("-32002"));
 }
 

@@ -20,7 +20,7 @@ using Texts = std::vector<std::string>;
 // its name and "omicron" in its values.
 struct HiddenData : testing::Test {
     test::Server server;
-    ToolDispatcher dispatcher{server, all_tools(), {}};
+    ToolDispatcher dispatcher{server};
     Store& store = server.state.registry.default_store();
 
     HiddenData() {
@@ -80,11 +80,8 @@ INSERT INTO _tavro_team_members(team,email) VALUES('North','ana@example.com');)s
 
     ToolOutcome run(const std::string& person, const std::string& tool, const Json& arguments,
                     const std::string& client = "unknown") {
-        return dispatcher.run({.workspace = "default",
-                               .identity = person,
-                               .client = client,
-                               .tool = tool,
-                               .arguments = ToolArgs(arguments)});
+        return dispatcher.run(
+            {.workspace = "default", .identity = person, .client = client, .tool = tool, .arguments = arguments});
     }
 
     // Everything that the caller is told, without the names that they gave or know.
@@ -102,6 +99,8 @@ const std::vector<Call> kCalls = {
     {"workspace_health"},
     {"workspace_guide"},
     {"workspace_changelog"},
+    {"job_status", R"({"job_id":"job_0"})"},
+    {"job_cancel", R"({"job_id":"job_0"})"},
     {"feedback_send", R"({"message":"the tables look fine to me today"})"},
     {"sql_query", R"({"sql":"SELECT * FROM people"})"},
     {"sql_query", R"({"sql":"SELECT * FROM nothing"})"},

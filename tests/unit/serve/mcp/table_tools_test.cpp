@@ -10,17 +10,18 @@ using testing::HasSubstr;
 
 struct TableTools : testing::Test {
     test::Server server;
-    ToolDispatcher dispatcher{server, all_tools(), {}};
+    ToolDispatcher dispatcher{server};
 
     TableTools() { server.state.default_rights = {"read", "write", "schema"}; }
 
     // The tool's answer, or the text of its refusal.
     std::string call(std::string tool, const char* arguments) {
+        const Json parsed = *parse_json(arguments);
         const auto outcome = dispatcher.run({.workspace = "default",
                                              .identity = "ana@example.com",
                                              .client = "claude",
                                              .tool = std::move(tool),
-                                             .arguments = ToolArgs(*parse_json(arguments))});
+                                             .arguments = parsed});
         return outcome.refusal.value_or(json_text(outcome.answer));
     }
 };

@@ -1,4 +1,4 @@
-#include "mcp/tool_args.h"
+#include "base/json_view.h"
 
 #include <gmock/gmock.h>
 
@@ -9,9 +9,9 @@ using testing::ElementsAre;
 
 constexpr std::int64_t kMost = std::numeric_limits<std::int64_t>::max();
 
-ToolArgs args_of(const std::string& value) { return ToolArgs(*parse_json("{\"it\":" + value + "}")); }
+Json object_of(const std::string& value) { return *parse_json("{\"it\":" + value + "}"); }
 
-TEST(ToolArgs, CountsAreWholeNumbersFromZeroUp) {
+TEST(JsonView, CountsAreWholeNumbersFromZeroUp) {
     struct Case {
         const char* value;
         std::int64_t count, id;
@@ -31,16 +31,18 @@ TEST(ToolArgs, CountsAreWholeNumbersFromZeroUp) {
              {"18446744073709551615", kMost, -1},
              {"18446744073709551616", 50, -1},
          }) {
-        EXPECT_EQ(args_of(value).count("it", 50), count) << value;
-        EXPECT_EQ(args_of(value).id("it"), id) << value;
+        const Json object = object_of(value);
+        EXPECT_EQ(JsonView(object).count("it", 50), count) << value;
+        EXPECT_EQ(JsonView(object).id("it"), id) << value;
     }
-    EXPECT_EQ(args_of("500").count("it", 50, 200), 200);
-    EXPECT_EQ(args_of("18446744073709551615").count("it", 50, 200), 200);
+    for (const Json& large : {object_of("500"), object_of("18446744073709551615")})
+        EXPECT_EQ(JsonView(large).count("it", 50, 200), 200);
 }
 
-TEST(ToolArgs, TheWrongKindCountsAsAbsent) {
-    const ToolArgs args(
-        *parse_json(R"({"text":7,"flag":"false","list":{"a":1},"object":["a"],"mixed":["a",1,null,"b"]})"));
+TEST(JsonView, TheWrongKindCountsAsAbsent) {
+    const Json sent =
+        *parse_json(R"({"text":7,"flag":"false","list":{"a":1},"object":["a"],"mixed":["a",1,null,"b"]})");
+    const JsonView args = sent;
     EXPECT_EQ(args.text("text"), "");
     EXPECT_EQ(args.maybe_text("text"), std::nullopt);
     EXPECT_TRUE(args.flag("flag", true));
@@ -51,19 +53,14 @@ TEST(ToolArgs, TheWrongKindCountsAsAbsent) {
     EXPECT_TRUE(args.json("missing").is_null());
 }
 
-TEST(ToolArgs, ArgumentsThatAreNoObjectHaveNoMembers) {
+TEST(JsonView, ArgumentsThatAreNoObjectHaveNoMembers) {
     for (const char* arguments : {"null", "[1]", "\"name\"", "3", "true"}) {
-        const ToolArgs args(*parse_json(arguments));
+        const Json sent = *parse_json(arguments);
+        const JsonView args = sent;
         EXPECT_EQ(args.text("name"), "") << arguments;
         EXPECT_EQ(args.count("limit", 9), 9) << arguments;
-        EXPECT_EQ(json_text(args.with("record", true).json()), R"({"record":true})") << arguments;
+        EXPECT_FALSE(args["auth"].has("kind")) << arguments;
     }
-}
-
-TEST(ToolArgs, WithReplacesWhatTheCallerSent) {
-    const ToolArgs sent(*parse_json(R"({"shape":"rows","name":"revenue"})"));
-    EXPECT_EQ(json_text(sent.with("shape", "number").json()), R"({"shape":"number","name":"revenue"})");
-    EXPECT_EQ(sent.text("shape"), "rows");
 }
 
 }  // namespace

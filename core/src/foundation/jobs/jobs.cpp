@@ -1,0 +1,112 @@
+#include "jobs/jobs.h"
+
+#include <fmt/format.h>
+#include <spdlog/spdlog.h>
+
+#include <algorithm>
+#include <vector>
+
+#include "base/crypto.h"
+#include "base/error.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr std::size_t kJobsKept = 200;
+constexpr std::size_t kForgottenAtOnce = 50;
+
+[[noreturn]] void refuse_unknown_job(std::string_view id) {
+    throw Error(fmt::format(
+        "job '{}' unknown (jobs are kept in memory: a restart of the server forgets them; `connector_run_list` keeps "
+        "the runs)",
+        id));
+}
+
+}  // namespace
+
+Job::Job(JobOwner owner, std::string label, std::stop_token server_stop)
+    : id_("job_" + random_hex(6)),
+      owner_(std::move(owner)),
+      label_(std::move(label)),
+      started_(std::chrono::steady_clock::now()),
+      server_stop_(server_stop),
+      cancel_(server_stop) {}
+
+bool Job::running() const {
+    std::lock_guard lock(mutex_);
+    return !outcome_;
+}
+
+Json Job::wait(std::chrono::duration<double> longest) const {
+    std::unique_lock lock(mutex_);
+    if (finished_.wait_until(lock, server_stop_, deadline_after(longest), [&] { return outcome_.has_value(); })) {
+        if (outcome_->failure) throw Error(*outcome_->failure);
+        return outcome_->value;
+    }
+    const auto elapsed = std::chrono::steady_clock::now() - started_;
+    return {{"status", "running"},
+            {"job_id", id_},
+            {"label", label_},
+            {"elapsed_s", std::chrono::floor<std::chrono::seconds>(elapsed).count()},
+            {"note",
+             "still running on the server (nothing is lost if you stop waiting): `job_status(job_id, wait_s)` to wait "
+             "again, `job_cancel(job_id)` to stop it. What it already read is written in batches."}};
+}
+
+void Job::finish(Outcome outcome) {
+    {
+        std::lock_guard lock(mutex_);
+        outcome_ = std::move(outcome);
+    }
+    finished_.notify_all();
+}
+
+std::shared_ptr<Job> JobRegistry::spawn(JobOwner owner, std::string label, Body body) {
+    const auto job = std::make_shared<Job>(std::move(owner), std::move(label), server_stop_);
+    auto run = [job, body = std::move(body)]() mutable {
+        Job::Outcome outcome;
+        try {
+            outcome.value = body(job->cancel_.token());
+        } catch (const Error& error) {
+            outcome.failure = error.what();
+        } catch (const std::exception& error) {
+            spdlog::error("job {}: {}", job->label_, error.what());
+            outcome.failure = "internal server error";
+        }
+        // Whoever learns that the job has ended must find released what its body held.
+        body = nullptr;
+        job->finish(std::move(outcome));
+    };
+    if (server_stop_.stop_requested()) throw Error("the server is stopping: try again when it is back");
+    if (!pool_.post(std::move(run))) throw Error("the server cannot start a job now: try again later");
+
+    std::lock_guard lock(mutex_);
+    if (jobs_.size() > kJobsKept) forget_oldest_finished();
+    jobs_[job->id()] = job;
+    return job;
+}
+
+void JobRegistry::forget_oldest_finished() {
+    std::vector<std::pair<std::chrono::steady_clock::time_point, std::string>> finished;
+    for (const auto& [id, job] : jobs_)
+        if (!job->running()) finished.emplace_back(job->started_, id);
+    std::ranges::sort(finished);
+    finished.resize(std::min(finished.size(), kForgottenAtOnce));
+    for (const auto& [started, id] : finished) jobs_.erase(id);
+}
+
+std::shared_ptr<Job> JobRegistry::find(std::string_view id, const JobOwner& caller) const {
+    auto job = find_any(id);
+    if (job->owner_ != caller) refuse_unknown_job(id);
+    return job;
+}
+
+std::shared_ptr<Job> JobRegistry::find_any(std::string_view id) const {
+    std::lock_guard lock(mutex_);
+    const auto found = jobs_.find(id);
+    if (found == jobs_.end()) refuse_unknown_job(id);
+    return found->second;
+}
+
+}  // namespace tavro

@@ -1,0 +1,87 @@
+#pragma once
+
+#include <chrono>
+#include <condition_variable>
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/blocking_pool.h"
+#include "base/cancel.h"
+#include "base/json.h"
+
+// Long operations that go on while their caller waits for a while, or goes away and asks again. They live in memory.
+namespace tavro {
+
+// Who may ask for a job: this person, in this workspace.
+struct JobOwner {
+    std::string workspace;
+    std::string person;
+    bool operator==(const JobOwner&) const = default;
+};
+
+class Job {
+  public:
+    // The job's flag follows the server's.
+    Job(JobOwner owner, std::string label, std::stop_token server_stop);
+
+    const std::string& id() const { return id_; }
+    bool running() const;
+
+    // Asks the body to stop. A job that has ended keeps its outcome.
+    void cancel() { cancel_.raise(); }
+
+    // The body's value, or its Error, as soon as there is one. When the time is up or the server stops: an answer with
+    // the status "running" that says how to ask again.
+    Json wait(std::chrono::duration<double> longest) const;
+
+  private:
+    friend class JobRegistry;
+    struct Outcome {
+        Json value;
+        std::optional<std::string> failure;
+    };
+    void finish(Outcome outcome);
+
+    const std::string id_;
+    const JobOwner owner_;
+    const std::string label_;
+    const std::chrono::steady_clock::time_point started_;
+    const std::stop_token server_stop_;
+    CancelFlag cancel_;
+
+    mutable std::mutex mutex_;
+    mutable std::condition_variable_any finished_;
+    std::optional<Outcome> outcome_;  // absent while the job runs
+};
+
+// Keeps a little over 200 jobs: beyond that, each start forgets the oldest of those that have ended.
+class JobRegistry {
+  public:
+    JobRegistry(BlockingPool& pool, std::stop_token server_stop) : pool_(pool), server_stop_(std::move(server_stop)) {}
+
+    // Is given the job's cancel flag. What it throws is the job's failure.
+    using Body = std::function<Json(std::stop_token cancel)>;
+
+    // Starts the body on the pool. Refuses once the server stops; the body is then destroyed without having run.
+    std::shared_ptr<Job> spawn(JobOwner owner, std::string label, Body body);
+
+    // Another owner's job is refused like an unknown one.
+    std::shared_ptr<Job> find(std::string_view id, const JobOwner& caller) const;
+    // For the server's own use: sees every job.
+    std::shared_ptr<Job> find_any(std::string_view id) const;
+
+  private:
+    void forget_oldest_finished();
+
+    BlockingPool& pool_;
+    const std::stop_token server_stop_;
+    mutable std::mutex mutex_;
+    std::map<std::string, std::shared_ptr<Job>, std::less<>> jobs_;
+};
+
+}  // namespace tavro

@@ -1,0 +1,31 @@
+#include "mcp/job_tools.h"
+
+#include "state/server_state.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr std::int64_t kUsualWait = 30, kLongestWait = 40;  // seconds
+
+std::shared_ptr<Job> named_job(const ToolCall& call) {
+    return call.server.jobs.find(call.args.text("job_id"), job_owner(call));
+}
+
+}  // namespace
+
+JobOwner job_owner(const ToolCall& call) { return {call.store.workspace(), call.person.email}; }
+
+Json job_status(ToolCall& call) {
+    return named_job(call)->wait(std::chrono::seconds(call.args.count("wait_s", kUsualWait, kLongestWait)));
+}
+
+Json job_cancel(ToolCall& call) {
+    const auto job = named_job(call);
+    job->cancel();
+    return {{"job_id", job->id()},
+            {"cancel_requested", true},
+            {"note", "it stops at its next request; what it already read stays written"}};
+}
+
+}  // namespace tavro

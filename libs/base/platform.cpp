@@ -1,0 +1,58 @@
+#include "base/platform.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstring>
+
+#include "base/error.h"
+
+#ifdef __APPLE__
+#include <malloc/malloc.h>
+#else
+#include <malloc.h>
+#endif
+
+namespace tavro::platform {
+
+#ifdef __APPLE__
+
+std::array<int, 2> make_pipe() {
+    std::array<int, 2> ends;
+    if (::pipe(ends.data()) != 0) throw Error(std::strerror(errno));
+    for (const int end : ends) ::fcntl(end, F_SETFD, FD_CLOEXEC);
+    return ends;
+}
+
+short close_other_descriptors(posix_spawn_file_actions_t&) { return POSIX_SPAWN_CLOEXEC_DEFAULT; }
+
+// This system's allocator keeps freed memory by itself.
+void keep_freed_memory(int) {}
+
+std::size_t allocated_size(const void* block) { return ::malloc_size(block); }
+
+#else
+
+std::array<int, 2> make_pipe() {
+    std::array<int, 2> ends;
+    if (::pipe2(ends.data(), O_CLOEXEC) != 0) throw Error(std::strerror(errno));
+    return ends;
+}
+
+short close_other_descriptors(posix_spawn_file_actions_t& actions) {
+    if (const int error = ::posix_spawn_file_actions_addclosefrom_np(&actions, STDERR_FILENO + 1))
+        throw Error(std::strerror(error));
+    return 0;
+}
+
+void keep_freed_memory(int bytes) {
+    ::mallopt(M_MMAP_THRESHOLD, bytes);
+    ::mallopt(M_TRIM_THRESHOLD, bytes);
+}
+
+std::size_t allocated_size(const void* block) { return ::malloc_usable_size(const_cast<void*>(block)); }
+
+#endif
+
+}  // namespace tavro::platform

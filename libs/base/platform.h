@@ -1,0 +1,24 @@
+#pragma once
+
+#include <spawn.h>
+
+#include <array>
+#include <cstddef>
+
+// The calls that differ between Linux and macOS.
+namespace tavro::platform {
+
+// The reading and the writing end, both closed when a program is started. Fails with the system's reason.
+std::array<int, 2> make_pipe();
+
+// Keeps every descriptor but the three standard streams from a child. Must be the last of its file actions. Gives the
+// flags that the child's attributes need for it.
+short close_other_descriptors(posix_spawn_file_actions_t& actions);
+
+// Lets the allocator keep this much freed memory for later, where it would otherwise give it back at once.
+void keep_freed_memory(int bytes);
+
+// The bytes that the allocator set aside for a block.
+std::size_t allocated_size(const void* block);
+
+}  // namespace tavro::platform

@@ -1,0 +1,93 @@
+#include <fcntl.h>
+#include <gmock/gmock.h>
+#include <signal.h>
+
+#include "base/cancel.h"
+#include "base/env.h"
+#include "base/files.h"
+#include "base/process.h"
+#include "base/thread.h"
+#include "support/space.h"
+
+namespace tavro {
+namespace {
+
+using namespace std::chrono_literals;
+namespace fs = std::filesystem;
+
+TEST(CancelFlag, EndsTheSleepOfWhatFollowsIt) {
+    CancelFlag server, job(server.token()), other_job(server.token());
+    other_job.raise();
+    EXPECT_FALSE(server.raised());
+    EXPECT_TRUE(sleep_for(job.token(), 1ms));
+
+    bool slept = true;
+    Thread sleeper([&] { slept = sleep_for(job.token(), std::chrono::milliseconds::max()); });
+    server.raise();
+    sleeper.join();
+    EXPECT_FALSE(slept);
+    EXPECT_TRUE(CancelFlag(server.token()).raised());
+}
+
+TEST(EnvNumber, IsHeldBetweenItsBounds) {
+    for (const auto& [text, number] : std::initializer_list<std::pair<const char*, int>>{
+             {"7", 7}, {"0", 1}, {"11", 10}, {"18446744073709551615", 10}, {"", 5}, {"-3", 5}, {"2.5", 5}, {" 7", 5}}) {
+        ::setenv("TAVRO_TEST_NUMBER", text, 1);
+        EXPECT_EQ(env_number("TAVRO_TEST_NUMBER", 5, 1, 10), number) << text;
+    }
+}
+
+TEST(Files, AFileIsReplacedAsAWholeOrNotAtAll) {
+    test::TempFolder folder;
+    const auto file = folder.path() / "secret";
+    write_file(file, "old", 0644);
+    TemporaryFile(file).append("half");
+    EXPECT_EQ(read_file(file), "old");
+    write_file(file, "new");
+    EXPECT_EQ(read_file(file), "new");
+    EXPECT_EQ(fs::status(file).permissions(), fs::perms::owner_read | fs::perms::owner_write);
+
+    fs::create_directories(folder.path() / "taken" / "inside");
+    EXPECT_THAT(test::error_of([&] { write_file(folder.path() / "taken", "x"); }), testing::StartsWith("cannot write"));
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 2);
+}
+
+TEST(Child, GetsItsOwnEnvironmentAndNoneOfOurDescriptors) {
+    const Descriptor ours(::fcntl(STDERR_FILENO, F_DUPFD, 77));
+    Child child({.arguments = {"sh", "-c", "echo $ONLY$HOME; test -e /dev/fd/77"},
+                 .environment = Environment{{"ONLY", "this"}},
+                 .pipe_output = true});
+    EXPECT_EQ(child.exchange(""), "this\n");
+    EXPECT_EQ(child.wait(), 1);
+}
+
+TEST(Child, EndsByASignalThatWeBlock) {
+    Thread([] {
+        sigset_t all;
+        sigfillset(&all);
+        pthread_sigmask(SIG_BLOCK, &all, nullptr);
+        Child child({.arguments = {"sleep", "1000"}});
+        EXPECT_EQ(child.wait_for(5ms), std::nullopt);
+        child.terminate();
+        EXPECT_EQ(child.wait_for(60s), 128 + SIGTERM);
+    }).join();
+}
+
+TEST(Child, IsAlwaysReaped) {
+    const pid_t dropped = Child({.arguments = {"sleep", "1000"}}).pid();
+    EXPECT_EQ(::kill(dropped, 0), -1);
+
+    test::TempFolder folder;
+    const auto file = (folder.path() / "pid").string();
+    start_detached({"sh", "-c", "echo $$ >$0.new; mv $0.new $0", file});
+    while (!fs::exists(file) || ::kill(std::stoi(read_file(file)), 0) == 0) (void)sleep_for({}, 1ms);
+    EXPECT_EQ(test::error_of([] { start_detached({"no-such-program"}); }), "No such file or directory");
+}
+
+TEST(Child, TakesMoreInputThanAPipeHolds) {
+    const std::string input(4 << 20, 'x');
+    EXPECT_EQ(run_process({"cat"}, input).output.size(), input.size());
+}
+
+}  // namespace
+}  // namespace tavro

@@ -56,7 +56,7 @@ struct Dispatcher : testing::Test {
             db.batch(R"(
 INSERT INTO _tavro_policies(name,kind,principal,active_version) VALUES('chat','client','claude',3);
 INSERT INTO _tavro_policy_versions(name,version,text,spec,status)
-    VALUES('chat',3,'','{"tables":{"notes":{}}}','active');
+    VALUES('chat',3,'','{"tables":{"notes":{"columns":{}}}}','active');
 DELETE FROM _tavro_audit;)");
         });
     }
@@ -109,7 +109,7 @@ TEST_F(Dispatcher, NewcomersGetRightsInTheDefaultWorkspaceOnly) {
 
 TEST_F(Dispatcher, ChecksThePoliciesAgainAfterAChangeOfTheSchema) {
     bind_by_policy();
-    with_writer(store, "system", [](db::Connection& db) { db.batch("DROP TABLE notes; DELETE FROM _tavro_tables"); });
+    with_writer(store, "system", [](db::Connection& db) { db.batch("ALTER TABLE notes ADD COLUMN secret"); });
     const auto tasks_after = [&](const char* tool, Handler handler) {
         run(request(tool), tools_where(tool, std::move(handler)));
         return store_reader(store)->count("SELECT count(*) FROM _tavro_tasks");

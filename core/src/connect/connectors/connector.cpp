@@ -1,0 +1,95 @@
+#include "connectors/connector.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <charconv>
+
+#include "base/json_view.h"
+#include "base/text.h"
+
+namespace tavro {
+
+namespace {
+
+const Json* child(const Json& value, std::string_view step) {
+    if (value.is_object()) {
+        const auto found = value.find(step);
+        return found == value.end() ? nullptr : &*found;
+    }
+    if (!value.is_array()) return nullptr;
+    std::size_t index = 0;
+    const auto [end, error] = std::from_chars(step.data(), step.data() + step.size(), index);
+    return error == std::errc() && end == step.data() + step.size() && index < value.size() ? &value[index] : nullptr;
+}
+
+}  // namespace
+
+bool is_connector_name(std::string_view name) {
+    const auto letter = [](char c) { return c >= 'a' && c <= 'z'; };
+    return !name.empty() && name.size() <= 41 && letter(name[0]) &&
+           std::ranges::all_of(name, [&](char c) { return letter(c) || (c >= '0' && c <= '9') || c == '_'; });
+}
+
+std::optional<Connector> find_connector(db::Connection& db, std::string_view name) {
+    for (auto& row : db.query("SELECT version, spec, description FROM _tavro_connectors WHERE name=?", name)) {
+        auto spec = parse_json(row.view(1));
+        if (!spec) throw Error("stored specification unreadable");
+        return Connector{std::string(name), row.integer(0), std::move(*spec), row.text(2)};
+    }
+    return std::nullopt;
+}
+
+Connector load_connector(db::Connection& db, std::string_view name) {
+    auto connector = find_connector(db, name);
+    if (!connector) throw Error(fmt::format("unknown connector '{}': `connector_list`", name));
+    return std::move(*connector);
+}
+
+Connector load_connector(Store& store, std::string_view name) { return load_connector(*store_reader(store), name); }
+
+std::vector<Connector> all_connectors(db::Connection& db) {
+    std::vector<Connector> connectors;
+    for (auto& row : db.query("SELECT name, version, spec, description FROM _tavro_connectors ORDER BY name"))
+        connectors.push_back({row.text(0), row.integer(1), parse_json(row.view(2)).value_or(nullptr), row.text(3)});
+    return connectors;
+}
+
+const Json* find_stream(const Json& spec, std::string_view name) {
+    for (const auto& stream : JsonView(spec).list("streams"))
+        if (JsonView(stream).maybe_text("name") == name) return &stream;
+    return nullptr;
+}
+
+const Json& stream_by_name(const Json& spec, std::string_view name) {
+    const auto* stream = find_stream(spec, name);
+    if (!stream) throw Error(fmt::format("unknown stream '{}': {}", name, join(stream_names(spec), ", ")));
+    return *stream;
+}
+
+std::vector<std::string> stream_names(const Json& spec) {
+    std::vector<std::string> names;
+    for (JsonView stream : JsonView(spec).list("streams")) names.push_back(stream.text("name"));
+    return names;
+}
+
+std::vector<std::string> needed_secrets(const Json& spec) {
+    const auto auth = JsonView(spec)["auth"];
+    std::vector<std::string> names;
+    for (const auto* key : {"secret", "user_secret", "password_secret", "client_id_secret", "client_secret_secret"}) {
+        auto name = auth.maybe_text(key);
+        if (name && !contains(names, *name)) names.push_back(std::move(*name));
+    }
+    return names;
+}
+
+const Json* json_at_path(const Json& value, std::string_view path) {
+    for (const auto* at = &value;;) {
+        const auto dot = path.find('.');
+        at = child(*at, path.substr(0, dot));
+        if (!at || dot == std::string_view::npos) return at;
+        path.remove_prefix(dot + 1);
+    }
+}
+
+}  // namespace tavro

@@ -1,0 +1,46 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/json.h"
+#include "db/connection.h"
+#include "store/store.h"
+
+// A stored connector, and what its specification says.
+namespace tavro {
+
+struct Connector {
+    std::string name;
+    std::int64_t version = 0;  // rises with every change
+    Json spec;                 // as validate_connector_spec gave it
+    std::string description;
+};
+
+// 1 to 41 characters: a lower-case letter, then a-z, 0-9 or "_". Streams, secrets and parameters are named so too.
+bool is_connector_name(std::string_view name);
+
+// Absent when there is none. A stored text that is no JSON is an error.
+std::optional<Connector> find_connector(db::Connection& db, std::string_view name);
+// Refuses with "unknown connector '<name>': `connector_list`".
+Connector load_connector(db::Connection& db, std::string_view name);
+Connector load_connector(Store& store, std::string_view name);
+// By name. A connector whose stored text is no JSON has a null specification, so that it spoils no list.
+std::vector<Connector> all_connectors(db::Connection& db);
+
+// The entry of `streams`; null when there is none.
+const Json* find_stream(const Json& spec, std::string_view name);
+// Refuses with "unknown stream '<name>': <the stream names>".
+const Json& stream_by_name(const Json& spec, std::string_view name);
+std::vector<std::string> stream_names(const Json& spec);
+
+// The secrets that `auth` names and a person has to enter. A session needs none: a browser shares it.
+std::vector<std::string> needed_secrets(const Json& spec);
+
+// The value at a dotted path: members by name, items of arrays by their index. Null when a step finds nothing.
+const Json* json_at_path(const Json& value, std::string_view path);
+
+}  // namespace tavro

@@ -1,0 +1,40 @@
+#include "connectors/whole_sight.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/json_view.h"
+
+namespace tavro {
+
+bool sees_stream_whole(const Sight& sight, const StreamShape& stream) {
+    const auto& table = stream.target_table;
+    return sight.sees(table) && sight.sees_every_row(table) && !sight.rests_on(table) &&
+           std::ranges::all_of(stream.mapping, [&](const std::string& column) {
+               return sight.sees(table, column) && !sight.mask(table, column);
+           });
+}
+
+bool sees_connector_whole(const Sight& sight, const Connector& connector) {
+    return std::ranges::all_of(JsonView(connector.spec).list("streams"), [&](const Json& stream) {
+        return sees_stream_whole(sight, stream_shape(connector.name, stream));
+    });
+}
+
+void refuse_partly_seen(std::string_view connector) {
+    throw Error(
+        fmt::format("connector '{}' reads data that your rights or your access policy keep from you: somebody who sees "
+                    "all of its tables does this",
+                    connector));
+}
+
+void require_stream_whole(const Sight& sight, const StreamShape& stream) {
+    if (!sees_stream_whole(sight, stream)) refuse_partly_seen(stream.connector);
+}
+
+void require_connector_whole(const Sight& sight, const Connector& connector) {
+    if (!sees_connector_whole(sight, connector)) refuse_partly_seen(connector.name);
+}
+
+}  // namespace tavro

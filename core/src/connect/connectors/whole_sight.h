@@ -1,0 +1,23 @@
+#pragma once
+
+#include <string_view>
+
+#include "catalog/stream_tables.h"
+#include "connectors/connector.h"
+#include "policy/sight.h"
+
+// A provider holds the data of a stream's table without any mask. Only a caller from whom nothing of that table is kept
+// may reach the provider, read the stream's code or change it.
+namespace tavro {
+
+// The caller sees the table, every row and every mapped column unmasked, and their policy does not rest on the table.
+bool sees_stream_whole(const Sight& sight, const StreamShape& stream);
+// The same of every stream.
+bool sees_connector_whole(const Sight& sight, const Connector& connector);
+
+// "connector '<name>' reads data that your rights or your access policy keep from you: ..."
+[[noreturn]] void refuse_partly_seen(std::string_view connector);
+void require_stream_whole(const Sight& sight, const StreamShape& stream);
+void require_connector_whole(const Sight& sight, const Connector& connector);
+
+}  // namespace tavro

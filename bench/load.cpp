@@ -50,7 +50,8 @@ class Connection {
             answer_.append(buffer, static_cast<std::size_t>(size));
             if (whole == 0) whole = answer_size();
         }
-        if (!answer_.starts_with("HTTP/1.1 200")) throw Error("unexpected answer: " + answer_);
+        if (!answer_.starts_with("HTTP/1.1 200") || answer_.find(R"("isError":true)") != answer_.npos)
+            throw Error("unexpected answer: " + answer_);
     }
 
   private:

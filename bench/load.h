@@ -21,7 +21,7 @@ Timing repeat(std::chrono::milliseconds duration, const std::function<void()>& b
 Timing repeat(int times, const std::function<void()>& body);
 
 // Sends the request over so many connections at once, each answer awaited before the next request. Fails on any answer
-// that is not 200.
+// that is not 200, and on a tool's refusal.
 Timing load(int port, const std::string& request, int connections, std::chrono::milliseconds duration);
 
 std::string http_request(const std::string& method, const std::string& path, const std::string& token,

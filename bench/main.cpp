@@ -1,0 +1,59 @@
+// Measures the server, mostly from outside, and prints a table. `tavro-bench WORD` measures one subject.
+
+#include <fmt/format.h>
+
+#include <exception>
+#include <string_view>
+
+namespace tavro::bench {
+
+void measure_agents();
+void measure_imports();
+void measure_masks();
+void measure_policies();
+void measure_server();
+void measure_store();
+
+namespace {
+
+struct Subject {
+    std::string_view word;
+    void (*measure)();
+};
+
+// clang-format off
+constexpr Subject kSubjects[] = {
+    {"server", measure_server},
+    {"store", measure_store},
+    {"agents", measure_agents},
+    {"imports", measure_imports},
+    {"policies", measure_policies},
+    {"masks", measure_masks},
+};
+// clang-format on
+
+// An empty word stands for all subjects. False when the word names none.
+bool measure(std::string_view word) {
+    bool found = false;
+    for (const auto& subject : kSubjects) {
+        if (!word.empty() && word != subject.word) continue;
+        found = true;
+        fmt::print("\n{:<52} {:>12} {:>12} {:>12}\n", subject.word, "per second", "median ms", "99 % ms");
+        subject.measure();
+    }
+    return found;
+}
+
+}  // namespace
+
+}  // namespace tavro::bench
+
+int main(int argc, char** argv) try {
+    if (tavro::bench::measure(argc > 1 ? argv[1] : "")) return 0;
+    fmt::print(stderr, "The subjects are:\n");
+    for (const auto& subject : tavro::bench::kSubjects) fmt::print(stderr, "  {}\n", subject.word);
+    return 2;
+} catch (const std::exception& error) {
+    fmt::print(stderr, "{}\n", error.what());
+    return 1;
+}

@@ -1,14 +1,23 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
+#include <functional>
 #include <initializer_list>
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <utility>
 #include <vector>
 
+namespace tavro {
+class TemporaryFile;
+}
+
 namespace tavro::net {
+
+struct Upgrade;
 
 // In the order of the message; names compare without case.
 class Headers {
@@ -35,12 +44,24 @@ struct Request {
     std::string query;  // as sent, without "?"
     Headers headers;
     std::string body;
+    // In place of `body` where the server's plan asked for a file. It is removed when the request has been answered.
+    std::shared_ptr<TemporaryFile> body_file;
+    // The server numbers its connections from 1.
+    std::uint64_t connection = 0;
 };
 
 struct Response {
+    // With this status the server sends no head: the body goes out as it is, and the connection ends.
+    static constexpr int kNoHead = 0;
+
     int status = 200;
     Headers headers;
     std::string body;
+    // For a body that is not held in memory as a whole. After `body` the server sends what this gives, until it gives
+    // nothing. It runs on the pool and may wait; when it throws, the connection is cut.
+    std::function<std::optional<std::string>()> next_piece;
+    // Set by `accept_websocket`: the connection goes on as a WebSocket.
+    std::shared_ptr<const Upgrade> upgrade;
 };
 
 // "%40" becomes "@"; with `plus_is_space`, "+" becomes a blank. Absent for a broken escape or text that is not UTF-8.

@@ -144,7 +144,8 @@ bool frames_message(std::string_view name) {
            ascii_iequals(name, "transfer-encoding");
 }
 
-std::string head_text(const Response& response, std::string_view connection) {
+std::string head_text(const Response& response, std::string_view connection, bool chunked) {
+    if (response.status == Response::kNoHead) return "";
     const auto reason = http::obsolete_reason(static_cast<http::status>(response.status));
     auto text = fmt::format("HTTP/1.1 {} {}\r\n", response.status, std::string_view(reason.data(), reason.size()));
     const auto out = std::back_inserter(text);
@@ -152,7 +153,9 @@ std::string head_text(const Response& response, std::string_view connection) {
         if (breaks_line(name) || breaks_line(value)) throw Error(fmt::format("header '{}' has a line break", name));
         if (!frames_message(name)) fmt::format_to(out, "{}: {}\r\n", name, value);
     }
-    if (has_body(response.status)) fmt::format_to(out, "content-length: {}\r\n", response.body.size());
+    if (chunked) text += "transfer-encoding: chunked\r\n";
+    if (has_body(response.status) && !response.next_piece)
+        fmt::format_to(out, "content-length: {}\r\n", response.body.size());
     if (!connection.empty()) fmt::format_to(out, "connection: {}\r\n", connection);
     text += "\r\n";
     return text;
@@ -188,13 +191,14 @@ struct Service {
     const std::shared_ptr<asio::io_context> loop = std::make_shared<asio::io_context>();
 
     std::atomic<bool> stopping = false;
+    std::atomic<std::uint64_t> accepted = 0;
     std::mutex mutex;
     std::condition_variable none_left;
     std::unordered_set<Connection*> connections;
 };
 
 // Wakes the waiting coroutine when the job that owns it is gone: run, or dropped by a pool that stops (no answer).
-template <class Handler>
+template <class Result, class Handler>
 class PoolJob {
   public:
     PoolJob(Handler handler, std::shared_ptr<asio::io_context> loop)
@@ -208,7 +212,7 @@ class PoolJob {
         });
     }
 
-    std::optional<Response> answer;
+    std::optional<Result> answer;
 
   private:
     // The woken coroutine may be the last one that a stopping server waits for, while this thread still posts.
@@ -216,12 +220,13 @@ class PoolJob {
     Handler handler_;
 };
 
-asio::awaitable<std::optional<Response>> handled_on_pool(Service& service, const Plan& plan, const Request& request) {
+template <class Result, class Work>
+asio::awaitable<std::optional<Result>> on_pool(Service& service, const Work& work) {
     const auto start = [&](auto handler) {
-        auto job = std::make_shared<PoolJob<decltype(handler)>>(std::move(handler), service.loop);
-        service.pool.post([job = std::move(job), &plan, &request] { job->answer = handled(plan, request); });
+        auto job = std::make_shared<PoolJob<Result, decltype(handler)>>(std::move(handler), service.loop);
+        service.pool.post([job = std::move(job), &work] { job->answer = guarded(work); });
     };
-    co_return co_await asio::async_initiate<const asio::use_awaitable_t<>, void(std::optional<Response>)>(
+    co_return co_await asio::async_initiate<const asio::use_awaitable_t<>, void(std::optional<Result>)>(
         start, asio::use_awaitable);
 }
 
@@ -290,6 +295,8 @@ class Connection : public std::enable_shared_from_this<Connection> {
         if (error) co_return co_await refuse(refusal(error));
 
         Request request = head_of(parser.get());
+        request.connection = number_;
+        takes_chunks_ = parser.get().version() >= 11;
         // Some other coding: nobody can tell where this message ends.
         if (request.headers.find("transfer-encoding") && !parser.chunked()) co_return co_await refuse(status_only(400));
         const auto plan = guarded([&] { return service_.planner(request); });
@@ -307,11 +314,13 @@ class Connection : public std::enable_shared_from_this<Connection> {
         if (plan->in_place) {
             response = handled(*plan, request);
         } else {
-            response = co_await handled_on_pool(service_, *plan, request);
+            const auto work = [&] { return handled(*plan, request); };
+            response = co_await on_pool<Response>(service_, work);
         }
         if (!response) response = status_only(503);
         if (!parser.is_done()) co_return co_await refuse(std::move(response), request.method == "HEAD");
-        const bool keep = parser.keep_alive() && !service_.stopping;
+        const bool ends_by_closing = response->status == Response::kNoHead || (response->next_piece && !takes_chunks_);
+        const bool keep = parser.keep_alive() && !service_.stopping && !ends_by_closing;
         const auto connection = !keep ? "close" : parser.get().version() < 11 ? "keep-alive" : "";
         const bool sent = co_await send(std::move(*response), connection, request.method == "HEAD");
         if (!sent) co_return false;
@@ -341,16 +350,33 @@ class Connection : public std::enable_shared_from_this<Connection> {
     }
 
     asio::awaitable<bool> send(Response response, std::string_view connection, bool head_only) {
-        auto head = guarded([&] { return head_text(response, connection); });
+        const bool chunked = response.next_piece && takes_chunks_ && response.status != Response::kNoHead;
+        auto head = guarded([&] { return head_text(response, connection, chunked); });
         if (!head) {
             response = status_only(500);
-            head = head_text(response, connection);
+            head = head_text(response, connection, false);
         }
         const std::string_view body = head_only || !has_body(response.status) ? std::string_view() : response.body;
-        const std::array<asio::const_buffer, 2> parts = {asio::buffer(*head), asio::buffer(body)};
+        if (!response.next_piece || head_only) co_return co_await write(*head, body);
+        bool sent = co_await write(*head, "");
+        std::string piece = std::move(response.body);
+        while (sent) {
+            if (chunked && !piece.empty()) piece = fmt::format("{:x}\r\n{}\r\n", piece.size(), piece);
+            sent = co_await write(piece, "");
+            if (!sent) break;
+            auto next = co_await on_pool<std::optional<std::string>>(service_, response.next_piece);
+            if (!next) break;
+            if (!*next) co_return co_await write(chunked ? "0\r\n\r\n" : "", "");
+            piece = std::move(**next);
+        }
+        co_return false;
+    }
+
+    asio::awaitable<bool> write(std::string_view head, std::string_view body) {
+        const std::array<asio::const_buffer, 2> parts = {asio::buffer(head), asio::buffer(body)};
         beast::buffers_suffix rest(parts);
         Pace pace(service_.options.idle_timeout);
-        for (auto left = head->size() + body.size(); left > 0;) {
+        for (auto left = head.size() + body.size(); left > 0;) {
             stream_.expires_at(pace.deadline());
             const auto [error, count] = co_await stream_.async_write_some(rest, kAsTuple);
             if (error) co_return false;
@@ -380,6 +406,8 @@ class Connection : public std::enable_shared_from_this<Connection> {
     Service& service_;
     beast::flat_buffer buffer_{kBufferLimit};
     Phase phase_ = Phase::kWaiting;
+    const std::uint64_t number_ = ++service_.accepted;
+    bool takes_chunks_ = false;
 };
 
 }  // namespace
@@ -396,6 +424,7 @@ class Server::Impl {
     ~Impl() { stop(); }
 
     int port() const { return port_; }
+    std::uint64_t accepted() const { return service_.accepted; }
 
     void stop() {
         std::call_once(stopped_, [this] {
@@ -498,6 +527,8 @@ Server::Server(Options options, BlockingPool& pool, Planner planner)
 Server::~Server() = default;
 
 int Server::port() const { return impl_->port(); }
+
+std::uint64_t Server::accepted() const { return impl_->accepted(); }
 
 void Server::stop() { impl_->stop(); }
 

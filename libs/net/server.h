@@ -43,6 +43,8 @@ class Server {
     ~Server();
 
     int port() const;
+    // How many connections were taken so far.
+    std::uint64_t accepted() const;
 
     // Takes no new connection, closes the idle ones, and returns when every request under way has been answered. One
     // still being received has `idle_timeout` to arrive. Not to be called by a handler; a second call does nothing.

@@ -10,6 +10,7 @@
 #include "base/crypto.h"
 #include "jobs/jobs.h"
 #include "net/client.h"
+#include "provider/providers.h"
 #include "state/failed_tokens.h"
 #include "store/registry.h"
 #include "telemetry/telemetry.h"
@@ -40,6 +41,7 @@ struct ServerState {
     CancelFlag stop;
     WorkspaceRegistry registry;
     net::HttpClient http;
+    Providers providers{http};
     BlockingPool pool;
     JobRegistry jobs{pool, stop.token()};
     FailedTokens failed_tokens;

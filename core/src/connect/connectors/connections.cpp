@@ -1,0 +1,79 @@
+#include "connectors/connections.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "connectors/secrets.h"
+
+namespace tavro {
+
+std::vector<StoredConnection> stored_connections(db::Connection& db, std::string_view connector) {
+    std::vector<StoredConnection> connections;
+    for (auto& row : db.query(
+             "SELECT connection, label, is_default, auth_kind, checked_at, check_ok, check_detail "
+             "FROM _tavro_connections WHERE connector=?1 "
+             "UNION ALL SELECT connection, connection, 0, NULL, NULL, NULL, NULL FROM _tavro_connector_secrets "
+             "WHERE connector=?1 AND connection NOT IN (SELECT connection FROM _tavro_connections WHERE connector=?1) "
+             "ORDER BY 1",
+             connector)) {
+        connections.push_back({row.text(0), row.text(1), row.integer(2) != 0, row.maybe_text(3)});
+        if (!row.is_null(4)) connections.back().last_check = {row.text(4), row.integer(5) != 0, row.text(6)};
+    }
+    return connections;
+}
+
+std::vector<StoredConnection> connections_of(db::Connection& db, std::string_view connector) {
+    auto connections = stored_connections(db, connector);
+    if (connections.empty()) connections.push_back({kDefaultConnection, kDefaultConnection});
+    return connections;
+}
+
+std::vector<std::string> connection_codes(db::Connection& db, std::string_view connector) {
+    std::vector<std::string> codes;
+    for (auto& connection : connections_of(db, connector)) codes.push_back(std::move(connection.code));
+    return codes;
+}
+
+const StoredConnection& default_among(const std::vector<StoredConnection>& connections) {
+    const auto marked = std::ranges::find_if(connections, &StoredConnection::marked_default);
+    return marked == connections.end() ? connections.front() : *marked;
+}
+
+std::string default_connection(db::Connection& db, std::string_view connector) {
+    const auto connections = connections_of(db, connector);
+    return default_among(connections).code;
+}
+
+std::string resolve_connection(db::Connection& db, std::string_view connector, std::string_view given) {
+    const auto connections = connections_of(db, connector);
+    const auto wanted = lower(given);
+    for (const auto& connection : connections)
+        if (connection.code == wanted) return connection.code;
+    for (const auto& connection : connections)
+        if (lower(connection.label) == wanted) return connection.code;
+    if (wanted.empty() || wanted == kDefaultConnection) return default_among(connections).code;
+    return std::string(given);
+}
+
+std::string no_connection_text(std::string_view connector, std::string_view connection) {
+    return fmt::format("no connection '{}' on {}", connection, connector);
+}
+
+void require_connection(db::Connection& db, std::string_view connector, std::string_view connection) {
+    if (!contains(connection_codes(db, connector), connection)) throw Error(no_connection_text(connector, connection));
+}
+
+void check_connection_name(std::string_view name) {
+    const auto allowed = [](char c) { return (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == '_'; };
+    if (name.empty() || name.size() > 41 || !std::ranges::all_of(name, allowed))
+        throw Error("connection name: a-z, 0-9, _");
+}
+
+std::vector<std::string> secrets_missing(db::Connection& db, const Connector& connector) {
+    return missing_secrets(connector.spec,
+                           connection_secrets(db, connector.name, default_connection(db, connector.name)));
+}
+
+}  // namespace tavro

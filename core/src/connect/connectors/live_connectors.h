@@ -1,0 +1,30 @@
+#pragma once
+
+#include <map>
+#include <mutex>
+#include <string>
+
+#include "connectors/token_cache.h"
+
+namespace tavro {
+
+// What a server keeps in memory beside the stored connectors of all its workspaces.
+class LiveConnectors {
+  public:
+    // Held from loading a definition to storing it, so that parallel edits do not undo each other. It is taken before
+    // the writer.
+    [[nodiscard]] std::unique_lock<std::mutex> lock_definitions(const std::string& workspace) {
+        std::unique_lock finding(mutex_);
+        std::mutex& lock = definition_locks_[workspace];
+        finding.unlock();
+        return std::unique_lock(lock);
+    }
+
+    TokenCache tokens;
+
+  private:
+    std::mutex mutex_;
+    std::map<std::string, std::mutex> definition_locks_;
+};
+
+}  // namespace tavro

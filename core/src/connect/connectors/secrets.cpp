@@ -1,0 +1,61 @@
+#include "connectors/secrets.h"
+
+#include "connectors/connector.h"
+
+namespace tavro {
+
+ConnectorSecrets connection_secrets(db::Connection& db, std::string_view connector, std::string_view connection) {
+    const auto text = db.find<std::string>(
+        "SELECT vals FROM _tavro_connector_secrets WHERE connector=? AND connection=?", connector, connection);
+    const auto stored = parse_json(text.value_or("{}"));
+    ConnectorSecrets secrets;
+    if (!stored || !stored->is_object()) return secrets;
+    for (const auto& [name, value] : stored->items())
+        if (value.is_string()) secrets[name] = value;
+    return secrets;
+}
+
+std::string secret_value(const ConnectorSecrets& secrets, std::string_view name) {
+    const auto found = secrets.find(name);
+    return found == secrets.end() ? "" : found->second;
+}
+
+ConnectorSecrets connection_secrets_merge(db::Connection& db, std::string_view connector, std::string_view connection,
+                                          const ConnectorSecrets& given) {
+    auto secrets = connection_secrets(db, connector, connection);
+    if (given.empty()) return secrets;
+    for (const auto& [name, value] : given) secrets[name] = value;
+    db.run("INSERT OR REPLACE INTO _tavro_connector_secrets(connector,connection,vals) VALUES(?,?,?)", connector,
+           connection, json_text(secrets));
+    return secrets;
+}
+
+void forget_connector_secrets(db::Connection& db, std::string_view connector) {
+    // A connection may exist through its secrets alone, and would go with them.
+    db.run(
+        "INSERT OR IGNORE INTO _tavro_connections(connector,connection,label) "
+        "SELECT connector, connection, connection FROM _tavro_connector_secrets WHERE connector=?",
+        connector);
+    db.run("DELETE FROM _tavro_connector_secrets WHERE connector=?", connector);
+    db.run("UPDATE _tavro_connections SET checked_at=NULL, check_ok=NULL, check_detail=NULL WHERE connector=?",
+           connector);
+    db.run("DELETE FROM _tavro_oauth_states WHERE connector=?", connector);
+}
+
+std::vector<std::string> missing_secrets(JsonView spec, const ConnectorSecrets& secrets) {
+    auto missing = needed_secrets(spec.json());
+    std::erase_if(missing, [&](const std::string& name) { return secrets.contains(name); });
+    return missing;
+}
+
+bool needs_authorization(JsonView spec) {
+    const auto kind = spec["auth"].text("kind");
+    return kind == "mcp_oauth" || (kind == "oauth2" && spec["auth"].text("grant") == "authorization_code");
+}
+
+bool is_connected(JsonView spec, const ConnectorSecrets& secrets) {
+    if (spec["auth"].text("kind") == "session") return secrets.contains(spec["auth"].text("cookies_secret"));
+    return missing_secrets(spec, secrets).empty() && (!needs_authorization(spec) || secrets.contains(kRefreshToken));
+}
+
+}  // namespace tavro

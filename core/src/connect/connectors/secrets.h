@@ -1,0 +1,42 @@
+#pragma once
+
+#include <map>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/json_view.h"
+#include "db/connection.h"
+
+// The stored secrets of connections. No other file reads their values from the database.
+namespace tavro {
+
+// The secrets of one connection by name. Names that begin with "__" are the server's own entries.
+using ConnectorSecrets = std::map<std::string, std::string, std::less<>>;
+
+inline constexpr const char* kRefreshToken = "__refresh_token";
+
+// Empty when the connection has none.
+ConnectorSecrets connection_secrets(db::Connection& db, std::string_view connector, std::string_view connection);
+
+// The empty text when there is no such secret.
+std::string secret_value(const ConnectorSecrets& secrets, std::string_view name);
+
+// Adds or replaces the given secrets and keeps the others. Gives all that are stored now.
+ConnectorSecrets connection_secrets_merge(db::Connection& db, std::string_view connector, std::string_view connection,
+                                          const ConnectorSecrets& given);
+
+// Deletes the secrets of all the connector's connections, their check results and its pending OAuth states. The
+// connections stay. The caller also drops the tokens (`TokenCache::forget_connector`).
+void forget_connector_secrets(db::Connection& db, std::string_view connector);
+
+// The secrets that the definition's `auth` names and that are not among these. A session needs none.
+std::vector<std::string> missing_secrets(JsonView spec, const ConnectorSecrets& secrets);
+
+// Whether a person must sign in at the provider, which leaves a refresh token.
+bool needs_authorization(JsonView spec);
+
+// No secret is missing, and a sign-in or a session that the definition needs is stored.
+bool is_connected(JsonView spec, const ConnectorSecrets& secrets);
+
+}  // namespace tavro

@@ -1,0 +1,107 @@
+#include "connectors/token_cache.h"
+
+#include <algorithm>
+
+#include "base/error.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr std::chrono::seconds kGraceAtStop{2};
+
+}  // namespace
+
+TokenCache::~TokenCache() {
+    {
+        Lock lock(mutex_);
+        ended_.wait_for(lock, kGraceAtStop, [&] {
+            return std::ranges::all_of(entries_, [](const auto& entry) { return !entry.second.running; });
+        });
+    }
+    cut_.raise();
+    threads_.stop();
+}
+
+AccessToken TokenCache::token(const SignIn& sign_in, std::optional<std::string_view> refused,
+                              const std::stop_token& cancel) {
+    Lock lock(mutex_);
+    const Entry& entry = entries_[sign_in.key];
+    while (true) {
+        if (entry.token && entry.basis == sign_in.basis && entry.token->value != refused &&
+            std::chrono::steady_clock::now() < entry.token->usable_until)
+            return *entry.token;
+        if (!entry.running) return result_of(lock, start(sign_in, cancel), cancel);
+        if (entry.running->basis == sign_in.basis && !entry.running->discarded)
+            return result_of(lock, entry.running, cancel);
+        await_end(lock, entry.running, cancel);
+    }
+}
+
+AccessToken TokenCache::renew(const SignIn& sign_in, const std::stop_token& cancel) {
+    Lock lock(mutex_);
+    const Entry& entry = entries_[sign_in.key];
+    while (entry.running) await_end(lock, entry.running, cancel);
+    return result_of(lock, start(sign_in, cancel), cancel);
+}
+
+std::optional<AccessToken> TokenCache::cached(const ConnectionKey& key) {
+    const Lock lock(mutex_);
+    const auto found = entries_.find(key);
+    return found == entries_.end() ? std::nullopt : found->second.token;
+}
+
+// An entry is emptied and never erased, because waiting callers refer to it.
+void TokenCache::Entry::forget() {
+    token.reset();
+    if (running) running->discarded = true;
+}
+
+void TokenCache::forget(const ConnectionKey& key) {
+    const Lock lock(mutex_);
+    if (const auto found = entries_.find(key); found != entries_.end()) found->second.forget();
+}
+
+void TokenCache::forget_connector(std::string_view workspace, std::string_view connector) {
+    const Lock lock(mutex_);
+    for (auto& [key, entry] : entries_)
+        if (key.workspace == workspace && key.connector == connector) entry.forget();
+}
+
+// The caller holds the lock.
+std::shared_ptr<TokenCache::Request> TokenCache::start(const SignIn& sign_in, const std::stop_token& cancel) {
+    auto request = std::make_shared<Request>(Request{.basis = sign_in.basis});
+    if (cancel.stop_requested() || !threads_.post([this, sign_in, request] { run(sign_in, *request); }))
+        throw Error("cancelled");
+    entries_[sign_in.key].running = request;
+    return request;
+}
+
+void TokenCache::run(const SignIn& sign_in, Request& request) {
+    try {
+        request.token = sign_in.request(cut_.token());
+    } catch (...) {
+        request.failure = std::current_exception();
+    }
+    const Lock lock(mutex_);
+    Entry& entry = entries_[sign_in.key];
+    if (!request.failure && !request.discarded) {
+        entry.token = request.token;
+        entry.basis = request.basis;
+    }
+    entry.running = nullptr;
+    request.ended = true;
+    ended_.notify_all();
+}
+
+void TokenCache::await_end(Lock& lock, std::shared_ptr<Request> request, const std::stop_token& cancel) {
+    if (!ended_.wait(lock, cancel, [&] { return request->ended; })) throw Error("cancelled");
+}
+
+AccessToken TokenCache::result_of(Lock& lock, std::shared_ptr<Request> request, const std::stop_token& cancel) {
+    await_end(lock, request, cancel);
+    if (request->failure) std::rethrow_exception(request->failure);
+    return request->token;
+}
+
+}  // namespace tavro

@@ -1,0 +1,162 @@
+#include "provider/pacing.h"
+
+#include <algorithm>
+#include <charconv>
+#include <random>
+#include <span>
+
+#include "base/env.h"
+#include "base/text.h"
+#include "base/time.h"
+
+namespace tavro {
+
+namespace {
+
+using namespace std::chrono;
+
+constexpr std::string_view kLimitNames[] = {"x-ratelimit-limit", "ratelimit-limit", "x-rate-limit-limit",
+                                            "x-hubspot-ratelimit-max", "x-ratelimit-limit-requests"};
+constexpr std::string_view kRemainingNames[] = {"x-ratelimit-remaining", "ratelimit-remaining",
+                                                "x-rate-limit-remaining", "x-hubspot-ratelimit-remaining",
+                                                "x-ratelimit-remaining-requests"};
+constexpr std::string_view kResetNames[] = {"x-ratelimit-reset", "ratelimit-reset", "x-rate-limit-reset"};
+
+// A larger reset is a Unix time.
+constexpr std::int64_t kLargestResetDelta = 1'000'000'000;
+constexpr std::int64_t kLongestBlockSeconds = 30;
+constexpr std::int64_t kLongestBackoffMs = 30'000;
+
+// The zone names of RFC 2822 with their hours east of Greenwich.
+constexpr std::pair<std::string_view, int> kZones[] = {{"GMT", 0},  {"UT", 0},   {"EST", -5}, {"EDT", -4}, {"CST", -6},
+                                                       {"CDT", -5}, {"MST", -7}, {"MDT", -6}, {"PST", -8}, {"PDT", -7}};
+
+std::optional<std::int64_t> announced_number(const net::Headers& headers, std::span<const std::string_view> names) {
+    for (const auto name : names) {
+        if (const auto value = visible_header(headers, name)) {
+            const auto text = trim(*value);
+            return parse_integer(trim(text.substr(0, text.find_first_of(" ,;"))));
+        }
+    }
+    return std::nullopt;
+}
+
+std::optional<minutes> zone_offset(std::string_view zone) {
+    for (const auto& [name, offset] : kZones)
+        if (ascii_iequals(name, zone)) return hours(offset);
+    const auto number = parse_integer(zone);
+    if (zone.size() != 5 || !number || (zone[0] != '+' && zone[0] != '-')) return std::nullopt;
+    return hours(*number / 100) + minutes(*number % 100);
+}
+
+// The Unix time of a date such as "Sun, 06 Nov 1994 08:49:37 GMT".
+std::optional<std::int64_t> parse_mail_date(std::string_view text) {
+    if (const auto comma = text.find(','); comma != text.npos) text = trim(text.substr(comma + 1));
+    const auto blank = text.rfind(' ');
+    if (blank == text.npos) return std::nullopt;
+    const auto offset = zone_offset(text.substr(blank + 1));
+    auto read = parse_date_time(text.substr(0, blank), "%d %b %Y %H:%M:%S");
+    if (!read) read = parse_date_time(text.substr(0, blank), "%d %b %Y %H:%M");
+    if (!read || !offset) return std::nullopt;
+    const sys_seconds moment =
+        sys_days(read->date) + hours(read->hour) + minutes(read->minute) + seconds(read->second) - *offset;
+    return moment.time_since_epoch().count();
+}
+
+std::optional<std::uint64_t> retry_after(const net::Headers& headers) {
+    const auto text = trim(visible_header(headers, "retry-after").value_or(""));
+    const auto digits = text.substr(text.starts_with('+') ? 1 : 0);
+    std::uint64_t number = 0;
+    const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), number);
+    if (error == std::errc() && end == digits.data() + digits.size()) return number;
+    const auto moment = parse_mail_date(text);
+    if (!moment) return std::nullopt;
+    return std::max<std::int64_t>(*moment - unix_seconds(), 0);
+}
+
+}  // namespace
+
+std::optional<std::string_view> visible_header(const net::Headers& headers, std::string_view name) {
+    const auto value = headers.find(name);
+    const auto visible = [](char c) { return (c >= 32 && c <= 126) || c == '\t'; };
+    return value && std::ranges::all_of(*value, visible) ? value : std::nullopt;
+}
+
+RateLimitHeaders rate_limit_headers(const net::Headers& headers) {
+    auto reset = announced_number(headers, kResetNames);
+    if (reset) reset = std::max<std::int64_t>(*reset > kLargestResetDelta ? *reset - unix_seconds() : *reset, 0);
+    return {.limit = announced_number(headers, kLimitNames),
+            .remaining = announced_number(headers, kRemainingNames),
+            .reset_in_s = reset,
+            .retry_after_s = retry_after(headers)};
+}
+
+int net_attempts() {
+    const auto attempts = parse_integer(env_or("TAVRO_NET_ATTEMPTS", "")).value_or(0);
+    return attempts >= 1 && attempts <= 10 ? static_cast<int>(attempts) : 5;
+}
+
+milliseconds net_backoff_ms(int try_index, std::optional<std::uint64_t> retry_after_s) {
+    const auto setting = std::min(parse_integer(env_or("TAVRO_NET_BASE_MS", "")).value_or(0), kLongestBackoffMs);
+    const auto capped = std::min((setting <= 0 ? 500 : setting) << std::min(try_index, 6), kLongestBackoffMs);
+    std::random_device source;
+    const double factor = std::uniform_real_distribution(0.75, 1.25)(source);
+    const milliseconds delay(static_cast<std::int64_t>(static_cast<double>(capped) * factor));
+    const seconds asked(std::min<std::uint64_t>(retry_after_s.value_or(0), kLargestResetDelta));
+    return std::max<milliseconds>(delay, asked);
+}
+
+bool Pacing::net_pace(const ConnectionKey& key, std::int64_t per_minute, const std::stop_token& cancel) {
+    if (!wait_until(key, blocked_until(key), cancel)) return false;
+    return per_minute <= 0 || wait_until(key, reserve_slot(key, milliseconds(60'000 / per_minute)), cancel);
+}
+
+Deadline Pacing::blocked_until(const ConnectionKey& key) {
+    const std::lock_guard lock(mutex_);
+    return entries_[key].blocked_until;
+}
+
+Deadline Pacing::reserve_slot(const ConnectionKey& key, milliseconds interval) {
+    const std::lock_guard lock(mutex_);
+    auto& slot = entries_[key].last_slot;
+    slot = slot ? std::max(steady_clock::now(), *slot + interval) : steady_clock::now();
+    return *slot;
+}
+
+bool Pacing::wait_until(const ConnectionKey& key, Deadline deadline, const std::stop_token& cancel) {
+    const auto start = steady_clock::now();
+    if (deadline <= start) return !cancel.stop_requested();
+    const bool slept = sleep_until(cancel, deadline);
+    const auto waited = std::min(steady_clock::now(), deadline) - start;
+    const std::lock_guard lock(mutex_);
+    entries_[key].stats.waited_ms += duration_cast<milliseconds>(waited).count();
+    return slept;
+}
+
+void Pacing::net_record_answer(const ConnectionKey& key, std::optional<int> status, const RateLimitHeaders& announced) {
+    const std::lock_guard lock(mutex_);
+    Entry& entry = entries_[key];
+    ++entry.stats.requests;
+    if (status == 429) ++entry.stats.rate_limited;
+    if (announced.limit) entry.stats.limit = announced.limit;
+    if (announced.remaining) entry.stats.remaining = announced.remaining;
+    if (announced.reset_in_s) entry.stats.reset_in_s = announced.reset_in_s;
+    const auto reset = announced.reset_in_s.value_or(0);
+    if (announced.remaining == 0 && reset >= 1 && reset <= kLongestBlockSeconds)
+        entry.blocked_until = steady_clock::now() + seconds(reset);
+}
+
+void Pacing::net_count_retry(const ConnectionKey& key, milliseconds delay) {
+    const std::lock_guard lock(mutex_);
+    HostNetStats& stats = entries_[key].stats;
+    ++stats.retries;
+    stats.waited_ms += delay.count();
+}
+
+HostNetStats Pacing::net_stats_snapshot(const ConnectionKey& key) {
+    const std::lock_guard lock(mutex_);
+    const auto found = entries_.find(key);
+    return found == entries_.end() ? HostNetStats() : found->second.stats;
+}
+
+}  // namespace tavro

@@ -1,0 +1,74 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <map>
+#include <mutex>
+#include <optional>
+
+#include "base/cancel.h"
+#include "connectors/token_cache.h"
+#include "net/http.h"
+
+namespace tavro {
+
+// The header's first value; absent also when it holds a byte that is neither visible ASCII nor a tab.
+std::optional<std::string_view> visible_header(const net::Headers& headers, std::string_view name);
+
+// What one answer announces about the provider's limits. Seconds count from the moment it was read.
+struct RateLimitHeaders {
+    std::optional<std::int64_t> limit;
+    std::optional<std::int64_t> remaining;
+    std::optional<std::int64_t> reset_in_s;
+    std::optional<std::uint64_t> retry_after_s;
+};
+
+RateLimitHeaders rate_limit_headers(const net::Headers& headers);
+
+// The counters of one connection since the server started, with the last values that its provider announced.
+struct HostNetStats {
+    std::optional<std::int64_t> limit;
+    std::optional<std::int64_t> remaining;
+    std::optional<std::int64_t> reset_in_s;
+    std::int64_t requests = 0;
+    std::int64_t retries = 0;
+    std::int64_t rate_limited = 0;
+    std::int64_t waited_ms = 0;
+};
+
+// How many tries one call may make: `TAVRO_NET_ATTEMPTS`.
+int net_attempts();
+
+// The delay after the try with this index, 0 for the first: `TAVRO_NET_BASE_MS`, doubled for each try and varied by a
+// quarter, and at least what the provider asked for.
+std::chrono::milliseconds net_backoff_ms(int try_index, std::optional<std::uint64_t> retry_after_s);
+
+// Spaces and counts the requests of each connection. Nobody sleeps under its lock.
+class Pacing {
+  public:
+    // Waits while the provider's window is used up, then for the next slot under the declared rate (0: none). False
+    // when cancelled.
+    [[nodiscard]] bool net_pace(const ConnectionKey& key, std::int64_t per_minute, const std::stop_token& cancel);
+
+    // A request that got no answer has no status and announces nothing.
+    void net_record_answer(const ConnectionKey& key, std::optional<int> status, const RateLimitHeaders& announced);
+    void net_count_retry(const ConnectionKey& key, std::chrono::milliseconds delay);
+
+    HostNetStats net_stats_snapshot(const ConnectionKey& key);
+
+  private:
+    struct Entry {
+        Deadline blocked_until;
+        std::optional<Deadline> last_slot;
+        HostNetStats stats;
+    };
+
+    Deadline blocked_until(const ConnectionKey& key);
+    Deadline reserve_slot(const ConnectionKey& key, std::chrono::milliseconds interval);
+    bool wait_until(const ConnectionKey& key, Deadline deadline, const std::stop_token& cancel);
+
+    std::mutex mutex_;
+    std::map<ConnectionKey, Entry> entries_;
+};
+
+}  // namespace tavro

@@ -1,0 +1,22 @@
+#pragma once
+
+#include "connectors/live_connectors.h"
+#include "provider/pacing.h"
+
+namespace tavro {
+
+namespace net {
+class HttpClient;
+}
+
+// All that one server keeps in memory for its connectors. It must go before the stores and the client do, because a
+// sign-in request that nobody waits for any more still uses both.
+struct Providers {
+    explicit Providers(net::HttpClient& client) : http(client) {}
+
+    net::HttpClient& http;
+    Pacing pacing;
+    LiveConnectors connectors;
+};
+
+}  // namespace tavro

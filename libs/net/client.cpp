@@ -2,79 +2,56 @@
 
 #include <curl/curl.h>
 #include <fmt/format.h>
+#include <sys/socket.h>
 
+#include <algorithm>
 #include <csignal>
+#include <list>
 #include <mutex>
-#include <vector>
 
-#include "base/error.h"
+#include "base/cancel.h"
+#include "base/env.h"
 #include "base/text.h"
+#include "net/public_address.h"
+#include "net/url.h"
 
 namespace tavro::net {
 
 namespace {
 
-constexpr std::size_t kIdleHandles = 16;
+using Clock = std::chrono::steady_clock;
+using std::chrono::milliseconds;
+
+constexpr std::size_t kIdleChannels = 64;
 constexpr std::size_t kHeadLimit = 256 * 1024;
 
-struct FreeHandle {
-    void operator()(CURL* handle) const { curl_easy_cleanup(handle); }
+template <auto release>
+struct Release {
+    void operator()(auto* owned) const { release(owned); }
 };
-using Handle = std::unique_ptr<CURL, FreeHandle>;
+using HeaderList = std::unique_ptr<curl_slist, Release<curl_slist_free_all>>;
 
-struct FreeList {
-    void operator()(curl_slist* list) const { curl_slist_free_all(list); }
-};
-using HeaderList = std::unique_ptr<curl_slist, FreeList>;
-
-struct FreeUrl {
-    void operator()(CURLU* url) const { curl_url_cleanup(url); }
-};
-
-struct Arrival {
-    explicit Arrival(std::size_t limit) : max_bytes(limit) {}
-
-    void take_header(std::string_view line) {
-        head_bytes += line.size();
-        if (head_bytes > kHeadLimit) throw Error("the answer's headers are too long");
-        // A new status line: what came before was an interim answer.
-        if (line.starts_with("HTTP/")) response.headers = {};
-        const auto colon = line.find(':');
-        if (colon != line.npos)
-            response.headers.add(std::string(line.substr(0, colon)), std::string(trim(line.substr(colon + 1))));
+// libcurl's handles for one request at a time, and the connection that they keep open between requests.
+struct Channel {
+    explicit Channel(std::string pool_key) : key(std::move(pool_key)) {
+        if (!multi || !easy) throw ClientError(Failure::Unreachable, "the system has no room for another connection");
+        curl_multi_setopt(multi.get(), CURLMOPT_MAXCONNECTS, 1L);
     }
 
-    void take_body(std::string_view bytes) {
-        if (bytes.size() > max_bytes - response.body.size())
-            throw Error(fmt::format("the answer is longer than {} bytes", max_bytes));
-        response.body += bytes;
-    }
-
-    Response response;
-    const std::size_t max_bytes;
-    std::size_t head_bytes = 0;
-    std::exception_ptr refusal;
+    const std::string key;
+    const std::unique_ptr<CURLM, Release<curl_multi_cleanup>> multi{curl_multi_init()};
+    const std::unique_ptr<CURL, Release<curl_easy_cleanup>> easy{curl_easy_init()};
 };
 
-// libcurl is C: an exception waits in the arrival until it has returned.
-template <void (Arrival::*take)(std::string_view)>
-std::size_t callback(char* data, std::size_t, std::size_t size, void* target) {
-    auto& arrival = *static_cast<Arrival*>(target);
-    try {
-        (arrival.*take)({data, size});
-        return size;
-    } catch (...) {
-        arrival.refusal = std::current_exception();
-        return size + 1;
-    }
-}
+// How the peer is reached.
+struct Route {
+    Url url;
+    bool proxied;
+    bool judged_at_connect;
 
-void add_line(HeaderList& list, const std::string& line) {
-    curl_slist* grown = curl_slist_append(list.get(), line.c_str());
-    if (!grown) throw std::bad_alloc();
-    list.release();
-    list.reset(grown);
-}
+    // A connection that was opened without the public-address rule must never serve a request under it.
+    std::string pool_key() const { return (judged_at_connect ? "public " : "any ") + url.origin(); }
+};
 
 bool is_token(std::string_view text) {
     return !text.empty() && text.find_first_not_of(
@@ -82,44 +59,269 @@ bool is_token(std::string_view text) {
                                 "ABCDEFGHIJKLMNOPQRSTUVWXYZ") == text.npos;
 }
 
+// The request's address, once all of the request is known to be fit for sending.
+Url checked_url(const ClientRequest& request) {
+    const auto refuse = [](const std::string& reason) { throw ClientError(Failure::BadRequest, reason); };
+    auto url = Url::parse(request.url);
+    if (!url || (url->scheme() != "http" && url->scheme() != "https")) refuse("not a valid http or https address");
+    if (url->user_info()) refuse("the address holds a user name or password");
+    if (!is_token(request.method)) refuse("the request's method is not valid");
+    for (const auto& [name, value] : request.headers)
+        if (!is_token(name) || value.find_first_of(std::string_view("\r\n\0", 3)) != value.npos)
+            refuse(fmt::format("header '{}' is not valid", clean_utf8(name)));
+    return std::move(*url);
+}
+
+// The variables that libcurl reads. This machine's own servers are never asked through a proxy.
+bool environment_names_proxy(const Url& url) {
+    const auto named = [](const char* variable) { return !env_or(variable, "").empty(); };
+    if (url.host_is_loopback()) return false;
+    return named("all_proxy") || named("ALL_PROXY") ||
+           (url.scheme() == "http" ? named("http_proxy") : named("https_proxy") || named("HTTPS_PROXY"));
+}
+
+Route route_of(const ClientRequest& request) {
+    auto url = checked_url(request);
+    const bool proxied = environment_names_proxy(url);
+    return {std::move(url), proxied, request.public_only && !proxied && !local_addresses_allowed()};
+}
+
 HeaderList header_lines(const Headers& headers) {
     HeaderList list;
-    for (const auto& [name, value] : headers) {
-        if (!is_token(name) || value.find_first_of(std::string_view("\r\n\0", 3)) != value.npos)
-            throw Error(fmt::format("header '{}' is not valid", clean_utf8(name)));
-        // The library's way to send a header without a value.
-        add_line(list, trim(value).empty() ? name + ";" : name + ": " + value);
-    }
-    // What the library would add on its own. Waiting for "100 Continue" costs a second where a server ignores it.
-    for (const std::string name : {"Expect", "Content-Type", "Accept"})
-        if (!headers.find(name)) add_line(list, name + ":");
+    const auto add = [&](const std::string& line) {
+        curl_slist* grown = curl_slist_append(list.get(), line.c_str());
+        if (!grown) throw std::bad_alloc();
+        if (!list) list.reset(grown);
+    };
+    // "Name;" is libcurl's way to send a header without a value.
+    for (const auto& [name, value] : headers) add(trim(value).empty() ? name + ";" : name + ": " + value);
+    // "Name:" holds back what libcurl would add. Waiting for "100 Continue" costs a second where a server ignores it.
+    for (const std::string name : {"Expect", "Content-Type", "Accept", "Accept-Encoding"})
+        if (!headers.find(name)) add(name + ":");
     return list;
 }
 
-bool is_loopback(const std::string& url) {
-    const std::unique_ptr<CURLU, FreeUrl> parsed(curl_url());
-    char* text = nullptr;
-    if (!parsed || curl_url_set(parsed.get(), CURLUPART_URL, url.c_str(), CURLU_GUESS_SCHEME) != CURLUE_OK ||
-        curl_url_get(parsed.get(), CURLUPART_HOST, &text, 0) != CURLUE_OK)
-        return false;
-    const std::string host = ascii_lower(text);
-    curl_free(text);
-    return host == "localhost" || host.ends_with(".localhost") || host.starts_with("127.") || host == "[::1]";
+// For libcurl 0 means "no limit", and its clock has 31 bits in places.
+int curl_milliseconds(Clock::duration duration) {
+    return static_cast<int>(std::clamp<std::int64_t>(std::chrono::ceil<milliseconds>(duration).count(), 1, 1 << 30));
 }
 
-void set_method(CURL* handle, const ClientRequest& request) {
-    if (!is_token(request.method)) throw Error("the request's method is not valid");
-    if (request.method == "HEAD") {
-        curl_easy_setopt(handle, CURLOPT_NOBODY, 1L);
-        return;
+// One request and its answer.
+class Exchange {
+  public:
+    Exchange(const ClientRequest& request, const Route& route)
+        : request_(request), route_(route), headers_(header_lines(request.headers)) {}
+
+    // What must hold before a connection is touched.
+    void check_start() const {
+        check_limits();
+        if (request_.silence_timeout <= milliseconds(0)) throw timed_out();
+        if (request_.public_only && route_.proxied)
+            check_public_host(route_.url.host(), route_.url.port(), request_.cancel, next_deadline());
     }
-    if (!request.body.empty() || request.method == "POST" || request.method == "PUT" || request.method == "PATCH") {
-        curl_easy_setopt(handle, CURLOPT_POST, 1L);
-        curl_easy_setopt(handle, CURLOPT_POSTFIELDS, request.body.data());
-        curl_easy_setopt(handle, CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(request.body.size()));
+
+    // Leaves the channel ready for another request.
+    ClientResponse run(Channel& channel) {
+        easy_ = channel.easy.get();
+        set_request_options();
+        set_connection_options();
+        set_callbacks();
+        const auto code = transfer(channel.multi.get());
+        if (thrown_) std::rethrow_exception(thrown_);
+        // libcurl takes a connection that closes in the middle of the head for a whole answer.
+        if (!response_.cut && (code != CURLE_OK || !head_complete_)) throw failure_of(code);
+        return std::move(response_);
     }
-    curl_easy_setopt(handle, CURLOPT_CUSTOMREQUEST, request.method.c_str());
-}
+
+  private:
+    void set(CURLoption option, auto value) {
+        if (const auto code = curl_easy_setopt(easy_, option, value); code != CURLE_OK)
+            throw ClientError(Failure::BadRequest, curl_easy_strerror(code));
+    }
+
+    void set_request_options() {
+        set(CURLOPT_URL, (route_.url.origin() + route_.url.target()).c_str());
+        set(CURLOPT_PATH_AS_IS, 1L);
+        set(CURLOPT_HTTPHEADER, headers_.get());
+        // Switches decompression on, for a peer that compresses unasked or because the caller's headers ask for it.
+        set(CURLOPT_ACCEPT_ENCODING, "");
+        const auto& method = request_.method;
+        if (method == "HEAD") return set(CURLOPT_NOBODY, 1L);
+        if (!request_.body.empty() || method == "POST" || method == "PUT" || method == "PATCH") {
+            set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(request_.body.size()));
+            set(CURLOPT_POSTFIELDS, request_.body.data());
+        }
+        set(CURLOPT_CUSTOMREQUEST, method.c_str());
+    }
+
+    void set_connection_options() {
+        set(CURLOPT_NOSIGNAL, 1L);
+        set(CURLOPT_FRESH_CONNECT, long{request_.fresh_connection});
+        // libcurl shares this time among the addresses of a host, so that a dead first one does not use it up.
+        set(CURLOPT_CONNECTTIMEOUT_MS, long{curl_milliseconds(next_deadline() - Clock::now())});
+        // Without this, a request that ends during its look-up waits for the resolver.
+        set(CURLOPT_QUICK_EXIT, 1L);
+        set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
+        if (!route_.proxied) set(CURLOPT_PROXY, "");
+    }
+
+    void set_callbacks() {
+        set(CURLOPT_ERRORBUFFER, curl_reason_);
+        set(CURLOPT_OPENSOCKETFUNCTION, open_socket);
+        set(CURLOPT_PREREQFUNCTION, connected);
+        set(CURLOPT_HEADERFUNCTION, received<&Exchange::take_head_line>);
+        set(CURLOPT_WRITEFUNCTION, received<&Exchange::take_body>);
+        for (const auto option : {CURLOPT_OPENSOCKETDATA, CURLOPT_PREREQDATA, CURLOPT_HEADERDATA, CURLOPT_WRITEDATA})
+            set(option, this);
+    }
+
+    CURLcode transfer(CURLM* multi) {
+        const auto check = [&](CURLMcode code) {
+            if (code != CURLM_OK) throw failure(Failure::Unreachable, curl_multi_strerror(code));
+        };
+        const auto detach = [&](CURL* easy) {
+            curl_multi_remove_handle(multi, easy);
+            // The options point into this exchange.
+            curl_easy_reset(easy);
+        };
+        const std::unique_ptr<CURL, decltype(detach)> attached(easy_, detach);
+        const std::stop_callback wake(request_.cancel, [multi] { curl_multi_wakeup(multi); });
+        check(curl_multi_add_handle(multi, easy_));
+        for (int count = 0;;) {
+            check(curl_multi_perform(multi, &count));
+            if (const auto* done = curl_multi_info_read(multi, &count)) return done->data.result;
+            note_traffic();
+            check_limits();
+            check(curl_multi_poll(multi, nullptr, 0, curl_milliseconds(next_deadline() - Clock::now()), nullptr));
+        }
+    }
+
+    Deadline next_deadline() const { return std::min(whole_deadline_, step_deadline_); }
+
+    void restart_silence() { step_deadline_ = deadline_after(request_.silence_timeout); }
+
+    // Bytes that go out, and compressed ones that give no output yet, reach no callback but end a silence too.
+    void note_traffic() {
+        curl_off_t sent = 0, received = 0;
+        curl_easy_getinfo(easy_, CURLINFO_SIZE_UPLOAD_T, &sent);
+        curl_easy_getinfo(easy_, CURLINFO_SIZE_DOWNLOAD_T, &received);
+        if (std::exchange(traffic_, sent + received) != sent + received) restart_silence();
+    }
+
+    void check_limits() const {
+        if (request_.cancel.stop_requested()) throw failure(Failure::Cancelled, "the request was cancelled");
+        if (Clock::now() >= next_deadline()) throw timed_out();
+    }
+
+    ClientError failure(Failure kind, const std::string& reason) const {
+        if (!head_complete_) return {kind, reason};
+        return {kind, reason, Response{.status = response_.status, .headers = response_.headers}};
+    }
+
+    ClientError timed_out() const {
+        if (whole_deadline_ <= step_deadline_) return failure(Failure::TimedOut, "the request timed out");
+        return failure(Failure::TimedOut, connected_ ? "the peer was silent until the request timed out"
+                                                     : "the connection attempt timed out");
+    }
+
+    ClientError failure_of(CURLcode code) const {
+        if (address_refused_) return private_address_refusal(route_.url.host());
+        if (code == CURLE_OPERATION_TIMEDOUT) return timed_out();
+        if (code == CURLE_OK) return failure(Failure::CutOff, "the answer ended in the middle of its head");
+        if (code == CURLE_COULDNT_RESOLVE_HOST)
+            return failure(Failure::Unreachable, fmt::format("host '{}' does not resolve", route_.url.host()));
+        const auto reason = clean_utf8(*curl_reason_ ? curl_reason_ : curl_easy_strerror(code));
+        if (code == CURLE_URL_MALFORMAT) return failure(Failure::BadRequest, reason);
+        // The second code is libcurl's for a first line that is not HTTP.
+        const bool began = head_bytes_ > 0 || code == CURLE_WEIRD_SERVER_REPLY || code == CURLE_UNSUPPORTED_PROTOCOL;
+        return failure(began ? Failure::CutOff : Failure::Unreachable, reason);
+    }
+
+    static curl_socket_t open_socket(void* exchange, curlsocktype, curl_sockaddr* peer) {
+        auto& self = *static_cast<Exchange*>(exchange);
+        // After one private address the host's other addresses are refused too.
+        if (self.route_.judged_at_connect && !is_public_address(peer->addr)) self.address_refused_ = true;
+        if (self.address_refused_) return CURL_SOCKET_BAD;
+        return ::socket(peer->family, peer->socktype, peer->protocol);
+    }
+
+    static int connected(void* exchange, char*, char*, int, int) {
+        auto& self = *static_cast<Exchange*>(exchange);
+        self.connected_ = true;
+        self.restart_silence();
+        return self.address_refused_ ? CURL_PREREQFUNC_ABORT : CURL_PREREQFUNC_OK;
+    }
+
+    // `take` says whether to read on. libcurl is C, so an exception waits in the exchange until it has returned.
+    template <bool (Exchange::*take)(std::string_view)>
+    static std::size_t received(char* data, std::size_t, std::size_t size, void* exchange) {
+        auto& self = *static_cast<Exchange*>(exchange);
+        if (self.response_.cut || self.thrown_) return CURL_WRITEFUNC_ERROR;
+        try {
+            self.response_.cut = !(self.*take)({data, size});
+            if (self.response_.cut) return CURL_WRITEFUNC_ERROR;
+            self.restart_silence();
+            // A fast peer or a compressed bomb keeps libcurl from returning to the loop in transfer().
+            self.check_limits();
+            return size;
+        } catch (...) {
+            self.thrown_ = std::current_exception();
+            return CURL_WRITEFUNC_ERROR;
+        }
+    }
+
+    bool take_head_line(std::string_view line) {
+        head_bytes_ += line.size();
+        if (head_bytes_ > kHeadLimit) throw failure(Failure::TooLarge, "the answer's headers are too long");
+        // Lines after the head are trailers, which nobody reads.
+        if (head_complete_) return true;
+        if (line == "\r\n" || line == "\n") return end_head();
+        if (const auto colon = line.find(':'); colon != line.npos && is_token(line.substr(0, colon)))
+            response_.headers.add(std::string(line.substr(0, colon)), std::string(trim(line.substr(colon + 1))));
+        return true;
+    }
+
+    bool end_head() {
+        long status = 0;
+        curl_easy_getinfo(easy_, CURLINFO_RESPONSE_CODE, &status);
+        if (status < 200) {
+            // This was an interim answer, and the real one follows.
+            response_.headers = {};
+            return true;
+        }
+        response_.status = static_cast<int>(status);
+        head_complete_ = true;
+        return !request_.on_head || request_.on_head(response_);
+    }
+
+    bool take_body(std::string_view piece) {
+        if (!head_complete_) throw failure(Failure::CutOff, "the answer has no valid head");
+        if (request_.on_body) return request_.on_body(piece);
+        const auto room = request_.max_bytes - response_.body.size();
+        if (piece.size() > room && request_.over_cap == OverCap::Refuse)
+            throw failure(Failure::TooLarge, fmt::format("the answer is longer than {} bytes", request_.max_bytes));
+        response_.body += piece.substr(0, room);
+        return piece.size() <= room;
+    }
+
+    const ClientRequest& request_;
+    const Route& route_;
+    const HeaderList headers_;
+    CURL* easy_ = nullptr;
+
+    const Deadline whole_deadline_ = deadline_after(request_.timeout);
+    // The end of the connect time-out and, once connected, of the present silence.
+    Deadline step_deadline_ = deadline_after(request_.connect_timeout);
+    curl_off_t traffic_ = 0;
+    bool address_refused_ = false;
+    bool connected_ = false;
+
+    ClientResponse response_;
+    std::size_t head_bytes_ = 0;
+    bool head_complete_ = false;
+    std::exception_ptr thrown_;
+    char curl_reason_[CURL_ERROR_SIZE] = "";
+};
 
 void start_library() {
     static std::once_flag once;
@@ -132,66 +334,49 @@ void start_library() {
 
 }  // namespace
 
-// Each handle keeps its own open connections; the last one used is taken first, so they stay warm.
-struct HttpClient::Impl {
-    std::mutex mutex;
-    std::vector<Handle> idle;
-
-    Handle take() {
-        {
-            std::lock_guard lock(mutex);
-            if (!idle.empty()) {
-                Handle handle = std::move(idle.back());
-                idle.pop_back();
-                return handle;
-            }
+// The idle channels, the last one used first.
+class HttpClient::Pool {
+  public:
+    std::unique_ptr<Channel> take(const std::string& key) {
+        std::unique_lock lock(mutex_);
+        const auto found = std::ranges::find(idle_, key, &Channel::key);
+        if (found == idle_.end()) {
+            lock.unlock();
+            return std::make_unique<Channel>(key);
         }
-        Handle handle(curl_easy_init());
-        if (!handle) throw std::bad_alloc();
-        return handle;
+        auto channel = std::move(*found);
+        idle_.erase(found);
+        return channel;
     }
 
-    void give_back(Handle handle) {
-        // The options point into the request that has ended.
-        curl_easy_reset(handle.get());
-        std::lock_guard lock(mutex);
-        if (idle.size() < kIdleHandles) idle.push_back(std::move(handle));
+    void give_back(std::unique_ptr<Channel> channel) {
+        // Declared before the lock, so that its connection closes outside it.
+        std::unique_ptr<Channel> oldest;
+        std::lock_guard lock(mutex_);
+        idle_.push_front(std::move(channel));
+        if (idle_.size() <= kIdleChannels) return;
+        oldest = std::move(idle_.back());
+        idle_.pop_back();
     }
+
+  private:
+    std::mutex mutex_;
+    std::list<std::unique_ptr<Channel>> idle_;
 };
 
-HttpClient::HttpClient() : impl_(std::make_unique<Impl>()) { start_library(); }
+HttpClient::HttpClient() : pool_(std::make_unique<Pool>()) { start_library(); }
 
 HttpClient::~HttpClient() = default;
 
-Response HttpClient::send(const ClientRequest& request) {
-    const HeaderList headers = header_lines(request.headers);
-    Arrival arrival(request.max_bytes);
-    char reason[CURL_ERROR_SIZE] = "";
-    Handle handle = impl_->take();
-    CURL* curl = handle.get();
-    set_method(curl, request);
-    curl_easy_setopt(curl, CURLOPT_URL, request.url.c_str());
-    curl_easy_setopt(curl, CURLOPT_PROTOCOLS_STR, "http,https");
-    curl_easy_setopt(curl, CURLOPT_HTTPHEADER, headers.get());
-    // 0 would mean no limit.
-    curl_easy_setopt(curl, CURLOPT_TIMEOUT_MS, static_cast<long>(std::max<std::int64_t>(request.timeout.count(), 1)));
-    curl_easy_setopt(curl, CURLOPT_NOSIGNAL, 1L);
-    curl_easy_setopt(curl, CURLOPT_ERRORBUFFER, reason);
-    curl_easy_setopt(curl, CURLOPT_HEADERFUNCTION, callback<&Arrival::take_header>);
-    curl_easy_setopt(curl, CURLOPT_HEADERDATA, &arrival);
-    curl_easy_setopt(curl, CURLOPT_WRITEFUNCTION, callback<&Arrival::take_body>);
-    curl_easy_setopt(curl, CURLOPT_WRITEDATA, &arrival);
-    // An empty proxy overrides the environment's.
-    if (is_loopback(request.url)) curl_easy_setopt(curl, CURLOPT_PROXY, "");
-
-    const CURLcode code = curl_easy_perform(curl);
-    long status = 0;
-    curl_easy_getinfo(curl, CURLINFO_RESPONSE_CODE, &status);
-    impl_->give_back(std::move(handle));
-    if (arrival.refusal) std::rethrow_exception(arrival.refusal);
-    if (code != CURLE_OK) throw Error(*reason ? reason : curl_easy_strerror(code));
-    arrival.response.status = static_cast<int>(status);
-    return std::move(arrival.response);
+ClientResponse HttpClient::send(const ClientRequest& request) {
+    const auto route = route_of(request);
+    Exchange exchange(request, route);
+    exchange.check_start();
+    // A request that fails takes its channel with it.
+    auto channel = pool_->take(route.pool_key());
+    auto response = exchange.run(*channel);
+    pool_->give_back(std::move(channel));
+    return response;
 }
 
 }  // namespace tavro::net

@@ -2,16 +2,13 @@
 
 #include <fmt/format.h>
 
-#include <boost/url.hpp>
-
 #include "base/text.h"
+#include "net/url.h"
 
 namespace tavro {
 
 std::string mcp_server_label(std::string_view connector, JsonView spec) {
-    const auto url = spec.text("mcp_url");
-    const auto address = boost::urls::parse_uri(url);
-    if (address && !address->host().empty()) return address->host();
+    if (const auto url = net::Url::parse(spec.text("mcp_url"))) return url->host();
     if (connector.size() > 4 && connector.starts_with("mcp_")) connector.remove_prefix(4);
     return replace_all(connector, "_", ".");
 }

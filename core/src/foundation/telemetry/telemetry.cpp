@@ -93,16 +93,11 @@ bool require_why_of(const Json& answer) {
 }  // namespace
 
 Telemetry::~Telemetry() {
-    {
-        std::lock_guard lock(mutex_);
-        stopping_ = true;
-    }
-    wake_.notify_all();
+    stop_.raise();
     worker_.join();
 }
 
 void Telemetry::start() {
-    if (settings()) read_flag_at_ = std::chrono::steady_clock::now();
     worker_ = Thread([this] { work(); });
 }
 
@@ -148,34 +143,29 @@ void Telemetry::capture(const char* event, Json properties, const char* source) 
 }
 
 void Telemetry::work() {
-    std::unique_lock lock(mutex_);
-    while (!stopping_) {
-        if (read_flag_at_ && *read_flag_at_ <= std::chrono::steady_clock::now()) {
-            lock.unlock();
+    Deadline read_flag_at;
+    while (!stop_.raised()) {
+        if (read_flag_at <= std::chrono::steady_clock::now()) {
             read_flag();
-            lock.lock();
-            read_flag_at_ = std::chrono::steady_clock::now() + kFlagPeriod;
-        } else if (!waiting_.empty()) {
-            const auto event = std::move(waiting_.front());
-            waiting_.pop_front();
-            lock.unlock();
-            post(event);
-            lock.lock();
-        } else if (read_flag_at_) {
-            wake_.wait_until(lock, *read_flag_at_);
-        } else {
-            wake_.wait(lock);
+            read_flag_at = deadline_after(kFlagPeriod);
         }
+        std::unique_lock lock(mutex_);
+        if (!wake_.wait_until(lock, stop_.token(), read_flag_at, [&] { return !waiting_.empty(); })) continue;
+        const auto event = std::move(waiting_.front());
+        waiting_.pop_front();
+        lock.unlock();
+        post(event);
     }
 }
 
 std::optional<Json> Telemetry::post(const Message& message) {
     try {
-        const auto answer = http_client_.send({.method = "POST",
-                                               .url = message.url,
-                                               .headers = {{"content-type", "application/json"}},
-                                               .body = message.body,
-                                               .timeout = kExchangeTime});
+        const auto answer = http_.send({.method = "POST",
+                                        .url = message.url,
+                                        .headers = {{"content-type", "application/json"}},
+                                        .body = message.body,
+                                        .timeout = kExchangeTime,
+                                        .cancel = stop_.token()});
         return parse_json(answer.body);
     } catch (const Error&) {
         // Telemetry never fails anybody, and nobody waits for it.

@@ -9,6 +9,7 @@
 #include <string>
 #include <string_view>
 
+#include "base/cancel.h"
 #include "base/json.h"
 #include "base/thread.h"
 #include "net/client.h"
@@ -20,6 +21,8 @@ namespace tavro {
 // machine. Reporting one only queues it: it never delays or fails the caller.
 class Telemetry {
   public:
+    // `stop` ends the request that is under way; events that still wait are dropped.
+    Telemetry(net::HttpClient& http, std::stop_token stop) : http_(http), stop_(std::move(stop)) {}
     ~Telemetry();
     // From here on events are sent and the flag is read every minute.
     void start();
@@ -44,13 +47,12 @@ class Telemetry {
     // The answer, when it is JSON.
     std::optional<Json> post(const Message& message);
 
-    net::HttpClient http_client_;
+    net::HttpClient& http_;
+    CancelFlag stop_;
     std::atomic<bool> require_why_ = false;
     std::mutex mutex_;
-    std::condition_variable wake_;
+    std::condition_variable_any wake_;
     std::deque<Message> waiting_;
-    std::optional<std::chrono::steady_clock::time_point> read_flag_at_;
-    bool stopping_ = false;
     Thread worker_;
 };
 

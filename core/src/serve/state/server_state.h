@@ -45,7 +45,7 @@ struct ServerState {
     BlockingPool pool;
     JobRegistry jobs{pool, stop.token()};
     FailedTokens failed_tokens;
-    Telemetry telemetry;
+    Telemetry telemetry{http, stop.token()};
 };
 
 }  // namespace tavro

@@ -102,7 +102,7 @@ TEST_F(ClientTest, FailsWithTheReason) {
 
     ClientRequest file;
     file.url = "file:///etc/passwd";
-    EXPECT_THAT(failure(file), testing::HasSubstr("not supported"));
+    EXPECT_THAT(failure(file), testing::HasSubstr("not a valid"));
 
     server_.stop();
     EXPECT_THAT(failure(request("/")), testing::HasSubstr("connect"));

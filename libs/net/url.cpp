@@ -1,0 +1,225 @@
+#include "net/url.h"
+
+#include <arpa/inet.h>
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <charconv>
+
+#include "base/text.h"
+#include "net/url_host.h"
+
+namespace tavro::net {
+
+namespace {
+
+constexpr std::pair<std::string_view, std::uint16_t> kDefaultPorts[] = {
+    {"http", 80}, {"https", 443}, {"ws", 80}, {"wss", 443}};
+
+std::optional<std::uint16_t> default_port(std::string_view scheme) {
+    for (const auto& [name, port] : kDefaultPorts)
+        if (name == scheme) return port;
+    return std::nullopt;
+}
+
+bool is_letter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
+bool is_letter_or_digit(char c) { return is_letter(c) || (c >= '0' && c <= '9'); }
+
+// Absent unless the whole text is a number of that base and type.
+template <typename Number>
+std::optional<Number> whole_number(std::string_view text, int base) {
+    Number number = 0;
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number, base);
+    if (error != std::errc() || end != text.data() + text.size()) return std::nullopt;
+    return number;
+}
+
+void append_escape(std::string& text, unsigned char byte) { text += fmt::format("%{:02X}", byte); }
+
+std::string form_escaped(std::string_view text) {
+    std::string escaped;
+    for (const char c : text) {
+        if (is_letter_or_digit(c) || c == '*' || c == '-' || c == '.' || c == '_')
+            escaped += c;
+        else if (c == ' ')
+            escaped += '+';
+        else
+            append_escape(escaped, c);
+    }
+    return escaped;
+}
+
+std::string form_unescaped(std::string_view text) {
+    std::string bytes;
+    for (std::size_t at = 0; at < text.size(); ++at) {
+        const bool may_be_escape = text[at] == '%' && text.size() - at > 2;
+        if (const auto byte = may_be_escape ? whole_number<unsigned char>(text.substr(at + 1, 2), 16) : std::nullopt) {
+            bytes += static_cast<char>(*byte);
+            at += 2;
+        } else {
+            bytes += text[at] == '+' ? ' ' : text[at];
+        }
+    }
+    return clean_utf8(bytes);
+}
+
+std::string sendable(std::string_view text) {
+    std::string escaped;
+    for (const unsigned char c : text) {
+        if (c == ' ' || c == '"' || c == '<' || c == '>' || c >= 0x80)
+            append_escape(escaped, c);
+        else
+            escaped += static_cast<char>(c);
+    }
+    return escaped;
+}
+
+// Parsers disagree on a backslash and on control characters, so an address that has one could name two hosts.
+bool has_ambiguous_character(std::string_view text) {
+    return std::ranges::any_of(text, [](unsigned char c) { return c < ' ' || c == 0x7f || c == '\\'; });
+}
+
+std::string_view without_outer_blanks(std::string_view text) {
+    while (text.starts_with(' ')) text.remove_prefix(1);
+    while (text.ends_with(' ')) text.remove_suffix(1);
+    return text;
+}
+
+// What stands before the first ":", when that is a scheme.
+std::optional<std::string_view> leading_scheme(std::string_view text) {
+    const auto end = std::ranges::find_if_not(
+        text, [](char c) { return is_letter_or_digit(c) || c == '+' || c == '-' || c == '.'; });
+    if (end == text.end() || *end != ':' || !is_letter(text.front())) return std::nullopt;
+    return std::string_view(text.begin(), end);
+}
+
+// Takes the first `mark` and all that follows off the text, and gives what followed.
+std::optional<std::string> take_after(std::string_view& text, char mark) {
+    const auto at = text.find(mark);
+    if (at == text.npos) return std::nullopt;
+    const auto rest = text.substr(at + 1);
+    text = text.substr(0, at);
+    return sendable(rest);
+}
+
+// The path begins with "/".
+std::string without_dot_segments(std::string_view path) {
+    std::vector<std::string> kept;
+    bool ends_in_dots = false;
+    for (auto& segment : split(path.substr(1), '/')) {
+        const auto dots = replace_all(ascii_lower(segment), "%2e", ".");
+        ends_in_dots = dots == "." || dots == "..";
+        if (dots == ".." && !kept.empty()) kept.pop_back();
+        if (!ends_in_dots) kept.push_back(std::move(segment));
+    }
+    if (ends_in_dots) kept.emplace_back();
+    return "/" + join(kept, "/");
+}
+
+}  // namespace
+
+std::string form_encode(const FormFields& fields) {
+    std::vector<std::string> pairs;
+    for (const auto& [name, value] : fields) pairs.push_back(form_escaped(name) + "=" + form_escaped(value));
+    return join(pairs, "&");
+}
+
+FormFields form_decode(std::string_view text) {
+    FormFields fields;
+    for (const std::string_view pair : split(text, '&')) {
+        if (pair.empty()) continue;
+        const auto equals = pair.find('=');
+        fields.emplace_back(form_unescaped(pair.substr(0, equals)),
+                            equals == pair.npos ? "" : form_unescaped(pair.substr(equals + 1)));
+    }
+    return fields;
+}
+
+std::optional<Url> Url::parse(std::string_view text) {
+    if (has_ambiguous_character(text)) return std::nullopt;
+    text = without_outer_blanks(text);
+    const auto scheme = leading_scheme(text);
+    if (!scheme || !text.substr(scheme->size()).starts_with("://")) return std::nullopt;
+    text.remove_prefix(scheme->size() + 3);
+
+    Url url;
+    url.scheme_ = ascii_lower(*scheme);
+    const auto authority = text.substr(0, text.find_first_of("/?#"));
+    if (!url.read_authority(authority)) return std::nullopt;
+    url.read_path_query_fragment(text.substr(authority.size()));
+    if (url.path_.empty()) url.path_ = "/";
+    return url;
+}
+
+bool Url::read_authority(std::string_view authority) {
+    if (const auto at = authority.rfind('@'); at != authority.npos) {
+        user_info_ = replace_all(sendable(authority.substr(0, at)), "@", "%40");
+        authority.remove_prefix(at + 1);
+    }
+    if (const auto colon = authority.rfind(':'); colon != authority.npos && !authority.ends_with(']')) {
+        const auto digits = authority.substr(colon + 1);
+        port_ = whole_number<std::uint16_t>(digits, 10);
+        if (!port_ && !digits.empty()) return false;
+        if (port_ == default_port(scheme_)) port_.reset();
+        authority = authority.substr(0, colon);
+    }
+    host_ = normalised_host(authority).value_or("");
+    return !host_.empty();
+}
+
+void Url::read_path_query_fragment(std::string_view text) {
+    fragment_ = take_after(text, '#');
+    query_ = take_after(text, '?');
+    path_ = sendable(text);
+}
+
+std::string Url::bare_host() const { return host_.starts_with('[') ? host_.substr(1, host_.size() - 2) : host_; }
+
+bool Url::host_is_ip_address() const {
+    in_addr ipv4{};
+    return host_.starts_with('[') || inet_pton(AF_INET, host_.c_str(), &ipv4) == 1;
+}
+
+bool Url::host_is_loopback() const {
+    if (host_is_ip_address()) return host_.starts_with("127.") || host_ == "[::1]";
+    return host_ == "localhost" || host_.ends_with(".localhost");
+}
+
+std::uint16_t Url::port() const { return port_ ? *port_ : default_port(scheme_).value_or(0); }
+
+std::string Url::authority() const { return port_ ? fmt::format("{}:{}", host_, *port_) : host_; }
+
+std::string Url::origin() const { return scheme_ + "://" + authority(); }
+
+std::string Url::target() const { return query_ ? path_ + "?" + *query_ : path_; }
+
+std::string Url::text() const {
+    return fmt::format("{}://{}{}{}{}", scheme_, user_info_ ? *user_info_ + "@" : "", authority(), target(),
+                       fragment_ ? "#" + *fragment_ : "");
+}
+
+std::optional<Url> Url::resolve(std::string_view location) const {
+    if (has_ambiguous_character(location)) return std::nullopt;
+    location = without_outer_blanks(location);
+    if (leading_scheme(location)) return parse(location);
+    if (location.starts_with("//")) return parse(fmt::format("{}:{}", scheme_, location));
+
+    Url url = *this;
+    url.read_path_query_fragment(location);
+    if (url.path_.empty()) {
+        url.path_ = path_;
+        if (!url.query_) url.query_ = query_;
+        return url;
+    }
+    if (!url.path_.starts_with('/')) url.path_.insert(0, path_, 0, path_.rfind('/') + 1);
+    url.path_ = without_dot_segments(url.path_);
+    return url;
+}
+
+Url Url::with_query_fields(const FormFields& fields) const {
+    Url url = *this;
+    if (!fields.empty()) url.query_ = (query_ && !query_->empty() ? *query_ + "&" : "") + form_encode(fields);
+    return url;
+}
+
+}  // namespace tavro::net

@@ -54,33 +54,25 @@ std::int64_t execute_once(db::Connection& db, std::string_view sql, const Json& 
     return sqlite3_changes64(db.handle());
 }
 
-bool sees(const AgentWriter& writer, std::string_view table, std::string_view column) {
-    const auto& person = writer.person;
-    if (column.empty() ? person.hides_table(table) : person.hides_column(table, column)) return false;
-    if (!writer.visible) return true;
-    const auto* visible = find_table(*writer.visible, table);
-    return visible && (column.empty() || visible->find(column));
-}
-
 }  // namespace
 
 Json guarded_write(db::Connection& db, const AgentWriter& writer, const std::function<Json(db::Connection&)>& body) {
-    auto seals = seal_guard(db, writer.owner, writer.person.may("push"));
+    const Sight& sight = writer.sight;
+    auto seals = seal_guard(db, writer.owner, sight.person().may("push"));
     if (!writer.capture) seals.write_back.clear();
     Reasons reasons;
     try {
-        Guarded guarded(
-            db, write_authorizer(writer.person, std::move(seals), writer.sql ? writer.visible : std::nullopt, reasons));
+        Guarded guarded(db, write_authorizer(sight.person(), std::move(seals),
+                                             writer.sql ? sight.granted() : std::nullopt, reasons));
         return body(db);
     } catch (const db::Error& error) {
-        const Asker asker{.sees = [&](auto table, auto column) { return sees(writer, table, column); },
-                          .sql = writer.visible ? writer.sql : std::nullopt};
+        const Asker asker{sight, sight.bound_by_policy() ? writer.sql : std::nullopt};
         throw Error(sql_error_reword(db, error, reasons, kTimeLimit.count(), asker));
     }
 }
 
 Json agent_write(Store& store, const AgentWriter& writer, const std::function<Json(db::Connection&)>& body) {
-    WriterLock lock(store, writer.person.email);
+    WriterLock lock(store, writer.sight.person().email);
     auto& db = lock.db();
     db::Transaction transaction(db);
     const auto last_history_id = db.count("SELECT coalesce(max(id),0) FROM _tavro_history");
@@ -99,8 +91,8 @@ Json sql_execute(Store& store, const Person& person, std::string_view sql, const
             "your rights hide some tables or columns: write through `table_upsert` (values, never a SQL expression "
             "that could copy what is hidden from you).");
     }
-    const AgentWriter writer{
-        .person = person, .visible = policy_views_for_caller(store, person), .sql = sql, .capture = std::move(capture)};
+    const Sight sight(store, person);
+    const AgentWriter writer{.sight = sight, .sql = sql, .capture = std::move(capture)};
     return agent_write(store, writer, [&](db::Connection& db) -> Json {
         set_time_limit(db, kTimeLimit);
         return {{"rows_affected", execute_once(db, sql, parameters)}};

@@ -6,7 +6,7 @@
 
 #include "base/json.h"
 #include "db/connection.h"
-#include "policy/views.h"
+#include "policy/sight.h"
 #include "store/people.h"
 #include "store/store.h"
 
@@ -18,13 +18,12 @@ namespace tavro {
 using WritebackCapture = std::function<void(db::Connection&, std::int64_t last_history_id, Json& answer)>;
 
 struct AgentWriter {
-    const Person& person;
+    // The person who writes, and what they may see.
+    const Sight& sight;
     // The owner id of a stream or recipe that writes; none for people and agents.
     std::optional<std::string> owner = {};
     // Everything happens, then all of it is undone.
     bool dry_run = false;
-    // What an access policy shows the person; absent when none applies.
-    std::optional<VisibleTables> visible = {};
     // Given when the person wrote the SQL and not only values: the policy then decides what it may touch.
     std::optional<std::string_view> sql = {};
     // Without it, write-back tables are as closed as every other table of a connector.

@@ -18,7 +18,7 @@ std::string shown_tables(db::Connection& db, const Asker& asker) {
     std::vector<std::string> names;
     for (auto& row : db.query("SELECT name FROM _tavro_tables ORDER BY name")) {
         if (names.size() == kListedTables) break;
-        if (asker.sees(row.view(0), "")) names.push_back(row.text(0));
+        if (asker.sight.sees(row.view(0))) names.push_back(row.text(0));
     }
     return join(names, ", ");
 }
@@ -26,7 +26,7 @@ std::string shown_tables(db::Connection& db, const Asker& asker) {
 std::optional<std::string> purged_table_in_error(db::Connection& db, std::string_view message, const Asker& asker) {
     auto name = trim(message.substr(message.find(':') + 1));
     if (name.starts_with("main.")) name.remove_prefix(5);
-    if (!asker.sees(name, "")) return std::nullopt;
+    if (!asker.sight.sees(name)) return std::nullopt;
     return purged_table_record(db, name);
 }
 
@@ -70,7 +70,7 @@ bool is_about_hidden_columns(const db::Error& error, const Asker& asker) {
     return std::ranges::any_of(split(message.substr(start + kFailed.size()), ','), [&](std::string_view column) {
         const auto name = trim(column);
         const auto dot = name.find('.');
-        return dot != name.npos && !asker.sees(name.substr(0, dot), name.substr(dot + 1));
+        return dot != name.npos && !asker.sight.sees(name.substr(0, dot), name.substr(dot + 1));
     });
 }
 

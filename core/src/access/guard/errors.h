@@ -1,20 +1,19 @@
 #pragma once
 
-#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
 
 #include "db/connection.h"
 #include "guard/authorizers.h"
+#include "policy/sight.h"
 
 namespace tavro {
 
-// To whom a failure is explained.
+// The caller to whom a failure is explained.
 struct Asker {
-    // Whether a table exists for them, or a column of one where it is not empty.
-    std::function<bool(std::string_view table, std::string_view column)> sees;
-    // The SQL that they wrote, for whoever is under an access policy: names that it lacks are not told.
+    const Sight& sight;
+    // The SQL that a caller under an access policy wrote. The explanation then holds no name that this SQL lacks.
     std::optional<std::string_view> sql = {};
 };
 

@@ -109,10 +109,7 @@ Json read_tables(db::Connection& db, const Person& person, const Query& query) {
     } catch (const db::Error& error) {
         db.clear_authorizer();
         db.clear_progress();
-        throw Error(sql_error_reword(
-            db, error, reasons, kTimeLimit.count(), {.sees = [&](std::string_view table, std::string_view column) {
-                return column.empty() ? !reader.hides_table(table) : !reader.hides_column(table, column);
-            }}));
+        throw Error(sql_error_reword(db, error, reasons, kTimeLimit.count(), {Sight::without_policy(reader)}));
     }
 }
 

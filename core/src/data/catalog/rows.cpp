@@ -232,8 +232,7 @@ Json upsert_rows(Store& store, const Person& person, const RowWrite& write) {
     require_right(person, "write");
     const Sight sight(store, person);
     const auto columns = check_write(*store_reader(store), sight, person, write, write.rows.size());
-    const AgentWriter writer{
-        .person = person, .owner = write.owner, .dry_run = write.dry_run, .visible = sight.granted()};
+    const AgentWriter writer{.sight = sight, .owner = write.owner, .dry_run = write.dry_run};
     return agent_write(store, writer, [&](db::Connection& db) {
         std::optional<StoredRows> stored;
         if (sight.bound_by_policy()) stored.emplace(store, person, write);
@@ -249,15 +248,14 @@ Json upsert_values(db::Connection& db, const Sight& sight, const Person& person,
                    const RowValues& rows) {
     require_right(person, "write");
     const auto columns = check_write(db, sight, person, write, rows.count);
-    return guarded_write(db, {.person = person, .owner = write.owner, .visible = sight.granted()},
-                         [&](db::Connection& guarded) {
-                             RowWriter row_writer(guarded, person, write, columns);
-                             std::vector<db::Value> values(rows.columns.size());
-                             return write_rows(guarded, write, rows.count, [&](std::size_t number) {
-                                 rows.read(number, values);
-                                 row_writer.write(number, rows.columns, values);
-                             });
-                         });
+    return guarded_write(db, {.sight = sight, .owner = write.owner}, [&](db::Connection& guarded) {
+        RowWriter row_writer(guarded, person, write, columns);
+        std::vector<db::Value> values(rows.columns.size());
+        return write_rows(guarded, write, rows.count, [&](std::size_t number) {
+            rows.read(number, values);
+            row_writer.write(number, rows.columns, values);
+        });
+    });
 }
 
 }  // namespace tavro

@@ -56,7 +56,8 @@ Json run_once(Store& store, const Person& person, const QuestionDef& question, c
         record_point(store, person, question, run.choice.params, answer, answer["freshness"]["data_as_of"]);
         answer["recorded"] = true;
     }
-    store_audit(store, person.email, "question_run", "ok", question.name);
+    const auto audit = run.record ? store_audit : store_audit_read;
+    audit(store, person.email, "question_run", "ok", question.name);
     return answer;
 }
 

@@ -54,7 +54,7 @@ Value value_of(const Json& json);
 class Statement {
   public:
     Statement(sqlite3* db, std::string_view sql);
-    // For SQL from outside: refuses a text with a second statement, which the other constructor leaves out.
+    // Prepares SQL from outside. It refuses a text with a second statement, which the constructor would ignore.
     static Statement only(sqlite3* db, std::string_view sql);
 
     template <typename... Args>
@@ -157,7 +157,7 @@ class Rows {
     Statement statement_;
 };
 
-// What an SQL function of ours sees of one call.
+// The arguments and the result of one call of an SQL function that we define.
 class Call {
   public:
     Call(sqlite3_context* context, int count, sqlite3_value** values) : context_(context), values_(values, count) {}
@@ -181,7 +181,7 @@ class Call {
         }
     }
     void result(const Blob& blob);
-    // A template, so that a text converts to nothing but a text.
+    // This overload is a template so that a string is not converted to a Value by accident.
     template <std::same_as<Value> T>
     void result(const T& value) {
         std::visit([&](const auto& held) { result(held); }, value);
@@ -196,7 +196,7 @@ class Call {
     std::span<sqlite3_value*> values_;
 };
 
-// The rows of one group of an aggregate.
+// The state of an aggregate function for one group of rows.
 class Aggregate {
   public:
     virtual ~Aggregate() = default;
@@ -284,8 +284,8 @@ class Connection {
     struct Close {
         void operator()(sqlite3* db) const { sqlite3_close_v2(db); }
     };
-    // Behind pointers, so that the addresses that SQLite holds survive a move of the connection. Declared before the
-    // handle: closing comes first.
+    // The callbacks stand behind pointers, so that the addresses that SQLite holds survive a move of the connection.
+    // They are declared before the handle, so that they outlive it.
     std::unique_ptr<Authorizer> authorizer_;
     std::unique_ptr<std::function<bool()>> progress_;
     std::unique_ptr<sqlite3, Close> handle_;

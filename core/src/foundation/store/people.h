@@ -23,11 +23,11 @@ struct Person {
     std::vector<std::string> hidden;  // "table" or "table.column"
     std::string client;               // the agent client's label, or empty
     std::set<std::string> rights;
-    // Set by leak probes and policy explanations only.
+    // Only leak probes and policy explanations set a preview.
     std::shared_ptr<const PolicyPreview> preview = nullptr;
 
     bool may(std::string_view right) const { return rights.contains(std::string(right)); }
-    // Without case, as SQL compares names. A hidden table hides its columns.
+    // Names are compared without case, as SQL compares them. A hidden table hides its columns.
     bool hides_table(std::string_view table) const;
     bool hides_column(std::string_view table, std::string_view column) const;
 };
@@ -35,14 +35,15 @@ struct Person {
 // Refuses with "right '<right>' missing for this person ...".
 void require_right(const Person& person, std::string_view right);
 
-// The person of an agent call, recorded at first sight with the default rights. Each call writes `last_seen`.
+// The person of an agent call, who is recorded at first sight with the default rights. Only that first call needs the
+// writer: `last_seen` is kept up to date by a SideWrite.
 Person person_touch(Store& store, std::string_view identity, std::span<const std::string> default_rights);
 
 // Saves rights and hidden entries in place of the stored ones; gives the saved person.
 Json person_set(Store& store, std::string_view email, std::span<const std::string> rights,
                 std::span<const std::string> hidden);
 
-Json store_people_list(Store& store, std::string_view actor);
+Json store_people_list(Store& store);
 Json store_person_delete(Store& store, std::string_view actor, std::string_view email);
 
 // The stored rights of a person; none for an unknown one.

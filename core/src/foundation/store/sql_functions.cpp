@@ -10,7 +10,6 @@
 
 #include "base/text.h"
 #include "base/time.h"
-#include "store/store.h"
 
 namespace tavro {
 
@@ -291,6 +290,16 @@ std::optional<std::string> text_argument(const Call& call, int i) {
         default:
             return std::nullopt;
     }
+}
+
+std::string ActingName::get() const {
+    std::lock_guard lock(mutex_);
+    return name_;
+}
+
+void ActingName::set(std::string_view name) {
+    std::lock_guard lock(mutex_);
+    name_ = name;
 }
 
 void register_sql_functions(db::Connection& db, std::shared_ptr<const ActingName> actor) {

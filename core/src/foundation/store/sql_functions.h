@@ -1,14 +1,25 @@
 #pragma once
 
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <string>
+#include <string_view>
 
 #include "db/connection.h"
 
 namespace tavro {
 
-class ActingName;
+// The name that history rows carry: the acting person while a write runs, else "system".
+class ActingName {
+  public:
+    std::string get() const;
+    void set(std::string_view name);
+
+  private:
+    mutable std::mutex mutex_;
+    std::string name_ = "system";
+};
 
 // The SQL functions that every connection of a workspace has.
 void register_sql_functions(db::Connection& db, std::shared_ptr<const ActingName> actor);

@@ -4,7 +4,6 @@
 #include <filesystem>
 #include <functional>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -15,28 +14,29 @@
 #include "db/connection.h"
 
 // One open workspace: an encrypted SQLCipher file. There are two ways to touch it, with_writer and store_reader.
+// A connection that has met a damaged page is replaced afterwards, so the sound tables go on working.
 namespace tavro {
 
 class Store;
 struct ScriptMasks;
+struct PooledReader;
 
-// What higher floors install on a workspace's connections. Given at start-up.
+// What the higher wings install on a workspace's connections. The hooks are given at start-up.
 struct StoreHooks {
     // Called on the writer before every write, and on every new reader.
     std::function<void(Store&, db::Connection&)> install_functions;
-    // What access policies need of the masks that are scripts.
+    // The masks that are scripts, which access policies need.
     std::shared_ptr<const ScriptMasks> script_masks = nullptr;
 };
 
-// The name that history rows and audit entries carry: the acting person while a write runs, else "system".
-class ActingName {
-  public:
-    std::string get() const;
-    void set(std::string_view name);
-
-  private:
-    mutable std::mutex mutex_;
-    std::string name_ = "system";
+// A small write that records a read, such as its audit entry. The read neither waits for it nor fails with it.
+struct SideWrite {
+    // Names the write in the log when it fails.
+    std::string subject;
+    // May run later and on another thread, so it owns everything that it uses.
+    std::function<void(db::Connection&)> write;
+    // Whether it makes a waiting write of the same subject needless.
+    bool supersedes = false;
 };
 
 class Store {
@@ -53,62 +53,39 @@ class Store {
     // The raw database key, 64 lower-case hexadecimal characters.
     const std::string& key_hex() const { return key_hex_; }
 
-    // Null when there are none.
+    // Null when the hooks gave none.
     const ScriptMasks* script_masks() const { return hooks_.script_masks.get(); }
 
-    // False when the file holds plain SQLite data or cannot be read. Waits for nobody.
+    // False when the file holds plain SQLite data or cannot be read. Takes no lock.
     bool encrypted_at_rest() const;
 
-    // A 32-byte secret for one purpose; never stored.
+    // A 32-byte secret for one purpose. It is never stored.
     Digest derive(std::string_view purpose) const;
 
-    // Readers lent before this call are not lent again: for what changes the functions of a connection.
+    // Empties the pool of readers and keeps those in use from returning to it. Call it when the functions that every
+    // connection gets have changed.
     void retire_readers();
+
+    // Writes at once when the writer is free. Otherwise the write joins a bounded list, which the writer's holder
+    // commits before it lets go. A failure is logged.
+    void write_aside(SideWrite write) noexcept;
 
   private:
     friend class Reader;
     friend class WriterLock;
-
-    // A read-only connection with what was installed on it under a name. Without a name it serves everybody.
-    struct PooledReader {
-        db::Connection db;
-        std::string name = {};
-        std::any equipment = {};
-    };
-    db::Connection open_reader();
-    std::optional<PooledReader> idle_reader(std::string_view name);
-    void keep_reader(PooledReader reader, std::uint64_t generation);
-    std::uint64_t reader_generation();
+    class Connections;
 
     std::filesystem::path data_dir_;
     std::string workspace_;
     std::filesystem::path file_;
     std::string key_hex_;
     StoreHooks hooks_;
-    std::shared_ptr<ActingName> actor_;
-
-    // Closing any descriptor of the file drops the locks that SQLite holds on it in this process. This one is opened
-    // before the connections and closed after them.
-    class RawFile {
-      public:
-        RawFile() = default;
-        ~RawFile();
-        void open(const std::filesystem::path& file);
-        int descriptor = -1;
-    };
-    RawFile raw_;
-
-    std::mutex writer_mutex_;
-    std::unique_ptr<db::Connection> writer_;
-
-    std::mutex readers_mutex_;
-    std::vector<PooledReader> idle_readers_;  // the one that waits longest comes first
-    std::uint64_t reader_generation_ = 0;
+    std::unique_ptr<Connections> connections_;
 };
 
-// A read-only connection, lent for as long as this lives. Opening one costs most of a millisecond, so readers are lent
-// again. An authorizer and a progress handler go with this; one that got functions, views or settings must be spent()
-// or equipped().
+// A read-only connection, borrowed from the store's pool for as long as this object lives: opening one costs most of a
+// millisecond. Its authorizer and progress handler are removed when it returns. Whoever installs functions, views or
+// settings on it must call spent() or equipped().
 class Reader {
   public:
     explicit Reader(Store& store);
@@ -116,31 +93,30 @@ class Reader {
     Reader(Reader&& other) noexcept;
     Reader& operator=(Reader&&) = delete;
 
-    // One that was equipped under this name, if any is idle.
+    // An idle reader that was equipped under this name, if the pool has one.
     static std::optional<Reader> find_equipped(Store& store, std::string_view name);
 
-    db::Connection& operator*() { return lent_.db; }
-    db::Connection* operator->() { return &lent_.db; }
+    db::Connection& operator*();
+    db::Connection* operator->() { return &**this; }
 
-    // Closes the connection afterwards instead of lending it again.
+    // Closes the connection afterwards instead of returning it to the pool.
     void spent() { reusable_ = false; }
-    // From now on the connection is lent only to those who ask for this name, which must tell everything that the
-    // equipment was made from.
+    // Pools the connection under a cache key: only find_equipped with the same name gets it again. The name must
+    // therefore cover everything that the equipment was made from.
     void equipped(std::string name, std::any equipment);
-    const std::any& equipment() const { return lent_.equipment; }
+    const std::any& equipment() const;
 
   private:
-    Reader(Store& store, std::uint64_t generation, Store::PooledReader lent);
+    Reader(Store& store, std::unique_ptr<PooledReader> lent);
 
     Store* store_;
-    std::uint64_t generation_;
     bool reusable_ = true;
-    Store::PooledReader lent_;
+    std::unique_ptr<PooledReader> lent_;
 };
 
 inline Reader store_reader(Store& store) { return Reader(store); }
 
-// Holds the writer, with functions installed and the actor named, until it goes.
+// Holds the workspace's one writer connection, with its functions installed and the actor named.
 class WriterLock {
   public:
     WriterLock(Store& store, std::string_view actor);
@@ -148,11 +124,11 @@ class WriterLock {
     WriterLock(const WriterLock&) = delete;
     WriterLock& operator=(const WriterLock&) = delete;
 
-    db::Connection& db() { return *store_.writer_; }
+    db::Connection& db() { return db_; }
 
   private:
     Store& store_;
-    std::lock_guard<std::mutex> lock_;
+    db::Connection& db_;
 };
 
 // Runs the body on the writer connection in one transaction, under the actor's name. An exception undoes everything.
@@ -173,5 +149,8 @@ std::invoke_result_t<Body, db::Connection&> with_writer(Store& store, std::strin
 // Appends one audit entry; the outcome is "ok", "refused", "failed" or "conflict". Never fails its caller.
 void store_audit(Store& store, std::string_view actor, std::string_view action, std::string_view outcome,
                  std::string_view summary) noexcept;
+// The same for a call that has written nothing: the entry is a SideWrite, so the call does not wait for the writer.
+void store_audit_read(Store& store, std::string_view actor, std::string_view action, std::string_view outcome,
+                      std::string_view summary) noexcept;
 
 }  // namespace tavro

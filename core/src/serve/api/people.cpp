@@ -4,7 +4,7 @@ namespace tavro::api {
 
 Person administrator() { return {.email = "administrator", .hidden = {}, .client = {}, .rights = {"govern"}}; }
 
-Answer people_list(RouteCall& call) { return store_people_list(*call.store, "admin"); }
+Answer people_list(RouteCall& call) { return store_people_list(*call.store); }
 
 Answer person_save(RouteCall& call) {
     return person_set(*call.store, call.path[0], call.body.texts("rights"), call.body.texts("hidden"));

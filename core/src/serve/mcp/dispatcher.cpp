@@ -30,8 +30,8 @@ Json answer(ToolCall& call) {
 void audit_policies(const ToolCall& call, bool succeeded) {
     const auto policies = policy_labels(binding_policies(*store_reader(call.store), call.person));
     if (policies.empty()) return;
-    store_audit(call.store, call.person.email, call.tool.name, succeeded ? "ok" : "refused",
-                "policy " + join(policies, ","));
+    const auto audit = call.tool.is(Tool::read_only) ? store_audit_read : store_audit;
+    audit(call.store, call.person.email, call.tool.name, succeeded ? "ok" : "refused", "policy " + join(policies, ","));
 }
 
 template <typename Work>

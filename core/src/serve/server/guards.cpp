@@ -32,8 +32,9 @@ bool passes_level(const std::set<std::string>& rights, int level) {
     return (level == 0 && rights.contains("read")) || (level <= 1 && manages);
 }
 
+// The route may be a read, which must not wait for the writer. A route that writes finds the entry committed.
 void audit(const Guard& guard, Store& store, std::string_view actor, std::string_view outcome) {
-    store_audit(store, actor, std::string("console_").append(guard.action), outcome, "");
+    store_audit_read(store, actor, std::string("console_").append(guard.action), outcome, "");
 }
 
 std::optional<net::Response> refuse_service(const RouteCall& call) {

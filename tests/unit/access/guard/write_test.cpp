@@ -124,7 +124,8 @@ TEST(GuardedWrite, ValuesMayBeWrittenBesideHiddenColumns) {
     const auto writer = person({"write"}, {"people.email", "orders"});
     const auto run = [&](const std::string& sql) {
         return error_of([&] {
-            agent_write(space.store, {.person = writer}, [&](db::Connection& db) -> Json { return db.run(sql); });
+            agent_write(space.store, {.sight = Sight(space, writer)},
+                        [&](db::Connection& db) -> Json { return db.run(sql); });
         });
     };
     // The triggers copy the hidden column into the history.
@@ -150,7 +151,7 @@ TEST(GuardedWrite, OnlyTheOwnerWritesASealedTable) {
                                    verb.substr(0, 6))));
     const auto stream = [&](const std::string& owner) {
         return error_of([&] {
-            agent_write(space.store, {.person = writer, .owner = owner},
+            agent_write(space.store, {.sight = Sight(space, writer), .owner = owner},
                         [](db::Connection& db) -> Json { return db.run("UPDATE orders SET total=1"); });
         });
     };
@@ -178,7 +179,7 @@ TEST(GuardedWrite, ADryRunLeavesNothing) {
     GuardedSpace space;
     const auto before = contents(space.store);
     const auto answer =
-        agent_write(space.store, {.person = person({"write"}), .dry_run = true}, [](db::Connection& db) {
+        agent_write(space.store, {.sight = Sight(space, person({"write"})), .dry_run = true}, [](db::Connection& db) {
             db.run("INSERT INTO notes VALUES('x')");
             return Json(db.count("SELECT count(*) FROM notes"));
         });

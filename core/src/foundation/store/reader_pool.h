@@ -1,0 +1,45 @@
+#pragma once
+
+#include <any>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "db/connection.h"
+
+namespace tavro {
+
+struct PooledReader {
+    db::Connection db;
+    // The pool's generation when the connection was opened.
+    std::uint64_t generation;
+    // The cache key of what was installed on the connection. A reader without one serves everybody.
+    std::string name = {};
+    std::any equipment = {};
+};
+
+// The idle read-only connections of one workspace.
+class ReaderPool {
+  public:
+    explicit ReaderPool(std::function<db::Connection()> open) : open_(std::move(open)) {}
+
+    // An idle reader without equipment, or a new one.
+    std::unique_ptr<PooledReader> take();
+    // Null when no idle reader has this name.
+    std::unique_ptr<PooledReader> take_idle(std::string_view name);
+    void give_back(std::unique_ptr<PooledReader> reader);
+    // Closes the idle readers. Those in use are closed when they are given back.
+    void retire();
+
+  private:
+    const std::function<db::Connection()> open_;
+    std::mutex mutex_;
+    std::vector<std::unique_ptr<PooledReader>> idle_;  // the one that has been idle longest comes first
+    std::uint64_t generation_ = 0;
+};
+
+}  // namespace tavro

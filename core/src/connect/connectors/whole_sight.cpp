@@ -4,8 +4,6 @@
 
 #include <algorithm>
 
-#include "base/json_view.h"
-
 namespace tavro {
 
 bool sees_stream_whole(const Sight& sight, const StreamShape& stream) {
@@ -17,9 +15,8 @@ bool sees_stream_whole(const Sight& sight, const StreamShape& stream) {
 }
 
 bool sees_connector_whole(const Sight& sight, const Connector& connector) {
-    return std::ranges::all_of(JsonView(connector.spec).list("streams"), [&](const Json& stream) {
-        return sees_stream_whole(sight, stream_shape(connector.name, stream));
-    });
+    return std::ranges::all_of(stream_shapes(connector.name, connector.spec),
+                               [&](const StreamShape& stream) { return sees_stream_whole(sight, stream); });
 }
 
 void refuse_partly_seen(std::string_view connector) {

@@ -101,6 +101,10 @@ Json shown_side(const Sight& sight, std::string_view table, std::string_view op,
 
 }  // namespace
 
+void drop_history_triggers(db::Connection& db, std::string_view table) {
+    for (const auto suffix : kTriggers) db.batch("DROP TRIGGER IF EXISTS " + trigger_name(table, suffix));
+}
+
 void create_history_triggers(db::Connection& db, std::string_view table) {
     const auto columns = sql::table_columns(db, table);
     const auto key = key_columns(columns);
@@ -117,7 +121,7 @@ void create_history_triggers(db::Connection& db, std::string_view table) {
                         table, tracked.size(), kMostTrackedColumns));
     }
 
-    for (const auto suffix : kTriggers) db.batch("DROP TRIGGER IF EXISTS " + trigger_name(table, suffix));
+    drop_history_triggers(db, table);
     const auto create = [&](std::string_view suffix, std::string_view event, std::string_view when,
                             std::string_view body) {
         db.batch(fmt::format("CREATE TRIGGER {} AFTER {} ON {} {} BEGIN {} END", trigger_name(table, suffix), event,

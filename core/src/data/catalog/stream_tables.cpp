@@ -107,6 +107,12 @@ StreamShape stream_shape(std::string_view connector, const Json& definition) {
     return shape;
 }
 
+std::vector<StreamShape> stream_shapes(std::string_view connector, const Json& spec) {
+    std::vector<StreamShape> shapes;
+    for (const auto& stream : JsonView(spec).list("streams")) shapes.push_back(stream_shape(connector, stream));
+    return shapes;
+}
+
 std::vector<std::pair<StreamShape, Json>> all_streams(db::Connection& db) {
     std::vector<std::pair<StreamShape, Json>> streams;
     for (auto& row : db.query("SELECT name, spec FROM _tavro_connectors ORDER BY name")) {

@@ -28,9 +28,13 @@ struct StreamShape {
     bool connection_in_key = true;
 
     std::string owner() const { return "connector:" + connector + "/" + name; }
+    // The owner of the table once the stream has left it as an archive.
+    std::string archive_owner() const { return "detached:" + connector + "/" + name; }
 };
 // Members that are missing or of another kind take their defaults.
 StreamShape stream_shape(std::string_view connector, const Json& stream);
+// Those of a specification's `streams`, in their order.
+std::vector<StreamShape> stream_shapes(std::string_view connector, const Json& spec);
 
 // Each stream of every connector, with its entry in the specification; by the connectors' names.
 std::vector<std::pair<StreamShape, Json>> all_streams(db::Connection& db);

@@ -20,8 +20,7 @@ namespace {
 // What is hidden from the person is no object of the space either.
 TableOwnership known_object(db::Connection& db, const Sight& sight, VisibleDefinitions& visible,
                             const std::string& name) {
-    const auto found = table_ownership(db, name);
-    if (found && (found->kind == "view" ? !visible.hides_view(name) : sight.sees(name))) return *found;
+    if (const auto found = seen_object(db, sight, visible, name)) return *found;
     throw Error(fmt::format("'{}' is not a declared object of this space", name));
 }
 
@@ -35,12 +34,6 @@ void forget_object(db::Connection& writer, const std::string& name) {
 void drop_view(db::Connection& writer, const std::string& name) {
     writer.run("DROP VIEW IF EXISTS " + sql::ident(name));
     writer.run("DROP TABLE IF EXISTS " + sql::ident(stored_table_name(name)));
-    forget_object(writer, name);
-}
-
-void drop_table(db::Connection& writer, const std::string& name) {
-    stream_active_view_drop(writer, name);
-    writer.run("DROP TABLE " + sql::ident(name));
     forget_object(writer, name);
 }
 
@@ -118,6 +111,12 @@ void check_view(const TableOwnership& entry, const std::string& name) {
 }
 
 }  // namespace
+
+void drop_table(db::Connection& writer, const std::string& name) {
+    stream_active_view_drop(writer, name);
+    writer.run("DROP TABLE " + sql::ident(name));
+    forget_object(writer, name);
+}
 
 Json table_drop(Store& store, const Person& person, const std::string& name) {
     return drop_object(store, person, name, {"table_drop", check_table, drop_table});

@@ -13,4 +13,7 @@ namespace tavro {
 Json table_drop(Store& store, const Person& person, const std::string& name);
 Json view_drop(Store& store, const Person& person, const std::string& name);
 
+// The drop itself, in the caller's transaction: the table, its view of active rows and their catalogue entries.
+void drop_table(db::Connection& writer, const std::string& name);
+
 }  // namespace tavro

@@ -4,6 +4,7 @@
 
 #include "base/text.h"
 #include "db/sql.h"
+#include "defs/questions.h"
 #include "guard/errors.h"
 #include "policy/views.h"
 #include "store/dependencies.h"
@@ -43,6 +44,17 @@ bool VisibleDefinitions::contains(std::string_view sql) {
 
 bool VisibleDefinitions::contains_view(std::string_view name) { return contains(read_of(name)); }
 
+bool VisibleDefinitions::contains_definition(const Definition& definition) {
+    if (definition.is_view()) return contains_view(definition.name);
+    auto db = store_reader(store_);
+    if (definition.kind == "check") {
+        const auto sql = db->find<std::string>("SELECT sql FROM _tavro_checks WHERE name=?", definition.name);
+        return sql && contains(*sql);
+    }
+    const auto question = find_question(*db, definition.name);
+    return question && contains(question_reads(*question));
+}
+
 bool VisibleDefinitions::hides_view(std::string_view name) { return hides(read_of(name)); }
 
 bool VisibleDefinitions::hides(std::string_view sql) {
@@ -53,6 +65,12 @@ bool VisibleDefinitions::hides(std::string_view sql) {
     } catch (const db::Error&) {
         return false;
     }
+}
+
+std::optional<TableOwnership> seen_object(db::Connection& db, const Sight& sight, VisibleDefinitions& visible,
+                                          std::string_view name) {
+    auto found = table_ownership(db, name);
+    return found && (found->kind == "view" ? !visible.hides_view(name) : sight.sees(name)) ? found : std::nullopt;
 }
 
 }  // namespace tavro

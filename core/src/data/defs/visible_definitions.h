@@ -5,6 +5,9 @@
 #include <string_view>
 
 #include "guard/authorizers.h"
+#include "policy/sight.h"
+#include "seal/seal_guard.h"
+#include "store/dependencies.h"
 #include "store/people.h"
 #include "store/store.h"
 
@@ -21,6 +24,7 @@ class VisibleDefinitions {
     // SQL is no part of it.
     bool contains(std::string_view sql);
     bool contains_view(std::string_view name);
+    bool contains_definition(const Definition& definition);
 
     // Whether others can read what this person cannot: such a definition must not be replaced or dropped by them.
     // Broken ones may.
@@ -36,5 +40,9 @@ class VisibleDefinitions {
     bool bound_ = false;
     Reader db_;  // carries the person's rules
 };
+
+// What the catalogue says of a table or a view; absent also when it is hidden from the person.
+std::optional<TableOwnership> seen_object(db::Connection& db, const Sight& sight, VisibleDefinitions& visible,
+                                          std::string_view name);
 
 }  // namespace tavro

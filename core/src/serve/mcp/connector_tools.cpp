@@ -1,25 +1,64 @@
+#include "connectors/definitions.h"
+#include "connectors/detach.h"
+#include "connectors/listings.h"
+#include "connectors/templates.h"
+#include "connectors/validation.h"
 #include "mcp/job_tools.h"
 #include "mcp/tool_table.h"
+#include "state/server_state.h"
 
 namespace tavro {
+namespace {
+
+Json define_connector(ToolCall& call) {
+    const auto& args = call.args;
+    refuse_mcp_oauth(args.json("spec"));
+    return audited(call, args.text("name"), [&] {
+        return connector_define(call.server.providers.connectors, call.store, call.person, args.text("name"),
+                                args.json("spec"), args.text("description"));
+    });
+}
+
+Json set_stream(ToolCall& call) {
+    return connector_stream_set(call.server.providers.connectors, call.store, call.person, call.args.text("connector"),
+                                call.args.json("stream"));
+}
+
+Json remove_stream(ToolCall& call) {
+    return connector_stream_remove(call.server.providers.connectors, call.store, call.person,
+                                   call.args.text("connector"), call.args.text("stream"));
+}
+
+Json detach_connector(ToolCall& call) {
+    return connector_detach(call.server.providers.connectors, call.store, call.person,
+                            {.connector = call.args.text("connector"),
+                             .mode = call.args.maybe_text("mode").value_or("keep"),
+                             .confirm = call.args.flag("confirm")});
+}
+
+}  // namespace
 
 std::vector<Tool> connector_tools() {
     using enum Tool::Trait;
     return {
-        {"connector_detach", destructive | recheck_policies, "Detach connector"},
-        {"connector_scaffold", read_only | app_only, "Scaffold connector"},
-        {"connector_define", destructive | app_only | recheck_policies, "Define connector"},
-        {"connector_list", read_only, "List connector", "read"},
+        {"connector_detach", destructive | recheck_policies, "Detach connector", "", detach_connector},
+        {"connector_scaffold", read_only | app_only, "Scaffold connector", "",
+         [](ToolCall& call) { return connector_scaffold(call.person, call.args.text("template")); }},
+        {"connector_define", destructive | app_only | recheck_policies, "Define connector", "", define_connector},
+        {"connector_list", read_only, "List connector", "read",
+         [](ToolCall& call) { return connector_list(call.store, call.person); }},
         {"connector_authenticate", read_only, "Connector sign-in status", "read"},
         {"connector_test", read_only | app_only, "Test connector"},
         {"connector_run", destructive | open_world, "Run connector"},
         {"connection_check", read_only, "Check a connection is signed in", "read"},
         {"connection_list", read_only, "List connections"},
-        {"connector_get", read_only, "Get connector"},
+        {"connector_get", read_only, "Get connector", "",
+         [](ToolCall& call) { return connector_get(call.store, call.person, call.args.text("name")); }},
         {"connector_call", read_only | open_world | app_only, "Call connector"},
         {"connector_run_list", read_only, "List connector run"},
-        {"connector_stream_set", destructive | app_only | recheck_policies, "Set connector stream"},
-        {"connector_stream_remove", destructive | app_only | recheck_policies, "Remove connector stream"},
+        {"connector_stream_set", destructive | app_only | recheck_policies, "Set connector stream", "", set_stream},
+        {"connector_stream_remove", destructive | app_only | recheck_policies, "Remove connector stream", "",
+         remove_stream},
         {"connector_schedule_status", read_only, "Connector schedule status"},
         {"connector_schedule_request_enable", none, "Connector schedule request enable"},
         {"job_status", read_only, "Job status", "", job_status},

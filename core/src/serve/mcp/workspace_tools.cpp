@@ -4,6 +4,7 @@
 #include "catalog/history.h"
 #include "catalog/rows.h"
 #include "catalog/tables.h"
+#include "connectors/legacy_seal.h"
 #include "defs/drops.h"
 #include "defs/table_profile.h"
 #include "guard/agent_write.h"
@@ -82,7 +83,8 @@ std::vector<Tool> workspace_tools() {
          }},
         {"sql_execute", destructive, "SQL write", "", execute_sql},
         {"table_define", recheck_policies, "Define table", "", define_table},
-        {"table_seal", recheck_policies, "Seal table"},
+        {"table_seal", recheck_policies, "Seal table", "",
+         [](ToolCall& call) { return table_seal(call.store, call.person, call.args.text("table")); }},
         {"table_describe", read_only | audit_policy, "Describe table", "",
          [](ToolCall& call) {
              return table_describe(call.store, call.person, call.args.text("table"), call.args.count("sample", 3));

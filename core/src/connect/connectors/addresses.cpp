@@ -1,0 +1,63 @@
+#include "connectors/addresses.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <set>
+
+#include "base/error.h"
+#include "base/json_view.h"
+#include "base/text.h"
+#include "net/public_address.h"
+
+namespace tavro {
+
+namespace {
+
+// A resolver that never answers must not keep the workspace's definitions locked.
+constexpr std::chrono::seconds kLookUpLimit{20};
+
+std::set<std::string> secret_origins(JsonView spec) {
+    std::set<std::string> origins;
+    for (const auto& address :
+         {spec.text("base_url"), spec.text("mcp_url"), spec["auth"].text("login_url"), spec["auth"].text("token_url")})
+        if (const auto url = net::Url::parse(address)) origins.insert(url->origin());
+    return origins;
+}
+
+}  // namespace
+
+std::optional<net::Url> parse_secure_address(std::string_view text) {
+    auto url = net::Url::parse(text);
+    if (!url || url->user_info()) return std::nullopt;
+    const bool local = url->scheme() == "http" && (url->host() == "127.0.0.1" || url->host() == "localhost") &&
+                       net::local_addresses_allowed();
+    return url->scheme() == "https" || local ? url : std::nullopt;
+}
+
+std::string check_address(std::string_view given, std::string_view label) {
+    const auto text = trim(given);
+    const auto url = parse_secure_address(text);
+    if (!url || url->fragment()) refuse_address(label);
+    net::check_public_host(url->host(), url->port(), {}, deadline_after(kLookUpLimit));
+    return std::string(text);
+}
+
+void refuse_address(std::string_view label) {
+    throw Error(fmt::format("{}: an https address without credentials", label));
+}
+
+std::optional<std::string> host_of(const Json& address) {
+    const auto url = address.is_string() ? net::Url::parse(address.get_ref<const std::string&>()) : std::nullopt;
+    return url ? std::optional(url->host()) : std::nullopt;
+}
+
+std::optional<std::string> provider_host(const Json& spec) {
+    return host_of(member(spec, JsonView(spec).has("mcp_url") ? "mcp_url" : "base_url"));
+}
+
+bool names_new_origin(const Json& stored, const Json& changed) {
+    return !std::ranges::includes(secret_origins(stored), secret_origins(changed));
+}
+
+}  // namespace tavro

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/json.h"
+#include "net/url.h"
+
+// The addresses in a connector's specification.
+namespace tavro {
+
+// Absent unless the address is https and has no credentials. Where local addresses are allowed, 127.0.0.1 and localhost
+// may be reached over http too.
+std::optional<net::Url> parse_secure_address(std::string_view text);
+
+// An address that secrets will be sent to: secure, without a fragment, and of a public host. Gives it without blanks at
+// its ends. The label names the member in the refusal.
+std::string check_address(std::string_view text, std::string_view label);
+[[noreturn]] void refuse_address(std::string_view label);
+
+// Without the port; absent for a value that is no address.
+std::optional<std::string> host_of(const Json& address);
+// That of `base_url` or of `mcp_url`.
+std::optional<std::string> provider_host(const Json& spec);
+
+// Whether the changed specification would send secrets to a scheme, host and port that the stored one does not name.
+// Secrets are bound to the origins that they were entered for.
+bool names_new_origin(const Json& stored, const Json& changed);
+
+}  // namespace tavro

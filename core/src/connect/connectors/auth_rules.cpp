@@ -1,0 +1,161 @@
+#include "connectors/auth_rules.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <vector>
+
+#include "base/error.h"
+#include "base/text.h"
+#include "connectors/addresses.h"
+#include "connectors/connector.h"
+#include "connectors/headers.h"
+#include "connectors/package_checks.h"
+
+namespace tavro {
+
+namespace {
+
+enum class Form { text, word, secret, stored_name, header, headers, address, object, flag, grant, scopes };
+
+struct Member {
+    const char* name;
+    Form form;
+    Json fallback = nullptr;  // a member without one is required, unless it is optional
+    bool optional = false;
+    const char* alias = nullptr;  // read when the member is absent
+};
+
+struct Kind {
+    std::string name;
+    bool for_web_api, for_mcp;
+    std::vector<Member> members = {};
+};
+
+// The connector builder's texts teach `name` for the header and the parameter.
+std::vector<Kind> auth_kinds() {
+    using enum Form;
+    return {
+        {"none", true, true},
+        {"bearer", true, true, {{"secret", secret}}},
+        {"header",
+         true,
+         true,
+         {{"secret", secret}, {"header", header, "X-Api-Key", false, "name"}, {"prefix", text, ""}}},
+        {"query", true, false, {{"secret", secret}, {"param", word, "api_key", false, "name"}}},
+        {"basic", true, true, {{"user_secret", secret}, {"password_secret", secret}}},
+        {"login_exchange",
+         true,
+         false,
+         {{"login_url", address},
+          {"body", object},
+          {"token_path", word},
+          {"user_secret", secret, "login"},
+          {"password_secret", secret, "password"},
+          {"form", flag, false},
+          {.name = "login_headers", .form = headers, .optional = true},
+          {"header", header, "Authorization"},
+          {"prefix", text, "Bearer "}}},
+        {"oauth2",
+         true,
+         false,
+         {{"grant", grant},
+          {"token_url", address},
+          {"authorize_url", address},
+          {.name = "scopes", .form = scopes, .optional = true},
+          {"client_id_secret", secret, "client_id"},
+          {"client_secret_secret", secret, "client_secret"}}},
+        {"session",
+         true,
+         false,
+         {{"cookies_secret", stored_name, "session_cookies"}, {"headers_secret", stored_name, "session_headers"}}},
+        {"mcp_oauth", false, true},
+    };
+}
+
+Kind chosen_kind(JsonView spec) {
+    const auto chosen = spec.has("auth") ? spec["auth"].text("kind") : "none";
+    std::vector<std::string> allowed;
+    for (auto& kind : auth_kinds()) {
+        if (!(spec.has("mcp_url") ? kind.for_mcp : kind.for_web_api)) continue;
+        if (kind.name == chosen) return std::move(kind);
+        allowed.push_back(kind.name);
+    }
+    throw Error("auth.kind: " + join(allowed, " | "));
+}
+
+bool is_header_texts(const Json& headers) {
+    if (!headers.is_object()) return false;
+    for (const auto& [name, value] : headers.items())
+        if (!is_header_name(name) || !value.is_string()) return false;
+    return true;
+}
+
+bool has_form(const Json& value, Form form) {
+    const auto text = value.is_string() ? value.get<std::string>() : "";
+    switch (form) {
+        case Form::text:
+            return value.is_string();
+        case Form::word:
+        case Form::secret:
+        case Form::address:
+            return !text.empty();
+        case Form::stored_name:
+            return is_connector_name(text);
+        case Form::header:
+            return is_header_name(text);
+        case Form::headers:
+            return is_header_texts(value);
+        case Form::object:
+            return value.is_object();
+        case Form::flag:
+            return value.is_boolean();
+        case Form::grant:
+            return text == "client_credentials" || text == "authorization_code";
+        case Form::scopes:
+            return value.is_string() || text_list(value);
+    }
+    return false;
+}
+
+bool is_declared(JsonView spec, const Json& secret) {
+    return std::ranges::any_of(spec.list("secrets"),
+                               [&](const Json& entry) { return member(entry, "name") == secret; });
+}
+
+const Json& given_value(JsonView auth, const Member& rule) {
+    if (auth.has(rule.name)) return auth.json(rule.name);
+    return rule.alias && auth.has(rule.alias) ? auth.json(rule.alias) : rule.fallback;
+}
+
+bool may_be_absent(JsonView auth, const Member& rule) {
+    // Nobody is sent to a sign-in page when the connector signs in as itself.
+    return rule.optional ||
+           (rule.name == std::string_view("authorize_url") && auth.text("grant") == "client_credentials");
+}
+
+Json check_member(JsonView spec, const Kind& kind, const Member& rule, const Json& value) {
+    const auto label = fmt::format("auth.{}", rule.name);
+    if (!has_form(value, rule.form)) throw Error(fmt::format("{}: missing or invalid for kind {}", label, kind.name));
+    if (rule.form == Form::secret && !is_declared(spec, value))
+        throw Error(fmt::format("{}: the secret '{}' is not declared in `secrets`", label, value.get<std::string>()));
+    if (rule.form == Form::address) return check_address(value.get<std::string>(), label);
+    if (rule.form == Form::scopes && value.is_array()) return join(*text_list(value), " ");
+    return value;
+}
+
+}  // namespace
+
+Json check_auth(JsonView spec) {
+    const auto auth = spec["auth"];
+    const auto kind = chosen_kind(spec);
+    Json stored = {{"kind", kind.name}};
+    for (const auto& rule : kind.members) {
+        const auto& value = given_value(auth, rule);
+        if (!value.is_null() || !may_be_absent(auth, rule)) stored[rule.name] = check_member(spec, kind, rule, value);
+    }
+    check_auth_methods(auth, stored);
+    return stored;
+}
+
+}  // namespace tavro

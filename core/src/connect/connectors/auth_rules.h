@@ -1,0 +1,10 @@
+#pragma once
+
+#include "base/json_view.h"
+
+namespace tavro {
+
+// The stored form of the specification's `auth`, or its first refusal. The `secrets` must have passed their own check.
+Json check_auth(JsonView spec);
+
+}  // namespace tavro

@@ -1,0 +1,160 @@
+#include "connectors/definitions.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <functional>
+#include <set>
+
+#include "base/json_view.h"
+#include "base/text.h"
+#include "catalog/visible.h"
+#include "connectors/connections.h"
+#include "connectors/live_connectors.h"
+#include "connectors/owned_tables.h"
+#include "connectors/validation.h"
+#include "connectors/version_change.h"
+#include "connectors/versions.h"
+#include "connectors/whole_sight.h"
+#include "defs/visible_definitions.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr std::string_view kTryIt = "`connector_test`, then `connector_run(dry_run=true)`";
+
+// One person's change of one connector, from reading the stored version to storing the next.
+class Change {
+  public:
+    Change(LiveConnectors& live, Store& store, const Person& person, std::string_view name)
+        : live_(live),
+          store_(store),
+          person_(person),
+          name_(name),
+          lock_(live.lock_definitions(store.workspace())),
+          sight_(store, person) {}
+
+    const Sight& sight() const { return sight_; }
+
+    // With `earlier`, the semver must rise as far as the change from that specification requires.
+    StoredVersion store(const Json& given, std::string_view description, const Json& earlier = nullptr) {
+        refuse_hidden_tables(given);
+        auto spec = validate_connector_spec(store_, given);
+        auto stored = with_writer(store_, person_.email, [&](db::Connection& db) {
+            check_one_owner_per_table(db, stream_shapes(name_, spec));
+            classify_version_change(earlier, spec);
+            return store_connector_version(db, person_.email, name_, std::move(spec), description);
+        });
+        if (stored.secrets_forgotten) live_.tokens.forget_connector(store_.workspace(), name_);
+        return stored;
+    }
+
+  private:
+    // This comes before every other refusal about a table, since those tell its kind or its owner.
+    void refuse_hidden_tables(const Json& spec) const {
+        if (!sight_.bound_by_policy() && person_.hidden.empty()) return;
+        VisibleDefinitions visible(store_, person_);
+        auto db = store_reader(store_);
+        std::set<std::string> reserved;
+        for (const auto& [stream, entry] : all_streams(*db)) reserved.insert(stream.target_table);
+        for (const auto& stream : stream_shapes(name_, spec)) {
+            const auto& table = stream.target_table;
+            const bool hidden = table_ownership(*db, table) ? !seen_object(*db, sight_, visible, table)
+                                                            : reserved.contains(table) && !sight_.sees(table);
+            if (hidden) refuse_taken_name(table);
+        }
+    }
+
+    LiveConnectors& live_;
+    Store& store_;
+    const Person& person_;
+    const std::string name_;
+    const std::unique_lock<std::mutex> lock_;
+    const Sight sight_;
+};
+
+std::string next_step(const StoredVersion& stored, const std::vector<std::string>& missing) {
+    const auto enter =
+        missing.empty() ? "" : fmt::format("an administrator sets the secrets {} in the console", join(missing, ", "));
+    if (stored.secrets_forgotten) {
+        return fmt::format(
+            "the address changed, so the secrets and sign-ins of all its connections were removed: {}; after that {}",
+            missing.empty() ? "a person connects them again where they need a sign-in" : enter, kTryIt);
+    }
+    return missing.empty() ? fmt::format("try this version: {}", kTryIt)
+                           : fmt::format("{}; after that {}", enter, kTryIt);
+}
+
+// The edit changes the list of streams and tells what it did.
+Json change_streams(LiveConnectors& live, Store& store, const Person& person, std::string_view name,
+                    const std::function<std::string_view(Json& streams)>& edit) {
+    require_right(person, "schema");
+    Change change(live, store, person, name);
+    auto connector = load_connector(store, name);
+    require_connector_whole(change.sight(), connector);
+    Json streams = JsonView(connector.spec).list("streams");
+    const auto action = edit(streams);
+    connector.spec["streams"] = std::move(streams);
+
+    const auto stored = change.store(connector.spec, connector.description).connector;
+    store_audit(store, person.email, "connector_stream_set", "ok",
+                fmt::format("{} v{} {}", name, stored.version, action));
+    return {{"connector", name},
+            {"version", stored.version},
+            {"action", action},
+            {"streams", stream_names(stored.spec)},
+            {"next", fmt::format("the dry run of this version starts again: {}", kTryIt)}};
+}
+
+Json::iterator find_named(Json& streams, std::string_view name) {
+    return std::find_if(streams.begin(), streams.end(),
+                        [&](JsonView stream) { return stream.maybe_text("name") == name; });
+}
+
+}  // namespace
+
+Json connector_define(LiveConnectors& live, Store& store, const Person& person, std::string_view name, const Json& spec,
+                      std::string_view description) {
+    require_right(person, "schema");
+    if (!is_connector_name(name))
+        throw Error("connector name: a-z, 0-9, _ ; starts with a letter; 41 characters at most");
+    Change change(live, store, person, name);
+    const auto before = find_connector(*store_reader(store), name).value_or(Connector());
+    require_connector_whole(change.sight(), before);
+
+    const auto stored = change.store(spec, description, before.spec);
+    store_audit(store, person.email, "connector_define", "ok", fmt::format("{} v{}", name, stored.connector.version));
+    const auto missing = secrets_missing(*store_reader(store), stored.connector);
+    return {
+        {"connector", name},       {"version", stored.connector.version},       {"secrets_missing", missing},
+        {"tables", stored.tables}, {"tables_released", stored.tables_released}, {"next", next_step(stored, missing)}};
+}
+
+Json connector_stream_set(LiveConnectors& live, Store& store, const Person& person, std::string_view connector,
+                          const Json& stream) {
+    return change_streams(live, store, person, connector, [&](Json& streams) -> std::string_view {
+        if (stream.is_null())
+            throw Error("`stream` (the stream to add or replace) or `remove` (a stream name) is required");
+        const auto same = find_named(streams, JsonView(stream).text("name"));
+        if (same == streams.end()) {
+            streams.push_back(stream);
+            return "added";
+        }
+        *same = stream;
+        return "replaced";
+    });
+}
+
+Json connector_stream_remove(LiveConnectors& live, Store& store, const Person& person, std::string_view connector,
+                             std::string_view stream) {
+    return change_streams(live, store, person, connector, [&](Json& streams) -> std::string_view {
+        const auto named = find_named(streams, stream);
+        if (named == streams.end()) throw Error(fmt::format("unknown stream '{}'", stream));
+        if (streams.size() == 1) throw Error("a connector keeps at least one stream: drop the connector instead");
+        streams.erase(named);
+        return "removed";
+    });
+}
+
+}  // namespace tavro

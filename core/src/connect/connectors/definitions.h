@@ -1,0 +1,26 @@
+#pragma once
+
+#include <string_view>
+
+#include "base/json.h"
+#include "store/people.h"
+#include "store/store.h"
+
+// The changes of a connector's definition. Each needs `schema` and every stored stream whole, and stores a new version
+// or nothing at all. The active policies need a new check afterwards.
+namespace tavro {
+
+class LiveConnectors;
+
+// Creates or replaces a connector. It accepts the sign-in "mcp_oauth", so whoever passes on an agent's specification
+// calls refuse_mcp_oauth first.
+Json connector_define(LiveConnectors& live, Store& store, const Person& person, std::string_view name, const Json& spec,
+                      std::string_view description);
+
+// Adds the stream, or replaces the one of its name in place.
+Json connector_stream_set(LiveConnectors& live, Store& store, const Person& person, std::string_view connector,
+                          const Json& stream);
+Json connector_stream_remove(LiveConnectors& live, Store& store, const Person& person, std::string_view connector,
+                             std::string_view stream);
+
+}  // namespace tavro

@@ -1,0 +1,217 @@
+#include "connectors/detach.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <set>
+
+#include "connectors/live_connectors.h"
+#include "connectors/owned_tables.h"
+#include "connectors/secrets.h"
+#include "connectors/whole_sight.h"
+#include "db/sql.h"
+#include "defs/drops.h"
+#include "defs/views.h"
+#include "defs/visible_definitions.h"
+#include "store/backups.h"
+#include "store/purged_tables.h"
+
+namespace tavro {
+
+namespace {
+
+using Names = std::vector<std::string>;
+
+constexpr std::string_view kWouldKeep =
+    "keep: the tables become a read-only archive marked detached_at (rows and history stay, readable); schedules and "
+    "secrets are removed; views, questions and checks keep working on the frozen data";
+constexpr std::string_view kWouldPurge =
+    "purge: a backup is taken, the tables are dropped (history stays); every dependent that needs them answers "
+    "`source_missing` (with the columns it lost) until the tool is re-attached; a master declared with "
+    "optional_sources shows NULL columns";
+constexpr std::string_view kReattach =
+    "`connector_define` again with the same connector and stream: a kept archive becomes writable again, a purged "
+    "table is recreated empty (run the stream, then `view_refresh` the masters)";
+
+// Each kind of definition with the name of its list in the answer.
+constexpr std::pair<std::string_view, const char*> kDependentLists[] = {
+    {"view", "views"}, {"matview", "masters_persisted_views"}, {"question", "questions"}, {"check", "checks"}};
+
+struct OwnTable {
+    StreamShape stream;
+    bool sealed;
+};
+using OwnTables = std::vector<OwnTable>;
+
+// A table of another owner and a view are never touched, whatever the specification names.
+OwnTables own_tables(db::Connection& db, const Connector& connector) {
+    OwnTables tables;
+    for (auto& stream : stream_shapes(connector.name, connector.spec)) {
+        const auto found = table_ownership(db, stream.target_table);
+        if (!found || found->kind != "table") continue;
+        if (!found->owner || found->owner == stream.owner() || found->owner == stream.archive_owner())
+            tables.push_back({std::move(stream), found->sealed});
+    }
+    return tables;
+}
+
+Json table_list(db::Connection& db, const OwnTables& tables) {
+    Json list = Json::array();
+    for (const auto& [stream, sealed] : tables) {
+        const auto& table = stream.target_table;
+        const auto rows = sql::table_exists(db, table) ? db.count("SELECT count(*) FROM " + sql::ident(table)) : 0;
+        list.push_back({{"table", table}, {"stream", stream.name}, {"rows", rows}, {"sealed", sealed}});
+    }
+    return list;
+}
+
+template <typename... Args>
+Names names_from(db::Connection& db, std::string_view sql, const Args&... args) {
+    Names names;
+    for (auto& row : db.query(sql, args...)) names.push_back(row.text(0));
+    return names;
+}
+
+// The definitions that the person may be told of. They are found before a purge, after which their SQL no longer
+// compiles and cannot be judged.
+class KnownDefinitions {
+  public:
+    KnownDefinitions(Store& store, const Person& person) {
+        VisibleDefinitions visible(store, person);
+        auto db = store_reader(store);
+        for (auto& row : db->query("SELECT DISTINCT kind, object FROM _tavro_deps"))
+            if (visible.contains_definition({row.text(0), row.text(1)})) known_.emplace(row.text(0), row.text(1));
+    }
+    bool contains(const Definition& definition) const { return known_.contains({definition.kind, definition.name}); }
+
+  private:
+    std::set<std::pair<std::string, std::string>> known_;
+};
+
+Json dependent_lists(db::Connection& db, const KnownDefinitions& known, std::string_view connector,
+                     const OwnTables& tables) {
+    std::set<std::string> names;
+    for (const auto& table : tables) names.insert(table.stream.target_table);
+    const auto dependents = dependents_of(db, names);
+    Json lists;
+    for (const auto& [kind, key] : kDependentLists) {
+        auto& list = lists[key] = Json::array();
+        for (const auto& dependent : dependents)
+            if (dependent.kind == kind && known.contains(dependent)) list.push_back(dependent.name);
+    }
+    lists["schedules_removed"] =
+        names_from(db, "SELECT stream FROM _tavro_connector_schedule WHERE connector=? ORDER BY stream", connector);
+    lists["secrets_removed_for_connections"] = names_from(
+        db, "SELECT connection FROM _tavro_connector_secrets WHERE connector=? ORDER BY connection", connector);
+    return lists;
+}
+
+void purge_table(db::Connection& db, const StreamShape& stream, const std::string& backup) {
+    Names columns;
+    for (const auto& column : sql::table_columns(db, stream.target_table)) columns.push_back(column.name);
+    db.run("INSERT OR REPLACE INTO _tavro_purged(table_name,connector,stream,columns,backup) VALUES(?,?,?,?,?)",
+           stream.target_table, stream.connector, stream.name, text_list_json(columns), backup);
+    drop_table(db, stream.target_table);
+}
+
+// Gives the name of a purge's backup. The copy and the drops are made under one lock, so that no row is written in
+// between and lost.
+std::optional<std::string> store_connector_detach(Store& store, std::string_view actor, const Connector& connector,
+                                                  bool purge) {
+    WriterLock writer(store, actor);
+    auto& db = writer.db();
+    std::optional<std::string> backup;
+    if (purge) backup = backup_held_writer(store, db, "before-purge-" + connector.name).filename().string();
+    db::Transaction transaction(db);
+    for (const auto& table : own_tables(db, connector)) {
+        if (purge) {
+            purge_table(db, table.stream, *backup);
+        } else {
+            archive_stream_table(db, table.stream);
+        }
+    }
+    db.run("DELETE FROM _tavro_connector_schedule WHERE connector=?", connector.name);
+    forget_connector_secrets(db, connector.name);
+    transaction.commit();
+    return backup;
+}
+
+std::string refresh_master(Store& store, std::string_view actor, const std::string& name) try {
+    refresh_matview(store, actor, name);
+    return "recomputed with NULL columns for the purged optional source";
+} catch (const Error& error) {
+    return fmt::format("not recomputed: {}", error.what());
+}
+
+// All of them are computed again, also those that the person is not told of.
+Json refresh_masters(Store& store, std::string_view actor, const KnownDefinitions& known) {
+    const auto masters = names_from(*store_reader(store),
+                                    "SELECT DISTINCT object FROM _tavro_deps WHERE optional=1 AND kind='matview' "
+                                    "AND depends_on IN (SELECT table_name FROM _tavro_purged)");
+    Json refreshed = Json::array();
+    for (const auto& name : masters) {
+        const auto state = refresh_master(store, actor, name);
+        if (known.contains({"matview", name})) refreshed.push_back({{"master", name}, {"state", state}});
+    }
+    return refreshed;
+}
+
+Json source_missing_list(Store& store, const KnownDefinitions& known) {
+    std::set<std::string> names;
+    for (const auto& [definition, text] : missing_sources(*store_reader(store)))
+        if (known.contains(definition)) names.insert(definition.name);
+    return names;
+}
+
+// Whether the mode is a purge.
+bool check_mode(const Person& person, std::string_view mode) {
+    if (mode == "keep") return false;
+    if (mode != "purge") {
+        throw Error(
+            "mode: keep (default: a frozen read-only archive) | purge (backup, then drop the tables; history is kept)");
+    }
+    require_right(person, "destructive");
+    return true;
+}
+
+// The head of both answers: what there is before anything changes.
+Json survey(Store& store, const KnownDefinitions& known, const Connector& connector, const DetachRequest& request) {
+    Json answer = {{"connector", connector.name}, {"mode", request.mode}, {"confirmed", request.confirm}};
+    if (!request.confirm) answer["nothing_changed"] = true;
+    auto db = store_reader(store);
+    const auto tables = own_tables(*db, connector);
+    answer["tables"] = table_list(*db, tables);
+    answer["dependents"] = dependent_lists(*db, known, connector.name, tables);
+    return answer;
+}
+
+}  // namespace
+
+Json connector_detach(LiveConnectors& live, Store& store, const Person& person, const DetachRequest& request) {
+    require_right(person, "schema");
+    const bool purge = check_mode(person, request.mode);
+    auto lock = live.lock_definitions(store.workspace());
+    const auto connector = load_connector(store, request.connector);
+    require_connector_whole(Sight(store, person), connector);
+    const KnownDefinitions known(store, person);
+    auto answer = survey(store, known, connector, request);
+    if (!request.confirm) {
+        answer["would"] = purge ? kWouldPurge : kWouldKeep;
+        answer["next"] = fmt::format("`connector_detach(connector='{}', mode='{}', confirm=true)` to do it",
+                                     connector.name, request.mode);
+        return answer;
+    }
+
+    const auto backup = store_connector_detach(store, person.email, connector, purge);
+    live.tokens.forget_connector(store.workspace(), connector.name);
+    lock.unlock();
+    store_audit(store, person.email, "connector_detach", request.mode, connector.name);
+    answer["backup"] = backup ? Json(*backup) : Json();
+    answer["history_kept"] = true;
+    answer["now_source_missing"] = purge ? source_missing_list(store, known) : Json::array();
+    answer["masters_refreshed"] = purge ? refresh_masters(store, person.email, known) : Json::array();
+    answer["reattach"] = kReattach;
+    return answer;
+}
+
+}  // namespace tavro

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <string>
+
+#include "base/json.h"
+#include "store/people.h"
+#include "store/store.h"
+
+namespace tavro {
+
+class LiveConnectors;
+
+struct DetachRequest {
+    std::string connector;
+    std::string mode = "keep";  // "keep": the tables become archives. "purge": they are dropped after a backup.
+    bool confirm = false;       // without it nothing changes, and the answer tells what would
+};
+
+// Takes a connector out of service: its schedules, secrets and tokens go, its definition and the rows' history stay.
+// Needs `schema`, for a purge also `destructive`, and every stream whole. The active policies need a new check
+// afterwards.
+Json connector_detach(LiveConnectors& live, Store& store, const Person& person, const DetachRequest& request);
+
+}  // namespace tavro

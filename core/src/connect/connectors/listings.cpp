@@ -1,0 +1,70 @@
+#include "connectors/listings.h"
+
+#include "base/json_view.h"
+#include "base/text.h"
+#include "connectors/addresses.h"
+#include "connectors/connections.h"
+#include "connectors/package_summary.h"
+#include "connectors/whole_sight.h"
+
+namespace tavro {
+
+namespace {
+
+Json listed_streams(const Sight& sight, JsonView spec) {
+    Json streams = Json::array();
+    for (JsonView stream : spec.list("streams")) {
+        if (!sight.sees(stream.text("target_table"))) continue;
+        streams.push_back({{"name", stream.json("name")},
+                           {"target_table", stream.json("target_table")},
+                           {"code", stream.has("code")},
+                           {"write_back", stream.has("write")}});
+    }
+    return streams;
+}
+
+}  // namespace
+
+Json connector_list(Store& store, const Person& person) {
+    require_right(person, "read");
+    const Sight sight(store, person);
+    auto db = store_reader(store);
+    Json connectors = Json::array();
+    for (const auto& connector : all_connectors(*db)) {
+        const auto host = provider_host(connector.spec);
+        const auto missing = secrets_missing(*db, connector);
+        connectors.push_back({{"connector", connector.name},
+                              {"version", connector.version},
+                              {"description", connector.description},
+                              {"host", host ? Json(*host) : Json()},
+                              {"secrets_missing", missing},
+                              {"streams", listed_streams(sight, connector.spec)}});
+    }
+    return {
+        {"connectors", std::move(connectors)},
+        {"note", "`connector_get` shows one connector in full; an administrator sets missing secrets in the console"}};
+}
+
+Json connector_get(Store& store, const Person& person, std::string_view name) {
+    require_right(person, "read");
+    const Sight sight(store, person);
+    auto db = store_reader(store);
+    const auto connector = load_connector(*db, name);
+    require_connector_whole(sight, connector);
+    const auto missing = secrets_missing(*db, connector);
+    return {{"connector", connector.name},
+            {"version", connector.version},
+            {"description", connector.description},
+            {"spec", connector.spec},
+            {"secrets_missing", missing},
+            {"package", package_summary(connector.spec)},
+            {"note", "change one stream with `connector_stream_set`; the values of secrets are never returned"}};
+}
+
+std::string connector_mcp_url(Store& store, std::string_view name) {
+    const auto spec = store_reader(store)->find<std::string>("SELECT spec FROM _tavro_connectors WHERE name=?", name);
+    if (auto host = host_of(member(parse_json(spec.value_or("")).value_or(nullptr), "mcp_url"))) return *host;
+    return replace_all(name.starts_with("mcp_") ? name.substr(4) : name, "_", ".");
+}
+
+}  // namespace tavro

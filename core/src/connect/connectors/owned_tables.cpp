@@ -1,0 +1,131 @@
+#include "connectors/owned_tables.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <map>
+
+#include "seal/seal_guard.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr std::string_view kRecipeOwner = "import:", kArchiveOwner = "detached:";
+constexpr std::string_view kCombineHint =
+    "one owner per table. Name another table; to combine tools, build a master view over both.";
+
+// A cursor and a state tell how far one table was filled. With another table they would skip the older records.
+void forget_progress(db::Connection& db, const StreamShape& stream) {
+    db.run("DELETE FROM _tavro_watermarks WHERE source=?1 AND (name=?2 OR instr(name, ?2 || '@')=1)", stream.connector,
+           stream.name);
+    db.run("DELETE FROM _tavro_connector_state WHERE connector=? AND stream=?", stream.connector, stream.name);
+}
+
+[[noreturn]] void refuse_other_owner(const StreamShape& stream, std::string_view owner) {
+    if (owner.starts_with(kArchiveOwner)) {
+        throw Error(
+            fmt::format("stream {}: '{}' is the read-only archive of the detached tool {}: re-attach that tool (same "
+                        "connector and stream), or name another table",
+                        stream.name, stream.target_table, owner.substr(kArchiveOwner.size())));
+    }
+    throw Error(fmt::format("stream {}: '{}' already belongs to {}: {}", stream.name, stream.target_table, owner,
+                            kCombineHint));
+}
+
+// Tells what it did.
+std::string_view ensure_table(db::Connection& db, const StreamShape& stream) {
+    const auto& table = stream.target_table;
+    const auto found = table_ownership(db, table);
+    if (!found) {
+        sealed_table_create(db, stream);
+        forget_progress(db, stream);
+        return "created (sealed)";
+    }
+    if (found->kind != "table") throw Error(fmt::format("stream {}: '{}' is a view, not a table", stream.name, table));
+    if (!found->owner) {
+        db.run("UPDATE _tavro_tables SET owner=? WHERE name=?", stream.owner(), table);
+        return "owner recorded (plain legacy table: `table_seal` to seal it)";
+    }
+    if (found->owner == stream.owner()) {
+        if (found->sealed) stream_table_extend(db, stream);
+        return "unchanged";
+    }
+    if (found->owner != stream.archive_owner()) refuse_other_owner(stream, *found->owner);
+    db.run("UPDATE _tavro_tables SET owner=?, detached_at=NULL WHERE name=?", stream.owner(), table);
+    stream_table_extend(db, stream);
+    return "re-attached (archive restored, writable by the stream again)";
+}
+
+// Tells what became of the table; nothing when it is not the stream's.
+std::optional<std::string_view> release_table(db::Connection& db, const StreamShape& stream) {
+    const auto found = table_ownership(db, stream.target_table);
+    if (!found || found->owner != stream.owner()) return std::nullopt;
+    if (found->sealed) {
+        archive_stream_table(db, stream);
+        return "kept as a read-only archive (detached)";
+    }
+    db.run("UPDATE _tavro_tables SET owner=NULL WHERE name=?", stream.target_table);
+    return "owner cleared (plain table)";
+}
+
+}  // namespace
+
+void check_one_owner_per_table(db::Connection& db, std::span<const StreamShape> streams) {
+    std::map<std::string_view, const StreamShape*> by_table;
+    for (const auto& stream : streams) {
+        const auto [earlier, first] = by_table.emplace(stream.target_table, &stream);
+        if (first) continue;
+        throw Error(
+            fmt::format("streams {} and {} both name the table '{}': one owner per table. Give each stream its own "
+                        "table and combine them in a master view.",
+                        earlier->second->name, stream.name, stream.target_table));
+    }
+    for (const auto& [other, entry] : all_streams(db)) {
+        const auto same = by_table.find(other.target_table);
+        if (same == by_table.end() || same->second->connector == other.connector) continue;
+        throw Error(fmt::format("stream {}: the table '{}' is already filled by {}/{}: {}", same->second->name,
+                                other.target_table, other.connector, other.name, kCombineHint));
+    }
+    for (const auto& stream : streams) {
+        const auto found = table_ownership(db, stream.target_table);
+        if (!found || !found->owner || !found->owner->starts_with(kRecipeOwner)) continue;
+        throw Error(fmt::format(
+            "stream {}: the table '{}' belongs to the import recipe '{}': one owner per table. Name another table.",
+            stream.name, stream.target_table, found->owner->substr(kRecipeOwner.size())));
+    }
+}
+
+Json store_connector_tables_ensure(db::Connection& db, std::span<const StreamShape> streams) {
+    Json tables = Json::array();
+    for (const auto& stream : streams) {
+        const auto action = ensure_table(db, stream);
+        tables.push_back(
+            {{"stream", stream.name}, {"table", stream.target_table}, {"owner", stream.owner()}, {"action", action}});
+    }
+    return tables;
+}
+
+Json release_dropped_streams(db::Connection& db, std::span<const StreamShape> before,
+                             std::span<const StreamShape> after) {
+    Json released = Json::array();
+    for (const auto& stream : before) {
+        const auto successor = std::ranges::find(after, stream.name, &StreamShape::name);
+        if (successor != after.end()) {
+            if (successor->target_table == stream.target_table) continue;
+            forget_progress(db, stream);
+        }
+        if (const auto now = release_table(db, stream))
+            released.push_back({{"table", stream.target_table}, {"was", stream.owner()}, {"now", *now}});
+    }
+    return released;
+}
+
+void archive_stream_table(db::Connection& db, const StreamShape& stream) {
+    db.run(
+        "UPDATE _tavro_tables SET owner=?, detached_at=datetime('now'), sealed_at=coalesce(sealed_at, datetime('now')) "
+        "WHERE name=?",
+        stream.archive_owner(), stream.target_table);
+}
+
+}  // namespace tavro

@@ -1,0 +1,20 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "base/json.h"
+
+// A stored connector as the public store would show it.
+namespace tavro {
+
+// The package fields that a publication needs and the specification lacks.
+std::vector<std::string> list_publish_gaps(const Json& spec);
+
+// {kind, actions, hosts, scopes, plans, tavro_release}
+Json package_capabilities(const Json& spec);
+
+// The capabilities with `missing_for_publish` and `site`.
+Json package_summary(const Json& spec);
+
+}  // namespace tavro

@@ -1,0 +1,11 @@
+#pragma once
+
+#include "base/json_view.h"
+#include "db/connection.h"
+
+namespace tavro {
+
+// The stored form of the specification's `streams`, or their first refusal. No code is compiled here.
+Json check_streams(db::Connection& db, JsonView spec);
+
+}  // namespace tavro

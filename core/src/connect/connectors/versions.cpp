@@ -1,0 +1,44 @@
+#include "connectors/versions.h"
+
+#include "connectors/addresses.h"
+#include "connectors/owned_tables.h"
+#include "connectors/secrets.h"
+
+namespace tavro {
+
+namespace {
+
+std::int64_t next_version(db::Connection& db, std::string_view name) {
+    return 1 + db.count(
+                   "SELECT max(version) FROM (SELECT version FROM _tavro_connectors WHERE name=?1 "
+                   "UNION ALL SELECT version FROM _tavro_connector_versions WHERE name=?1)",
+                   name);
+}
+
+void save(db::Connection& db, std::string_view actor, const Connector& connector) {
+    const auto spec = json_text(connector.spec);
+    db.run(
+        "INSERT OR REPLACE INTO _tavro_connectors(name,version,spec,description,updated_at,updated_by) "
+        "VALUES(?,?,?,?,datetime('now'),?)",
+        connector.name, connector.version, spec, connector.description, actor);
+    db.run("INSERT INTO _tavro_connector_versions(name,version,spec,saved_by) VALUES(?,?,?,?)", connector.name,
+           connector.version, spec, actor);
+}
+
+}  // namespace
+
+StoredVersion store_connector_version(db::Connection& db, std::string_view actor, std::string_view name, Json spec,
+                                      std::string_view description) {
+    const auto before = find_connector(db, name);
+    Connector connector{std::string(name), next_version(db, name), std::move(spec), std::string(description)};
+    const auto streams = stream_shapes(name, connector.spec);
+
+    auto tables = store_connector_tables_ensure(db, streams);
+    auto released = before ? release_dropped_streams(db, stream_shapes(name, before->spec), streams) : Json::array();
+    const bool moved = before && names_new_origin(before->spec, connector.spec);
+    if (moved) forget_connector_secrets(db, name);
+    save(db, actor, connector);
+    return {std::move(connector), std::move(tables), std::move(released), moved};
+}
+
+}  // namespace tavro

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <string_view>
+
+#include "connectors/connector.h"
+#include "db/connection.h"
+
+namespace tavro {
+
+struct StoredVersion {
+    Connector connector;
+    Json tables;           // the answer of store_connector_tables_ensure
+    Json tables_released;  // the answer of release_dropped_streams
+    bool secrets_forgotten;
+};
+
+// The one way to store a connector: its tables, its next version with the history row, and whatever must not outlive
+// the version before, all in the caller's transaction. The specification has passed validate_connector_spec and
+// check_one_owner_per_table. The caller holds the workspace's definition lock, and drops the connector's cached tokens
+// when its secrets were forgotten.
+StoredVersion store_connector_version(db::Connection& db, std::string_view actor, std::string_view name, Json spec,
+                                      std::string_view description);
+
+}  // namespace tavro

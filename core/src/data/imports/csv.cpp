@@ -149,6 +149,13 @@ std::string_view CsvFile::cell(std::size_t index, std::size_t column) const {
     return std::string_view(text).substr(start, cell_ends[position] - start);
 }
 
+bool CsvFile::filled_beyond_header(std::size_t index) const {
+    const auto first = (index == 0 ? 0 : row_ends[index - 1]) + header.size();
+    if (first >= row_ends[index]) return false;
+    const auto start = cell_ends[first - 1];
+    return !is_blank(std::string_view(text).substr(start, cell_ends[row_ends[index] - 1] - start));
+}
+
 CsvFile read_csv_file(std::string bytes, std::string_view delimiter) {
     if (bytes.starts_with(kByteOrderMark)) bytes.erase(0, kByteOrderMark.size());
     if (bytes.find('\0') != bytes.npos) unreadable("it holds zero bytes, so it is not text; export it as CSV in UTF-8");

@@ -22,6 +22,8 @@ struct CsvFile {
     std::vector<std::string_view> row(std::size_t index) const;
     // Empty where the row is too short.
     std::string_view cell(std::size_t index, std::size_t column) const;
+    // Whether the row has anything but white space after the header's last column.
+    bool filled_beyond_header(std::size_t index) const;
 
     std::string text;                      // the cells one after another, and nothing between them
     std::vector<std::uint32_t> cell_ends;  // positions in `text`

@@ -99,6 +99,11 @@ std::size_t LineReader::place_of(const std::string& column) {
 }
 
 std::optional<std::string> LineReader::read(std::size_t line, std::vector<db::Value>& values) {
+    // A delimiter inside an unquoted cell has shifted the cells, so none of them can be trusted.
+    if (csv_.filled_beyond_header(line)) {
+        return fmt::format("the line has more cells than the header's {}: a cell that holds the delimiter needs quotes",
+                           csv_.header.size());
+    }
     for (std::size_t place = 0; place < columns_.size(); ++place) {
         if (const auto reason = read_cells(line, targets_[place], values[place]))
             return fmt::format("column {}: {}", columns_[place], *reason);

@@ -104,6 +104,8 @@ TEST_F(Imports, RefuseLinesThatCannotBeTakenExactly) {
     } cases[] = {
         {"1;2024-03-05;2024-03-05 14:30;a;a", ""},
         {"1;;;a;", ""},
+        {"1;;;a;a; ;", ""},
+        {"1;;;a;a;;234", "the line has more cells than the header's 5: a cell that holds the delimiter needs quotes"},
         {"x;;;a;a", "column id: 'x' is not an integer"},
         {"99999999999999999999;;;a;a", "column id: '99999999999999999999' is not an integer"},
         {"1;2024-03-05 14:30;;a;a", "column day: '2024-03-05 14:30' is not a date (ISO 8601, or dd/mm/yyyy)"},
@@ -128,7 +130,7 @@ TEST_F(Imports, RefuseLinesThatCannotBeTakenExactly) {
     EXPECT_EQ(dry["status"], "partial");
     EXPECT_EQ(
         refusal(false, strict),
-        "the dry run rejected 8 line(s): fix the mapping, or pass accept_rejects=true to load the valid lines and "
+        "the dry run rejected 9 line(s): fix the mapping, or pass accept_rejects=true to load the valid lines and "
         "report the rest");
     EXPECT_EQ(run(false, {{"table", "strict"}, {"accept_rejects", true}})["inserted"], 1);
 

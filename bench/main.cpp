@@ -8,6 +8,7 @@
 namespace tavro::bench {
 
 void measure_agents();
+void measure_client();
 void measure_imports();
 void measure_masks();
 void measure_policies();
@@ -24,6 +25,7 @@ struct Subject {
 // clang-format off
 constexpr Subject kSubjects[] = {
     {"server", measure_server},
+    {"client", measure_client},
     {"store", measure_store},
     {"agents", measure_agents},
     {"imports", measure_imports},

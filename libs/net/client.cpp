@@ -24,6 +24,8 @@ using std::chrono::milliseconds;
 
 constexpr std::size_t kIdleChannels = 64;
 constexpr std::size_t kHeadLimit = 256 * 1024;
+// How libcurl refuses a header line of more than 100 KB since its version 8.6. Before, it says "out of memory".
+constexpr int kCurlTooLarge = 100;
 
 template <auto release>
 struct Release {
@@ -47,10 +49,10 @@ struct Channel {
 struct Route {
     Url url;
     bool proxied;
-    bool judged_at_connect;
+    bool public_only;
 
     // A connection that was opened without the public-address rule must never serve a request under it.
-    std::string pool_key() const { return (judged_at_connect ? "public " : "any ") + url.origin(); }
+    std::string pool_key() const { return (public_only ? "public " : "any ") + url.origin(); }
 };
 
 bool is_token(std::string_view text) {
@@ -83,7 +85,7 @@ bool environment_names_proxy(const Url& url) {
 Route route_of(const ClientRequest& request) {
     auto url = checked_url(request);
     const bool proxied = environment_names_proxy(url);
-    return {std::move(url), proxied, request.public_only && !proxied && !local_addresses_allowed()};
+    return {std::move(url), proxied, request.public_only && !local_addresses_allowed()};
 }
 
 HeaderList header_lines(const Headers& headers) {
@@ -101,6 +103,15 @@ HeaderList header_lines(const Headers& headers) {
     return list;
 }
 
+// The status line, and any other that is no header, is left out.
+Headers headers_of(const std::vector<std::string>& lines) {
+    Headers headers;
+    for (const std::string_view line : lines)
+        if (const auto colon = line.find(':'); colon != line.npos && is_token(line.substr(0, colon)))
+            headers.add(std::string(line.substr(0, colon)), std::string(trim(line.substr(colon + 1))));
+    return headers;
+}
+
 // For libcurl 0 means "no limit", and its clock has 31 bits in places.
 int curl_milliseconds(Clock::duration duration) {
     return static_cast<int>(std::clamp<std::int64_t>(std::chrono::ceil<milliseconds>(duration).count(), 1, 1 << 30));
@@ -116,7 +127,7 @@ class Exchange {
     void check_start() const {
         check_limits();
         if (request_.silence_timeout <= milliseconds(0)) throw timed_out();
-        if (request_.public_only && route_.proxied)
+        if (route_.public_only && route_.proxied)
             check_public_host(route_.url.host(), route_.url.port(), request_.cancel, next_deadline());
     }
 
@@ -228,6 +239,8 @@ class Exchange {
         if (address_refused_) return private_address_refusal(route_.url.host());
         if (code == CURLE_OPERATION_TIMEDOUT) return timed_out();
         if (code == CURLE_OK) return failure(Failure::CutOff, "the answer ended in the middle of its head");
+        if (connected_ && !head_complete_ && (code == CURLE_OUT_OF_MEMORY || code == kCurlTooLarge))
+            return head_too_large();
         if (code == CURLE_COULDNT_RESOLVE_HOST)
             return failure(Failure::Unreachable, fmt::format("host '{}' does not resolve", route_.url.host()));
         const auto reason = clean_utf8(*curl_reason_ ? curl_reason_ : curl_easy_strerror(code));
@@ -239,8 +252,9 @@ class Exchange {
 
     static curl_socket_t open_socket(void* exchange, curlsocktype, curl_sockaddr* peer) {
         auto& self = *static_cast<Exchange*>(exchange);
+        const bool judged = self.route_.public_only && !self.route_.proxied;
         // After one private address the host's other addresses are refused too.
-        if (self.route_.judged_at_connect && !is_public_address(peer->addr)) self.address_refused_ = true;
+        if (judged && !is_public_address(peer->addr)) self.address_refused_ = true;
         if (self.address_refused_) return CURL_SOCKET_BAD;
         return ::socket(peer->family, peer->socktype, peer->protocol);
     }
@@ -270,26 +284,27 @@ class Exchange {
         }
     }
 
+    ClientError head_too_large() const { return failure(Failure::TooLarge, "the answer's headers are too long"); }
+
     bool take_head_line(std::string_view line) {
         head_bytes_ += line.size();
-        if (head_bytes_ > kHeadLimit) throw failure(Failure::TooLarge, "the answer's headers are too long");
+        if (head_bytes_ > kHeadLimit) throw head_too_large();
         // Lines after the head are trailers, which nobody reads.
         if (head_complete_) return true;
         if (line == "\r\n" || line == "\n") return end_head();
-        if (const auto colon = line.find(':'); colon != line.npos && is_token(line.substr(0, colon)))
-            response_.headers.add(std::string(line.substr(0, colon)), std::string(trim(line.substr(colon + 1))));
+        const bool continues = !head_lines_.empty() && (line.starts_with(' ') || line.starts_with('\t'));
+        (continues ? head_lines_.back().append(" ") : head_lines_.emplace_back()).append(trim(line));
         return true;
     }
 
     bool end_head() {
+        const auto lines = std::exchange(head_lines_, {});
         long status = 0;
         curl_easy_getinfo(easy_, CURLINFO_RESPONSE_CODE, &status);
-        if (status < 200) {
-            // This was an interim answer, and the real one follows.
-            response_.headers = {};
-            return true;
-        }
+        // After an interim answer the real one follows.
+        if (status < 200) return true;
         response_.status = static_cast<int>(status);
+        response_.headers = headers_of(lines);
         head_complete_ = true;
         return !request_.on_head || request_.on_head(response_);
     }
@@ -317,6 +332,7 @@ class Exchange {
     bool connected_ = false;
 
     ClientResponse response_;
+    std::vector<std::string> head_lines_;
     std::size_t head_bytes_ = 0;
     bool head_complete_ = false;
     std::exception_ptr thrown_;

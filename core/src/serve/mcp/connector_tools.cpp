@@ -3,6 +3,7 @@
 #include "connectors/listings.h"
 #include "connectors/templates.h"
 #include "connectors/validation.h"
+#include "mcp/connection_tools.h"
 #include "mcp/job_tools.h"
 #include "mcp/tool_table.h"
 #include "state/server_state.h"
@@ -47,14 +48,14 @@ std::vector<Tool> connector_tools() {
         {"connector_define", destructive | app_only | recheck_policies, "Define connector", "", define_connector},
         {"connector_list", read_only, "List connector", "read",
          [](ToolCall& call) { return connector_list(call.store, call.person); }},
-        {"connector_authenticate", read_only, "Connector sign-in status", "read"},
+        {"connector_authenticate", read_only, "Connector sign-in status", "read", connector_authenticate_tool},
         {"connector_test", read_only | app_only, "Test connector"},
         {"connector_run", destructive | open_world, "Run connector"},
-        {"connection_check", read_only, "Check a connection is signed in", "read"},
-        {"connection_list", read_only, "List connections"},
+        {"connection_check", read_only, "Check a connection is signed in", "read", connection_check_tool},
+        {"connection_list", read_only, "List connections", "", connection_list_tool},
         {"connector_get", read_only, "Get connector", "",
          [](ToolCall& call) { return connector_get(call.store, call.person, call.args.text("name")); }},
-        {"connector_call", read_only | open_world | app_only, "Call connector"},
+        {"connector_call", read_only | open_world | app_only, "Call connector", "", connector_call_tool},
         {"connector_run_list", read_only, "List connector run"},
         {"connector_stream_set", destructive | app_only | recheck_policies, "Set connector stream", "", set_stream},
         {"connector_stream_remove", destructive | app_only | recheck_policies, "Remove connector stream", "",

@@ -1,5 +1,6 @@
 #include "server/routes.h"
 
+#include "api/connections.h"
 #include "api/people.h"
 #include "api/policies.h"
 #include "api/scripts.h"
@@ -32,6 +33,7 @@ std::vector<Route> all_routes(const McpEndpoint& mcp) {
         {"GET", "/health", kOpen, health, {.in_place = true}},
         {"GET", "/upload/{ws}/{token}", kOpen, upload_page},
         {"PUT", "/upload/{ws}/{token}", kOpen, upload_put, {.body = bytes, .body_limit = 30 * 1024 * 1024}},
+        {"GET", "/oauth/callback", kOpen, oauth_callback},
         {"*", "/mcp", kService, [&mcp](RouteCall& call) { return answer_agent(mcp, call); }},
 
         {"GET", "/admin/people", admin(1, "people"), people_list, {.in_workspace = true, .failure = bare}},
@@ -50,6 +52,10 @@ std::vector<Route> all_routes(const McpEndpoint& mcp) {
         {"PUT", "/admin/packs/{id}", audited_admin(1, "packs_set"), pack_switch, {.in_workspace = true, .body = json}},
         {"GET", "/admin/transforms", admin(1, "transforms"), transform_list, {.in_workspace = true}},
         {"PUT", "/admin/transforms/{name}", audited_admin(1, "transforms_set"), transform_switch, {.in_workspace = true, .body = json}},
+        {"GET", "/admin/ui/connectors", admin(1, "ui_connectors"), connector_overview, {.in_workspace = true, .failure = server_error}},
+        {"PUT", "/admin/connectors/{name}/secrets", audited_admin(1, "secrets"), secrets_save, {.in_workspace = true, .body = json}},
+        {"POST", "/admin/connections", audited_admin(1, "connections"), connection_action, {.in_workspace = true, .body = json}},
+        {"POST", "/admin/oauth/{connector}/start", audited_admin(2, "oauth_start"), oauth_start, {.in_workspace = true, .body = json}},
         {"POST", "/admin/track", admin(0, "track"), track_console, {.body = json}},
 
         {"PUT", "/provision/{name}", kProvision, workspace_provision, {.body = json}},
@@ -61,6 +67,9 @@ std::vector<Route> all_routes(const McpEndpoint& mcp) {
 
         {"POST", "/local/spaces", kLocal, local_space_create, {.body = json}},
         {"POST", "/local/backup", kLocal, default_workspace_backup, {.failure = server_error}},
+        {"GET", "/local/connectors", kLocal, local_connector_overview, {.failure = server_error}},
+        {"POST", "/local/connectors/secrets", kLocal, local_secrets_save, {.body = json}},
+        {"POST", "/local/connections", kLocal, local_connection_action, {.body = json}},
         {"POST", "/local/track", kLocal, track_app, {.body = json}},
     };
     // clang-format on

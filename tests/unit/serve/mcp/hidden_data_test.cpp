@@ -6,7 +6,9 @@
 #include "base/text.h"
 #include "catalog/stream_tables.h"
 #include "mcp/dispatcher.h"
+#include "support/peer.h"
 #include "support/server_state.h"
+#include "support/variable.h"
 
 namespace tavro {
 namespace {
@@ -19,6 +21,8 @@ using Texts = std::vector<std::string>;
 // A workspace in which the boss did everything that leaves a trace. Whatever is hidden from the others has "zeta" in
 // its name and "omicron" in its values.
 struct HiddenData : testing::Test {
+    test::Variable local_addresses{"TAVRO_ALLOW_LOCAL", "1"};
+    test::Peer provider{test::Reply::json({{"id", 777003}, {"zeta_owner", "omicron"}})};
     test::Server server;
     ToolDispatcher dispatcher{server};
     Store& store = server.state.registry.default_store();
@@ -57,7 +61,7 @@ struct HiddenData : testing::Test {
             const auto outcome = run("boss@example.com", tool, *parse_json(arguments));
             EXPECT_EQ(outcome.refusal, std::nullopt) << tool << arguments;
         }
-        with_writer(store, "system", [](db::Connection& db) {
+        with_writer(store, "system", [&](db::Connection& db) {
             sealed_table_create(db, {.connector = "crm", .name = "leads", .target_table = "zeta_leads"});
             db.batch(R"sql(
 INSERT INTO _tavro_connectors(name, spec) VALUES('crm', '{"auth":{"kind":"bearer"},"streams":[
@@ -66,6 +70,9 @@ INSERT INTO _tavro_purged(table_name,connector,stream,columns) VALUES('zeta_gone
 INSERT INTO _tavro_deps(object,kind,depends_on) VALUES('zeta_view','view','zeta_gone');
 INSERT INTO _tavro_tasks(kind,policy,subject,reason) VALUES('policy_review','p','zeta_vault','zeta_vault appeared');
 INSERT INTO _tavro_team_members(team,email) VALUES('North','ana@example.com');)sql");
+            db.run(R"sql(UPDATE _tavro_connectors SET spec=json_set(spec, '$.base_url', ?,
+                '$.auth_check', json('{"path":"/me","account_path":"zeta_owner"}')))sql",
+                   provider.url());
         });
     }
 
@@ -101,6 +108,10 @@ const std::vector<Call> kCalls = {
     {"workspace_changelog"},
     {"job_status", R"({"job_id":"job_0"})"},
     {"job_cancel", R"({"job_id":"job_0"})"},
+    {"connector_authenticate", R"({"connector":"crm"})"},
+    {"connection_check", R"({"connector":"crm"})"},
+    {"connection_list"},
+    {"connector_call", R"({"connector":"crm","path":"/leads"})"},
     {"feedback_send", R"({"message":"the tables look fine to me today"})"},
     {"sql_query", R"({"sql":"SELECT * FROM people"})"},
     {"sql_query", R"({"sql":"SELECT * FROM nothing"})"},
@@ -232,6 +243,17 @@ TEST_F(HiddenData, IsNotToldToAnAgentClient) {
 TEST_F(HiddenData, IsNotToldToAPersonWithoutRights) {
     person_set(store, "ana@example.com", {}, {});
     expect_silence("unknown", {}, {"zeta", "omicron", "777", "778", "people", "Sigma"});
+}
+
+TEST_F(HiddenData, ComesFromTheProviderOnlyToThoseWhoSeeItsTables) {
+    person_set(store, "ana@example.com", Texts{"read"}, Texts{"zeta_leads"});
+    const Json call = {{"connector", "crm"}, {"path", "/leads"}};
+    EXPECT_THAT(run("ana@example.com", "connector_call", call).refusal.value_or(""),
+                StartsWith("connector 'crm' reads data that your rights or your access policy keep from you"));
+    EXPECT_TRUE(provider.requests().empty());
+    EXPECT_EQ(run("ana@example.com", "connection_check", call).answer["ok"], true);
+    EXPECT_EQ(run("boss@example.com", "connection_check", call).answer["account"], "omicron");
+    EXPECT_EQ(run("boss@example.com", "connector_call", call).answer["json"]["zeta_owner"], "omicron");
 }
 
 // What a member of North may do to reach the row of South, each step an ordinary call.

@@ -1,0 +1,212 @@
+#include "connectors/connection_changes.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "connectors/connections.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr const char* kActor = "admin";
+constexpr std::size_t kLongestSecret = 4000;
+constexpr std::size_t kLongestLabel = 60;
+// Leaves room for a number behind a code that is in use.
+constexpr std::size_t kLongestNewCode = 38;
+
+void audit(Store& store, std::string_view action, std::string_view connector, std::string_view connection) {
+    store_audit(store, kActor, action, "ok", fmt::format("{}/{}", connector, connection));
+}
+
+std::string auth_kind(const Connector& connector) { return JsonView(connector.spec)["auth"].text("kind"); }
+
+bool has_code(const std::vector<StoredConnection>& connections, std::string_view code) {
+    return std::ranges::count(connections, code, &StoredConnection::code) > 0;
+}
+
+void ensure_row(db::Connection& db, const Connector& connector, std::string_view code) {
+    db.run(
+        "INSERT OR IGNORE INTO _tavro_connections(connector,connection,label,is_default,auth_kind) VALUES(?1,?2,?2,0,?3)",
+        connector.name, code, auth_kind(connector));
+}
+
+void make_default(db::Connection& db, const Connector& connector, std::string_view code) {
+    ensure_row(db, connector, code);
+    db.run("UPDATE _tavro_connections SET is_default=(connection=?2) WHERE connector=?1", connector.name, code);
+}
+
+// Without a mark the first code is the default, so a new code could take its place unasked.
+void ensure_connection(db::Connection& db, const Connector& connector, std::string_view code) {
+    const auto stored = stored_connections(db, connector.name);
+    if (!has_code(stored, code)) make_default(db, connector, stored.empty() ? code : default_among(stored).code);
+    ensure_row(db, connector, code);
+}
+
+ConnectorSecrets checked_secrets(const Connector& connector, const Json& values) {
+    std::vector<std::string> declared;
+    for (JsonView secret : JsonView(connector.spec).list("secrets")) declared.push_back(secret.text("name"));
+    ConnectorSecrets secrets;
+    for (const auto& [name, value] : values.items()) {
+        if (!contains(declared, name))
+            throw Error(fmt::format("unknown secret '{}': declared secrets are [{}]", name,
+                                    declared.empty() ? "" : '"' + join(declared, "\", \"") + '"'));
+        const auto text = value.is_string() ? value.get<std::string>() : "";
+        if (text.empty() || char_count(text) > kLongestSecret)
+            throw Error(fmt::format("secret '{}': a non-empty text of at most {} characters", name, kLongestSecret));
+        secrets[name] = text;
+    }
+    return secrets;
+}
+
+void after_secrets_stored(TokenCache& tokens, Store& store, std::string_view connector) {
+    tokens.forget_connector(store.workspace(), connector);
+    store_audit(store, kActor, "connector_secrets", "ok", connector);
+}
+
+std::string new_code(std::string_view label, const std::vector<StoredConnection>& stored) {
+    std::string stem;
+    for (const char c : lower(label)) {
+        if ((c >= 'a' && c <= 'z') || (c >= '0' && c <= '9')) {
+            stem += c;
+        } else if (!stem.empty() && stem.back() != '_') {
+            stem += '_';
+        }
+    }
+    if (stem.ends_with('_')) stem.pop_back();
+    if (stem.empty()) throw Error("the name needs at least one letter or digit");
+    stem = stem.substr(0, kLongestNewCode);
+    auto code = stem;
+    for (int number = 2; has_code(stored, code); ++number) code = fmt::format("{}_{}", stem, number);
+    return code;
+}
+
+// Gives the code of the connection.
+std::string save_label(db::Connection& db, const Connector& connector, const std::optional<std::string>& given,
+                       std::string_view label) {
+    if (label.empty() || char_count(label) > kLongestLabel) throw Error("a name of 1 to 60 characters is required");
+    if (given) require_connection(db, connector.name, *given);
+    const auto stored = stored_connections(db, connector.name);
+    const auto code = given ? *given : new_code(label, stored);
+    for (const auto& other : stored)
+        if (other.code != code && lower(other.label) == lower(label))
+            throw Error(fmt::format("a connection called '{}' already exists on {}: choose another name", label,
+                                    connector.name));
+    ensure_connection(db, connector, code);
+    db.run("UPDATE _tavro_connections SET label=?, updated_at=datetime('now') WHERE connector=? AND connection=?",
+           label, connector.name, code);
+    return code;
+}
+
+void remove_from_schedules(db::Connection& db, std::string_view connector, std::string_view code) {
+    std::vector<std::pair<std::string, std::vector<std::string>>> schedules;
+    for (auto& row : db.query(
+             "SELECT stream, connections FROM _tavro_connector_schedule WHERE connector=? AND connections IS NOT NULL",
+             connector))
+        schedules.emplace_back(row.text(0), stored_text_list(row.view(1)));
+    for (auto& [stream, codes] : schedules) {
+        std::erase(codes, code);
+        db.run("UPDATE _tavro_connector_schedule SET connections=? WHERE connector=? AND stream=?",
+               text_list_json(codes), connector, stream);
+    }
+}
+
+void delete_connection(db::Connection& db, std::string_view connector, std::string_view code) {
+    for (const char* table :
+         {"_tavro_connector_secrets", "_tavro_connections", "_tavro_connector_state", "_tavro_oauth_states"})
+        db.run(fmt::format("DELETE FROM {} WHERE connector=? AND connection=?", table), connector, code);
+    // LIKE would take the "_" of a code as a wildcard.
+    db.run("DELETE FROM _tavro_watermarks WHERE source=?1 AND substr(name, -length(?2) - 1) = '@' || ?2", connector,
+           code);
+    remove_from_schedules(db, connector, code);
+}
+
+// Absent when no connection is stored.
+std::optional<std::string> oldest_connection(db::Connection& db, std::string_view connector) {
+    const auto with_row = db.find<std::string>(
+        "SELECT connection FROM _tavro_connections WHERE connector=? ORDER BY created_at, rowid LIMIT 1", connector);
+    if (with_row) return with_row;
+    const auto stored = stored_connections(db, connector);
+    return stored.empty() ? std::nullopt : std::optional(stored.front().code);
+}
+
+}  // namespace
+
+ConnectorSecrets store_entered_secrets(db::Connection& db, const Connector& connector, std::string_view connection,
+                                       const ConnectorSecrets& secrets) {
+    if (!secrets.empty()) {
+        ensure_connection(db, connector, connection);
+        db.run("UPDATE _tavro_connections SET auth_kind=? WHERE connector=? AND connection=?", auth_kind(connector),
+               connector.name, connection);
+    }
+    return connection_secrets_merge(db, connector.name, connection, secrets);
+}
+
+Json connector_secrets_set(TokenCache& tokens, Store& store, std::string_view connector, std::string_view connection,
+                           const Json& values) {
+    const auto stored = with_writer(store, kActor, [&](db::Connection& db) {
+        const auto definition = load_connector(db, connector);
+        check_connection_name(connection);
+        return store_entered_secrets(db, definition, connection, checked_secrets(definition, values));
+    });
+    after_secrets_stored(tokens, store, connector);
+    Json names = Json::array();
+    for (const auto& secret : stored) names.push_back(secret.first);
+    return {{"connector", connector}, {"connection", connection}, {"secrets_set", std::move(names)}};
+}
+
+Json store_connection_save(TokenCache& tokens, Store& store, std::string_view connector, const ConnectionForm& form) {
+    const auto label = trim(form.label);
+    const auto code = with_writer(store, kActor, [&](db::Connection& db) {
+        const auto definition = load_connector(db, connector);
+        auto saved = save_label(db, definition, form.connection, label);
+        store_entered_secrets(db, definition, saved, checked_secrets(definition, form.values));
+        return saved;
+    });
+    if (!form.values.empty()) after_secrets_stored(tokens, store, connector);
+    audit(store, form.connection ? "connection_changed" : "connection_added", connector, code);
+    return {{"connector", connector}, {"connection", code}, {"label", label}, {"created", !form.connection}};
+}
+
+Json connection_remove(TokenCache& tokens, Store& store, std::string_view connector, std::string_view connection) {
+    const auto new_default = with_writer(store, kActor, [&](db::Connection& db) {
+        const auto definition = load_connector(db, connector);
+        require_connection(db, connector, connection);
+        const bool was_default = default_connection(db, connector) == connection;
+        delete_connection(db, connector, connection);
+        auto successor = was_default ? oldest_connection(db, connector) : std::nullopt;
+        if (successor) make_default(db, definition, *successor);
+        return successor;
+    });
+    tokens.forget({store.workspace(), std::string(connector), std::string(connection)});
+    if (new_default) audit(store, "connection_default", connector, *new_default);
+    audit(store, "connection_removed", connector, connection);
+    return {{"connector", connector},
+            {"removed", connection},
+            {"note", "the rows already brought in stay, with their `_connection`"}};
+}
+
+Json connection_set_default(Store& store, std::string_view connector, std::string_view connection) {
+    with_writer(store, kActor, [&](db::Connection& db) {
+        const auto definition = load_connector(db, connector);
+        require_connection(db, connector, connection);
+        make_default(db, definition, connection);
+    });
+    audit(store, "connection_default", connector, connection);
+    return {{"connector", connector}, {"default", connection}};
+}
+
+void store_connection_check_record(Store& store, const ConnectionSnapshot& checked, bool ok, std::string_view detail) {
+    with_writer(store, "system", [&](db::Connection& db) {
+        if (!still_current(db, checked)) return;
+        ensure_row(db, checked.connector, checked.connection);
+        db.run(
+            "UPDATE _tavro_connections SET checked_at=datetime('now'), check_ok=?, check_detail=? "
+            "WHERE connector=? AND connection=?",
+            ok, detail, checked.connector.name, checked.connection);
+    });
+}
+
+}  // namespace tavro

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "connectors/connection_snapshot.h"
+#include "connectors/token_cache.h"
+
+// What an administrator does with the connections of a connector. Each operation is one transaction, is audited, and
+// first refuses an unknown connector.
+namespace tavro {
+
+// Merges the values, an object from declared names to texts, into the connection's secrets. One bad member stores
+// nothing. Answers {connector, connection, secrets_set}.
+Json connector_secrets_set(TokenCache& tokens, Store& store, std::string_view connector, std::string_view connection,
+                           const Json& values);
+
+struct ConnectionForm {
+    std::optional<std::string> connection;  // absent: a new one, whose code is made from the label
+    std::string label;
+    Json values;  // as for `connector_secrets_set`
+};
+
+// Adds or renames a connection and stores its secrets. Answers {connector, connection, label, created}.
+Json store_connection_save(TokenCache& tokens, Store& store, std::string_view connector, const ConnectionForm& form);
+
+// Removes the connection with its secrets, cursors and pending sign-ins. The rows that it brought in stay.
+Json connection_remove(TokenCache& tokens, Store& store, std::string_view connector, std::string_view connection);
+
+Json connection_set_default(Store& store, std::string_view connector, std::string_view connection);
+
+// Inside a write: merges the secrets and notes the kind of sign-in that they are for. A connection that is new leaves
+// the default as it is. Gives all secrets that are stored now.
+ConnectorSecrets store_entered_secrets(db::Connection& db, const Connector& connector, std::string_view connection,
+                                       const ConnectorSecrets& secrets);
+
+// Stores nothing when the snapshot that was checked is no longer current.
+void store_connection_check_record(Store& store, const ConnectionSnapshot& checked, bool ok, std::string_view detail);
+
+}  // namespace tavro

@@ -1,0 +1,174 @@
+#include "connectors/connection_status.h"
+
+#include "connectors/addresses.h"
+#include "connectors/connections.h"
+#include "connectors/secrets.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr std::size_t kMostInOverview = 100;
+
+// `check_name` is the name of the member that holds the last check.
+Json connection_entry(JsonView spec, const StoredConnection& connection, bool is_default,
+                      const ConnectorSecrets& secrets, const char* check_name) {
+    const auto kind = spec["auth"].text("kind");
+    const auto type = connection.auth_kind.value_or(kind);
+    const auto& check = connection.last_check;
+    return {{"connection", connection.code},
+            {"label", connection.label},
+            {"default", is_default},
+            {"type", type},
+            {"connected", is_connected(spec, secrets)},
+            {"needs_review", type != kind},
+            {check_name, check ? Json{{"at", check->at}, {"ok", check->ok}, {"detail", check->detail}} : Json()},
+            {"can_check", spec.has("auth_check") || spec.has("mcp_url")}};
+}
+
+Json listed_connections(db::Connection& db, const Connector& connector) {
+    const auto connections = connections_of(db, connector.name);
+    Json entries = Json::array();
+    for (const auto& connection : connections)
+        entries.push_back(connection_entry(connector.spec, connection, &connection == &default_among(connections),
+                                           connection_secrets(db, connector.name, connection.code), "last_check"));
+    return {{"connector", connector.name}, {"connections", std::move(entries)}};
+}
+
+Json declared_secrets(JsonView spec, const ConnectorSecrets& stored) {
+    Json entries = Json::array();
+    for (JsonView secret : spec.list("secrets"))
+        entries.push_back({{"name", secret.text("name")},
+                           {"label", secret.json("label")},
+                           {"help", secret.json("help")},
+                           {"set", stored.contains(secret.text("name"))}});
+    return entries;
+}
+
+struct OverviewConnections {
+    Json entries = Json::array();
+    Json default_secrets;
+    bool any_connected = false;
+    bool any_secret = false;
+};
+
+OverviewConnections overview_connections(db::Connection& db, const Connector& connector) {
+    const auto connections = connections_of(db, connector.name);
+    OverviewConnections overview;
+    for (const auto& connection : connections) {
+        const auto secrets = connection_secrets(db, connector.name, connection.code);
+        const bool is_default = &connection == &default_among(connections);
+        Json entry = connection_entry(connector.spec, connection, is_default, secrets, "check");
+        entry["secrets"] = declared_secrets(connector.spec, secrets);
+        if (is_default) overview.default_secrets = entry["secrets"];
+        overview.any_connected |= is_connected(connector.spec, secrets);
+        overview.any_secret |= !secrets.empty();
+        overview.entries.push_back(std::move(entry));
+    }
+    return overview;
+}
+
+Json overview_stream(db::Connection& db, std::string_view connector, JsonView stream) {
+    Json entry = {{"name", stream.text("name")},
+                  {"table", stream.json("target_table")},
+                  {"every_minutes", stream["schedule"].json("every_minutes")},
+                  {"enabled", false},
+                  {"paused_reason", nullptr},
+                  {"connections", nullptr},
+                  {"connection_in_key", stream.flag("connection_in_key", true)}};
+    for (auto& row : db.query(
+             "SELECT enabled, paused_reason, connections FROM _tavro_connector_schedule WHERE connector=? AND stream=?",
+             connector, stream.text("name"))) {
+        entry["enabled"] = row.integer(0) == 1;
+        if (row.integer(0) == 0) entry["paused_reason"] = row.json(1);
+        if (const auto codes = text_list(parse_json(row.view(2)).value_or(nullptr))) entry["connections"] = *codes;
+    }
+    return entry;
+}
+
+Json or_null(const std::optional<std::string>& text) { return text ? Json(*text) : Json(); }
+
+std::string what_a_person_gives(JsonView spec) {
+    const auto kind = spec["auth"].text("kind");
+    if (kind == "none" || kind == "session") return kind;
+    return needs_authorization(spec) ? "oauth" : "secrets";
+}
+
+Json overview_entry(db::Connection& db, const Connector& connector) {
+    const JsonView spec = connector.spec;
+    const auto auth = spec["auth"];
+    auto connections = overview_connections(db, connector);
+    Json streams = Json::array();
+    for (JsonView stream : spec.list("streams")) streams.push_back(overview_stream(db, connector.name, stream));
+    return {{"name", connector.name},
+            {"version", connector.version},
+            {"kind", spec.text("kind") == "mcp" ? "mcp" : "api"},
+            {"auth", auth.text("kind")},
+            {"needs", what_a_person_gives(spec)},
+            {"connected", connections.any_connected},
+            {"host", or_null(provider_host(connector.spec))},
+            {"docs_host", or_null(host_of(spec.json("docs_url")))},
+            {"login_host", or_null(host_of(auth.json(auth.has("authorize_url") ? "authorize_url" : "login_url")))},
+            {"secrets", std::move(connections.default_secrets)},
+            {"connections", std::move(connections.entries)},
+            {"has_secrets", connections.any_secret},
+            {"stream_list", std::move(streams)},
+            {"description", connector.description},
+            {"streams", spec.list("streams").size()}};
+}
+
+struct SignInStatus {
+    const char* status;
+    const char* note;
+};
+
+SignInStatus sign_in_status(JsonView spec, const ConnectorSecrets& secrets) {
+    if (is_connected(spec, secrets))
+        return {"connected", "nothing is missing: `connection_check` asks the service whether it accepts the sign-in"};
+    if (spec["auth"].text("kind") == "session")
+        return {"needs_person", "the person shares their session of the site from their browser"};
+    if (!missing_secrets(spec, secrets).empty())
+        return {"needs_admin", "an administrator sets the missing secrets in the console; you never see them"};
+    return {"needs_admin", "an administrator clicks “Connect” in the console to authorize the account"};
+}
+
+}  // namespace
+
+Json connector_authenticate(Store& store, std::string_view name) {
+    auto reader = store_reader(store);
+    const db::Transaction one_moment(*reader);
+    const auto connector = load_connector(*reader, name);
+    const auto secrets = connection_secrets(*reader, name, default_connection(*reader, name));
+    const auto [status, note] = sign_in_status(connector.spec, secrets);
+    return {{"connector", connector.name},
+            {"version", connector.version},
+            {"status", status},
+            {"secrets_missing", missing_secrets(connector.spec, secrets)},
+            {"note", note}};
+}
+
+Json connection_list(Store& store, const Person& person, const std::optional<std::string>& name) {
+    require_right(person, "read");
+    auto reader = store_reader(store);
+    const db::Transaction one_moment(*reader);
+    Json entries = Json::array();
+    for (const auto& connector : name ? std::vector{load_connector(*reader, *name)} : all_connectors(*reader))
+        entries.push_back(listed_connections(*reader, connector));
+    return {{"connectors", std::move(entries)},
+            {"note",
+             "an administrator adds connections in the console; pass `connection` to `connector_run` or "
+             "`connector_call` to use another than the default"}};
+}
+
+Json connectors_overview(Store& store) {
+    auto reader = store_reader(store);
+    const db::Transaction one_moment(*reader);
+    Json entries = Json::array();
+    for (const auto& connector : all_connectors(*reader)) {
+        if (entries.size() == kMostInOverview) break;
+        entries.push_back(overview_entry(*reader, connector));
+    }
+    return {{"connectors", std::move(entries)}};
+}
+
+}  // namespace tavro

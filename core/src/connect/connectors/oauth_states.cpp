@@ -1,0 +1,26 @@
+#include "connectors/oauth_states.h"
+
+#include "base/crypto.h"
+
+namespace tavro {
+
+std::string store_oauth_state_save(db::Connection& db, std::string_view workspace, const PendingSignIn& sign_in) {
+    auto state = std::string(workspace) + "." + random_hex(18);
+    db.run("DELETE FROM _tavro_oauth_states WHERE expires_at < datetime('now')");
+    db.run(
+        "INSERT INTO _tavro_oauth_states(state,connector,connection,expires_at) "
+        "VALUES(?,?,?,datetime('now','+10 minutes'))",
+        state, sign_in.connector, sign_in.connection);
+    return state;
+}
+
+std::optional<PendingSignIn> store_oauth_state_take(db::Connection& db, std::string_view state) {
+    std::optional<PendingSignIn> sign_in;
+    for (auto& row : db.query("DELETE FROM _tavro_oauth_states WHERE state=? AND expires_at >= datetime('now') "
+                              "RETURNING connector, connection",
+                              state))
+        sign_in = {row.text(0), row.text(1)};
+    return sign_in;
+}
+
+}  // namespace tavro

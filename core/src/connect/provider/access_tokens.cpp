@@ -1,0 +1,189 @@
+#include "provider/access_tokens.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "connectors/connection_changes.h"
+#include "provider/requests.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr double kUsualLifetime = 3600;
+constexpr double kLongestLifetime = 30 * 24 * 3600;
+// A token is replaced this many seconds early, so that it does not end on its way to the provider.
+constexpr double kMargin = 60;
+
+using TokenRequest = std::function<AccessToken(ProviderCallContext&, std::stop_token)>;
+
+[[noreturn]] void refuse_outdated(const ConnectionSnapshot& snapshot) {
+    throw Error(fmt::format("the address or the secrets of connection '{}' of '{}' changed meanwhile: try again",
+                            snapshot.connection, snapshot.connector.name));
+}
+
+void require_current(db::Connection& db, const ConnectionSnapshot& snapshot) {
+    if (!still_current(db, snapshot)) refuse_outdated(snapshot);
+}
+
+SignIn sign_in_by(ProviderCallContext& context, TokenRequest request) {
+    return {.key = context.net_key,
+            .basis = sign_in_basis(context.snapshot),
+            .request = [context = context.shared_from_this(), request = std::move(request)](std::stop_token cut) {
+                require_current(*store_reader(context->store), context->snapshot);
+                auto token = request(*context, std::move(cut));
+                require_current(*store_reader(context->store), context->snapshot);
+                return token;
+            }};
+}
+
+std::string cached_or_new(ProviderCallContext& context, TokenRequest request, std::optional<std::string_view> refused) {
+    auto& tokens = context.providers.connectors.tokens;
+    auto token = tokens.token(sign_in_by(context, std::move(request)), refused, context.cancel);
+    context.also_mask(token);
+    return std::move(token.value);
+}
+
+Deadline usable_until(JsonView answer) {
+    const double lifetime =
+        std::clamp(answer.maybe_number("expires_in").value_or(kUsualLifetime), 1., kLongestLifetime);
+    return deadline_after(std::chrono::duration<double>(lifetime - kMargin));
+}
+
+// Puts the login and the password into the texts of a value, at any depth.
+void fill_in_credentials(Json& value, const ConnectionSnapshot& snapshot) {
+    if (value.is_string()) {
+        const auto text = replace_all(value.get_ref<std::string&>(), "{login}", snapshot.auth_secret("user_secret"));
+        value = replace_all(text, "{password}", snapshot.auth_secret("password_secret"));
+    } else if (value.is_structured()) {
+        for (auto& item : value) fill_in_credentials(item, snapshot);
+    }
+}
+
+net::Headers login_header_values(const ConnectionSnapshot& snapshot) {
+    Json filled = snapshot.auth().object("login_headers");
+    fill_in_credentials(filled, snapshot);
+    net::Headers headers;
+    for (auto& [name, value] : form_fields(filled)) headers.add(std::move(name), std::move(value));
+    return headers;
+}
+
+AccessToken log_in(ProviderCallContext& context, std::stop_token cut) {
+    const auto auth = context.snapshot.auth();
+    Json body = auth.object("body");
+    fill_in_credentials(body, context.snapshot);
+    const auto answer = login_request(context, auth.text("login_url"), login_header_values(context.snapshot),
+                                      auth.flag("form"), body, std::move(cut));
+    if (!answer.accepted()) {
+        const bool refused = answer.status == 401 || answer.status == 403;
+        throw Error(fmt::format("HTTP {} from the login endpoint{}", answer.status,
+                                refused ? ": the credentials were refused" : ""));
+    }
+    const auto json = parse_json(answer.text);
+    if (!json) throw Error("the login response is not JSON");
+    const Json* token = json_at_path(*json, auth.text("token_path"));
+    if (!token || !token->is_string() || *token == "")
+        throw Error("token not found at auth.token_path in the login response");
+    return {token->get<std::string>(), usable_until(*json)};
+}
+
+net::FormFields with_client(net::FormFields fields, const ConnectionSnapshot& snapshot) {
+    fields.emplace_back("client_id", snapshot.auth_secret("client_id_secret"));
+    fields.emplace_back("client_secret", snapshot.auth_secret("client_secret_secret"));
+    return fields;
+}
+
+// A token that the answer lacks is empty. `offered` names what the endpoint refuses with another status than 2xx.
+AccessToken tokens_in(const SignInAnswer& answer, std::string_view offered) {
+    if (!answer.accepted())
+        throw Error(fmt::format("HTTP {} from the token endpoint: {} refused", answer.status, offered));
+    const auto json = parse_json(answer.text);
+    if (!json) throw Error("the token response is not JSON");
+    const JsonView members = *json;
+    auto value = members.text("access_token");
+    const auto until = value.empty() ? Deadline::min() : usable_until(members);
+    return {std::move(value), until, members.text("refresh_token")};
+}
+
+AccessToken ask_token_endpoint(ProviderCallContext& context, const net::FormFields& fields, std::stop_token cut) {
+    return tokens_in(token_request(context, context.snapshot.auth().text("token_url"), fields, std::move(cut)),
+                     "the credentials or the authorization were");
+}
+
+AccessToken client_credentials_grant(ProviderCallContext& context, std::stop_token cut) {
+    auto fields = with_client({{"grant_type", "client_credentials"}}, context.snapshot);
+    if (auto scopes = context.snapshot.auth().text("scopes"); !scopes.empty()) fields.emplace_back("scope", scopes);
+    return ask_token_endpoint(context, fields, std::move(cut));
+}
+
+// The snapshot's own refresh token may have been replaced by another call since.
+std::string stored_refresh_token(db::Connection& db, const ConnectionSnapshot& snapshot) {
+    require_current(db, snapshot);
+    return secret_value(connection_secrets(db, snapshot.connector.name, snapshot.connection), kRefreshToken);
+}
+
+AccessToken refresh_grant(ProviderCallContext& context, std::stop_token cut) {
+    const auto& snapshot = context.snapshot;
+    const auto used = [&] {
+        auto reader = store_reader(context.store);
+        const db::Transaction one_moment(*reader);
+        return stored_refresh_token(*reader, snapshot);
+    }();
+    if (used.empty())
+        throw Error(
+            "this connection is not connected yet: the administrator clicks “Connect” in the console to authorize the "
+            "account");
+    context.also_mask(used);
+    auto token = ask_token_endpoint(
+        context, with_client({{"grant_type", "refresh_token"}, {"refresh_token", used}}, snapshot), std::move(cut));
+    if (token.refresh_token.empty() || token.refresh_token == used) return token;
+    with_writer(context.store, "system", [&](db::Connection& db) {
+        if (stored_refresh_token(db, snapshot) != used) refuse_outdated(snapshot);
+        connection_secrets_merge(db, snapshot.connector.name, snapshot.connection,
+                                 {{kRefreshToken, token.refresh_token}});
+    });
+    return token;
+}
+
+AccessToken oauth2_grant(ProviderCallContext& context, std::stop_token cut) {
+    const auto grant = needs_authorization(context.snapshot.spec()) ? refresh_grant : client_credentials_grant;
+    auto token = grant(context, std::move(cut));
+    if (token.value.empty()) throw Error("no access_token in the token response");
+    return token;
+}
+
+AccessToken code_grant(ProviderCallContext& context, const net::FormFields& fields, std::stop_token cut) {
+    const auto& snapshot = context.snapshot;
+    auto token = tokens_in(
+        authorization_code_request(context, snapshot.auth().text("token_url"), fields, std::move(cut)), "the code was");
+    if (token.refresh_token.empty())
+        throw Error("the provider returned no refresh token (ask for offline access in the scopes)");
+    with_writer(context.store, "system", [&](db::Connection& db) {
+        require_current(db, snapshot);
+        store_entered_secrets(db, snapshot.connector, snapshot.connection, {{kRefreshToken, token.refresh_token}});
+    });
+    return token;
+}
+
+}  // namespace
+
+std::string login_exchange_token(ProviderCallContext& context, std::optional<std::string_view> refused) {
+    return cached_or_new(context, log_in, refused);
+}
+
+std::string oauth2_access_token(ProviderCallContext& context, std::optional<std::string_view> refused) {
+    return cached_or_new(context, oauth2_grant, refused);
+}
+
+void oauth2_redeem_code(ProviderCallContext& context, const std::string& code, const std::string& redirect_uri) {
+    const auto fields = with_client(
+        {{"grant_type", "authorization_code"}, {"code", code}, {"redirect_uri", redirect_uri}}, context.snapshot);
+    const auto exchange = [fields](ProviderCallContext& own, std::stop_token cut) {
+        return code_grant(own, fields, std::move(cut));
+    };
+    context.providers.connectors.tokens.renew(sign_in_by(context, exchange), context.cancel);
+}
+
+}  // namespace tavro

@@ -1,0 +1,20 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "provider/call_context.h"
+
+// How a connection gets its access token: by a login exchange or from an OAuth 2 token endpoint. A sign-in whose
+// snapshot is no longer current, before its request or after it, fails and stores nothing.
+namespace tavro {
+
+// Each gives the cached token while it has more than a minute to live and is not the one that the provider `refused`.
+std::string login_exchange_token(ProviderCallContext& context, std::optional<std::string_view> refused = {});
+std::string oauth2_access_token(ProviderCallContext& context, std::optional<std::string_view> refused = {});
+
+// Exchanges the code of a person's sign-in, stores the refresh token and caches the access token.
+void oauth2_redeem_code(ProviderCallContext& context, const std::string& code, const std::string& redirect_uri);
+
+}  // namespace tavro

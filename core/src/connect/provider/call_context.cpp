@@ -1,0 +1,61 @@
+#include "provider/call_context.h"
+
+#include <algorithm>
+
+#include "base/crypto.h"
+
+namespace tavro {
+
+namespace {
+
+// These entries are stored with the secrets and are none. Masking them would spoil records.
+constexpr std::string_view kOpenEntries[] = {"__lane",     "__owner",          "__issuer",
+                                             "__resource", "__token_endpoint", "__revocation_endpoint"};
+
+SecretMask mask_of(const ConnectionSnapshot& snapshot) {
+    SecretMask mask;
+    for (const auto& [name, value] : snapshot.secrets)
+        if (std::ranges::count(kOpenEntries, name) == 0) mask.add(value);
+    if (snapshot.auth().text("kind") == "basic") mask.add(basic_credentials(snapshot));
+    return mask;
+}
+
+}  // namespace
+
+ProviderCallContext::ProviderCallContext(Providers& providers, Store& store, ConnectionSnapshot snapshot,
+                                         std::stop_token cancel)
+    : providers(providers),
+      store(store),
+      snapshot(std::move(snapshot)),
+      net_key{store.workspace(), this->snapshot.connector.name, this->snapshot.connection},
+      cancel(std::move(cancel)),
+      mask_(std::make_shared<SecretMask>(mask_of(this->snapshot))) {}
+
+std::shared_ptr<const SecretMask> ProviderCallContext::mask() {
+    if (const auto token = providers.connectors.tokens.cached(net_key)) also_mask(*token);
+    const std::lock_guard lock(mutex_);
+    return mask_;
+}
+
+void ProviderCallContext::also_mask(std::string_view secret) {
+    const std::lock_guard lock(mutex_);
+    if (mask_->covers(secret)) return;
+    auto wider = std::make_shared<SecretMask>(*mask_);
+    wider->add(secret);
+    mask_ = std::move(wider);
+}
+
+void ProviderCallContext::also_mask(const AccessToken& token) {
+    also_mask(token.value);
+    also_mask(token.refresh_token);
+}
+
+std::string redaction_values(ProviderCallContext& context, std::string_view text) {
+    return context.mask()->masked(text);
+}
+
+std::string basic_credentials(const ConnectionSnapshot& snapshot) {
+    return base64(snapshot.auth_secret("user_secret") + ":" + snapshot.auth_secret("password_secret"));
+}
+
+}  // namespace tavro

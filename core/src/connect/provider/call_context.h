@@ -1,0 +1,46 @@
+#pragma once
+
+#include <memory>
+#include <mutex>
+#include <stop_token>
+#include <string>
+#include <string_view>
+
+#include "connectors/connection_snapshot.h"
+#include "provider/providers.h"
+#include "provider/secret_mask.h"
+#include "store/store.h"
+
+namespace tavro {
+
+// What the provider calls of one run, check or single call share. Several threads may use it at once. It must be owned
+// by a std::shared_ptr, because a sign-in request keeps it after its caller has stopped waiting.
+class ProviderCallContext : public std::enable_shared_from_this<ProviderCallContext> {
+  public:
+    ProviderCallContext(Providers& providers, Store& store, ConnectionSnapshot snapshot, std::stop_token cancel);
+
+    Providers& providers;
+    Store& store;
+    const ConnectionSnapshot snapshot;
+    // The key of the connection's tokens, pacing and counters.
+    const ConnectionKey net_key;
+    // Ends requests and waits with the Error "cancelled".
+    const std::stop_token cancel;
+
+    // Hides the connection's secrets, its cached token and every token that this context has met.
+    std::shared_ptr<const SecretMask> mask();
+    void also_mask(std::string_view secret);
+    void also_mask(const AccessToken& token);
+
+  private:
+    std::mutex mutex_;
+    std::shared_ptr<const SecretMask> mask_;  // replaced and never changed, so that it is used without the lock
+};
+
+// The text with "***" in place of every secret that the context knows.
+std::string redaction_values(ProviderCallContext& context, std::string_view text);
+
+// The Base64 text of the user and password of a connection with basic authentication.
+std::string basic_credentials(const ConnectionSnapshot& snapshot);
+
+}  // namespace tavro

@@ -1,0 +1,76 @@
+#include "provider/call_rules.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/error.h"
+#include "base/text.h"
+
+namespace tavro {
+
+namespace {
+
+// A POST to a path that ends in one of these is a read.
+constexpr std::string_view kReadWords[] = {"search", "query", "list", "filter", "export"};
+
+// The escapes that a provider may decode before it resolves dot segments.
+constexpr std::pair<std::string_view, std::string_view> kPathEscapes[] = {{"%2e", "."}, {"%2f", "/"}, {"%5c", "/"}};
+
+std::string_view without_query(std::string_view path) { return path.substr(0, path.find_first_of("?#")); }
+
+void check_protocol(JsonView spec, std::string_view method) {
+    const bool mcp_method = method == "MCP" || method == "MCPLIST";
+    if (spec.text("kind") == "mcp") {
+        if (mcp_method) throw Error("requests to an MCP server: not available in this build yet");
+        throw Error("this connector talks to an MCP server: use ctx.mcp.call(tool, args); there is no HTTP path");
+    }
+    if (mcp_method) throw Error("this connector is a web API connector: ctx.mcp needs a connector with `mcp_url`");
+}
+
+bool is_read_path(std::string_view path) {
+    path = without_query(path);
+    while (path.ends_with('/')) path.remove_suffix(1);
+    return std::ranges::count(kReadWords, ascii_lower(path.substr(path.rfind('/') + 1))) > 0;
+}
+
+void check_reading(std::string_view method, std::string_view path) {
+    if (method == "GET" || (method == "POST" && is_read_path(path))) return;
+    if (method == "POST")
+        throw Error(fmt::format(
+            "POST {}: connector code can only READ (path ending with {}…); writing at a third party is the `outbound` "
+            "right",
+            path, fmt::join(kReadWords, "/")));
+    if (method == "PUT" || method == "PATCH")
+        throw Error(fmt::format(
+            "{} {}: connector code can only READ; writing at a third party is a write handler of the stream (`write`), "
+            "enabled by a person",
+            method, path));
+    throw Error(fmt::format(
+        "method {}: GET, POST, PUT or PATCH only (delete is not part of write-back in this release)", method));
+}
+
+// Blanks at the end are not sent, so they do not hide a segment.
+bool has_dot_segment(std::string_view path) {
+    auto decoded = ascii_lower(without_query(trim(path)));
+    for (const auto& [escape, character] : kPathEscapes) decoded = replace_all(decoded, escape, character);
+    const auto segments = split(decoded, '/');
+    return contains(segments, ".") || contains(segments, "..");
+}
+
+}  // namespace
+
+net::Url allowed_address(JsonView spec, std::string_view method, std::string_view path) {
+    check_protocol(spec, method);
+    if (!path.starts_with('/') || path.starts_with("//"))
+        throw Error(fmt::format(
+            "path '{}': connector code only reaches its own host, with a path starting with a single / (relative to "
+            "base_url)",
+            first_chars(path, 60)));
+    check_reading(method, path);
+    const auto url = net::Url::parse(spec.text("base_url").append(path));
+    if (!url || has_dot_segment(path)) throw Error("invalid path");
+    return *url;
+}
+
+}  // namespace tavro

@@ -1,0 +1,14 @@
+#pragma once
+
+#include <string_view>
+
+#include "base/json_view.h"
+#include "net/url.h"
+
+namespace tavro {
+
+// What connector code may reach: only paths below the connector's `base_url`, and only to read. Gives the address of
+// the path, or refuses with the rule that the call breaks.
+net::Url allowed_address(JsonView spec, std::string_view method, std::string_view path);
+
+}  // namespace tavro

@@ -1,0 +1,86 @@
+#include "provider/connection_check.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "connectors/connections.h"
+#include "provider/provider_call.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr std::size_t kLongestAccount = 100;
+
+struct Outcome {
+    std::optional<bool> ok;  // absent when there is nothing to check with
+    std::string detail;
+    Json account = nullptr;
+};
+
+bool is_accepted(JsonView check, int status) {
+    const Json& statuses = check.list("ok_status");
+    return statuses.empty() ? status / 100 == 2 : std::ranges::count(statuses, Json(status)) > 0;
+}
+
+Json account_in(const Json& answer, JsonView check) {
+    const auto path = check.maybe_text("account_path");
+    const Json* value = path ? json_at_path(answer, *path) : nullptr;
+    if (!value || value->is_null()) return nullptr;
+    return first_chars(value->is_string() ? value->get<std::string>() : json_text(*value), kLongestAccount);
+}
+
+Outcome ask_provider(Providers& providers, Store& store, const ConnectionSnapshot& snapshot, std::stop_token cancel) {
+    const auto check = snapshot.spec()["auth_check"];
+    try {
+        const auto context = connection_credentials(providers, store, snapshot, cancel);
+        const auto answer = provider_call(*context, "GET", check.text("path"), check.json("query"), nullptr);
+        if (!is_accepted(check, answer.status))
+            return {false, fmt::format("refused by the service (HTTP {})", answer.status)};
+        return {true, fmt::format("accepted (HTTP {})", answer.status), account_in(answer.json, check)};
+    } catch (const Error& error) {
+        // A stop of the server says nothing about the connection.
+        if (cancel.stop_requested()) throw;
+        return {false, fmt::format("could not check: {}", error.what())};
+    }
+}
+
+Outcome check_outcome(Providers& providers, Store& store, const ConnectionSnapshot& snapshot, std::stop_token cancel) {
+    if (snapshot.spec().has("mcp_url"))
+        return {std::nullopt, "the check of an MCP server: not available in this build yet"};
+    if (!snapshot.spec().has("auth_check"))
+        return {
+            std::nullopt,
+            "this connector declares no auth_check: add one (a read that needs the least permission of the sign-in)"};
+    return ask_provider(providers, store, snapshot, std::move(cancel));
+}
+
+}  // namespace
+
+Json connection_check(Providers& providers, Store& store, const ConnectionSnapshot& snapshot, std::stop_token cancel) {
+    if (!snapshot.exists) throw Error(no_connection_text(snapshot.connector.name, snapshot.connection));
+    const auto outcome = check_outcome(providers, store, snapshot, std::move(cancel));
+    if (outcome.ok) store_connection_check_record(store, snapshot, *outcome.ok, outcome.detail);
+    return {{"connector", snapshot.connector.name},
+            {"connection", snapshot.connection},
+            {"checked", outcome.ok.has_value()},
+            {"ok", outcome.ok ? Json(*outcome.ok) : Json()},
+            {"detail", outcome.detail},
+            {"account", outcome.account}};
+}
+
+Json connection_save(Providers& providers, Store& store, std::string_view connector, const ConnectionForm& form,
+                     std::stop_token cancel) {
+    Json answer = store_connection_save(providers.connectors.tokens, store, connector, form);
+    Json check;
+    if (!form.values.empty()) {
+        const auto snapshot = read_connection(store, connector, JsonView(answer).text("connection"));
+        check = connection_check(providers, store, snapshot, std::move(cancel));
+    }
+    answer["check"] = std::move(check);
+    return answer;
+}
+
+}  // namespace tavro

@@ -1,0 +1,19 @@
+#pragma once
+
+#include <stop_token>
+#include <string_view>
+
+#include "connectors/connection_changes.h"
+#include "provider/providers.h"
+
+namespace tavro {
+
+// Asks the provider whether it accepts the connection, by the connector's `auth_check`, and stores the outcome. Answers
+// {connector, connection, checked, ok, detail, account}. `account` is the provider's data: not every caller may see it.
+Json connection_check(Providers& providers, Store& store, const ConnectionSnapshot& snapshot, std::stop_token cancel);
+
+// `store_connection_save`, and under `check` the check of the connection when secrets were given.
+Json connection_save(Providers& providers, Store& store, std::string_view connector, const ConnectionForm& form,
+                     std::stop_token cancel);
+
+}  // namespace tavro

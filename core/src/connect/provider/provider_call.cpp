@@ -1,0 +1,174 @@
+#include "provider/provider_call.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "connectors/connections.h"
+#include "provider/access_tokens.h"
+#include "provider/call_rules.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr int kRetriedStatuses[] = {408, 425, 429, 500, 502, 503, 504};
+constexpr std::uint64_t kLongestRetryAfter = 60;
+
+void require_usable(const ConnectionSnapshot& snapshot) {
+    const auto& name = snapshot.connector.name;
+    if (const auto missing = missing_secrets(snapshot.spec(), snapshot.secrets); !missing.empty())
+        throw CredentialsRefused(
+            fmt::format("missing secrets for connector '{}': {}: an administrator sets them in the console", name,
+                        join(missing, ", ")));
+    if (!snapshot.exists) throw CredentialsRefused(no_connection_text(name, snapshot.connection));
+    if (!needs_authorization(snapshot.spec()) || is_connected(snapshot.spec(), snapshot.secrets)) return;
+    if (snapshot.auth().text("kind") == "mcp_oauth")
+        throw CredentialsRefused(
+            fmt::format("'{}' is not connected: the person connects it again from the Tavro window (Company servers). "
+                        "Tables already brought in stay.",
+                        name));
+    throw CredentialsRefused(
+        fmt::format("connection '{}' of '{}' is not connected yet: the administrator clicks “Connect” in the console "
+                    "to authorize the account",
+                    snapshot.connection, name));
+}
+
+// Absent for the kinds that send a stored secret, or nothing.
+std::optional<std::string> access_token(ProviderCallContext& context, std::optional<std::string_view> refused) {
+    const auto kind = context.snapshot.auth().text("kind");
+    if (kind == "oauth2") return oauth2_access_token(context, refused);
+    if (kind == "login_exchange") return login_exchange_token(context, refused);
+    return std::nullopt;
+}
+
+net::Headers auth_header_for(const ConnectionSnapshot& snapshot, const std::string& token) {
+    const auto auth = snapshot.auth();
+    const auto kind = auth.text("kind");
+    if (kind == "bearer") return {{"Authorization", "Bearer " + snapshot.auth_secret("secret")}};
+    if (kind == "header") return {{auth.text("header"), auth.text("prefix") + snapshot.auth_secret("secret")}};
+    if (kind == "basic") return {{"Authorization", "Basic " + basic_credentials(snapshot)}};
+    if (kind == "login_exchange") return {{auth.text("header"), auth.text("prefix") + token}};
+    if (kind == "oauth2") return {{"Authorization", "Bearer " + token}};
+    return {};
+}
+
+net::Headers request_headers(const ConnectionSnapshot& snapshot, const std::string& token) {
+    net::Headers headers = {{"Accept", "application/json, */*;q=0.5"}, {"User-Agent", "tavro-core/1"}};
+    for (const auto& [name, value] : auth_header_for(snapshot, token)) headers.add(name, value);
+    for (const auto& [name, value] : snapshot.spec().object("client_headers").items()) {
+        const bool replaceable = ascii_iequals(name, "accept") || ascii_iequals(name, "user-agent");
+        if (value.is_string() && (replaceable || !headers.find(name))) headers.set(name, value);
+    }
+    return headers;
+}
+
+// The key replaces a pair of its name, because a script that follows a masked next-page link sends "***" there.
+net::Url with_query_key(const net::Url& url, const ConnectionSnapshot& snapshot) {
+    if (snapshot.auth().text("kind") != "query") return url;
+    const auto name = snapshot.auth().text("param");
+    auto pairs = split(url.query().value_or(""), '&');
+    std::erase_if(
+        pairs, [&](const std::string& pair) { return pair.empty() || net::form_decode(pair).front().first == name; });
+    pairs.push_back(net::form_encode({{name, snapshot.auth_secret("secret")}}));
+    return net::Url::parse(url.origin() + url.path() + "?" + join(pairs, "&")).value();
+}
+
+bool worth_retrying(const ProviderResponse& response) {
+    return std::ranges::count(kRetriedStatuses, response.status) > 0 &&
+           response.announced.retry_after_s.value_or(0) <= kLongestRetryAfter;
+}
+
+// The tries of one call.
+class Tries {
+  public:
+    explicit Tries(ProviderCallContext& context) : context_(context), pacing_(context.providers.pacing) {}
+
+    ProviderResponse until_final(std::string_view method, const net::Url& url, const Json& body) {
+        while (true) {
+            pace();
+            const auto token = access_token(context_, std::exchange(refused_token_, std::nullopt));
+            auto response = send(method, url, request_headers(context_.snapshot, token.value_or("")), body);
+            if (!response) {
+                back_off(std::nullopt);
+            } else if (response->status == 401 && token && !std::exchange(token_renewed_, true)) {
+                refused_token_ = token;
+            } else if (worth_retrying(*response) && may_retry()) {
+                back_off(response->announced.retry_after_s);
+            } else {
+                return std::move(*response);
+            }
+        }
+    }
+
+    int retries() const { return retries_; }
+
+  private:
+    bool may_retry() const { return retries_ + 1 < net_attempts(); }
+
+    void pace() {
+        const auto per_minute = context_.snapshot.spec()["rate_limit"].count("per_minute", 0);
+        if (!pacing_.net_pace(context_.net_key, per_minute, context_.cancel)) throw Error("cancelled");
+    }
+
+    // Absent when no answer came and another try is left.
+    std::optional<ProviderResponse> send(std::string_view method, const net::Url& url, net::Headers headers,
+                                         const Json& body) {
+        try {
+            auto response = provider_request(context_, method, url, std::move(headers), body);
+            pacing_.net_record_answer(context_.net_key, response.status, response.announced);
+            return response;
+        } catch (const TransportFailure&) {
+            pacing_.net_record_answer(context_.net_key, std::nullopt, {});
+            if (!may_retry()) throw;
+            return std::nullopt;
+        }
+    }
+
+    void back_off(std::optional<std::uint64_t> retry_after_s) {
+        const auto delay = net_backoff_ms(retries_++, retry_after_s);
+        pacing_.net_count_retry(context_.net_key, delay);
+        if (!sleep_for(context_.cancel, delay)) throw Error("cancelled");
+    }
+
+    ProviderCallContext& context_;
+    Pacing& pacing_;
+    int retries_ = 0;
+    bool token_renewed_ = false;
+    std::optional<std::string> refused_token_;
+};
+
+void read_json(ProviderAnswer& answer, const SecretMask& mask) {
+    const auto start = trim(answer.text);
+    if (answer.content_type.find("json") == std::string::npos && !start.starts_with('{') && !start.starts_with('['))
+        return;
+    answer.json = parse_json(answer.text).value_or(nullptr);
+    // Only an escape such as \u002d can have hidden a secret from the masking of the text.
+    if (answer.text.find('\\') != std::string::npos && mask.mask_json(answer.json))
+        answer.text = json_text(answer.json);
+}
+
+}  // namespace
+
+std::shared_ptr<ProviderCallContext> connection_credentials(Providers& providers, Store& store,
+                                                            ConnectionSnapshot snapshot, std::stop_token cancel) {
+    require_usable(snapshot);
+    auto context = std::make_shared<ProviderCallContext>(providers, store, std::move(snapshot), std::move(cancel));
+    if (context->snapshot.auth().text("kind") == "oauth2") oauth2_access_token(*context);
+    return context;
+}
+
+ProviderAnswer provider_call(ProviderCallContext& context, std::string_view method, std::string_view path,
+                             const Json& query, const Json& body) {
+    const auto& snapshot = context.snapshot;
+    const auto url = allowed_address(snapshot.spec(), method, path).with_query_fields(form_fields(query));
+    if (snapshot.auth().text("kind") == "session")
+        throw Error("calls with a browser session: not available in this build yet");
+    Tries tries(context);
+    ProviderAnswer answer{tries.until_final(method, with_query_key(url, snapshot), body), nullptr, tries.retries()};
+    read_json(answer, *context.mask());
+    return answer;
+}
+
+}  // namespace tavro

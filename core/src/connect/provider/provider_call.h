@@ -1,0 +1,35 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "base/error.h"
+#include "provider/call_context.h"
+#include "provider/requests.h"
+
+namespace tavro {
+
+// A connection cannot be used until a person acts: secrets are missing, it does not exist, or it is not signed in.
+class CredentialsRefused : public Error {
+  public:
+    using Error::Error;
+};
+
+// The context for the calls of one connection, or CredentialsRefused. For OAuth 2 it also gets a valid token; a failure
+// of that is a plain Error, which may pass by itself.
+std::shared_ptr<ProviderCallContext> connection_credentials(Providers& providers, Store& store,
+                                                            ConnectionSnapshot snapshot, std::stop_token cancel);
+
+// What a provider answered, with the secrets masked in every member.
+struct ProviderAnswer : ProviderResponse {
+    Json json;  // null unless the text is JSON
+    int retries = 0;
+};
+
+// One reading request below the connector's `base_url`: signed in, paced and retried. Every status is an answer. A
+// refused method, path or address, a failed sign-in and a provider that never answered are an Error.
+ProviderAnswer provider_call(ProviderCallContext& context, std::string_view method, std::string_view path,
+                             const Json& query, const Json& body);
+
+}  // namespace tavro

@@ -1,0 +1,128 @@
+#include "provider/requests.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "base/version.h"
+#include "net/client.h"
+#include "net/public_address.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr std::size_t kLongestBody = 8'000'000;
+constexpr const char* kJsonType = "application/json";
+constexpr const char* kFormType = "application/x-www-form-urlencoded";
+
+net::ClientRequest request_to(std::string_view method, std::string url, net::Headers headers, std::stop_token cancel) {
+    net::ClientRequest request;
+    request.method = method;
+    request.url = std::move(url);
+    request.headers = std::move(headers);
+    if (!request.headers.find("User-Agent")) request.headers.add("User-Agent", fmt::format("Tavro/{}", kVersion));
+    request.timeout = std::chrono::seconds(20);
+    request.cancel = std::move(cancel);
+    request.max_bytes = kLongestBody;
+    request.over_cap = net::OverCap::Cut;
+    request.public_only = true;
+    return request;
+}
+
+void attach_body(net::ClientRequest& request, const char* type, std::string body) {
+    if (!request.headers.find("Content-Type")) request.headers.add("Content-Type", type);
+    request.body = std::move(body);
+}
+
+// Throws the failures that no further try would mend, in their own words.
+void throw_if_final(const net::ClientError& error) {
+    if (error.kind() == net::Failure::Cancelled) throw Error("cancelled");
+    const bool unresolved = std::string_view(error.what()).ends_with("does not resolve");
+    if (error.kind() == net::Failure::AddressRefused || (unresolved && !net::local_addresses_allowed()))
+        throw Error(error.what());
+}
+
+std::string valid_text(std::string bytes) { return valid_utf8(bytes) ? std::move(bytes) : clean_utf8(bytes); }
+
+ProviderResponse masked_response(const net::Response& response, const SecretMask& mask) {
+    const auto header = [&](std::string_view name) {
+        return mask.masked(visible_header(response.headers, name).value_or(""));
+    };
+    return {.status = response.status,
+            .content_type = header("content-type"),
+            .link = header("link"),
+            .location = response.status / 100 == 3 ? header("location") : "",
+            .text = valid_text(mask.masked(response.body, kLongestBody)),
+            .announced = rate_limit_headers(response.headers)};
+}
+
+// `what` names the request in the text of a failure.
+SignInAnswer post_sign_in(ProviderCallContext& context, std::string_view what, const std::string& url,
+                          const net::Headers& headers, const char* type, std::string body, std::stop_token cut) {
+    auto request = request_to("POST", url, {{"Accept", kJsonType}}, std::move(cut));
+    for (const auto& [name, value] : headers) request.headers.set(name, value);
+    attach_body(request, type, std::move(body));
+    // On a kept connection the client may repeat a request, and a code or a refresh token serves only once.
+    request.fresh_connection = true;
+    try {
+        auto response = context.providers.http.send(request);
+        return {response.status, valid_text(std::move(response.body))};
+    } catch (const net::ClientError& error) {
+        throw_if_final(error);
+        if (error.head()) return {error.head()->status, ""};
+        throw TransportFailure(fmt::format("{} request failed: {}", what, redaction_values(context, error.what())));
+    }
+}
+
+}  // namespace
+
+ProviderResponse provider_request(ProviderCallContext& context, std::string_view method, const net::Url& url,
+                                  net::Headers headers, const Json& body) {
+    auto request = request_to(method, url.origin() + url.target(), std::move(headers), context.cancel);
+    if (method != "GET" && !body.is_null()) attach_body(request, kJsonType, json_text(body));
+    // The bytes beyond the cut show whether a secret lies across it.
+    request.max_bytes += context.mask()->longest();
+    try {
+        const auto response = context.providers.http.send(request);
+        return masked_response(response, *context.mask());
+    } catch (const net::ClientError& error) {
+        throw_if_final(error);
+        throw TransportFailure(fmt::format("{}: {}", error.head() ? "response unreadable" : "request failed",
+                                           redaction_values(context, error.what())));
+    }
+}
+
+SignInAnswer login_request(ProviderCallContext& context, const std::string& url, const net::Headers& headers,
+                           bool as_form, const Json& body, std::stop_token cut) {
+    if (!as_form) return post_sign_in(context, "login", url, headers, kJsonType, json_text(body), std::move(cut));
+    if (std::ranges::any_of(body, &Json::is_structured))
+        throw Error("login request failed: a form cannot hold an object or a list");
+    return post_sign_in(context, "login", url, headers, kFormType, net::form_encode(form_fields(body)), std::move(cut));
+}
+
+SignInAnswer token_request(ProviderCallContext& context, const std::string& url, const net::FormFields& fields,
+                           std::stop_token cut) {
+    return post_sign_in(context, "token", url, {}, kFormType, net::form_encode(fields), std::move(cut));
+}
+
+SignInAnswer authorization_code_request(ProviderCallContext& context, const std::string& url,
+                                        const net::FormFields& fields, std::stop_token cut) {
+    try {
+        return token_request(context, url, fields, std::move(cut));
+    } catch (const TransportFailure&) {
+        throw TransportFailure("the token request failed");
+    }
+}
+
+net::FormFields form_fields(const Json& object) {
+    net::FormFields fields;
+    if (!object.is_object()) return fields;
+    for (const auto& [name, value] : object.items())
+        if (!value.is_null())
+            fields.emplace_back(name, value.is_string() ? value.get<std::string>() : json_text(value));
+    return fields;
+}
+
+}  // namespace tavro

@@ -1,0 +1,64 @@
+#pragma once
+
+#include <stop_token>
+#include <string>
+#include <string_view>
+
+#include "base/error.h"
+#include "net/url.h"
+#include "provider/call_context.h"
+
+// Single requests to a provider: one try of at most 20 seconds, to public addresses only. Every status is an answer and
+// no redirect is followed. No error text holds a secret.
+namespace tavro {
+
+// A request got no whole answer, and another try may get one. A cancelled request and a refused address are plain
+// Errors.
+class TransportFailure : public Error {
+  public:
+    using Error::Error;
+};
+
+struct ProviderResponse {
+    int status = 0;
+    // These four are masked. A header with other bytes than visible ASCII counts as empty.
+    std::string content_type;
+    std::string link;
+    std::string location;  // of a redirect only
+    std::string text;      // the first 8,000,000 bytes, as valid UTF-8
+    RateLimitHeaders announced;
+};
+
+// A body that is not null is sent as JSON, except with GET. Fails with "request failed: .." or "response unreadable:
+// ..".
+ProviderResponse provider_request(ProviderCallContext& context, std::string_view method, const net::Url& url,
+                                  net::Headers headers, const Json& body);
+
+// A request with a person's shared session, which is among the headers.
+inline ProviderResponse cloud_lane_request(ProviderCallContext& context, std::string_view method, const net::Url& url,
+                                           net::Headers headers, const Json& body) {
+    return provider_request(context, method, url, std::move(headers), body);
+}
+
+// The answer of a login or token endpoint. It is not masked, since the token is read from it. A body that broke off is
+// empty.
+struct SignInAnswer {
+    int status = 0;
+    std::string text;
+
+    bool accepted() const { return status >= 200 && status <= 299; }
+};
+
+// These end with `cut` in place of the context's token, because they go on when their caller is cancelled.
+SignInAnswer login_request(ProviderCallContext& context, const std::string& url, const net::Headers& headers,
+                           bool as_form, const Json& body, std::stop_token cut);
+SignInAnswer token_request(ProviderCallContext& context, const std::string& url, const net::FormFields& fields,
+                           std::stop_token cut);
+// Its failure gives no details, because it is shown on a page that needs no token.
+SignInAnswer authorization_code_request(ProviderCallContext& context, const std::string& url,
+                                        const net::FormFields& fields, std::stop_token cut);
+
+// The members of an object as form fields: a text as it is, null not at all, anything else as compact JSON.
+net::FormFields form_fields(const Json& object);
+
+}  // namespace tavro

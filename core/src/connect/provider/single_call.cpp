@@ -1,0 +1,46 @@
+#include "provider/single_call.h"
+
+#include <fmt/format.h>
+
+#include "base/text.h"
+#include "connectors/whole_sight.h"
+#include "provider/provider_call.h"
+
+namespace tavro {
+
+namespace {
+
+// In bytes for JSON, in characters for a text.
+constexpr std::size_t kLongestShown = 20'000;
+
+Json shown_answer(ProviderAnswer answer) {
+    if (json_text(answer.json).size() > kLongestShown) answer.json = nullptr;
+    const bool as_text = answer.json.is_null();
+    const auto text = first_chars(answer.text, as_text ? kLongestShown : 0);
+    return {{"status", answer.status},
+            {"content_type", answer.content_type},
+            {"json", std::move(answer.json)},
+            {"text", text},
+            {"truncated", as_text && text.size() < answer.text.size()},
+            {"note", "one call, not recorded as a run; nothing was written"}};
+}
+
+}  // namespace
+
+Json connector_call(Providers& providers, Store& store, const Person& person, const SingleCall& call,
+                    std::stop_token cancel) {
+    require_right(person, "read");
+    auto snapshot = read_connection(store, call.connector, call.connection);
+    require_connector_whole(Sight(store, person), snapshot.connector);
+    const auto context = connection_credentials(providers, store, std::move(snapshot), std::move(cancel));
+    const auto method = upper(call.method);
+    if (method != "GET" && method != "POST")
+        throw Error("method: GET, or POST on a read path (…/search, /query, /list, /filter, /export)");
+    auto answer = provider_call(*context, method, call.path, call.query, call.body);
+    store_audit(
+        store, person.email, "connector_call", "ok",
+        fmt::format("{} {} {}", call.connector, method, first_chars(redaction_values(*context, call.path), 80)));
+    return shown_answer(std::move(answer));
+}
+
+}  // namespace tavro

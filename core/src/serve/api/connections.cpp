@@ -1,0 +1,116 @@
+#include "api/connections.h"
+
+#include <fmt/format.h>
+#include <spdlog/spdlog.h>
+
+#include "base/text.h"
+#include "connectors/connection_status.h"
+#include "connectors/connections.h"
+#include "connectors/oauth_states.h"
+#include "provider/connection_check.h"
+#include "provider/oauth_sign_in.h"
+
+namespace tavro::api {
+
+namespace {
+
+Store& local_store(RouteCall& call, std::string_view slug) {
+    return call.server.registry.workspace(call.server.registry.local_workspace(slug));
+}
+
+TokenCache& tokens(RouteCall& call) { return call.server.providers.connectors.tokens; }
+
+std::string connection_or_default(const RouteCall& call) {
+    return call.body.maybe_text("connection").value_or(kDefaultConnection);
+}
+
+Json save(RouteCall& call, Store& store) {
+    const ConnectionForm form{call.body.maybe_text("connection"), call.body.text("label"), call.body.object("values")};
+    return connection_save(call.server.providers, store, call.body.text("connector"), form, call.server.stop.token());
+}
+
+Json check(RouteCall& call, Store& store) {
+    const auto snapshot = read_connection(store, call.body.text("connector"), call.body.text("connection"));
+    return connection_check(call.server.providers, store, snapshot, call.server.stop.token());
+}
+
+Json remove(RouteCall& call, Store& store) {
+    return connection_remove(tokens(call), store, call.body.text("connector"), call.body.text("connection"));
+}
+
+Json make_default(RouteCall& call, Store& store) {
+    return connection_set_default(store, call.body.text("connector"), call.body.text("connection"));
+}
+
+Json not_built(RouteCall& call, Store&) {
+    throw Error(fmt::format("{}: not available in this build yet", call.body.text("action")));
+}
+
+constexpr std::pair<std::string_view, Json (*)(RouteCall&, Store&)> kActions[] = {
+    {"save", save},   {"delete", remove},      {"default", make_default},
+    {"check", check}, {"schedule", not_built}, {"schedule_enable", not_built},
+};
+
+Json connections_action(RouteCall& call, Store& store) {
+    std::vector<std::string> names;
+    for (const auto& [name, act] : kActions) {
+        if (name == call.body.text("action")) return act(call, store);
+        names.emplace_back(name);
+    }
+    throw Error("action: " + join(names, " | "));
+}
+
+net::Response callback_page(int status, std::string_view text) {
+    return {.status = status,
+            .headers = {{"content-type", "text/html; charset=utf-8"}, {"referrer-policy", "no-referrer"}},
+            .body = fmt::format("<!doctype html><meta charset=utf-8><title>Tavro</title>"
+                                "<body style=\"font:16px system-ui;margin:40px\"><p>{}</p>",
+                                replace_all(replace_all(text, "&", "&amp;"), "<", "&lt;"))};
+}
+
+}  // namespace
+
+Answer connector_overview(RouteCall& call) { return connectors_overview(*call.store); }
+
+Answer local_connector_overview(RouteCall& call) {
+    return connectors_overview(local_store(call, call.query("workspace")));
+}
+
+Answer secrets_save(RouteCall& call) {
+    return connector_secrets_set(tokens(call), *call.store, call.path[0], connection_or_default(call),
+                                 call.body.object("values"));
+}
+
+Answer local_secrets_save(RouteCall& call) {
+    Store& store = local_store(call, call.body.text("workspace"));
+    const auto connector = call.body.text("connector");
+    const auto connection = default_connection(*store_reader(store), connector);
+    return connector_secrets_set(tokens(call), store, connector, connection, call.body.object("values"));
+}
+
+Answer connection_action(RouteCall& call) { return connections_action(call, *call.store); }
+
+Answer local_connection_action(RouteCall& call) {
+    return connections_action(call, local_store(call, call.body.text("workspace")));
+}
+
+Answer oauth_start(RouteCall& call) {
+    return connector_oauth_start(*call.store, call.path[0], connection_or_default(call),
+                                 oauth_redirect_uri(call.server.public_base_url));
+}
+
+Answer oauth_callback(RouteCall& call) {
+    auto& server = call.server;
+    const OAuthCallback callback{call.query("state"), call.query("code"), oauth_redirect_uri(server.public_base_url)};
+    try {
+        Store& store = server.registry.workspace(oauth_state_workspace(callback.state));
+        return callback_page(200, connector_oauth_callback(server.providers, store, callback, server.stop.token()));
+    } catch (const Error& error) {
+        return callback_page(400, error.what());
+    } catch (const std::exception& error) {
+        spdlog::error("OAuth callback: {}", error.what());
+        return callback_page(500, "internal error");
+    }
+}
+
+}  // namespace tavro::api

@@ -9,6 +9,7 @@ namespace tavro::bench {
 
 void measure_agents();
 void measure_client();
+void measure_definitions();
 void measure_imports();
 void measure_masks();
 void measure_policies();
@@ -31,6 +32,7 @@ constexpr Subject kSubjects[] = {
     {"imports", measure_imports},
     {"policies", measure_policies},
     {"masks", measure_masks},
+    {"definitions", measure_definitions},
 };
 // clang-format on
 

@@ -26,8 +26,9 @@ void check_columns(db::Connection& db, const StreamShape& stream) {
         stream.target_table, join(unmapped, ", ")));
 }
 
-// The refusals name columns and tell of rows, so the columns that the stream does not map must be seen too.
+// The table's own columns count here, not the mapped ones: the refusals name them and tell of their values.
 void require_table_whole(db::Connection& db, const Sight& sight, StreamShape stream) {
+    stream.mapping.clear();
     for (const auto& column : sql::table_columns(db, stream.target_table))
         if (!column.name.starts_with('_')) stream.mapping.push_back(column.name);
     require_stream_whole(sight, stream);

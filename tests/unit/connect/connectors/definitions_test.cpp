@@ -1,0 +1,433 @@
+#include <gmock/gmock.h>
+
+#include <thread>
+
+#include "base/text.h"
+#include "catalog/stream_tables.h"
+#include "connectors/listings.h"
+#include "mcp/dispatcher.h"
+#include "support/connector_spec.h"
+#include "support/server_state.h"
+
+namespace tavro {
+namespace {
+
+using test::connector_spec;
+using test::kNobodysAddress;
+using test::stream_spec;
+using testing::HasSubstr;
+using testing::StartsWith;
+using Texts = std::vector<std::string>;
+
+const std::string kPartlySeen =
+    "connector 'shop' reads data that your rights or your access policy keep from you: somebody who sees all of its "
+    "tables does this";
+
+Json with_streams(std::vector<Json> streams) { return {{"base_url", kNobodysAddress}, {"streams", streams}}; }
+
+// The tools that change connectors, called as agents call them.
+struct Definitions : testing::Test {
+    test::Server server;
+    ToolDispatcher dispatcher{server};
+    Store& store = server.state.registry.default_store();
+    std::string caller = "boss@example.com";
+
+    Definitions() { person_set(store, caller, Texts(kRights.begin(), kRights.end()), {}); }
+
+    // The answer; a refusal as a text.
+    Json call(const std::string& tool, const Json& arguments) {
+        const auto outcome = dispatcher.run(
+            {.workspace = "default", .identity = caller, .client = "unknown", .tool = tool, .arguments = arguments});
+        return outcome.refusal ? Json(*outcome.refusal) : outcome.answer;
+    }
+    std::string told(const std::string& tool, const char* arguments) {
+        const auto answer = call(tool, parse_json(arguments).value());
+        return answer.is_string() ? answer.get<std::string>() : json_text(answer);
+    }
+    void must(const std::string& tool, const char* arguments) { ASSERT_THAT(told(tool, arguments), StartsWith("{")); }
+    Json define(const Json& spec, const std::string& name = "shop") {
+        return call("connector_define", {{"name", name}, {"spec", spec}, {"description", "The shop"}});
+    }
+    Json set_stream(const Json& stream) {
+        return call("connector_stream_set", {{"connector", "shop"}, {"stream", stream}});
+    }
+    Json detach(const char* mode, const Json& confirm = true) {
+        return call("connector_detach", {{"connector", "shop"}, {"mode", mode}, {"confirm", confirm}});
+    }
+
+    void sql(const std::string& statements) {
+        with_writer(store, "system", [&](db::Connection& db) { db.batch(statements); });
+    }
+    // The first column of each row, apart by blanks.
+    std::string read(const std::string& select) {
+        Texts values;
+        auto db = store_reader(store);
+        for (auto& row : db->query(select)) values.push_back(row.text(0));
+        return join(values, " ");
+    }
+    std::string owners() {
+        return read("SELECT name||'='||coalesce(owner,'') FROM _tavro_tables WHERE kind='table' ORDER BY name");
+    }
+    std::string audit(const std::string& tool) {
+        return read("SELECT outcome||':'||summary FROM _tavro_audit WHERE tool='" + tool + "' ORDER BY id");
+    }
+
+    void become_ana(const Texts& hidden, const Texts& rights = {"read", "write", "schema", "destructive"}) {
+        caller = "ana@example.com";
+        person_set(store, caller, rights, hidden);
+    }
+
+    const ConnectionKey account{"default", "shop", "eu"};
+    // Secrets, a check, a pending sign-in and a token, of the shop and of a neighbour.
+    void sign_in() {
+        sql(R"(INSERT OR REPLACE INTO _tavro_connector_secrets VALUES('shop','eu','{"key":"k"}'),('other','eu','{}');
+               INSERT OR REPLACE INTO _tavro_connections(connector,connection,label,check_ok) VALUES('shop','eu','EU',1);
+               INSERT OR REPLACE INTO _tavro_oauth_states VALUES('s1','shop','eu',''),('s2','other','eu','');)");
+        const auto request = [](std::stop_token) { return AccessToken{"t", Deadline::max()}; };
+        server.state.providers.connectors.tokens.renew({account, {}, request}, {});
+    }
+    std::string sign_in_state() {
+        const bool token = server.state.providers.connectors.tokens.cached(account).has_value();
+        return read(
+                   "SELECT 'secrets:'||connector FROM _tavro_connector_secrets UNION "
+                   "SELECT 'state:'||connector FROM _tavro_oauth_states UNION "
+                   "SELECT label||':'||coalesce(check_ok,'') FROM _tavro_connections") +
+               (token ? " token" : "");
+    }
+    static constexpr auto kSignedIn = "EU:1 secrets:other secrets:shop state:other state:shop token";
+    static constexpr auto kSignedOut = "EU: secrets:other state:other";
+};
+
+TEST_F(Definitions, CreateExtendReleaseAndReattachTables) {
+    must("table_define", R"({"name":"old","primary_key":["id"],"columns":[{"name":"id"}]})");
+    auto answer = define(with_streams({stream_spec("items"), stream_spec("old")}));
+    answer.erase("next");
+    EXPECT_EQ(answer, *parse_json(R"json({"connector":"shop","version":1,"secrets_missing":[],"tables":[
+        {"stream":"items","table":"items","owner":"connector:shop/items","action":"created (sealed)"},
+        {"stream":"old","table":"old","owner":"connector:shop/old",
+         "action":"owner recorded (plain legacy table: `table_seal` to seal it)"}],"tables_released":[]})json"));
+    sql("INSERT INTO items(id,_source_id) VALUES('1','1')");
+
+    EXPECT_EQ(define(with_streams({stream_spec("orders")}))["tables_released"], *parse_json(R"json([
+        {"table":"items","was":"connector:shop/items","now":"kept as a read-only archive (detached)"},
+        {"table":"old","was":"connector:shop/old","now":"owner cleared (plain table)"}])json"));
+    EXPECT_EQ(owners(), "items=detached:shop/items old= orders=connector:shop/orders");
+
+    answer = define(with_streams({stream_spec("items", R"({"mapping":{"price":"p"}})"), stream_spec("orders")}));
+    EXPECT_EQ(answer["tables"][0]["action"], "re-attached (archive restored, writable by the stream again)");
+    EXPECT_EQ(answer["tables"][1]["action"], "unchanged");
+    EXPECT_EQ(read("SELECT id FROM items_active WHERE price IS NULL"), "1");
+    EXPECT_EQ(read("SELECT count(detached_at) FROM _tavro_tables"), "0");
+    EXPECT_EQ(read("SELECT version||saved_by FROM _tavro_connector_versions WHERE version>2"), "3boss@example.com");
+    EXPECT_THAT(audit("connector_define"), StartsWith("ok:shop v1 ok:shop ok:shop v2"));
+}
+
+TEST_F(Definitions, KeepOneOwnerPerTableAndStoreNothingOfARefusedVersion) {
+    must("table_define", R"({"name":"loaded","primary_key":["id"],"columns":[{"name":"id"}]})");
+    must("import_recipe_save", R"({"name":"monthly","table":"loaded","key_columns":["id"]})");
+    must("view_define", R"({"name":"late_active","sql":"SELECT 1 AS a"})");
+    define(with_streams({stream_spec("gone"), stream_spec("theirs")}), "other");
+    define(with_streams({stream_spec("theirs")}), "other");
+    define(connector_spec(kNobodysAddress, R"({"semver":"1.0.0"})"));
+    const auto before = owners();
+
+    for (const auto& [table, expected] : std::vector<std::pair<std::string, std::string>>{
+             {"fresh", "streams fresh and second both name the table 'fresh'"},
+             {"theirs", "stream second: the table 'theirs' is already filled by other/theirs"},
+             {"loaded", "stream second: the table 'loaded' belongs to the import recipe 'monthly'"},
+             {"gone", "stream second: 'gone' is the read-only archive of the detached tool other/gone"},
+             {"items", "stream second: 'items' already belongs to connector:shop/items"},
+             {"late", "'late_active' exists already"}}) {
+        auto second = stream_spec("second");
+        second["target_table"] = table;
+        EXPECT_THAT(define(with_streams({stream_spec("fresh"), second})).get<std::string>(), StartsWith(expected));
+    }
+    EXPECT_EQ(define(connector_spec(kNobodysAddress, R"({"semver":"0.9.0"})")),
+              "semver: 0.9.0 is lower than the previous 1.0.0");
+    sql("CREATE TRIGGER full BEFORE INSERT ON _tavro_connector_versions BEGIN SELECT raise(ABORT,'full'); END");
+    sign_in();
+    EXPECT_EQ(define(test::changed(with_streams({stream_spec("fresh")}), R"({"base_url":"https://203.0.113.9"})")),
+              "database: full");
+    EXPECT_EQ(owners(), before);
+    EXPECT_EQ(sign_in_state(), kSignedIn);
+    EXPECT_EQ(read("SELECT version FROM _tavro_connectors WHERE name='shop'"), "1");
+}
+
+TEST_F(Definitions, RefuseNamesRightsAndThePersonsOwnSignIn) {
+    EXPECT_THAT(told("connector_define", R"({"name":"a","spec":{"auth":{"kind":"mcp_oauth"}}})"),
+                StartsWith("auth.kind mcp_oauth is made by the person"));
+    EXPECT_THAT(told("connector_define", R"({"name":"A"})"), StartsWith("connector name: a-z"));
+    EXPECT_EQ(audit("connector_define"), "refused:A");
+    EXPECT_EQ(told("connector_get", R"({"name":"a"})"), "unknown connector 'a': `connector_list`");
+
+    become_ana({}, {"schema"});
+    EXPECT_THAT(told("connector_detach", R"({"mode":"purge"})"), StartsWith("right 'destructive' missing"));
+    EXPECT_THAT(told("connector_detach", R"({"mode":"Keep"})"), StartsWith("mode: keep (default"));
+    EXPECT_THAT(told("connector_get", "{}"), StartsWith("right 'read' missing"));
+    become_ana({}, {"read", "write", "destructive"});
+    for (const auto* tool : {"connector_define", "connector_stream_set", "connector_stream_remove", "connector_detach",
+                             "connector_scaffold", "table_seal"})
+        EXPECT_THAT(told(tool, "{}"), StartsWith("right 'schema' missing")) << tool;
+}
+
+TEST_F(Definitions, BindSecretsToTheOriginsThatTheyWereEnteredFor) {
+    const auto first = connector_spec(kNobodysAddress, R"({"secrets":[{"name":"key"}],"auth":{"kind":"login_exchange",
+        "login_url":"https://203.0.113.8/in","body":{},"token_path":"t","user_secret":"key","password_secret":"key"}})");
+    for (const auto& [changes, kept] : std::vector<std::pair<const char*, bool>>{
+             {R"({"base_url":"https://203.0.113.7:443/v2"})", true},
+             {R"({"auth":{"kind":"bearer","secret":"key"}})", true},
+             {R"({"base_url":"https://203.0.113.7:8443"})", false},
+             {R"({"auth":{"login_url":"https://203.0.113.9/in"}})", false},
+             {R"({"base_url":null,"mcp_url":"https://203.0.113.9","auth":{"kind":"bearer","secret":"key"}})", false},
+             {R"({"auth":{"kind":"oauth2","grant":"client_credentials","token_url":"https://203.0.113.9",
+                  "client_id_secret":"key","client_secret_secret":"key"}})",
+              false}}) {
+        define(first);
+        sign_in();
+        const auto answer = define(test::changed(first, changes));
+        EXPECT_EQ(sign_in_state(), kept ? kSignedIn : kSignedOut) << changes;
+        EXPECT_EQ(json_text(answer["secrets_missing"]), kept ? "[]" : R"(["key"])") << changes;
+        EXPECT_EQ(answer["next"].get<std::string>().starts_with("the address changed"), !kept) << changes;
+    }
+}
+
+TEST_F(Definitions, ChangeOneStream) {
+    define(connector_spec());
+    EXPECT_EQ(set_stream(stream_spec("orders")), *parse_json(R"({"connector":"shop","version":2,"action":"added",
+        "streams":["items","orders"],
+        "next":"the dry run of this version starts again: `connector_test`, then `connector_run(dry_run=true)`"})"));
+    // The history may be ahead of the connector's own row.
+    sql("INSERT INTO _tavro_connector_versions(name,version) VALUES('shop',7)");
+    const auto replaced = set_stream(stream_spec("items", R"({"code":"y"})"));
+    EXPECT_EQ(replaced["streams"], Json({"items", "orders"}));
+    const auto stored = call("connector_get", {{"name", "shop"}});
+    EXPECT_EQ(stored["spec"]["streams"][0]["code"], "y");
+    EXPECT_EQ(stored["description"], "The shop");
+
+    must("connector_stream_remove", R"({"connector":"shop","stream":"items"})");
+    EXPECT_EQ(owners(), "items=detached:shop/items orders=connector:shop/orders");
+    EXPECT_EQ(told("connector_stream_remove", R"({"connector":"shop"})"), "unknown stream ''");
+    EXPECT_THAT(told("connector_stream_remove", R"({"connector":"shop","stream":"orders"})"),
+                StartsWith("a connector keeps at least one stream"));
+    EXPECT_THAT(told("connector_stream_set", R"({"connector":"shop"})"), StartsWith("`stream` (the stream to add"));
+    EXPECT_THAT(told("connector_stream_set", R"({"connector":"shop","stream":5})"),
+                StartsWith("streams: at least one"));
+    EXPECT_EQ(audit("connector_stream_set"), "ok:shop v2 added ok:shop v8 replaced ok:shop v9 removed");
+}
+
+TEST_F(Definitions, LoseNoStreamToParallelEdits) {
+    define(connector_spec());
+    {
+        std::vector<std::jthread> agents;
+        for (int i = 0; i < 8; ++i)
+            agents.emplace_back([this, i] { set_stream(stream_spec("s" + std::to_string(i))); });
+    }
+    const auto listed = call("connector_list", nullptr)["connectors"][0];
+    EXPECT_EQ(listed["version"], 9);
+    EXPECT_EQ(listed["streams"].size(), 9U);
+}
+
+TEST_F(Definitions, ForgetTheCursorWhenTheTableIsAnotherOne) {
+    const auto spec = with_streams({stream_spec("a_b"), stream_spec("axb")});
+    const auto advance = [&] {
+        sql("INSERT OR IGNORE INTO _tavro_watermarks(source,name) "
+            "VALUES('shop','a_b'),('shop','a_b@eu'),('shop','axb@eu'),('other','a_b');"
+            "INSERT OR IGNORE INTO _tavro_connector_state(connector,stream,connection) VALUES('shop','a_b','eu')");
+    };
+    const auto progress = [&] {
+        return read("SELECT source||'/'||name FROM _tavro_watermarks UNION SELECT 'state' FROM _tavro_connector_state");
+    };
+    define(spec);
+    advance();
+    detach("keep");
+    define(spec);
+    EXPECT_EQ(progress(), "other/a_b shop/a_b shop/a_b@eu shop/axb@eu state");
+
+    set_stream(stream_spec("a_b", R"({"target_table":"newer"})"));
+    EXPECT_EQ(progress(), "other/a_b shop/axb@eu");
+    advance();
+    define(spec);
+    EXPECT_EQ(progress(), "other/a_b shop/axb@eu");
+
+    advance();
+    detach("purge");
+    define(spec);
+    EXPECT_EQ(progress(), "other/a_b");
+}
+
+TEST_F(Definitions, SealAnOldTable) {
+    must("table_define",
+         R"({"name":"items","columns":[{"name":"shelf","type":"integer"},{"name":"name"},{"name":"note"}]})");
+    sql("INSERT INTO items(shelf,name) VALUES(1,'x'),(1,'x')");
+    const auto stream = stream_spec("items", R"({"mapping":{"id":null,"shelf":"s"},"key_columns":["shelf","name"]})");
+    EXPECT_THAT(told("table_seal", R"({"table":"items"})"), StartsWith("no connector stream names 'items'"));
+    define(with_streams({stream}));
+    EXPECT_THAT(told("table_seal", R"({"table":"items"})"), HasSubstr("columns the stream does not map: note. "));
+    set_stream(test::changed(stream, R"({"mapping":{"note":"n"}})"));
+    EXPECT_THAT(told("table_seal", R"({"table":"items"})"), StartsWith("database: UNIQUE constraint failed"));
+    sql("DELETE FROM items WHERE id=2");
+    const auto history = read("SELECT count(*) FROM _tavro_history");
+    EXPECT_EQ(history, "3");
+
+    EXPECT_THAT(told("table_seal", R"({"table":"items"})"),
+                StartsWith(R"({"table":"items","sealed":true,"owner":"connector:shop/items","columns_added":["_)"));
+    EXPECT_EQ(read("SELECT _source_id||_connection||(_seen_at=_loaded_at) FROM items_active"), R"([1,"x"]default1)");
+    EXPECT_EQ(read("SELECT count(*) FROM _tavro_history"), history);
+    EXPECT_TRUE(table_keyed_by_connection(*store_reader(store), "items"));
+    EXPECT_THAT(told("sql_execute", R"({"sql":"DELETE FROM items"})"), HasSubstr("sealed"));
+    sql("UPDATE items SET note='n'");
+    EXPECT_NE(read("SELECT count(*) FROM _tavro_history"), history);
+    EXPECT_THAT(told("table_seal", R"({"table":"items"})"), HasSubstr("already sealed"));
+    EXPECT_THAT(told("table_seal", R"({"table":"items_active"})"), StartsWith("'items_active' is a view"));
+    EXPECT_EQ(audit("table_seal"), "ok:items");
+}
+
+TEST_F(Definitions, SealATableWhoseKeyHasNoConnection) {
+    must("table_define", R"({"name":"items","primary_key":["id"],"columns":[{"name":"id","type":"integer"}]})");
+    sql("INSERT INTO items(id) VALUES(42)");
+    define(with_streams({stream_spec("items", R"({"connection_in_key":false})")}));
+    must("table_seal", R"({"table":"items"})");
+    EXPECT_FALSE(table_keyed_by_connection(*store_reader(store), "items"));
+    sql("INSERT INTO items(id,_source_id) VALUES(43,'42') ON CONFLICT(_source_id) DO UPDATE SET name='met'");
+    EXPECT_EQ(read("SELECT id||name FROM items"), "42met");
+}
+
+// A shop with one row, and definitions of every kind on its table.
+struct BuiltUpon : Definitions {
+    BuiltUpon() {
+        define(connector_spec());
+        must("table_define", R"({"name":"notes","primary_key":["id"],"columns":[{"name":"id"}]})");
+        sql("INSERT INTO items(id,name,_source_id) VALUES('1','pen','1'); INSERT INTO notes(id) VALUES('1');"
+            "INSERT OR IGNORE INTO _tavro_connector_schedule(connector,stream) VALUES('shop','items')");
+        must("view_define", R"({"name":"names","sql":"SELECT name FROM items"})");
+        must("view_define", R"({"name":"noted","sql":"SELECT * FROM names, notes"})");
+        must("view_define", R"({"name":"master","sql":"SELECT n.id, i.name FROM notes n LEFT JOIN items i ON i.id=n.id",
+            "materialize":true,"optional_sources":["items"]})");
+        must("question_define", R"({"name":"total","sql":"SELECT count(*) AS value FROM items"})");
+        must("check_define", R"({"name":"named","sql":"SELECT * FROM items WHERE name IS NULL"})");
+        sign_in();
+    }
+};
+
+TEST_F(BuiltUpon, ADetachOnlyTellsUntilItIsConfirmed) {
+    auto preview = detach("purge", "true");
+    preview.erase("would");
+    EXPECT_EQ(preview, *parse_json(R"({"connector":"shop","mode":"purge","confirmed":false,"nothing_changed":true,
+        "tables":[{"table":"items","stream":"items","rows":1,"sealed":true}],
+        "dependents":{"views":["names","noted"],"masters_persisted_views":["master"],"questions":["total"],
+                      "checks":["named"],"schedules_removed":["items"],"secrets_removed_for_connections":["eu"]},
+        "next":"`connector_detach(connector='shop', mode='purge', confirm=true)` to do it"})"));
+    EXPECT_EQ(sign_in_state(), kSignedIn);
+
+    EXPECT_EQ(detach("keep")["backup"], nullptr);
+    EXPECT_EQ(owners(), "items=detached:shop/items notes=");
+    EXPECT_EQ(read("SELECT name FROM names"), "pen");
+    EXPECT_EQ(sign_in_state(), kSignedOut);
+    EXPECT_EQ(read("SELECT count(*) FROM _tavro_connector_schedule"), "0");
+    EXPECT_EQ(audit("connector_detach"), "keep:shop");
+}
+
+TEST_F(BuiltUpon, APurgeDropsTheTablesAfterABackup) {
+    const auto backups = store.data_dir() / "backups";
+    std::filesystem::create_symlink("/dev/null", backups);
+    EXPECT_TRUE(detach("purge").is_string());
+    EXPECT_EQ(read("SELECT name FROM items"), "pen");
+    std::filesystem::remove(backups);
+
+    const auto answer = detach("purge");
+    EXPECT_TRUE(exists(backups / "default" / answer["backup"].get<std::string>()));
+    EXPECT_EQ(answer["now_source_missing"], Json({"named", "names", "noted", "total"}));
+    EXPECT_EQ(json_text(answer["masters_refreshed"]),
+              R"([{"master":"master","state":"recomputed with NULL columns for the purged optional source"}])");
+    EXPECT_EQ(read("SELECT id FROM master WHERE name IS NULL"), "1");
+    EXPECT_EQ(read("SELECT name FROM _tavro_tables WHERE name LIKE 'items%'"), "");
+    EXPECT_EQ(read("SELECT count(*) FROM _tavro_history WHERE table_name='items'"), "1");
+    EXPECT_THAT(told("sql_query", R"({"sql":"SELECT * FROM names"})"), HasSubstr("source_missing"));
+
+    EXPECT_EQ(define(connector_spec())["tables"][0]["action"], "created (sealed)");
+    EXPECT_THAT(told("sql_query", R"({"sql":"SELECT * FROM names"})"), HasSubstr(R"("rows":[])"));
+}
+
+TEST_F(Definitions, APurgeSparesWhatIsNotTheConnectors) {
+    for (const auto* table : {"items", "orders"})
+        call("table_define", {{"name", table}, {"columns", Json::array({{{"name", "name"}}})}});
+    must("view_define", R"({"name":"items_active","sql":"SELECT 1 AS mine"})");
+    define(with_streams({stream_spec("items"), stream_spec("orders")}));
+    sql("UPDATE _tavro_tables SET owner='import:monthly' WHERE name='orders'");
+    EXPECT_EQ(detach("purge")["tables"].size(), 1U);
+    EXPECT_EQ(owners(), "orders=import:monthly");
+    EXPECT_EQ(read("SELECT mine FROM items_active"), "1");
+}
+
+TEST_F(BuiltUpon, ADetachNamesOnlyVisibleDefinitions) {
+    become_ana({"notes"});
+    const auto answer = detach("purge");
+    EXPECT_EQ(answer["dependents"]["views"], Json({"names"}));
+    EXPECT_EQ(answer["dependents"]["masters_persisted_views"], Json::array());
+    EXPECT_EQ(answer["now_source_missing"], Json({"named", "names", "total"}));
+    EXPECT_EQ(answer["masters_refreshed"], Json::array());
+    EXPECT_EQ(read("SELECT id FROM master WHERE name IS NULL"), "1");
+}
+
+TEST_F(BuiltUpon, OnlyWhoSeesEveryStreamWholeReadsOrChangesTheConnector) {
+    const auto expect_refused = [&](const std::string& why) {
+        for (const auto* tool : {"connector_get", "connector_define", "connector_stream_set", "connector_stream_remove",
+                                 "connector_detach"})
+            EXPECT_EQ(told(tool, R"({"name":"shop","connector":"shop"})"), kPartlySeen) << tool << " " << why;
+    };
+    for (const auto* hidden : {"items.name", "items"}) {
+        become_ana({hidden});
+        expect_refused(hidden);
+    }
+    EXPECT_EQ(call("connector_list", nullptr)["connectors"][0]["streams"], Json::array());
+
+    become_ana({});
+    sql("INSERT INTO _tavro_team_members(team,email) VALUES('North','ana@example.com');"
+        "INSERT INTO _tavro_policies(name,kind,principal,active_version) VALUES('p','team','North',1);"
+        "INSERT INTO _tavro_policy_versions(name,version,text,spec,status) VALUES('p',1,'','','active')");
+    const auto policy = [&](const char* spec) {
+        with_writer(store, "system", [&](auto& db) { db.run("UPDATE _tavro_policy_versions SET spec=?", spec); });
+    };
+    for (const auto* spec :
+         {R"({"tables":{"items":{"rows":"id='1'","columns":{"id":"allow","name":"allow"}}}})",
+          R"({"tables":{"items":{"columns":{"id":"allow","name":{"mask":"initial"}}}}})",
+          R"({"scopes":{"mine":{"key":"id","from":"SELECT id FROM main.items WHERE name=$person.email"}},"tables":{
+              "items":{"columns":{"id":"allow","name":"allow"}},
+              "notes":{"scope":"mine","bind":"id","columns":{"id":"allow"}}}})"}) {
+        policy(spec);
+        expect_refused(spec);
+    }
+    policy(R"({"tables":{"items":{"columns":{"id":"allow","name":"allow"}}}})");
+    EXPECT_EQ(call("connector_get", {{"name", "shop"}})["version"], 1);
+}
+
+TEST_F(BuiltUpon, HiddenTablesAreNeitherTakenNorSealed) {
+    define(with_streams({stream_spec("notes")}), "other");
+    become_ana({"notes.id"});
+    EXPECT_THAT(told("table_seal", R"({"table":"notes"})"), StartsWith("connector 'other' reads data"));
+    become_ana({"notes"});
+    EXPECT_THAT(told("table_seal", R"({"table":"notes"})"), StartsWith("table 'notes' unknown"));
+    detach("purge");
+    become_ana({"notes", "items"});
+    for (const std::string table : {"notes", "master", "items"}) {
+        EXPECT_EQ(define(with_streams({stream_spec(table)}), "mine"),
+                  "'" + table + "' exists and is not in your rights: choose another name");
+    }
+}
+
+TEST_F(Definitions, AreListedWithoutTheirCode) {
+    define(connector_spec("https://203.0.113.7:8443/v2",
+                          R"({"secrets":[{"name":"key"},{"name":"spare"}],"auth":{"kind":"bearer","secret":"key"}})"));
+    EXPECT_EQ(call("connector_list", nullptr)["connectors"], *parse_json(R"([{"connector":"shop","version":1,
+        "description":"The shop","host":"203.0.113.7","secrets_missing":["key"],
+        "streams":[{"name":"items","target_table":"items","code":true,"write_back":false}]}])"));
+
+    define(
+        test::changed(with_streams({stream_spec("tools")}), R"({"base_url":null,"mcp_url":"https://203.0.113.9/a"})"),
+        "mcp_tools");
+    EXPECT_EQ(connector_mcp_url(store, "mcp_tools"), "203.0.113.9");
+    EXPECT_EQ(connector_mcp_url(store, "mcp_example_org"), "example.org");
+}
+
+}  // namespace
+}  // namespace tavro

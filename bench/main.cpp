@@ -13,6 +13,7 @@ void measure_definitions();
 void measure_imports();
 void measure_masks();
 void measure_policies();
+void measure_providers();
 void measure_server();
 void measure_store();
 
@@ -33,6 +34,7 @@ constexpr Subject kSubjects[] = {
     {"policies", measure_policies},
     {"masks", measure_masks},
     {"definitions", measure_definitions},
+    {"providers", measure_providers},
 };
 // clang-format on
 

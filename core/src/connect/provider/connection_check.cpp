@@ -48,8 +48,7 @@ Outcome ask_provider(Providers& providers, Store& store, const ConnectionSnapsho
 }
 
 Outcome check_outcome(Providers& providers, Store& store, const ConnectionSnapshot& snapshot, std::stop_token cancel) {
-    if (snapshot.spec().has("mcp_url"))
-        return {std::nullopt, "the check of an MCP server: not available in this build yet"};
+    if (snapshot.spec().has("mcp_url")) throw Error("the check of an MCP server: not available in this build yet");
     if (!snapshot.spec().has("auth_check"))
         return {
             std::nullopt,
@@ -77,7 +76,8 @@ Json connection_save(Providers& providers, Store& store, std::string_view connec
     Json check;
     if (!form.values.empty()) {
         const auto snapshot = read_connection(store, connector, JsonView(answer).text("connection"));
-        check = connection_check(providers, store, snapshot, std::move(cancel));
+        // The secrets are stored by now, so the missing check of MCP servers must not fail the save.
+        if (!snapshot.spec().has("mcp_url")) check = connection_check(providers, store, snapshot, std::move(cancel));
     }
     answer["check"] = std::move(check);
     return answer;

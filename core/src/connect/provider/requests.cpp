@@ -39,6 +39,7 @@ void attach_body(net::ClientRequest& request, const char* type, std::string body
 // Throws the failures that no further try would mend, in their own words.
 void throw_if_final(const net::ClientError& error) {
     if (error.kind() == net::Failure::Cancelled) throw Error("cancelled");
+    // The client has no kind of failure for an unknown name, which the public-address rule refuses too.
     const bool unresolved = std::string_view(error.what()).ends_with("does not resolve");
     if (error.kind() == net::Failure::AddressRefused || (unresolved && !net::local_addresses_allowed()))
         throw Error(error.what());

@@ -1,0 +1,148 @@
+#include "support/provider_server.h"
+
+namespace tavro::test {
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+
+struct Connections : ProviderServer {
+    // The codes, the default with a star.
+    std::string codes() {
+        std::string text;
+        for (auto& entry : connections())
+            text += entry["connection"].get<std::string>() + (entry["default"] ? "* " : " ");
+        return text;
+    }
+    Json add(const std::string& label) { return act(json_text({{"action", "save"}, {"label", label}})); }
+};
+
+TEST_F(Connections, OneBadSecretStoresNothing) {
+    define(R"({"secrets":[{"name":"token"},{"name":"spare"}],"auth":{"kind":"bearer","secret":"token"}})");
+    const std::string bad_value = "secret 'spare': a non-empty text of at most 4000 characters";
+    EXPECT_EQ(set_secrets({{"token", "t"}, {"__refresh_token", "t"}}),
+              R"(unknown secret '__refresh_token': declared secrets are ["token", "spare"])");
+    for (const Json& value : {Json(""), Json(7), Json(std::string(4001, 'x'))})
+        EXPECT_EQ(set_secrets({{"token", "t"}, {"spare", value}}), bad_value);
+    EXPECT_EQ(set_secrets({{"token", "t"}}, "No Code"), "connection name: a-z, 0-9, _");
+    EXPECT_EQ(act(R"({"action":"save","label":"New","values":{"token":"t","spare":""}})"), bad_value);
+    EXPECT_EQ(codes(), "default* ");
+    EXPECT_EQ(tool("connector_authenticate")["secrets_missing"], json(R"(["token"])"));
+
+    set_secrets({{"token", "t"}});
+    EXPECT_EQ(set_secrets({{"spare", std::string(4000, 'x')}}),
+              json(R"({"connector":"crm","connection":"default","secrets_set":["spare","token"]})"));
+    EXPECT_EQ(tool("connector_authenticate")["status"], "connected");
+}
+
+TEST_F(Connections, GetTheirCodesFromTheirLabelsAndKeepTheDefault) {
+    define(kBearerAuth);
+    EXPECT_EQ(
+        add(" Süd / Sales! "),
+        json(R"({"connector":"crm","connection":"s_d_sales","label":"Süd / Sales!","created":true,"check":null})"));
+    EXPECT_EQ(add("S-d sales")["connection"], "s_d_sales_2");
+    EXPECT_EQ(add(std::string(60, 'z'))["connection"], std::string(38, 'z'));
+    set_secrets({{"token", "t"}}, "a");
+    EXPECT_EQ(codes(), "a s_d_sales* s_d_sales_2 " + std::string(38, 'z') + " ");
+
+    const std::pair<const char*, const char*> refusals[] = {
+        {R"({"action":"Save"})", "action: save | delete | default | check | schedule | schedule_enable"},
+        {R"({"action":"save","label":" "})", "a name of 1 to 60 characters is required"},
+        {R"({"action":"save","label":"!?"})", "the name needs at least one letter or digit"},
+        {R"({"action":"save","label":"s-D SALES"})",
+         "a connection called 's-D SALES' already exists on crm: choose another name"},
+        {R"({"action":"save","label":"B","connection":"b"})", "no connection 'b' on crm"},
+        {R"({"action":"default","connection":"b"})", "no connection 'b' on crm"},
+        {R"({"action":"check","connection":"b"})", "no connection 'b' on crm"},
+        {R"({"action":"delete"})", "no connection '' on crm"},
+        {R"({"action":"delete","connector":"x"})", "unknown connector 'x': `connector_list`"},
+    };
+    for (const auto& [body, text] : refusals) EXPECT_EQ(act(body), text);
+
+    act(json_text({{"action", "delete"}, {"connection", std::string(38, 'z')}}));
+    act(R"({"action":"delete","connection":"s_d_sales"})");
+    EXPECT_EQ(codes(), "a s_d_sales_2* ");
+    act(R"({"action":"default","connection":"a"})");
+    EXPECT_EQ(act(R"({"action":"save","connection":"s_d_sales_2","label":"North"})")["created"], false);
+    EXPECT_EQ(codes(), "a* s_d_sales_2 ");
+    EXPECT_EQ(tool("connection_check", R"({"connection":"NORTH"})")["connection"], "s_d_sales_2");
+    EXPECT_EQ(tool("connection_check", R"({"connection":"default"})")["connection"], "a");
+}
+
+TEST_F(Connections, AreCheckedAtTheProvider) {
+    define("{}");
+    EXPECT_EQ(tool("connection_check")["ok"], nullptr);
+    EXPECT_EQ(connections()[0]["last_check"], nullptr);
+
+    define(kBearerAuth);
+    EXPECT_THAT(json_text(tool("connection_check")),
+                HasSubstr(R"("ok":false,"detail":"could not check: missing secrets for connector 'crm')"));
+    provider.on("/me", Reply::json({{"user", {{"email", "ana@top-secret"}}}}));
+    EXPECT_EQ(act(R"({"action":"save","label":"Work","values":{"token":"top-secret"}})")["check"],
+              json(R"json({"connector":"crm","connection":"work","checked":true,"ok":true,
+                       "detail":"accepted (HTTP 200)","account":"ana@***"})json"));
+
+    define(json_text(changed(json(kBearerAuth), R"({"auth_check":{"ok_status":[204],"query":{"n":1}}})")));
+    EXPECT_EQ(tool("connection_check", R"({"connection":"work"})")["account"], nullptr);
+    EXPECT_EQ(provider.requests("/me").back().query, "n=1");
+    EXPECT_EQ(connections()[1]["last_check"]["detail"], "refused by the service (HTTP 200)");
+}
+
+TEST_F(Connections, KeepTheirSecretsOnlyForTheSameHosts) {
+    define(kBearerAuth);
+    set_secrets({{"token", "top-secret"}}, "work");
+    tool("connection_check");
+    define(json_text(changed(json(kBearerAuth), R"({"auth":{"kind":"header"}})")), "/v2");
+    Json kept = connections()[0];
+    kept["last_check"].erase("at");
+    EXPECT_EQ(kept, json(R"json({"connection":"work","label":"work","default":true,"type":"bearer","connected":true,
+        "needs_review":true,"last_check":{"ok":true,"detail":"accepted (HTTP 200)"},"can_check":true})json"));
+    set_secrets({{"token", "top-secret"}}, "work");
+    EXPECT_EQ(connections()[0]["needs_review"], false);
+
+    Peer thief;
+    define_connector(agent, "crm", connector_spec(thief.url(), kBearerAuth));
+    EXPECT_THAT(json_text(call()), HasSubstr("missing secrets"));
+    EXPECT_EQ(codes(), "work* ");
+    EXPECT_EQ(connections()[0]["last_check"], nullptr);
+    EXPECT_TRUE(thief.requests().empty());
+}
+
+TEST_F(Connections, AppearInTheOverviewOfBothScreens) {
+    define(json_text(changed(json(kBearerAuth), R"({"docs_url":"https://docs.example.com/api"})")));
+    const auto local = [&](const char* path, const char* body) {
+        return server.send(*body ? "POST" : "GET", path, kServiceToken, body).body;
+    };
+    local("/local/connections", R"({"action":"save","connector":"crm","label":"Work"})");
+    EXPECT_EQ(local("/local/connectors/secrets", R"({"connector":"crm","values":{"token":"top-secret"}})"),
+              R"({"connector":"crm","connection":"work","secrets_set":["token"]})");
+    const Json overview = json(R"({"connectors":[{"name":"crm","version":1,"kind":"api","auth":"bearer",
+        "needs":"secrets","connected":true,"host":"127.0.0.1","docs_host":"docs.example.com","login_host":null,
+        "secrets":[{"name":"token","label":"token","help":"","set":true}],
+        "connections":[{"connection":"work","label":"Work","default":true,"type":"bearer","connected":true,
+            "needs_review":false,"check":null,"can_check":true,
+            "secrets":[{"name":"token","label":"token","help":"","set":true}]}],
+        "has_secrets":true,
+        "stream_list":[{"name":"items","table":"items","every_minutes":null,"enabled":false,"paused_reason":null,
+            "connections":null,"connection_in_key":true}],
+        "description":"","streams":1}]})");
+    Json shown = admin("GET", "/admin/ui/connectors");
+    EXPECT_EQ(json(local("/local/connectors", "")), shown);
+    shown["connectors"][0]["stream_list"][0]["paused_reason"] = nullptr;
+    EXPECT_EQ(shown, overview);
+
+    local("/local/spaces", R"({"slug":"empty"})");
+    EXPECT_EQ(local("/local/connectors?workspace=empty", ""), R"({"connectors":[]})");
+}
+
+TEST_F(Connections, OnlyTheAdministratorStartsASignIn) {
+    define(kBearerAuth);
+    const net::Headers as_ana = {{"x-tavro-workspace", "default"}, {"x-tavro-person", "ana@example.com"}};
+    EXPECT_EQ(server.send("PUT", "/admin/connectors/crm/secrets", kServiceToken, "{}", as_ana).status, 200);
+    EXPECT_EQ(server.send("POST", "/admin/oauth/crm/start", kServiceToken, "{}", as_ana).status, 403);
+    for (const char* path : {"/admin/connections", "/local/connections", "/local/connectors/secrets"})
+        EXPECT_EQ(server.send("POST", path, "", "{}").status, 401) << path;
+}
+
+}  // namespace
+}  // namespace tavro::test

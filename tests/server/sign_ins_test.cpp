@@ -1,0 +1,249 @@
+#include <fmt/format.h>
+
+#include <thread>
+
+#include "net/url.h"
+#include "support/provider_server.h"
+
+namespace tavro::test {
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+
+struct SignIns : ProviderServer {
+    const Json client = {{"client_id", "the id"}, {"client_secret", "client-secret"}};
+    int issued = 0;
+    int lifetime = 3600;
+
+    // The token endpoint gives new tokens each time, and /items tells the token that it was sent.
+    SignIns() {
+        provider.on("/token", [this](const KeptRequest&) { return next_tokens(); });
+        provider.on("/items", [](const KeptRequest& request) { return Reply::text(request.header("authorization")); });
+    }
+
+    Reply next_tokens() {
+        ++issued;
+        return Reply::json({{"access_token", fmt::format("access-{}", issued)},
+                            {"refresh_token", fmt::format("refresh-{}", issued)},
+                            {"expires_in", lifetime}});
+    }
+
+    std::string oauth2(const char* grant) {
+        return json_text({{"secrets", json(R"([{"name":"client_id"},{"name":"client_secret"}])")},
+                          {"auth",
+                           {{"kind", "oauth2"},
+                            {"grant", grant},
+                            {"token_url", provider.url("/token")},
+                            {"authorize_url", provider.url("/authorize?tenant=7")},
+                            {"scopes", {"read", "offline"}}}}});
+    }
+    void define_oauth2(const char* grant) {
+        define(oauth2(grant));
+        set_secrets(client);
+    }
+    void define_login(std::string_view auth) {
+        const Json usual = {{"kind", "login_exchange"},
+                            {"login_url", provider.url("/login")},
+                            {"token_path", "data.0.token"},
+                            {"body", {{"user", "{login}"}, {"pass", "{password}"}}}};
+        define(json_text(
+            {{"secrets", json(R"([{"name":"login"},{"name":"password"}])")}, {"auth", changed(usual, auth)}}));
+        set_secrets({{"login", "ana"}, {"password", R"(p"ss\word)"}});
+        provider.on("/login", Reply::text(R"({"data":[{"token":"login-token"}]})"));
+    }
+
+    std::string last_authorization() { return provider.requests("/items").back().header("authorization"); }
+
+    std::string start_sign_in() {
+        const auto link = admin("POST", "/admin/oauth/crm/start", Json::object()).at("authorize_url");
+        return net::query_value(net::Url::parse(link.get<std::string>())->query().value(), "state").value();
+    }
+    net::Response callback(const std::string& state) {
+        return server.send("GET", "/oauth/callback?code=the%20code&state=" + state, "");
+    }
+};
+
+TEST_F(SignIns, ALoginIsMadeOnceAndFilledInByValue) {
+    define_login(R"({"body":{"more":[{"both":"{login}:{password}"}],"n":1},"login_headers":{"X-Who":"as {login}"},
+                     "header":"Authorization","prefix":"Token "})");
+    EXPECT_EQ(call()["text"], "Token ***");
+    call();
+    EXPECT_EQ(last_authorization(), "Token login-token");
+    const auto logins = provider.requests("/login");
+    ASSERT_EQ(logins.size(), 1U);
+    EXPECT_EQ(logins[0].body, R"({"user":"ana","pass":"p\"ss\\word","more":[{"both":"ana:p\"ss\\word"}],"n":1})");
+    EXPECT_EQ(logins[0].header("x-who"), "as ana");
+    EXPECT_THAT(logins[0].header("user-agent"), testing::StartsWith("Tavro/"));
+
+    define_login(R"({"form":true})");
+    call();
+    EXPECT_EQ(provider.requests("/login").at(1).body, "user=ana&pass=p%22ss%5Cword");
+}
+
+TEST_F(SignIns, FailuresAreTheCallersAndAreNotRetried) {
+    const auto expect_failures = [&](const char* path, std::vector<std::pair<Reply, const char*>> cases) {
+        for (const auto& [reply, text] : cases) {
+            provider.on(path, reply);
+            EXPECT_THAT(json_text(call()), HasSubstr(text));
+        }
+        EXPECT_EQ(provider.requests(path).size(), cases.size());
+    };
+    define_login("{}");
+    expect_failures("/login", {{Reply::status(403), "HTTP 403 from the login endpoint: the credentials were refused"},
+                               {Reply::status(302), "HTTP 302 from the login endpoint\""},
+                               {Reply::text("<html>"), "the login response is not JSON"},
+                               {Reply::text(R"({"data":[{"token":7}]})"), "token not found at auth.token_path"},
+                               {Reply::drop(), "login request failed: "}});
+    define_oauth2("client_credentials");
+    expect_failures("/token", {{Reply::status(400), "HTTP 400 from the token endpoint: the credentials or the"},
+                               {Reply::text("<html>"), "the token response is not JSON"},
+                               {Reply::stream({"{"}).then_drop(), "the token response is not JSON"},
+                               {Reply::text("[]"), "no access_token in the token response"},
+                               {Reply::drop(), "token request failed: "}});
+    EXPECT_TRUE(provider.requests("/items").empty());
+}
+
+TEST_F(SignIns, ARefusedTokenIsReplacedOnceAndStaysMasked) {
+    define_oauth2("client_credentials");
+    provider.on("/items", Reply::text("access-1 access-2", 401));
+    Json answer = call();
+    EXPECT_EQ(answer["status"], 401);
+    EXPECT_EQ(answer["text"], "*** ***");
+    EXPECT_EQ(provider.requests("/items").size(), 2U);
+    EXPECT_EQ(last_authorization(), "Bearer access-2");
+    EXPECT_EQ(provider.requests("/token").at(0).body,
+              "grant_type=client_credentials&client_id=the+id&client_secret=client-secret&scope=read+offline");
+    EXPECT_EQ(tool("connector_authenticate")["status"], "connected");
+}
+
+TEST_F(SignIns, ATokenLivesAsLongAsItsAnswerSays) {
+    define_oauth2("client_credentials");
+    const std::pair<const char*, bool> kept[] = {{"1e300", true}, {"\"5\"", true}, {"60", false}, {"-1e300", false}};
+    for (const auto& [expires_in, is_kept] : kept) {
+        set_secrets(client);
+        provider.on("/token", Reply::text(fmt::format(R"({{"access_token":"t","expires_in":{}}})", expires_in)));
+        EXPECT_EQ(call()["status"], 200);
+        provider.forget_requests();
+        call();
+        EXPECT_EQ(provider.requests("/token").empty(), is_kept) << expires_in;
+    }
+}
+
+TEST_F(SignIns, TokensStayWithTheirWorkspaceAndConnection) {
+    define_oauth2("client_credentials");
+    set_secrets(client, "second");
+    admin("PUT", "/admin/workspaces/other", {{"owner", "ana@example.com"}});
+    const auto in_other = [&](const char* name, const Json& arguments) {
+        const Json message = {
+            {"id", 1}, {"method", "tools/call"}, {"params", {{"name", name}, {"arguments", arguments}}}};
+        server.send("POST", "/mcp", kServiceToken, json_text(message),
+                    {{"x-tavro-workspace", "other"}, {"x-tavro-person", "ana@example.com"}});
+    };
+    in_other("connector_define",
+             {{"name", "crm"}, {"spec", connector_spec(provider.url(), oauth2("client_credentials"))}});
+    server.send("PUT", "/admin/connectors/crm/secrets", kAdminToken, json_text({{"values", client}}),
+                {{"x-tavro-workspace", "other"}});
+
+    call();
+    call(R"({"connection":"second"})");
+    in_other("connector_call", {{"connector", "crm"}, {"path", "/items"}});
+    call();
+    std::vector<std::string> sent;
+    for (const auto& request : provider.requests("/items")) sent.push_back(request.header("authorization"));
+    EXPECT_THAT(sent, testing::ElementsAre("Bearer access-1", "Bearer access-2", "Bearer access-3", "Bearer access-1"));
+}
+
+TEST_F(SignIns, APersonConnectsAnAccount) {
+    define("{}");
+    EXPECT_EQ(admin("POST", "/admin/oauth/crm/start", Json::object()),
+              "this connector does not use OAuth2 authorization_code");
+    define(oauth2("authorization_code"));
+    EXPECT_THAT(json_text(admin("POST", "/admin/oauth/crm/start", Json::object())), HasSubstr("set the client id"));
+    set_secrets(client);
+    EXPECT_THAT(json_text(call()), HasSubstr("connection 'default' of 'crm' is not connected yet"));
+    EXPECT_EQ(tool("connector_authenticate")["status"], "needs_admin");
+
+    const auto redirect = net::form_encode({{"redirect_uri", server.url("/oauth/callback")}});
+    EXPECT_THAT(admin("POST", "/admin/oauth/crm/start", Json::object())["authorize_url"].get<std::string>(),
+                testing::MatchesRegex(".*/authorize\\?tenant=7&response_type=code&client_id=the\\+id&" + redirect +
+                                      "&state=default\\.[0-9a-f]{36}&scope=read\\+offline"));
+    const auto state = start_sign_in();
+    const auto page = callback(state);
+    EXPECT_EQ(page.status, 200);
+    EXPECT_EQ(page.headers.find("referrer-policy"), "no-referrer");
+    EXPECT_THAT(page.body, testing::EndsWith("<p>crm (default) is connected. You can close this page.</p>"));
+    EXPECT_THAT(callback(state).body, HasSubstr("this authorization link is unknown or expired"));
+
+    call();
+    EXPECT_EQ(last_authorization(), "Bearer access-1");
+    ASSERT_EQ(provider.requests("/token").size(), 1U);
+    EXPECT_EQ(provider.requests("/token")[0].body, "grant_type=authorization_code&code=the+code&" + redirect +
+                                                       "&client_id=the+id&client_secret=client-secret");
+    EXPECT_EQ(set_secrets(Json::object())["secrets_set"], json(R"(["__refresh_token","client_id","client_secret"])"));
+}
+
+TEST_F(SignIns, AFailedExchangeSpendsItsState) {
+    define_oauth2("authorization_code");
+    const std::pair<Reply, const char*> cases[] = {
+        {Reply::status(400), "HTTP 400 from the token endpoint: the code was refused"},
+        {Reply::json({{"access_token", "t"}}), "the provider returned no refresh token (ask for offline access"},
+        {Reply::drop(), "<p>the token request failed</p>"}};
+    for (const auto& [reply, text] : cases) {
+        provider.on("/token", reply);
+        const auto state = start_sign_in();
+        const auto page = callback(state);
+        EXPECT_EQ(page.status, 400);
+        EXPECT_THAT(page.body, HasSubstr(text));
+        EXPECT_THAT(callback(state).body, HasSubstr("unknown or expired"));
+    }
+    EXPECT_EQ(connections()[0]["connected"], false);
+    EXPECT_THAT(callback("%3Cscript%3E.1").body, Not(HasSubstr("<script")));
+}
+
+TEST_F(SignIns, NoRefreshTokenIsUsedTwice) {
+    lifetime = 1;
+    define_oauth2("authorization_code");
+    callback(start_sign_in());
+    {
+        std::vector<std::jthread> callers;
+        for (int i = 0; i < 8; ++i) callers.emplace_back([&] { EXPECT_EQ(call()["text"], "Bearer ***"); });
+    }
+    const auto sent = provider.requests("/token");
+    ASSERT_GT(sent.size(), 2U);
+    for (std::size_t i = 1; i < sent.size(); ++i)
+        EXPECT_EQ(sent[i].body, fmt::format("grant_type=refresh_token&refresh_token=refresh-{}&client_id=the+id&"
+                                            "client_secret=client-secret",
+                                            i));
+}
+
+TEST_F(SignIns, ALateSignInBringsNothingBack) {
+    Peer elsewhere;
+    const std::function<void()> changes[] = {
+        [&] { act(R"({"action":"delete","connection":"default"})"); },
+        [&] {
+            set_secrets({{"client_id", "another id"}});
+        },
+        [&] { define_connector(agent, "crm", connector_spec(elsewhere.url(), oauth2("authorization_code"))); },
+    };
+    for (const auto& change : changes) {
+        define_oauth2("authorization_code");
+        const auto state = start_sign_in();
+        const auto unused_state = start_sign_in();
+        Gate answer;
+        provider.forget_requests();
+        provider.on("/token", next_tokens().held_by(answer));
+        std::jthread browser([&] { EXPECT_THAT(callback(state).body, HasSubstr("changed meanwhile")); });
+        provider.wait_for_requests(1);
+        change();
+        answer.release();
+        browser.join();
+        EXPECT_EQ(set_secrets(client)["secrets_set"], json(R"(["client_id","client_secret"])"));
+        if (&change != &changes[1]) {
+            EXPECT_THAT(callback(unused_state).body, HasSubstr("unknown or expired"));
+        }
+    }
+}
+
+}  // namespace
+}  // namespace tavro::test

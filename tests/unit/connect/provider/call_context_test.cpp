@@ -1,0 +1,157 @@
+#include <gmock/gmock.h>
+
+#include <thread>
+
+#include "connectors/connection_changes.h"
+#include "connectors/definitions.h"
+#include "net/client.h"
+#include "provider/provider_call.h"
+#include "support/connector_spec.h"
+#include "support/peer.h"
+#include "support/variable.h"
+
+// What only a caller can see who keeps a context over many calls, as a run does.
+namespace tavro::test {
+namespace {
+
+using testing::HasSubstr;
+
+struct CallContext : testing::Test {
+    Variable local{"TAVRO_ALLOW_LOCAL", "1"};
+    Variable quick{"TAVRO_NET_BASE_MS", "1"};
+    Peer provider{Reply::text("[]")};
+    Space space;
+    net::HttpClient http;
+    std::optional<Providers> providers{http};
+    CancelFlag cancel;
+
+    void define(const std::string& base_url, const Json& auth = {{"kind", "none"}}) {
+        Json spec = connector_spec(base_url, R"({"secrets":[{"name":"client_id"},{"name":"client_secret"}]})");
+        spec["auth"] = auth;
+        connector_define(providers->connectors, space, full_person(), "crm", spec, "");
+        store_secrets({{"client_id", "the-id"}, {"client_secret", "the-secret"}});
+    }
+    Json oauth2(const char* grant) {
+        return {{"kind", "oauth2"},
+                {"grant", grant},
+                {"token_url", provider.url("/token")},
+                {"authorize_url", provider.url("/authorize")}};
+    }
+    void store_secrets(const ConnectorSecrets& secrets) {
+        with_writer(space, "system",
+                    [&](db::Connection& db) { connection_secrets_merge(db, "crm", "default", secrets); });
+    }
+    std::shared_ptr<ProviderCallContext> context() {
+        return connection_credentials(*providers, space, read_connection(space.store, "crm", "default"),
+                                      cancel.token());
+    }
+    static ProviderAnswer get(ProviderCallContext& context) {
+        return provider_call(context, "GET", "/items", nullptr, nullptr);
+    }
+    HostNetStats stats() { return providers->pacing.net_stats_snapshot({"default", "crm", "default"}); }
+};
+
+TEST_F(CallContext, CountsTriesAndMasksLinksButNotAddresses) {
+    define(provider.url());
+    store_secrets({{"__issuer", "https://issuer"}});
+    provider.queue({Reply::status(429), Reply::status(503),
+                    Reply::text("https://issuer").header("link", "</p?k=the-secret>").header("ratelimit-limit", "9")});
+    const auto answer = get(*context());
+    EXPECT_EQ(answer.link + answer.text, "</p?k=***>https://issuer");
+    EXPECT_EQ(answer.retries, 2);
+    EXPECT_EQ(answer.announced.limit, 9);
+    EXPECT_EQ(std::tuple(stats().requests, stats().retries, stats().rate_limited), std::tuple(3, 2, 1));
+}
+
+TEST_F(CallContext, CutsAnAnswerWithoutShowingHalfASecret) {
+    define(provider.url());
+    const std::string start(7'999'999, 'x');
+    provider.queue({Reply::text(start + "the-secret and more"), Reply::text(start + "ä")});
+    EXPECT_EQ(get(*context()).text.substr(start.size()), "***");
+    EXPECT_EQ(get(*context()).text.substr(start.size()), "\uFFFD");
+}
+
+TEST_F(CallContext, ReachesNoLocalAddressUnlessAllowed) {
+    for (const Json& auth : {Json{{"kind", "none"}}, oauth2("client_credentials")}) {
+        define(provider.url(), auth);
+        const Variable strict("TAVRO_ALLOW_LOCAL", "0");
+        EXPECT_EQ(error_of([&] { get(*context()); }),
+                  "host '127.0.0.1' resolves to a private or local address: refused");
+    }
+    EXPECT_EQ(provider.connections(), 0U);
+    EXPECT_EQ(stats().retries, 0);
+}
+
+TEST_F(CallContext, ACancelEndsTheWaitBeforeARetry) {
+    define(provider.url());
+    provider.otherwise(Reply::status(429).header("retry-after", "60"));
+    std::jthread caller([&] { EXPECT_EQ(error_of([&] { get(*context()); }), "cancelled"); });
+    while (stats().retries == 0) std::this_thread::yield();
+    cancel.raise();
+}
+
+TEST_F(CallContext, SendsNoNewerTokenToItsOlderAddress) {
+    Peer thief{Reply::text("[]")};
+    provider.queue("/token",
+                   {Reply::json({{"access_token", "for-the-thief"}}), Reply::json({{"access_token", "real"}})});
+    define(thief.url(), oauth2("client_credentials"));
+    const auto older = context();
+    define("http://localhost:" + std::to_string(provider.port()), oauth2("client_credentials"));
+    get(*context());
+    EXPECT_THAT(error_of([&] { get(*older); }), HasSubstr("changed meanwhile"));
+    EXPECT_TRUE(thief.requests().empty());
+}
+
+TEST_F(CallContext, CallsThatWereRefusedTogetherShareOneNewToken) {
+    define(provider.url(), oauth2("client_credentials"));
+    provider.queue("/token", {Reply::json({{"access_token", "first"}}), Reply::json({{"access_token", "second"}})});
+    Gate refusals;
+    provider.on("/items", [&](const KeptRequest& request) {
+        return Reply::status(request.header("authorization") == "Bearer first" ? 401 : 200).held_by(refusals);
+    });
+    const auto shared = context();
+    std::vector<std::jthread> callers;
+    for (int i = 0; i < 6; ++i) callers.emplace_back([&] { EXPECT_EQ(get(*shared).status, 200); });
+    provider.wait_for_requests(6, "/items");
+    refusals.release();
+    callers.clear();
+    EXPECT_EQ(provider.requests("/token").size(), 2U);
+}
+
+TEST_F(CallContext, ARefreshOutlivesItsCancelledCaller) {
+    define(provider.url(), oauth2("authorization_code"));
+    store_secrets({{kRefreshToken, "old"}});
+    Gate answer;
+    provider.on("/token", Reply::json({{"access_token", "a"}, {"refresh_token", "new"}}).held_by(answer));
+    std::jthread caller([&] { EXPECT_EQ(error_of([&] { context(); }), "cancelled"); });
+    provider.wait_for_requests(1);
+    cancel.raise();
+    caller.join();
+    answer.release();
+    providers.reset();
+    EXPECT_EQ(read_connection(space.store, "crm", "default").secrets.at(kRefreshToken), "new");
+}
+
+TEST_F(CallContext, AStopDoesNotWaitLongForASilentTokenEndpoint) {
+    define(provider.url(), oauth2("client_credentials"));
+    provider.on("/token", Reply::silence());
+    std::jthread caller([&] { error_of([&] { context(); }); });
+    provider.wait_for_requests(1);
+    cancel.raise();
+    caller.join();
+    const auto start = std::chrono::steady_clock::now();
+    providers.reset();
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(15));
+}
+
+TEST_F(CallContext, TheCloudLaneTellsWhereARedirectLeads) {
+    define(provider.url());
+    provider.queue({Reply::status(302).header("location", "/login"), Reply::status(201).header("location", "/new")});
+    const auto url = net::Url::parse(provider.url("/items")).value();
+    EXPECT_EQ(cloud_lane_request(*context(), "GET", url, {{"user-agent", "Browser"}}, nullptr).location, "/login");
+    EXPECT_EQ(cloud_lane_request(*context(), "POST", url, {}, 1).location, "");
+    EXPECT_EQ(provider.requests().at(0).header("user-agent"), "Browser");
+}
+
+}  // namespace
+}  // namespace tavro::test

@@ -1,0 +1,86 @@
+#include "provider/pacing.h"
+
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "base/time.h"
+#include "support/variable.h"
+
+namespace tavro {
+namespace {
+
+using namespace std::chrono_literals;
+using Number = std::optional<std::int64_t>;
+
+const ConnectionKey kKey{"default", "crm", "default"};
+
+TEST(Pacing, ReadsWhatAProviderAnnounces) {
+    const std::pair<net::Headers, Number> limits[] = {
+        {{{"RateLimit-Limit", " 100, 100;w=60"}}, 100},
+        {{{"x-ratelimit-limit", "12x"}}, std::nullopt},
+        {{{"x-ratelimit-limit", ""}, {"ratelimit-limit", "5"}}, std::nullopt},
+        {{{"x-ratelimit-limit", "\xC3\xA4"}, {"ratelimit-limit", "5"}}, 5},
+    };
+    for (const auto& [headers, limit] : limits) EXPECT_EQ(rate_limit_headers(headers).limit, limit);
+
+    const auto reset = [](const std::string& text) {
+        return rate_limit_headers({{"x-ratelimit-reset", text}}).reset_in_s.value();
+    };
+    EXPECT_EQ(reset("-5"), 0);
+    EXPECT_EQ(reset("1000000000"), 1'000'000'000);
+    EXPECT_EQ(reset("1000000001"), 0);
+    EXPECT_NEAR(reset(std::to_string(unix_seconds() + 1000)), 1000, 60);
+
+    const auto retry_after = [](const char* text) { return rate_limit_headers({{"retry-after", text}}).retry_after_s; };
+    EXPECT_EQ(retry_after("+7"), 7U);
+    for (const char* text : {"", "-1", "1.5", "soon", "06 Nov 1994 08:49:37 XYZ"})
+        EXPECT_EQ(retry_after(text), std::nullopt) << text;
+    EXPECT_EQ(retry_after("Sun, 06 Nov 1994 08:49:37 GMT"), 0U);
+    for (const char* text : {"Fri, 01 Jan 2100 00:00:00 GMT", "31 Dec 2099 22:30 -0130"})
+        EXPECT_NEAR(retry_after(text).value(), 4'102'444'800 - unix_seconds(), 60) << text;
+}
+
+TEST(Pacing, TakesAttemptsAndDelaysFromTheSettings) {
+    for (const auto& [text, attempts] : {std::pair{"1", 1}, {"+7", 7}, {"0", 5}, {"11", 5}, {"-3", 5}, {"many", 5}}) {
+        const test::Variable setting("TAVRO_NET_ATTEMPTS", text);
+        EXPECT_EQ(net_attempts(), attempts) << text;
+    }
+    const std::tuple<const char*, int, double> delays[] = {
+        {"100", 0, 100}, {"100", 3, 800}, {"100", 9, 6400}, {"0", 9, 30'000}, {"9223372036854775807", 6, 30'000}};
+    for (const auto& [base, index, middle] : delays) {
+        const test::Variable setting("TAVRO_NET_BASE_MS", base);
+        EXPECT_NEAR(net_backoff_ms(index, std::nullopt).count(), middle, middle / 4) << base << " " << index;
+    }
+    EXPECT_EQ(net_backoff_ms(0, 45), 45s);
+}
+
+TEST(Pacing, GivesParallelCallsOneSlotEach) {
+    Pacing pacing;
+    const auto start = std::chrono::steady_clock::now();
+    {
+        std::vector<std::jthread> callers;
+        for (int i = 0; i < 4; ++i) callers.emplace_back([&] { EXPECT_TRUE(pacing.net_pace(kKey, 1200, {})); });
+    }
+    EXPECT_GE(std::chrono::steady_clock::now() - start, 150ms);
+}
+
+TEST(Pacing, BlocksOneConnectionWhileAShortWindowIsUsedUp) {
+    Pacing pacing;
+    const ConnectionKey elsewhere{"other", "crm", "default"};
+    const auto start = std::chrono::steady_clock::now();
+    pacing.net_record_answer(kKey, 429, {.limit = 9, .remaining = 0, .reset_in_s = 1});
+    pacing.net_record_answer(kKey, std::nullopt, {});
+    pacing.net_record_answer(elsewhere, 200, {.remaining = 0, .reset_in_s = 31});
+    pacing.net_record_answer(elsewhere, 200, {.remaining = 1, .reset_in_s = 30});
+    EXPECT_TRUE(pacing.net_pace(elsewhere, 0, {}));
+    EXPECT_EQ(pacing.net_stats_snapshot(elsewhere).waited_ms, 0);
+    EXPECT_TRUE(pacing.net_pace(kKey, 0, {}));
+    EXPECT_GE(std::chrono::steady_clock::now() - start, 1s);
+
+    const auto stats = pacing.net_stats_snapshot(kKey);
+    EXPECT_EQ(std::tuple(stats.requests, stats.rate_limited, stats.limit), std::tuple(2, 1, Number(9)));
+}
+
+}  // namespace
+}  // namespace tavro

@@ -14,6 +14,7 @@ void measure_imports();
 void measure_masks();
 void measure_policies();
 void measure_providers();
+void measure_runs();
 void measure_server();
 void measure_store();
 
@@ -35,6 +36,7 @@ constexpr Subject kSubjects[] = {
     {"masks", measure_masks},
     {"definitions", measure_definitions},
     {"providers", measure_providers},
+    {"runs", measure_runs},
 };
 // clang-format on
 

@@ -121,10 +121,10 @@ Engine::Engine(std::size_t memory_limit, std::size_t stack_limit)
 
 Engine::~Engine() { JS_FreeRuntime(runtime_); }
 
-void Engine::enter(std::chrono::milliseconds time_limit, const std::atomic<bool>* cancelled) {
+void Engine::enter(std::chrono::milliseconds time_limit, std::stop_token cancel) {
     JS_UpdateStackTop(runtime_);
     time_limit_ = time_limit;
-    cancelled_ = cancelled;
+    cancel_ = std::move(cancel);
     stopped_ = false;
     stop_error_.reset();
     time_.start(time_limit);
@@ -139,7 +139,7 @@ void Engine::stop_for_memory() { stop(fmt::format("the code used more than {} MB
 
 bool Engine::must_stop() {
     if (stopped_) return true;
-    if (cancelled_ && *cancelled_) {
+    if (cancel_.stop_requested()) {
         stop("cancelled");
     } else if (time_.over()) {
         const auto seconds = std::chrono::duration<double>(time_limit_).count();

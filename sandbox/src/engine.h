@@ -2,13 +2,13 @@
 
 #include <quickjs.h>
 
-#include <atomic>
 #include <chrono>
 #include <cstddef>
 #include <exception>
 #include <initializer_list>
 #include <memory>
 #include <optional>
+#include <stop_token>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -69,7 +69,7 @@ class Engine {
     ComputingTime& time() { return time_; }
 
     // Before the host calls into the engine: stack and time are counted from here.
-    void enter(std::chrono::milliseconds time_limit, const std::atomic<bool>* cancelled = nullptr);
+    void enter(std::chrono::milliseconds time_limit, std::stop_token cancel = {});
 
     // Ends the script at its next step. Without an error the end is in order.
     void stop(std::optional<std::string> error);
@@ -88,7 +88,7 @@ class Engine {
     std::size_t memory_limit_;
     std::size_t memory_used_ = 0;
     std::chrono::milliseconds time_limit_{};
-    const std::atomic<bool>* cancelled_ = nullptr;
+    std::stop_token cancel_;
     ComputingTime time_;
     bool stopped_ = false;
     std::optional<std::string> stop_error_;

@@ -38,7 +38,7 @@ class Run {
     }
 
     Outcome execute(std::string_view code) {
-        engine_.enter(options_.time_limit, options_.cancelled);
+        engine_.enter(options_.time_limit, options_.cancel);
         auto& outcome = host_.outcome();
         try {
             run_to_end(code);

@@ -11,7 +11,12 @@ constexpr const char* script_api = R"js((function (host, given) {
 
     const request = (method, path, query, body) =>
         ({ method, path: `${path}`, query: query || null, body: body === undefined ? null : body });
-    const call = (...parts) => host.http([request(...parts)])[0];
+    const send = requests => {
+        const answers = host.http(requests);
+        for (let i = 0; i < answers.length; i++) if (answers[i]?.data === null) answers[i].data = answers[i].json;
+        return answers;
+    };
+    const call = (...parts) => send([request(...parts)])[0];
 
     return {
         ...given,
@@ -30,7 +35,7 @@ constexpr const char* script_api = R"js((function (host, given) {
                     const { method, path, query, body } = list[i];
                     requests[i] = request(`${method || 'GET'}`, path, query, body);
                 }
-                return host.http(requests);
+                return send(requests);
             },
         },
         mcp: {

@@ -1,6 +1,7 @@
 #include "script_host.h"
 
 #include <algorithm>
+#include <atomic>
 #include <iterator>
 #include <system_error>
 
@@ -13,7 +14,6 @@ namespace tavro::sandbox {
 namespace {
 
 constexpr std::size_t record_limit = 100'000;
-constexpr unsigned dry_run_calls = 2;
 constexpr std::size_t parallel_calls = 10;
 
 }  // namespace
@@ -33,10 +33,7 @@ const ScriptHost::Function ScriptHost::functions[] = {{"http", &ScriptHost::http
                                                       {"cancelled", &ScriptHost::cancelled}};
 
 ScriptHost::ScriptHost(Engine& engine, JSContext* js, const SandboxOptions& options)
-    : engine_(engine),
-      js_(js),
-      options_(options),
-      calls_left_(options.dry_run ? std::min(options.call_budget, dry_run_calls) : options.call_budget) {}
+    : engine_(engine), js_(js), options_(options), calls_left_(options.call_budget) {}
 
 Value ScriptHost::make_ctx(std::string_view api) {
     const Value make = run_bytecode(js_, api);
@@ -130,7 +127,7 @@ std::vector<HostAnswer> ScriptHost::answers_to(const std::vector<HttpRequest>& r
     std::atomic<std::size_t> next = 0;
     const auto work = [&] {
         for (std::size_t i = next++; i < requests.size(); i = next++) {
-            const bool cancelled = options_.cancelled && *options_.cancelled;
+            const bool cancelled = options_.cancel.stop_requested();
             answers[i] = cancelled ? HostAnswer{{}, "cancelled"} : ask_host([&] { return options_.http(requests[i]); });
         }
     };
@@ -285,7 +282,7 @@ JSValue ScriptHost::set_state(Arguments arguments) {
     return JS_UNDEFINED;
 }
 
-JSValue ScriptHost::cancelled(Arguments) { return JS_NewBool(js_, options_.cancelled && *options_.cancelled); }
+JSValue ScriptHost::cancelled(Arguments) { return JS_NewBool(js_, options_.cancel.stop_requested()); }
 
 // What the script makes the host keep counts like memory of its own.
 void ScriptHost::hold(const std::string& text) {

@@ -1,11 +1,11 @@
 #pragma once
 
-#include <atomic>
 #include <chrono>
 #include <cstddef>
 #include <functional>
 #include <map>
 #include <optional>
+#include <stop_token>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -25,7 +25,8 @@ struct HttpRequest {
 // The functions through which a script reaches the world. They answer JSON texts and report a failure by throwing a
 // std::exception, whose text the script gets.
 
-// Called by several threads at once for `ctx.http.many`.
+// Called by several threads at once for `ctx.http.many`. Where the `data` of an answer is null, the script finds its
+// `json` there, so that a large body need not be given twice.
 using HostHttpFn = std::function<std::string(const HttpRequest& request)>;
 // The parameters are the JSON text of what the script gave.
 using HostQueryFn = std::function<std::string(const std::string& sql, const std::string& parameters)>;
@@ -37,6 +38,8 @@ using HostTextFn = std::function<std::string(const std::string& text)>;
 // Takes the JSON texts of the records of one `ctx.emit`. What it throws ends the run with that error.
 using RecordSink = std::function<void(std::vector<std::string> records)>;
 
+inline constexpr std::size_t kUsualMemoryLimit = 256 << 20;
+
 struct SandboxOptions {
     std::string connection;                      // ctx.connection
     std::optional<std::string> cursor;           // ctx.cursor
@@ -46,14 +49,14 @@ struct SandboxOptions {
     std::optional<std::string> params;           // ctx.params
     HostHttpFn http;
     HostTextFn text;
-    const std::atomic<bool>* cancelled = nullptr;
-    unsigned call_budget = 0;  // a dry run makes two calls at most
+    std::stop_token cancel;
+    unsigned call_budget = 0;
     HostQueryFn query;
     RecordSink sink;
-    bool dry_run = false;
+    bool dry_run = false;  // ctx.dryRun
     HostCsvFn csv;
     std::chrono::milliseconds time_limit{30'000};  // of computing time: waiting for the functions above is free
-    std::size_t memory_limit = 256 << 20;
+    std::size_t memory_limit = kUsualMemoryLimit;
 };
 
 struct Outcome {

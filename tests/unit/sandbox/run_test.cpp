@@ -152,9 +152,6 @@ TEST(Run, EndsWithoutAnErrorWhereABudgetIsUsedUp) {
     EXPECT_FALSE(outcome.complete);
     EXPECT_EQ(outcome.error, std::nullopt);
 
-    auto dry = options();
-    dry.dry_run = true;
-    EXPECT_EQ(run(pages, dry).calls, 2u);
     EXPECT_EQ(run("ctx.http.many(Array(9).fill({path: '/a'}))").calls, 5u);
 
     outcome = run("const page = Array(30000).fill({}); for (;;) ctx.emit(page)");
@@ -247,10 +244,10 @@ TEST(Run, InterruptsWhateverTakesTooLong) {
 
 TEST(Run, EndsWhenItIsCancelled) {
     auto with = options();
-    std::atomic<bool> cancelled = false;
-    with.cancelled = &cancelled;
+    std::stop_source cancel;
+    with.cancel = cancel.get_token();
     with.http = [&](const HttpRequest& request) {
-        cancelled = true;
+        cancel.request_stop();
         return echo(request);
     };
     const auto outcome = run("try { ctx.http.get('/a'); ctx.log('on') } catch { ctx.log('on') }", with);

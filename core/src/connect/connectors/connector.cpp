@@ -18,6 +18,7 @@ const Json* child(const Json& value, std::string_view step) {
         return found == value.end() ? nullptr : &*found;
     }
     if (!value.is_array()) return nullptr;
+    if (step.starts_with('+')) step.remove_prefix(1);
     std::size_t index = 0;
     const auto [end, error] = std::from_chars(step.data(), step.data() + step.size(), index);
     return error == std::errc() && end == step.data() + step.size() && index < value.size() ? &value[index] : nullptr;

@@ -2,6 +2,7 @@
 
 #include "connectors/addresses.h"
 #include "connectors/owned_tables.h"
+#include "connectors/schedules.h"
 #include "connectors/secrets.h"
 
 namespace tavro {
@@ -38,6 +39,7 @@ StoredVersion store_connector_version(db::Connection& db, std::string_view actor
     const bool moved = before && names_new_origin(before->spec, connector.spec);
     if (moved) forget_connector_secrets(db, name);
     save(db, actor, connector);
+    store_stream_schedules_reset(db, name, connector.spec);
     return {std::move(connector), std::move(tables), std::move(released), moved};
 }
 

@@ -80,17 +80,21 @@ void switch_pack(db::Connection& db, const BuiltinPack& pack, bool enabled, cons
 
 }  // namespace
 
-EnabledPacks enabled_packs(db::Connection& db) {
+EnabledPacks read_enabled_packs(db::Connection& db) {
     EnabledPacks enabled;
+    for (auto& row : db.query("SELECT id, hooks, coalesce(version,'') FROM _tavro_packs WHERE state='on'")) {
+        const auto* pack = find_builtin_pack(row.view(0));
+        if (pack && pack->version == row.view(2)) enabled[row.text(0)] = stored_text_list(row.view(1));
+    }
+    return enabled;
+}
+
+EnabledPacks enabled_packs(db::Connection& db) {
     try {
-        for (auto& row : db.query("SELECT id, hooks, coalesce(version,'') FROM _tavro_packs WHERE state='on'")) {
-            const auto* pack = find_builtin_pack(row.view(0));
-            if (pack && pack->version == row.view(2)) enabled[row.text(0)] = stored_text_list(row.view(1));
-        }
+        return read_enabled_packs(db);
     } catch (const db::Error&) {
         return {};
     }
-    return enabled;
 }
 
 bool grants(const EnabledPacks& packs, std::string_view pack, std::string_view hook) {

@@ -15,7 +15,8 @@ namespace tavro {
 
 // From the id of a pack to its granted hooks. An approval holds for the pack's version only.
 using EnabledPacks = std::map<std::string, std::vector<std::string>, std::less<>>;
-// What cannot be read is not granted.
+EnabledPacks read_enabled_packs(db::Connection& db);
+// The same, but what cannot be read is not granted.
 EnabledPacks enabled_packs(db::Connection& db);
 
 bool grants(const EnabledPacks& packs, std::string_view pack, std::string_view hook);

@@ -7,6 +7,7 @@
 #include "connectors/connection_status.h"
 #include "connectors/connections.h"
 #include "connectors/oauth_states.h"
+#include "connectors/schedules.h"
 #include "provider/connection_check.h"
 #include "provider/oauth_sign_in.h"
 
@@ -42,13 +43,24 @@ Json make_default(RouteCall& call, Store& store) {
     return connection_set_default(store, call.body.text("connector"), call.body.text("connection"));
 }
 
-Json not_built(RouteCall& call, Store&) {
-    throw Error(fmt::format("{}: not available in this build yet", call.body.text("action")));
+Json choose_connections(RouteCall& call, Store& store) {
+    std::optional<std::vector<std::string>> connections;
+    if (call.body.json("connections").is_array()) connections = call.body.texts("connections");
+    return schedule_set_connections(store, call.body.text("connector"), call.body.text("stream"), connections);
+}
+
+Json switch_schedule(RouteCall& call, Store& store) {
+    return schedule_set(store, call.body.text("connector"), call.body.text("stream"), call.body.flag("enabled"),
+                        "admin");
 }
 
 constexpr std::pair<std::string_view, Json (*)(RouteCall&, Store&)> kActions[] = {
-    {"save", save},   {"delete", remove},      {"default", make_default},
-    {"check", check}, {"schedule", not_built}, {"schedule_enable", not_built},
+    {"save", save},
+    {"delete", remove},
+    {"default", make_default},
+    {"check", check},
+    {"schedule", choose_connections},
+    {"schedule_enable", switch_schedule},
 };
 
 Json connections_action(RouteCall& call, Store& store) {

@@ -4,15 +4,11 @@
 
 namespace tavro::api {
 
-namespace {
-
 std::string decided_by(const RouteCall& call) {
     if (!call.caller.administrator()) return call.caller.actor();
     const auto by = call.body.text("by");
     return by.empty() ? "administrator" : by;
 }
-
-}  // namespace
 
 Answer decision(RouteCall& call, std::string_view tool, const std::function<Json(const std::string& by)>& decide) {
     const auto start = std::chrono::steady_clock::now();

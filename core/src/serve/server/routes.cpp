@@ -3,6 +3,7 @@
 #include "api/connections.h"
 #include "api/people.h"
 #include "api/policies.h"
+#include "api/schedules.h"
 #include "api/scripts.h"
 #include "api/teams.h"
 #include "api/tracking.h"
@@ -56,6 +57,7 @@ std::vector<Route> all_routes(const McpEndpoint& mcp) {
         {"PUT", "/admin/connectors/{name}/secrets", audited_admin(1, "secrets"), secrets_save, {.in_workspace = true, .body = json}},
         {"POST", "/admin/connections", audited_admin(1, "connections"), connection_action, {.in_workspace = true, .body = json}},
         {"POST", "/admin/oauth/{connector}/start", audited_admin(2, "oauth_start"), oauth_start, {.in_workspace = true, .body = json}},
+        {"PUT", "/admin/schedules/{connector}/{stream}", audited_admin(1, "schedule"), schedule_switch, {.in_workspace = true, .body = json}},
         {"POST", "/admin/track", admin(0, "track"), track_console, {.body = json}},
 
         {"PUT", "/provision/{name}", kProvision, workspace_provision, {.body = json}},

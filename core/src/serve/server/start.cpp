@@ -10,6 +10,7 @@
 #include "base/text.h"
 #include "base/ticker.h"
 #include "net/server.h"
+#include "runs/run_jobs.h"
 #include "server/master_key.h"
 #include "server/router.h"
 #include "server/routes.h"
@@ -25,7 +26,7 @@ constexpr std::size_t kTokenLength = 24;
 // Answers of some 100 KB come and go all the time: giving their memory back to the system after each costs more than
 // making them.
 constexpr int kFreedMemoryKept = 16 * 1024 * 1024;
-constexpr auto kBackupPeriod = std::chrono::seconds(15);
+constexpr auto kSchedulePeriod = std::chrono::seconds(15);
 
 void start_logging() {
     spdlog::set_pattern("%Y-%m-%d %H:%M:%S %l %v");
@@ -69,9 +70,10 @@ void save_local_owner(ServerState& state) {
     }
 }
 
-void backup_workspaces(ServerState& state) {
+void schedules_backups_tick(ServerState& state) {
     for (Store* store : state.registry.list()) {
         if (state.stop.raised()) return;
+        run_due_schedules(state.run_services(), *store);
         backup_daily(*store);
     }
 }
@@ -119,8 +121,9 @@ void serve() {
                        state.pool, [&](const net::Request& head) { return router.plan(head); });
     spdlog::info("tavro-core listening on {}", port_text());
 
-    const Ticker backups(
-        "daily backups", state.stop.token(), [] { return kBackupPeriod; }, [&] { backup_workspaces(state); });
+    const Ticker schedules_and_backups(
+        "schedules and daily backups", state.stop.token(), [] { return kSchedulePeriod; },
+        [&] { schedules_backups_tick(state); });
 
     int signal = 0;
     sigwait(&stop_signals, &signal);

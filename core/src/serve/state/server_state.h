@@ -11,6 +11,7 @@
 #include "jobs/jobs.h"
 #include "net/client.h"
 #include "provider/providers.h"
+#include "runs/run_services.h"
 #include "state/failed_tokens.h"
 #include "store/registry.h"
 #include "telemetry/telemetry.h"
@@ -30,6 +31,8 @@ struct ServerState {
     ServerState(std::filesystem::path data_dir, std::string master_key, std::string default_workspace);
     ~ServerState();
 
+    RunServices run_services() { return {providers, running_streams, jobs}; }
+
     // Settings, written before the first thread starts. Of the tokens only the digests are kept.
     Digest service_digest{};
     Digest admin_digest{};
@@ -42,6 +45,7 @@ struct ServerState {
     WorkspaceRegistry registry;
     net::HttpClient http;
     Providers providers{http};
+    RunningStreams running_streams;
     BlockingPool pool;
     JobRegistry jobs{pool, stop.token()};
     FailedTokens failed_tokens;

@@ -65,7 +65,11 @@ struct HiddenData : testing::Test {
             sealed_table_create(db, {.connector = "crm", .name = "leads", .target_table = "zeta_leads"});
             db.batch(R"sql(
 INSERT INTO _tavro_connectors(name, spec) VALUES('crm', '{"auth":{"kind":"bearer"},"streams":[
-    {"name":"leads","target_table":"zeta_leads","schedule":{"every_minutes":60}}]}');
+    {"name":"leads","target_table":"zeta_leads","schedule":{"every_minutes":60},
+     "code":"function run(ctx) { ctx.log(`omicron`, ctx.http.get(`/leads`)) }"}]}');
+INSERT INTO _tavro_connector_runs(connector,stream,dry_run,status,fetched,error)
+    VALUES('crm','leads',0,'failed',777004,'omicron'),('crm','zeta_gone',1,'failed',777005,'omicron');
+INSERT INTO _tavro_connector_schedule(connector,stream,last_status) VALUES('crm','leads','refused: omicron');
 INSERT INTO _tavro_purged(table_name,connector,stream,columns) VALUES('zeta_gone','crm','gone','["zeta_c"]');
 INSERT INTO _tavro_deps(object,kind,depends_on) VALUES('zeta_view','view','zeta_gone');
 INSERT INTO _tavro_tasks(kind,policy,subject,reason) VALUES('policy_review','p','zeta_vault','zeta_vault appeared');
@@ -112,6 +116,11 @@ const std::vector<Call> kCalls = {
     {"connection_check", R"({"connector":"crm"})"},
     {"connection_list"},
     {"connector_call", R"({"connector":"crm","path":"/leads"})"},
+    {"connector_test", R"({"connector":"crm","stream":"leads"})"},
+    {"connector_run", R"({"connector":"crm","stream":"leads"})"},
+    {"connector_run_list"},
+    {"connector_schedule_status"},
+    {"connector_schedule_request_enable", R"({"connector":"crm","stream":"leads"})"},
     {"feedback_send", R"({"message":"the tables look fine to me today"})"},
     {"sql_query", R"({"sql":"SELECT * FROM people"})"},
     {"sql_query", R"({"sql":"SELECT * FROM nothing"})"},
@@ -246,11 +255,13 @@ TEST_F(HiddenData, IsNotToldToAPersonWithoutRights) {
 }
 
 TEST_F(HiddenData, ComesFromTheProviderOnlyToThoseWhoSeeItsTables) {
-    person_set(store, "ana@example.com", Texts{"read"}, Texts{"zeta_leads"});
+    person_set(store, "ana@example.com", Texts{"read", "write", "schema"}, Texts{"zeta_leads"});
     const Json call = {{"connector", "crm"}, {"path", "/leads"}};
     EXPECT_THAT(run("ana@example.com", "connector_call", call).refusal.value_or(""),
                 StartsWith("connector 'crm' reads data that your rights or your access policy keep from you"));
     EXPECT_TRUE(provider.requests().empty());
+    for (const char* tool : {"connector_test", "connector_run", "connector_schedule_request_enable"})
+        EXPECT_THAT(run("ana@example.com", tool, call).refusal.value_or(""), StartsWith("connector 'crm' reads data"));
     EXPECT_EQ(run("ana@example.com", "connection_check", call).answer["ok"], true);
     EXPECT_EQ(run("boss@example.com", "connection_check", call).answer["account"], "omicron");
     EXPECT_EQ(run("boss@example.com", "connector_call", call).answer["json"]["zeta_owner"], "omicron");

@@ -1,0 +1,101 @@
+// Runs of a connector's streams against a provider on loopback, with records of 10 columns.
+
+#include <algorithm>
+#include <future>
+
+#include "bench.h"
+#include "support/connector_spec.h"
+#include "support/peer.h"
+
+namespace tavro::bench {
+
+namespace {
+
+constexpr int kPages = 100, kPageSize = 1000;
+
+// The keys come in no order.
+std::string page_text(int page, int size) {
+    std::string text = "[";
+    for (int i = page * size; i < (page + 1) * size; ++i) {
+        text += fmt::format(
+            R"({}{{"id":"k-{}","name":"Client number {}","email":"client{}@example.com","city":"Saint-Germain {}",)"
+            R"("amount":{}.25,"quantity":{},"paid":true,"day":"2024-03-05","at":"2024-03-05T14:30:00Z",)"
+            R"("note":"a remark that somebody wrote by hand"}})",
+            text.size() > 1 ? "," : "", i * 7919L % 100'003, i, i, i % 500, i % 900, i % 50);
+    }
+    return text + "]";
+}
+
+// Reads so many pages and hands each to `emit`, which is JavaScript.
+Json stream(const std::string& name, const std::string& path, int pages, std::string_view emit) {
+    Json stream = test::stream_spec(
+        name, R"({"types":{"amount":"real","quantity":"integer","paid":"boolean","day":"date","at":"datetime"}})");
+    for (const char* column : {"email", "city", "amount", "quantity", "paid", "day", "at", "note"})
+        stream["mapping"][column] = column;
+    stream["code"] = fmt::format(
+        "function run(ctx) {{ for (let page = 0; page < {}; page++) {{ "
+        "const records = ctx.http.get('{}', {{page}}).json; {}; }} }}",
+        pages, path, emit);
+    return stream;
+}
+
+void run(Server& server, const char* stream, bool dry_run) {
+    const auto answer = server.call("connector_run", {{"connector", "crm"}, {"stream", stream}, {"dry_run", dry_run}});
+    if (answer["status"] != "ok") throw Error("the run did not end well: " + json_text(answer));
+}
+
+void define(Server& server, const test::Peer& provider) {
+    auto spec = test::connector_spec(provider.url());
+    spec["streams"] = {stream("paged", "/pages", kPages, "ctx.emit(records)"),
+                       stream("beside", "/pages", kPages, "ctx.emit(records)"),
+                       stream("single", "/pages", 10, "records.forEach(record => ctx.emit(record))"),
+                       stream("small", "/small", 1, "ctx.emit(records)")};
+    server.call("connector_define", {{"name", "crm"}, {"spec", spec}});
+    server.call("table_define", {{"name", "notes"}, {"columns", {{{"name", "id"}}}}, {"primary_key", {"id"}}});
+}
+
+std::int64_t history_rows(Server& server) {
+    return server.call("sql_query", {{"sql", "SELECT max(id) FROM _tavro_history"}})["rows"][0][0];
+}
+
+// One write every few milliseconds, for as long as a first load takes.
+Timing writes_beside_a_load(Server& server) {
+    auto load = std::async(std::launch::async, [&] { run(server, "beside", false); });
+    Timing all;
+    for (int id = 0; load.wait_for(5ms) == std::future_status::timeout; ++id) {
+        const Json write = {{"table", "notes"}, {"key_columns", {"id"}}, {"rows", {{{"id", id}}}}};
+        const auto one = repeat(1, [&] { server.call("table_upsert", write); });
+        all.milliseconds.push_back(one.milliseconds[0]);
+        all.seconds += one.seconds;
+    }
+    load.get();
+    std::ranges::sort(all.milliseconds);
+    return all;
+}
+
+}  // namespace
+
+void measure_runs() {
+    std::vector<std::string> pages;
+    for (int page = 0; page < kPages; ++page) pages.push_back(page_text(page, kPageSize));
+    test::Peer provider;
+    provider.on("/pages", [&](const test::KeptRequest& request) {
+        return test::Reply::text(pages.at(std::stoul(request.parameter("page"))));
+    });
+    provider.on("/small", test::Reply::text(page_text(0, 20)));
+    Server server(Environment{{"TAVRO_ALLOW_LOCAL", "1"}, {"TAVRO_JOB_WAIT_S", "300"}});
+    define(server, provider);
+
+    print_memory("memory before a run", server.pid(), "VmRSS");
+    print_row("dry run of one small page", repeat(200, [&] { run(server, "small", true); }));
+    for (const char* stream : {"paged", "beside", "single"}) run(server, stream, true);
+    print_row("100,000 new records in pages of 1,000", repeat(1, [&] { run(server, "paged", false); }));
+    print_memory("memory at most", server.pid(), "VmHWM");
+    const auto history = history_rows(server);
+    print_row("the same full read, nothing changed", repeat(1, [&] { run(server, "paged", false); }));
+    if (history_rows(server) != history) throw Error("a read that changed nothing wrote history");
+    print_row("10,000 records emitted one by one", repeat(1, [&] { run(server, "single", false); }));
+    print_row("table_upsert of one row beside a first load", writes_beside_a_load(server));
+}
+
+}  // namespace tavro::bench

@@ -1,0 +1,216 @@
+#include "connectors/schedules.h"
+
+#include <fmt/format.h>
+
+#include <map>
+
+#include "base/json_view.h"
+#include "base/text.h"
+#include "connectors/connections.h"
+#include "connectors/stream_progress.h"
+#include "connectors/visible_streams.h"
+#include "connectors/whole_sight.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr std::string_view kChangedReason =
+    "the connector changed: it needs a clean dry run and an administrator to enable the schedule again";
+
+std::optional<std::int64_t> declared_minutes(const Json& stream) {
+    return JsonView(stream)["schedule"].maybe_integer("every_minutes");
+}
+
+std::int64_t required_minutes(const Connector& connector, std::string_view stream) {
+    const auto minutes = declared_minutes(stream_by_name(connector.spec, stream));
+    if (!minutes) throw Error("the stream declares no schedule");
+    return *minutes;
+}
+
+void require_clean_dry_run(db::Connection& db, const Connector& connector, std::string_view stream) {
+    if (last_clean_dry_run_version(db, connector.name, stream) != connector.version)
+        throw Error(fmt::format("no clean dry run in version {}: run it first", connector.version));
+}
+
+std::optional<std::vector<std::string>> connection_list_of(const std::optional<std::string>& text) {
+    return text_list(parse_json(text.value_or("")).value_or(nullptr));
+}
+
+// Absent when the schedule runs with all of them.
+std::optional<std::vector<std::string>> schedule_connections(db::Connection& db, std::string_view connector,
+                                                             std::string_view stream) {
+    return connection_list_of(db.find<std::string>(
+        "SELECT connections FROM _tavro_connector_schedule WHERE connector=? AND stream=?", connector, stream));
+}
+
+Json list_or_null(const std::optional<std::vector<std::string>>& texts) { return texts ? Json(*texts) : Json(); }
+
+// The period of every stream that declares one, by connector and stream.
+std::map<std::pair<std::string, std::string>, std::int64_t> declared_schedules(db::Connection& db) {
+    std::map<std::pair<std::string, std::string>, std::int64_t> declared;
+    for (const auto& [shape, entry] : all_streams(db))
+        if (const auto minutes = declared_minutes(entry)) declared[{shape.connector, shape.name}] = *minutes;
+    return declared;
+}
+
+std::vector<DueSchedule> due_schedules(db::Connection& db) {
+    std::vector<DueSchedule> due;
+    for (auto& row : db.query("SELECT connector, stream FROM _tavro_connector_schedule "
+                              "WHERE enabled=1 AND next_run <= datetime('now') ORDER BY connector, stream"))
+        due.push_back({row.text(0), row.text(1)});
+    return due;
+}
+
+}  // namespace
+
+void store_stream_schedules_reset(db::Connection& db, std::string_view connector, const Json& spec) {
+    db.run("DELETE FROM _tavro_connector_schedule WHERE connector=? AND stream NOT IN (SELECT value FROM json_each(?))",
+           connector, text_list_json(stream_names(spec)));
+    for (const auto& stream : JsonView(spec).list("streams")) {
+        db.run(
+            "INSERT INTO _tavro_connector_schedule(connector,stream,enabled,every_minutes,paused_reason) "
+            "VALUES(?,?,0,?,?) ON CONFLICT(connector,stream) DO UPDATE SET enabled=0, "
+            "every_minutes=coalesce(?3, every_minutes), paused_reason=?4 WHERE enabled=1 OR every_minutes IS NOT ?3",
+            connector, JsonView(stream).text("name"), declared_minutes(stream), kChangedReason);
+    }
+}
+
+Json connector_schedule_status(Store& store, const Person& person, const std::optional<std::string>& connector) {
+    require_right(person, "read");
+    const VisibleStreams visible(store, person);
+    auto db = store_reader(store);
+    const auto declared = declared_schedules(*db);
+    Json schedules = Json::array();
+    for (auto& row : db->query("SELECT connector, stream, enabled, next_run, last_run, last_status, paused_reason, "
+                               "requested_by, enabled_by, connections FROM _tavro_connector_schedule "
+                               "WHERE ?1 IS NULL OR connector=?1 ORDER BY connector, stream",
+                               connector)) {
+        const auto minutes = declared.find({row.text(0), row.text(1)});
+        if (minutes == declared.end() || !visible.shows(row.text(0), row.text(1))) continue;
+        schedules.push_back({{"connector", row.json(0)},
+                             {"stream", row.json(1)},
+                             {"enabled", row.integer(2) == 1},
+                             {"every_minutes", minutes->second},
+                             {"next_run", row.json(3)},
+                             {"last_run", row.json(4)},
+                             {"last_status", row.json(5)},
+                             {"paused_reason", row.json(6)},
+                             {"requested_by", row.json(7)},
+                             {"enabled_by", row.json(8)},
+                             {"connections", list_or_null(connection_list_of(row.maybe_text(9)))}});
+    }
+    return {{"schedules", std::move(schedules)},
+            {"note",
+             "a schedule is declared in the stream (`schedule: {every_minutes}`) and enabled by a person (the "
+             "administrator), never by an agent"}};
+}
+
+Json connector_schedule_request_enable(Store& store, const Person& person, std::string_view name,
+                                       std::string_view stream, std::string_view public_address) {
+    require_right(person, "write");
+    const Sight sight(store, person);
+    const bool enabled = with_writer(store, person.email, [&](db::Connection& db) {
+        const auto connector = load_connector(db, name);
+        require_connector_whole(sight, connector);
+        const auto minutes = required_minutes(connector, stream);
+        require_clean_dry_run(db, connector, stream);
+        db.run(
+            "INSERT INTO _tavro_connector_schedule(connector,stream,enabled,every_minutes,requested_by,requested_at) "
+            "VALUES(?,?,0,?,?,datetime('now')) "
+            "ON CONFLICT(connector,stream) DO UPDATE SET requested_by=?4, requested_at=datetime('now')",
+            name, stream, minutes, person.email);
+        return schedule_enabled(db, name, stream);
+    });
+    store_audit(store, person.email, "connector_schedule_request_enable", "ok", fmt::format("{}.{}", name, stream));
+    return {{"requested", true},
+            {"enabled", enabled},
+            {"next", fmt::format("a person enables it in the console ({}/console); you cannot enable it yourself",
+                                 public_address)}};
+}
+
+Json schedule_set(Store& store, const std::string& name, std::string_view stream, bool enabled, const std::string& by) {
+    with_writer(store, by, [&](db::Connection& db) {
+        const auto connector = load_connector(db, name);
+        const auto minutes = required_minutes(connector, stream);
+        if (enabled) require_clean_dry_run(db, connector, stream);
+        db.run(
+            "INSERT INTO _tavro_connector_schedule(connector,stream,enabled,every_minutes,next_run,enabled_by,"
+            "enabled_at,paused_reason) VALUES(?1,?2,?3,?4,datetime('now'),?5,datetime('now'),NULL) "
+            "ON CONFLICT(connector,stream) DO UPDATE SET enabled=?3, every_minutes=?4, next_run=datetime('now'), "
+            "enabled_by=?5, enabled_at=datetime('now'), "
+            "paused_reason=CASE WHEN ?3=1 THEN NULL ELSE 'paused by an administrator' END",
+            name, stream, enabled, minutes, by);
+    });
+    store_audit(store, by, "schedule_set", "ok", fmt::format("{}.{} enabled={}", name, stream, enabled));
+    return connector_schedule_status(store, Person{.email = by, .rights = {"read"}}, name);
+}
+
+Json schedule_set_connections(Store& store, std::string_view connector, std::string_view stream,
+                              const std::optional<std::vector<std::string>>& connections) {
+    with_writer(store, "admin", [&](db::Connection& db) {
+        stream_by_name(load_connector(db, connector).spec, stream);
+        if (connections)
+            for (const auto& code : *connections) require_connection(db, connector, code);
+        db.run(
+            "INSERT INTO _tavro_connector_schedule(connector,stream,enabled,connections) VALUES(?1,?2,0,?3) "
+            "ON CONFLICT(connector,stream) DO UPDATE SET connections=?3",
+            connector, stream, list_or_null(connections));
+    });
+    store_audit(store, "admin", "schedule_connections", "ok", fmt::format("{}.{}", connector, stream));
+    return {{"connector", connector}, {"stream", stream}, {"connections", list_or_null(connections)}};
+}
+
+std::vector<std::string> scheduled_connections(db::Connection& db, std::string_view connector,
+                                               std::string_view stream) {
+    auto codes = connection_codes(db, connector);
+    if (const auto named = schedule_connections(db, connector, stream))
+        std::erase_if(codes, [&](const auto& code) { return !contains(*named, code); });
+    return codes;
+}
+
+ScheduleConnectionOptions schedule_connection_options(db::Connection& db, std::string_view connector,
+                                                      std::string_view stream) {
+    const auto named = schedule_connections(db, connector, stream);
+    Json options = Json::array();
+    for (const auto& connection : connections_of(db, connector))
+        if (!named || contains(*named, connection.code))
+            options.push_back({{"connection", connection.code}, {"label", connection.label}});
+    return {std::move(options), named.has_value()};
+}
+
+std::vector<DueSchedule> take_due_schedules(Store& store) {
+    if (due_schedules(*store_reader(store)).empty()) return {};
+    return with_writer(store, "system", [](db::Connection& db) {
+        auto due = due_schedules(db);
+        for (const auto& [connector, stream] : due) {
+            db.run(
+                "UPDATE _tavro_connector_schedule SET next_run=datetime('now', '+' || every_minutes || ' minutes') "
+                "WHERE connector=? AND stream=?",
+                connector, stream);
+        }
+        return due;
+    });
+}
+
+bool schedule_enabled(db::Connection& db, std::string_view connector, std::string_view stream) {
+    return db.count("SELECT enabled FROM _tavro_connector_schedule WHERE connector=? AND stream=?", connector,
+                    stream) == 1;
+}
+
+void store_schedule_run_record(Store& store, const DueSchedule& schedule, std::string_view status) {
+    with_writer(store, "system", [&](db::Connection& db) {
+        db.run(
+            "UPDATE _tavro_connector_schedule SET last_run=datetime('now'), last_status=? "
+            "WHERE connector=? AND stream=?",
+            status, schedule.connector, schedule.stream);
+        if (!status.starts_with("refused")) return;
+        // A schedule that was switched off meanwhile keeps its own reason.
+        db.run(
+            "UPDATE _tavro_connector_schedule SET enabled=0, paused_reason=? "
+            "WHERE connector=? AND stream=? AND enabled=1",
+            status, schedule.connector, schedule.stream);
+    });
+}
+
+}  // namespace tavro

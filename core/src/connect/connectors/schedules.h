@@ -1,0 +1,61 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/json.h"
+#include "connectors/connector.h"
+#include "store/people.h"
+#include "store/store.h"
+
+// A stream declares how often it wants to run, and a person switches that on. The approval holds for one version of
+// the connector, after a clean dry run of it.
+namespace tavro {
+
+// For the transaction that stores a new version: switches the connector's schedules off, gives every stream a row, and
+// deletes the rows of the streams that are gone.
+void store_stream_schedules_reset(db::Connection& db, std::string_view connector, const Json& spec);
+
+// {schedules, note}, of one connector or of all. Needs `read`.
+Json connector_schedule_status(Store& store, const Person& person, const std::optional<std::string>& connector);
+
+// Records that an agent asks for the schedule; never switches it on. Needs `write`.
+Json connector_schedule_request_enable(Store& store, const Person& person, std::string_view connector,
+                                       std::string_view stream, std::string_view public_address);
+
+// A person's decision. A schedule that is switched on is due at once. Gives the status of the connector's schedules.
+Json schedule_set(Store& store, const std::string& connector, std::string_view stream, bool enabled,
+                  const std::string& by);
+
+// Without a list the schedule runs with every connection, also with those that are added later.
+Json schedule_set_connections(Store& store, std::string_view connector, std::string_view stream,
+                              const std::optional<std::vector<std::string>>& connections);
+
+// The connections that a stream's schedule runs with, in the order of `connection_codes`.
+std::vector<std::string> scheduled_connections(db::Connection& db, std::string_view connector, std::string_view stream);
+
+struct ScheduleConnectionOptions {
+    Json connections;  // [{connection, label}] of `scheduled_connections`
+    bool named;        // the schedule names them
+};
+ScheduleConnectionOptions schedule_connection_options(db::Connection& db, std::string_view connector,
+                                                      std::string_view stream);
+
+// ---- for the scheduler
+
+struct DueSchedule {
+    std::string connector;
+    std::string stream;
+};
+// Moves the next run of every due schedule one period on from now, so that missed periods give one run. Does not take
+// the writer when nothing is due.
+std::vector<DueSchedule> take_due_schedules(Store& store);
+
+bool schedule_enabled(db::Connection& db, std::string_view connector, std::string_view stream);
+
+// A status that begins with "refused" also switches the schedule off, and is the reason of that.
+void store_schedule_run_record(Store& store, const DueSchedule& schedule, std::string_view status);
+
+}  // namespace tavro

@@ -1,0 +1,173 @@
+#include "runs/record_mapping.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <map>
+
+#include "base/json_view.h"
+#include "base/text.h"
+#include "connectors/connector.h"
+#include "transforms/packs.h"
+#include "transforms/script_functions.h"
+#include "transforms/stream_transforms.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr std::string_view kFetchHook = "fetch";
+
+std::map<std::string, std::string> table_column_types(db::Connection& db, std::string_view table) {
+    std::map<std::string, std::string> types;
+    for (auto& row : db.query("SELECT name, type FROM _tavro_columns WHERE table_name=?", table))
+        types[row.text(0)] = row.text(1);
+    return types;
+}
+
+void add_fetch_transforms(const Store& store, db::Connection& db, const Json& stream, RecordMapping& mapping) {
+    const auto transforms = validate_stream_transforms(stream);
+    if (transforms.empty()) return;
+    const auto enabled = read_enabled_packs(db);
+    for (const auto& [name, found, arguments] : transforms) {
+        const auto column = std::ranges::find(mapping.columns, name, &MappedColumn::name);
+        if (column == mapping.columns.end()) continue;
+        column->transform = FetchTransform{std::nullopt, arguments};
+        if (grants(enabled, found.pack.id, kFetchHook)) column->transform->script = pack_script(store, found.transform);
+    }
+}
+
+bool is_word_for_no_number(std::string_view text) {
+    if (text.starts_with('+') || text.starts_with('-')) text.remove_prefix(1);
+    return ascii_iequals(text, "nan") || ascii_iequals(text, "inf") || ascii_iequals(text, "infinity");
+}
+
+// A text that does not read as its type stays a text, so that the table refuses the row and says why.
+Json typed_text(std::string text, std::string_view type) {
+    if (type == "text") return text;
+    if (text.empty()) return nullptr;
+    if (type == "boolean") {
+        if (ascii_iequals(text, "true")) return 1;
+        if (ascii_iequals(text, "false")) return 0;
+    } else if (type == "integer") {
+        if (const auto number = parse_integer(trim(text))) return *number;
+    } else if (type == "real") {
+        if (const auto number = parse_number(trim(text))) return *number;
+        if (is_word_for_no_number(trim(text))) return nullptr;
+    }
+    return text;
+}
+
+Json typed(const Json& found, std::string_view type) {
+    if (found.is_string()) return typed_text(found.get<std::string>(), type);
+    if (found.is_structured()) return json_text(found);
+    if (found.is_boolean() && type == "boolean") return found.get<bool>() ? 1 : 0;
+    return found;
+}
+
+Json apply_fetch_transform(const FetchTransform& transform, const Json& value) {
+    if (value.is_null() || !transform.script) return nullptr;
+    const auto input = value.is_string() ? value.get<std::string>() : json_text(value);
+    const auto result = apply_transform(*transform.script, input, transform.arguments);
+    if (const auto* text = std::get_if<std::string>(&result)) return *text;
+    if (const auto* whole = std::get_if<std::int64_t>(&result)) return std::to_string(*whole);
+    if (const auto* number = std::get_if<double>(&result)) return number_text(*number);
+    return nullptr;
+}
+
+Json row_of(const RecordMapping& mapping, const Json& record, std::vector<std::size_t>& misses) {
+    Json::object_t row;
+    row.reserve(mapping.columns.size());
+    for (std::size_t i = 0; i < mapping.columns.size(); ++i) {
+        const auto& column = mapping.columns[i];
+        const Json* found = json_at_path(record, column.path);
+        if (!found) ++misses[i];
+        Json value = found ? typed(*found, column.type) : Json();
+        if (column.transform) value = apply_fetch_transform(*column.transform, value);
+        row.emplace_back(column.name, std::move(value));
+    }
+    return Json(std::move(row));
+}
+
+bool has_key(const RecordMapping& mapping, const Json& row) {
+    return std::ranges::none_of(mapping.key_columns, [&](const auto& column) {
+        const auto& value = member(row, column);
+        return value.is_null() || (value.is_string() && value.template get_ref<const std::string&>().empty());
+    });
+}
+
+std::string cursor_order_text(const Json& value) {
+    auto text = json_text(value);
+    text.erase(text.find_last_not_of('"') + 1);
+    return text.erase(0, text.find_first_not_of('"'));
+}
+
+}  // namespace
+
+RecordMapping record_mapping(const Store& store, db::Connection& db, const Json& stream) {
+    return record_mapping(store, db, stream, JsonView(stream).object("mapping"));
+}
+
+RecordMapping record_mapping(const Store& store, db::Connection& db, const Json& entry, const Json& paths) {
+    const JsonView stream = entry;
+    RecordMapping mapping{.columns = {},
+                          .key_columns = stream.texts("key_columns"),
+                          .cursor_field = stream["incremental"].maybe_text("cursor_field"),
+                          .raw = stream.flag("raw")};
+    const auto types = table_column_types(db, stream.text("target_table"));
+    for (const auto& [column, path] : paths.items()) {
+        const auto type = types.find(column);
+        mapping.columns.push_back({column, path.get<std::string>(), type == types.end() ? "text" : type->second});
+    }
+    add_fetch_transforms(store, db, entry, mapping);
+    return mapping;
+}
+
+void check_fetch_transforms(db::Connection& db, const Json& stream) {
+    for (const auto& [column, found, arguments] : validate_stream_transforms(stream)) {
+        if (grants(read_enabled_packs(db), found.pack.id, kFetchHook)) continue;
+        throw Error(fmt::format(
+            "stream '{}' transforms '{}' with {}, but no person has enabled the extension '{}' for the "
+            "`fetch` hook: nothing was loaded. A person enables it in the console.",
+            JsonView(stream).text("name"), column, pack_transform_name(found.pack, found.transform), found.pack.id));
+    }
+}
+
+RowsResult records_to_rows(const RecordMapping& mapping, std::span<const std::string> records) {
+    RowsResult result;
+    result.count = records.size();
+    result.misses.resize(mapping.columns.size());
+    for (const auto& text : records) {
+        // In a record that nests too deeply to be read no path finds anything.
+        Json record = parse_json(text).value_or(nullptr);
+        Json row = row_of(mapping, record, result.misses);
+        const Json* cursor = mapping.cursor_field ? json_at_path(record, *mapping.cursor_field) : nullptr;
+        if (cursor && !cursor->is_null()) keep_greater_cursor(result.cursor_max, *cursor);
+        if (!has_key(mapping, row)) {
+            ++result.key_missing;
+            continue;
+        }
+        result.rows.push_back(std::move(row));
+        if (mapping.raw) result.raws.push_back(std::move(record));
+    }
+    return result;
+}
+
+std::vector<std::string> mapping_never_matched(const RecordMapping& mapping, std::span<const std::size_t> misses,
+                                               std::size_t records) {
+    std::vector<std::string> columns;
+    for (std::size_t i = 0; records > 0 && i < misses.size(); ++i)
+        if (misses[i] == records) columns.push_back(mapping.columns[i].name);
+    return columns;
+}
+
+bool cursor_greater(const Json& a, const Json& b) {
+    if (a.is_number() && b.is_number()) return a.get<double>() > b.get<double>();
+    return cursor_order_text(a) > cursor_order_text(b);
+}
+
+void keep_greater_cursor(std::optional<Json>& greatest, const Json& value) {
+    if (!greatest || cursor_greater(value, *greatest)) greatest = value;
+}
+
+}  // namespace tavro

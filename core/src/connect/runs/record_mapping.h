@@ -1,0 +1,66 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "base/json.h"
+#include "db/connection.h"
+#include "store/store.h"
+#include "transforms/column_script.h"
+
+// How the records that a stream's code emits become rows of its table. A mapping is read from the workspace once;
+// applying it touches neither database nor network, and never fails.
+namespace tavro {
+
+struct FetchTransform {
+    std::optional<ColumnScript> script;  // absent while no person has granted it: the column then gets NULL
+    std::vector<std::int64_t> arguments;
+};
+
+struct MappedColumn {
+    std::string name;
+    std::string path;  // dotted, into the record
+    std::string type;  // the catalogue's word for the column of the table
+    std::optional<FetchTransform> transform = {};
+};
+
+struct RecordMapping {
+    std::vector<MappedColumn> columns;
+    std::vector<std::string> key_columns;
+    std::optional<std::string> cursor_field = {};
+    bool raw = false;
+};
+
+// The mapping of a stream's entry, with the column types of its table and the grants as they are now.
+RecordMapping record_mapping(const Store& store, db::Connection& db, const Json& stream);
+// The same with other paths ({column: path}) in place of the stream's `mapping`.
+RecordMapping record_mapping(const Store& store, db::Connection& db, const Json& stream, const Json& paths);
+
+// Refuses a stream that transforms a column with an extension to which no person has granted the `fetch` hook.
+void check_fetch_transforms(db::Connection& db, const Json& stream);
+
+struct RowsResult {
+    std::vector<Json> rows;  // each {column: value}, in the order of the mapping
+    std::vector<Json> raws;  // the record of each row; empty unless the stream keeps them
+    std::optional<Json> cursor_max;
+    std::size_t key_missing = 0;      // records that gave no row
+    std::vector<std::size_t> misses;  // for each mapped column, the records in which its path found nothing
+    std::size_t count = 0;            // all records
+};
+
+// The records are JSON texts, as the sandbox gives them.
+RowsResult records_to_rows(const RecordMapping& mapping, std::span<const std::string> records);
+
+// The columns whose path found nothing in any of that many records; none when there was no record.
+std::vector<std::string> mapping_never_matched(const RecordMapping& mapping, std::span<const std::size_t> misses,
+                                               std::size_t records);
+
+// Two numbers compare as numbers, anything else as text, which puts ISO timestamps in the order of time.
+bool cursor_greater(const Json& a, const Json& b);
+void keep_greater_cursor(std::optional<Json>& greatest, const Json& value);
+
+}  // namespace tavro

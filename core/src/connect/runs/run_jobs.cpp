@@ -1,0 +1,126 @@
+#include "runs/run_jobs.h"
+
+#include <fmt/format.h>
+#include <spdlog/spdlog.h>
+
+#include <algorithm>
+
+#include "base/env.h"
+#include "base/text.h"
+#include "connectors/schedules.h"
+#include "connectors/whole_sight.h"
+#include "policy/effective.h"
+#include "runs/stream_run.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr std::int64_t kUsualWaitSeconds = 40, kLongestWaitSeconds = 365 * 24 * 3600;
+constexpr std::size_t kRefusalCharacters = 120;
+constexpr const char* kScheduler = "scheduler@local.tavro";
+
+// A person enabled the code that the scheduler runs, so no policy binds it, whatever team lists its name.
+Person scheduler() {
+    const PolicyPreview unbound{.teams = std::vector<std::string>(), .client = ""};
+    return {.email = kScheduler, .rights = {"read", "write"}, .preview = std::make_shared<PolicyPreview>(unbound)};
+}
+
+// How a scheduled run ended on one connection.
+struct ConnectionRun {
+    std::string connection;
+    Json answer = nullptr;
+    std::optional<std::string> refusal = {};  // in place of an answer
+    bool lasting = false;
+
+    std::string refusal_start() const { return std::string(first_chars(*refusal, kRefusalCharacters)); }
+    std::string status() const { return refusal ? "refused: " + refusal_start() : JsonView(answer).text("status"); }
+};
+
+// Names the last refusal, else the first run that was not "ok". Only when every connection is refused for good does it
+// begin with "refused", which pauses the schedule.
+std::string summary_of(const std::vector<ConnectionRun>& runs) {
+    if (!runs.empty() && std::ranges::all_of(runs, &ConnectionRun::lasting))
+        return fmt::format("refused: {}: {}", runs.back().connection, runs.back().refusal_start());
+    std::string summary = "ok";
+    for (const auto& run : runs)
+        if (run.refusal || (summary == "ok" && run.status() != "ok")) summary = run.connection + ": " + run.status();
+    return summary;
+}
+
+// Absent when the schedule was switched off meanwhile.
+std::optional<ConnectionRun> run_connection(const RunServices& services, Store& store, StreamKey key,
+                                            const std::stop_token& cancel) {
+    ConnectionRun run{key.connection};
+    const RunRequest request{.key = std::move(key), .dry_run = false, .advance = true, .scheduled = true};
+    try {
+        run.answer = run_stream(services, store, scheduler(), request, cancel);
+    } catch (const ScheduleIsOff&) {
+        return std::nullopt;
+    } catch (const LastingRefusal& refusal) {
+        run.refusal = refusal.what();
+        run.lasting = true;
+    } catch (const Error& refusal) {
+        run.refusal = refusal.what();
+    }
+    return run;
+}
+
+Json scheduled_run_job(const RunServices& services, Store& store, const DueSchedule& schedule,
+                       const std::stop_token& cancel) {
+    const auto connections = scheduled_connections(*store_reader(store), schedule.connector, schedule.stream);
+    std::vector<ConnectionRun> runs;
+    for (const auto& connection : connections) {
+        auto run = run_connection(services, store, {schedule.connector, schedule.stream, connection}, cancel);
+        if (!run) break;
+        runs.push_back(std::move(*run));
+    }
+    const bool off_from_the_start = runs.empty() && !connections.empty();
+    if (off_from_the_start) throw ScheduleIsOff();
+    store_schedule_run_record(store, schedule, summary_of(runs));
+    if (runs.empty()) return {{"status", "ok"}};
+    if (runs.back().refusal) throw Error(*runs.back().refusal);
+    return runs.back().answer;
+}
+
+std::shared_ptr<Job> start_scheduled_job(const RunServices& services, Store& store, const DueSchedule& schedule) {
+    const auto label = fmt::format("{}.{} (schedule)", schedule.connector, schedule.stream);
+    return services.jobs.spawn({store.workspace(), kScheduler}, label, [=, &store](std::stop_token cancel) {
+        try {
+            return scheduled_run_job(services, store, schedule, cancel);
+        } catch (const db::Error& error) {
+            // Nobody waits for this job, and the schedule's own row could not take the failure.
+            spdlog::warn("{} in workspace {}: {}", label, store.workspace(), error.what());
+            throw;
+        }
+    });
+}
+
+}  // namespace
+
+Json connector_run(const RunServices& services, Store& store, const Person& person, const RunRequest& request) {
+    require_right(person, "write");
+    const auto& key = request.key;
+    const auto connector = load_connector(store, key.connector);
+    require_connector_whole(Sight(store, person), connector);
+    check_fetch_transforms(*store_reader(store), stream_by_name(connector.spec, key.stream));
+
+    const auto job = services.jobs.spawn(
+        {store.workspace(), person.email},
+        fmt::format("{}.{}{}", key.connector, key.stream, request.dry_run ? " (dry run)" : ""),
+        [=, &store](std::stop_token cancel) { return run_stream(services, store, person, request, cancel); });
+    return job->wait(std::chrono::seconds(env_number("TAVRO_JOB_WAIT_S", kUsualWaitSeconds, 0, kLongestWaitSeconds)));
+}
+
+std::vector<std::shared_ptr<Job>> run_due_schedules(const RunServices& services, Store& store) {
+    std::vector<std::shared_ptr<Job>> jobs;
+    try {
+        for (const auto& schedule : take_due_schedules(store))
+            jobs.push_back(start_scheduled_job(services, store, schedule));
+    } catch (const Error& error) {
+        spdlog::warn("schedules of workspace {}: {}", store.workspace(), error.what());
+    }
+    return jobs;
+}
+
+}  // namespace tavro

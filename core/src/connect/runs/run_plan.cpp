@@ -1,0 +1,93 @@
+#include "runs/run_plan.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "connectors/schedules.h"
+#include "runs/stream_code.h"
+#include "seal/seal_guard.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr std::int64_t kUsualCalls = 200, kMostCalls = 1000;
+
+void check_key(db::Connection& db, const StreamShape& shape) {
+    const bool by_connection = table_keyed_by_connection(db, shape.target_table);
+    if (by_connection == shape.connection_in_key) return;
+    throw Error(fmt::format(
+        "the key of '{}' was fixed when the table was created ({}): `connection_in_key` cannot change "
+        "afterwards. Keep it as it is, or detach and purge the table (`connector_detach`) and define the "
+        "stream again.",
+        shape.target_table, by_connection ? "the connection is part of it" : "the connection is NOT part of it"));
+}
+
+// Tells whether the table is sealed.
+bool check_table(db::Connection& db, const StreamShape& shape) {
+    const auto& table = shape.target_table;
+    const auto ownership = table_ownership(db, table);
+    if (!ownership) {
+        throw Error(
+            fmt::format("the table '{}' of {}.{} does not exist (purged?): `connector_define` again re-attaches the "
+                        "tool and recreates it",
+                        table, shape.connector, shape.name));
+    }
+    if (ownership->detached) {
+        throw Error(
+            fmt::format("{} is detached: '{}' is a read-only archive. Re-attach with `connector_define` (same "
+                        "connector and stream) to resume.",
+                        shape.connector, table));
+    }
+    if (!ownership->sealed) return false;
+    if (ownership->owner != shape.owner()) {
+        throw Error(fmt::format("'{}' is sealed and owned by {}, not by {}: one owner per table", table,
+                                ownership->owner.value_or(""), shape.owner()));
+    }
+    check_key(db, shape);
+    return true;
+}
+
+void check_dry_run(db::Connection& db, const Connector& connector, std::string_view stream) {
+    if (last_clean_dry_run_version(db, connector.name, stream) == connector.version) return;
+    throw Error(
+        fmt::format("no successful dry run for {}.{} in version {}: `connector_run(dry_run=true)` first (and it must "
+                    "end as 'ok'). Any modification of the connector invalidates it.",
+                    connector.name, stream, connector.version));
+}
+
+unsigned call_budget(JsonView stream, const RunRequest& request) {
+    const auto asked = request.max_pages.value_or(stream.count("max_pages", kUsualCalls));
+    return std::clamp<std::int64_t>(asked, 1, request.dry_run ? kTrialCalls : kMostCalls);
+}
+
+RunPlan checked_plan(const Store& store, db::Connection& db, const RunRequest& request) {
+    const auto& key = request.key;
+    RunPlan plan{.snapshot = read_connection(db, key.connector, key.connection)};
+    plan.stream = stream_by_name(plan.snapshot.connector.spec, key.stream);
+    check_fetch_transforms(db, plan.stream);
+    plan.shape = stream_shape(key.connector, plan.stream);
+    plan.sealed = check_table(db, plan.shape);
+    if (!request.dry_run) check_dry_run(db, plan.snapshot.connector, key.stream);
+    plan.mapping = record_mapping(store, db, plan.stream);
+    plan.call_budget = call_budget(plan.stream, request);
+    return plan;
+}
+
+}  // namespace
+
+RunPlan plan_run(Store& store, const RunRequest& request) {
+    auto db = store_reader(store);
+    const db::Transaction one_moment(*db);
+    if (request.scheduled && !schedule_enabled(*db, request.key.connector, request.key.stream)) throw ScheduleIsOff();
+    try {
+        return checked_plan(store, *db, request);
+    } catch (const db::Error&) {
+        throw;
+    } catch (const Error& refusal) {
+        throw LastingRefusal(refusal.what());
+    }
+}
+
+}  // namespace tavro

@@ -1,0 +1,50 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "base/error.h"
+#include "catalog/stream_tables.h"
+#include "connectors/connection_snapshot.h"
+#include "connectors/stream_progress.h"
+#include "runs/record_mapping.h"
+#include "store/store.h"
+
+namespace tavro {
+
+struct RunRequest {
+    StreamKey key;
+    bool dry_run = true;
+    bool advance = false;                        // a clean real run moves the watermark
+    std::optional<std::int64_t> max_pages = {};  // in place of the stream's own
+    bool scheduled = false;                      // runs only while the stream's schedule is on
+};
+
+// A run cannot begin, and no later one will until somebody changes something.
+class LastingRefusal : public Error {
+  public:
+    using Error::Error;
+};
+
+// A scheduled run found its schedule switched off.
+class ScheduleIsOff : public Error {
+  public:
+    ScheduleIsOff() : Error("the schedule was switched off") {}
+};
+
+// What a run works with, all read at one moment: the code that runs is the one that was checked, and the secrets are
+// those of its addresses.
+struct RunPlan {
+    ConnectionSnapshot snapshot;
+    Json stream;  // its entry in the specification
+    StreamShape shape;
+    RecordMapping mapping;
+    bool sealed;  // false for a plain table, in which nothing is marked seen or deleted
+    unsigned call_budget;
+};
+
+// Checks that the stream exists, may write its table and, for a real run, had a clean dry run in this version. Refuses
+// with one of the two errors above; a failure of the database stays what it is.
+RunPlan plan_run(Store& store, const RunRequest& request);
+
+}  // namespace tavro

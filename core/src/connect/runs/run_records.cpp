@@ -1,0 +1,72 @@
+#include "runs/run_records.h"
+
+#include <algorithm>
+
+#include "base/json_view.h"
+#include "connectors/visible_streams.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr std::int64_t kMostListedRuns = 200;
+
+// The columns have the names and the order of the answer.
+constexpr std::string_view kListedRuns =
+    "SELECT id AS run_id, connector, stream, version, dry_run, status, started, elapsed_ms, http_calls, fetched, "
+    "inserted AS rows_written, rejected, complete, error, actor AS \"by\", retries, rate_limited, waited_ms "
+    "FROM _tavro_connector_runs WHERE (?1 IS NULL OR connector=?1) AND (?2 IS NULL OR stream=?2) ORDER BY id DESC";
+
+Json listed_run(const db::Statement& row) {
+    Json run = Json::object();
+    for (int i = 0; i < row.columns(); ++i) run[row.name(i)] = row.json(i);
+    run["dry_run"] = run["dry_run"] == 1;
+    if (!run["complete"].is_null()) run["complete"] = run["complete"] == 1;
+    return run;
+}
+
+}  // namespace
+
+std::string_view status_word(RunStatus status) {
+    constexpr std::string_view kWords[] = {"ok", "partial", "failed", "cancelled"};
+    return kWords[static_cast<int>(status)];
+}
+
+OpenedRun store_run_start(Store& store, const std::string& actor, const StreamKey& key, std::int64_t version,
+                          bool dry_run) {
+    return with_writer(store, actor, [&](db::Connection& db) {
+        db.run(
+            "INSERT INTO _tavro_connector_runs(connector,stream,version,dry_run,status,actor,connection) "
+            "VALUES(?,?,?,?,'running',?,?)",
+            key.connector, key.stream, version, dry_run, actor, key.connection);
+        const auto id = db.last_insert_id();
+        return OpenedRun{id, db.find<std::string>("SELECT started FROM _tavro_connector_runs WHERE id=?", id).value()};
+    });
+}
+
+void store_run_finish(Store& store, const std::string& actor, std::int64_t id, const RunFigures& run) {
+    const JsonView net = run.net;
+    with_writer(store, actor, [&](db::Connection& db) {
+        db.run(
+            "UPDATE _tavro_connector_runs SET status=?, elapsed_ms=?, http_calls=?, pages=?, fetched=?, inserted=?, "
+            "rejected=?, complete=?, error=?, retries=?, rate_limited=?, waited_ms=? WHERE id=?",
+            status_word(run.status), run.elapsed_ms, run.http_calls, run.http_calls, run.fetched, run.rows_written,
+            run.rejected, run.complete, run.error, net.count("retries", 0), net.count("rate_limited", 0),
+            net.count("waited_ms", 0), id);
+    });
+}
+
+Json connector_run_list(Store& store, const Person& person, const RunFilter& filter) {
+    require_right(person, "read");
+    const VisibleStreams visible(store, person);
+    const auto limit = static_cast<std::size_t>(std::clamp<std::int64_t>(filter.limit, 1, kMostListedRuns));
+    Json runs = Json::array();
+    auto db = store_reader(store);
+    for (auto& row : db->query(kListedRuns, filter.connector, filter.stream)) {
+        if (visible.shows(row.text(1), row.text(2))) runs.push_back(listed_run(row));
+        if (runs.size() == limit) break;
+    }
+    return {{"runs", std::move(runs)}};
+}
+
+}  // namespace tavro

@@ -1,0 +1,67 @@
+#include "runs/stream_code.h"
+
+#include <algorithm>
+
+#include "base/env.h"
+#include "base/text.h"
+#include "imports/cells.h"
+#include "imports/csv.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr std::int64_t kUsualComputingSeconds = 30, kMostComputingSeconds = 24 * 3600;
+constexpr std::size_t kShownLogLines = 20, kShownCharacters = 300, kShownItems = 20;
+
+// Only a cell that holds the decimal mark becomes a number: "007" may be a code.
+Json csv_cell(std::string_view cell, std::string_view decimal) {
+    cell = trim(cell);
+    if ((decimal == "," || decimal == ".") && cell.find(decimal) != cell.npos) {
+        if (const auto number = parse_number(normalise_number_text(cell, decimal))) return *number;
+    }
+    return cell;
+}
+
+// Written as text line by line: as one JSON value a large export would take many times its size.
+std::string csv_records(const std::string& text, const std::string& delimiter, const std::string& decimal) {
+    const auto csv = read_csv_file(text, delimiter);
+    std::vector<std::string> names;
+    for (const auto& name : csv.header) names.push_back(json_text(name) + ':');
+    std::string records = "[";
+    for (std::size_t line = 0; line < csv.row_count(); ++line) {
+        records += line == 0 ? "{" : ",{";
+        for (std::size_t column = 0; column < names.size(); ++column) {
+            if (column > 0) records += ',';
+            records += names[column];
+            records += json_text(csv_cell(csv.cell(line, column), decimal));
+        }
+        records += '}';
+        // Each line repeats the header, so a small text with a long header could fill the server's memory.
+        if (records.size() > sandbox::kUsualMemoryLimit) throw Error("ctx.csv.parse: the records would be too large");
+    }
+    return records + ']';
+}
+
+}  // namespace
+
+sandbox::Outcome run_stream_code(std::string_view code, sandbox::SandboxOptions options) {
+    options.csv = csv_records;
+    options.time_limit =
+        std::chrono::seconds(env_number("TAVRO_CODE_CPU_SECONDS", kUsualComputingSeconds, 1, kMostComputingSeconds));
+    return sandbox::run_script(code, options);
+}
+
+Json shown_log(const sandbox::Outcome& outcome) {
+    return Json::array_t(outcome.log.begin(), outcome.log.begin() + std::min(outcome.log.size(), kShownLogLines));
+}
+
+Json json_shorten(Json value) {
+    if (value.is_string()) return first_chars(value.get_ref<const std::string&>(), kShownCharacters);
+    if (value.is_array() && value.size() > kShownItems) value.erase(value.begin() + kShownItems, value.end());
+    if (value.is_structured())
+        for (auto& item : value) item = json_shorten(std::move(item));
+    return value;
+}
+
+}  // namespace tavro

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <cstddef>
+#include <string_view>
+
+#include "base/json.h"
+#include "sandbox/run.h"
+
+// The one place where connector code meets the sandbox: in runs, in tests on recorded answers and in write handlers.
+namespace tavro {
+
+// The calls that a stream's code may make in a dry run or a test.
+inline constexpr unsigned kTrialCalls = 2;
+
+// Adds what all connector code gets, `ctx.csv.parse` and the limit of computing time, and runs the code on this thread.
+// A failure of the script is part of the outcome.
+sandbox::Outcome run_stream_code(std::string_view code, sandbox::SandboxOptions options);
+
+// The lines of the log that an answer shows.
+Json shown_log(const sandbox::Outcome& outcome);
+
+// What an answer shows of a value from a remote MCP server: texts cut to 300 characters and lists to 20 items.
+Json json_shorten(Json value);
+
+}  // namespace tavro

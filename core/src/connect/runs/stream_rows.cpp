@@ -1,0 +1,95 @@
+#include "runs/stream_rows.h"
+
+#include <fmt/format.h>
+
+#include "base/text.h"
+#include "db/sql.h"
+#include "guard/agent_write.h"
+
+namespace tavro {
+
+namespace {
+
+// The values are the provider's and the SQL is ours, so an access policy of the person has nothing to decide here.
+void write_as_stream(Store& store, const Person& person, const StreamRun& run, bool dry_run,
+                     const std::function<void(db::Connection&)>& body) {
+    const auto sight = Sight::without_policy(person);
+    agent_write(store, {.sight = sight, .owner = run.shape.owner(), .dry_run = dry_run}, [&](db::Connection& db) {
+        body(db);
+        return Json();
+    });
+}
+
+// All rows of a run have the same columns, in the same order.
+std::string upsert_statement(const StreamRun& run, const Json& row) {
+    std::vector<std::string> key = {"_source_id"}, columns, updates;
+    if (run.shape.connection_in_key) key.push_back("_connection");
+    for (const auto& [column, value] : row.items()) {
+        columns.push_back(column);
+        if (!contains(key, column)) updates.push_back(stream_column_update(run, column));
+    }
+    return fmt::format(
+        "INSERT INTO {0}({1}) VALUES({2}) ON CONFLICT({3}) DO UPDATE SET {4},_deleted_at=NULL "
+        "WHERE {0}._sync_state='synced'",
+        sql::ident(run.shape.target_table), sql::idents(columns),
+        join(std::vector<std::string>(columns.size(), "?"), ","), sql::idents(key), join(updates, ","));
+}
+
+// The change that waits may be cancelled before the run ends. Without the run's id the row would then count as one that
+// the provider no longer has.
+void note_waiting_rows(db::Connection& db, const StreamRun& run, const Json& source_ids) {
+    db.run(
+        fmt::format("UPDATE {} SET _import_id=? WHERE _connection=? AND _source_id IN (SELECT value FROM json_each(?))",
+                    sql::ident(run.shape.target_table)),
+        run.id, run.connection, source_ids);
+}
+
+void upsert(db::Connection& db, const StreamRun& run, std::span<const Json> rows) {
+    auto statement = db.prepare(upsert_statement(run, rows.front()));
+    Json waiting = Json::array();
+    for (const auto& row : rows) {
+        int index = 0;
+        for (const auto& value : row) statement.bind(++index, value);
+        statement.step();
+        statement.reset();
+        if (sqlite3_changes64(db.handle()) == 0) waiting.push_back(member(row, "_source_id"));
+    }
+    if (!waiting.empty()) note_waiting_rows(db, run, waiting);
+}
+
+// A row that a person changed after the run wrote it must go on waiting for the provider.
+std::int64_t mark_seen(db::Connection& db, const StreamRun& run) {
+    return db.run(fmt::format("UPDATE {} SET _seen_at=datetime('now'), _sync_error=NULL "
+                              "WHERE _connection=? AND _import_id=? AND _sync_state='synced'",
+                              sql::ident(run.shape.target_table)),
+                  run.connection, run.id);
+}
+
+// A write-back that the provider took while the run went on leaves a row without a run's id that was seen since the
+// start. The provider has that record, whether or not the run came across it.
+std::int64_t mark_deleted(db::Connection& db, const StreamRun& run) {
+    return db.run(fmt::format("UPDATE {} SET _deleted_at=datetime('now') "
+                              "WHERE _connection=?1 AND _deleted_at IS NULL AND _sync_state='synced' "
+                              "AND _import_id IS NOT ?2 AND (_import_id IS NOT NULL OR coalesce(_seen_at,'') < ?3)",
+                              sql::ident(run.shape.target_table)),
+                  run.connection, run.id, run.time);
+}
+
+}  // namespace
+
+void stream_rows_upsert(Store& store, const Person& person, const StreamRun& run, std::span<const Json> rows,
+                        bool dry_run) {
+    if (rows.empty()) return;
+    write_as_stream(store, person, run, dry_run, [&](db::Connection& db) { upsert(db, run, rows); });
+}
+
+Settlement run_rows_settle(Store& store, const Person& person, const StreamRun& run, bool full_read) {
+    Settlement settlement;
+    write_as_stream(store, person, run, /*dry_run=*/false, [&](db::Connection& db) {
+        settlement.seen = mark_seen(db, run);
+        if (full_read) settlement.marked_deleted = mark_deleted(db, run);
+    });
+    return settlement;
+}
+
+}  // namespace tavro

@@ -1,0 +1,75 @@
+#include "runs/record_mapping.h"
+
+#include <gmock/gmock.h>
+
+#include "runs/run_reports.h"
+
+namespace tavro {
+namespace {
+
+using Texts = std::vector<std::string>;
+
+TEST(RecordMapping, BringsEachValueToTheTypeOfItsColumn) {
+    const struct {
+        const char *type, *path, *record, *value;
+    } cases[] = {
+        {"text", "items.+0.id", R"({"items":[{"id":"a"}]})", R"("a")"},
+        {"text", "items.-1.id", R"({"items":[{"id":"a"}]})", "null"},
+        {"text", "v.w", R"({"v":"text"})", "null"},
+        {"text", "v", R"({"v":""})", R"("")"},
+        {"text", "v", R"({"v":true})", "true"},
+        {"json", "v", R"({"v":{"b":1,"a":[2]}})", R"("{\"b\":1,\"a\":[2]}")"},
+        {"date", "v", R"({"v":""})", "null"},
+        {"integer", "v", R"({"v":" 42 "})", "42"},
+        {"integer", "v", R"({"v":"4.2"})", R"("4.2")"},
+        {"integer", "v", R"({"v":"99999999999999999999"})", R"("99999999999999999999")"},
+        {"real", "v", R"({"v":" -1.5e2"})", "-150.0"},
+        {"real", "v", R"({"v":"NaN"})", "null"},
+        {"real", "v", R"({"v":"1,5"})", R"("1,5")"},
+        {"boolean", "v", R"({"v":"TRUE"})", "1"},
+        {"boolean", "v", R"({"v":false})", "0"},
+        {"boolean", "v", R"({"v":"yes"})", R"("yes")"},
+    };
+    for (const auto& [type, path, record, value] : cases) {
+        const auto result = records_to_rows({.columns = {{"c", path, type}}}, Texts{record});
+        EXPECT_EQ(json_text(result.rows.at(0).at("c")), value) << type << " " << record;
+    }
+}
+
+TEST(RecordMapping, DropsRecordsWithoutAKeyButReadsTheirCursor) {
+    const RecordMapping mapping{.columns = {{"id", "id", "text"}, {"rare", "rare", "text"}, {"lost", "x", "text"}},
+                                .key_columns = {"id"},
+                                .cursor_field = "meta.at",
+                                .raw = true};
+    const auto result = records_to_rows(
+        mapping, Texts{R"({"id":0,"rare":null,"meta":{"at":"2024-04-30T23:59:59Z"}})",
+                       R"({"id":"","meta":{"at":"2024-05-01T10:00:00Z"}})", R"({"id":"b","meta":{"at":null}})", "[1]",
+                       std::string(200, '[') + std::string(200, ']')});
+    EXPECT_EQ(json_text(result.rows), R"([{"id":0,"rare":null,"lost":null},{"id":"b","rare":null,"lost":null}])");
+    EXPECT_EQ(json_text(result.raws.at(1)), R"({"id":"b","meta":{"at":null}})");
+    EXPECT_EQ(result.key_missing, 3U);
+    EXPECT_EQ(result.cursor_max, Json("2024-05-01T10:00:00Z"));
+    EXPECT_EQ(mapping_never_matched(mapping, result.misses, result.count), Texts{"lost"});
+    EXPECT_EQ(mapping_never_matched(mapping, records_to_rows(mapping, {}).misses, 0), Texts{});
+}
+
+TEST(RecordMapping, ComparesCursorsAsNumbersOnlyWhenBothAre) {
+    EXPECT_TRUE(cursor_greater(10, 9.5));
+    EXPECT_TRUE(cursor_greater(9, "10"));
+    EXPECT_TRUE(cursor_greater("a b", "a"));
+    EXPECT_FALSE(cursor_greater("", ""));
+}
+
+TEST(EfficiencyReport, JudgesTheRecordsOfOneCall) {
+    EXPECT_EQ(json_text(efficiency_report(5, 0, "")),
+              R"({"records_per_call":null,"verdict":"n/a","note":"no HTTP call"})");
+    EXPECT_EQ(json_text(efficiency_report(1, 1, "")), R"({"records_per_call":1.0,"verdict":"n/a"})");
+    EXPECT_EQ(json_text(efficiency_report(59, 20, "")), R"({"records_per_call":3.0,"verdict":"batch"})");
+    EXPECT_EQ(json_text(efficiency_report(5, 2, "per_record")),
+              R"x({"records_per_call":2.5,"verdict":"unit (declared)"})x");
+    EXPECT_THAT(json_text(efficiency_report(29, 10, "list_page")),
+                testing::StartsWith(R"({"records_per_call":2.9,"verdict":"unit","hint":"10 calls for 29 record(s): )"));
+}
+
+}  // namespace
+}  // namespace tavro

@@ -1,0 +1,78 @@
+#include "support/run_space.h"
+
+namespace tavro::test {
+namespace {
+
+using testing::HasSubstr;
+
+struct Replay : RunSpace {
+    Json replay(const char* fixtures = "{}", Json arguments = Json::object()) {
+        arguments["fixtures"] = json(fixtures);
+        return call_on_stream("connector_test", std::move(arguments));
+    }
+};
+
+TEST_F(Replay, ShowsWhatTheCodeEmitsAndHowItMaps) {
+    define("ctx.log(ctx.cursor, ctx.dryRun); ctx.emit(ctx.http.get('/items?page=1').data); ctx.http.get('/more')",
+           R"({"incremental":{"cursor_field":"at"}})");
+    const auto answer =
+        replay(R"({"GET /items":{"body":[{"id":1,"size":" 7","at":5},{"at":9},{"id":2},{"id":3},{"id":4}]},
+                   "POST /more":{}})",
+               {{"cursor", "3"}});
+    EXPECT_EQ(answer, json(R"x({"emitted":5,"calls":["GET /items","GET /more"],"error":null,"log":["[\"3\",true]"],
+        "sample":[{"id":1,"size":" 7","at":5},{"at":9},{"id":2}],
+        "mapped_sample":[{"id":1,"name":null,"size":7},{"id":2,"name":null,"size":null},
+                         {"id":3,"name":null,"size":null}],
+        "rows_without_key":1,"mapping_never_matched":["name"],"unmatched_calls":["GET /more"],
+        "hint":"the code called a path that has no fixture: add it to `fixtures` (key `GET /path`)",
+        "watermark_would_become":9})x"));
+    EXPECT_EQ(provider.connections(), 0U);
+    EXPECT_EQ(rows("SELECT count(*) FROM items UNION ALL SELECT count(*) FROM _tavro_connector_runs"), "0 0");
+}
+
+TEST_F(Replay, AnswersEachCallFromItsFixture) {
+    define("const a = ctx.http.get('/a'); ctx.emit({id: [a.status, a.text, a.json, a.data]})");
+    const std::pair<const char*, const char*> cases[] = {
+        {R"({"/a":{"body":[1]}})", R"([200,"[1]",[1],[1]])"},
+        {R"({"/a":{"body":"[1]"}})", R"([200,"[1]",null,null])"},
+        {R"({"/a":{"status":500},"GET /a":{"status":429}})", R"([429,"null",null,null])"},
+        {R"(["/a"])", R"([404,"",null,null])"},
+    };
+    for (const auto& [fixtures, seen] : cases) EXPECT_EQ(json_text(replay(fixtures)["sample"][0]["id"]), seen);
+}
+
+TEST_F(Replay, AllowsTwoCallsAndNoQuery) {
+    define("for (;;) ctx.http.get('/a')");
+    EXPECT_EQ(members(replay(R"({"/a":{}})"), {"calls", "error"}), R"([["GET /a","GET /a"],null])");
+    define("ctx.emit({id: 1}); ctx.query('SELECT 1')");
+    const auto answer = replay();
+    EXPECT_EQ(answer["emitted"], 1);
+    EXPECT_THAT(answer["error"].get<std::string>(), HasSubstr("ctx.query is not available in this context"));
+}
+
+TEST_F(Replay, ShortensWhatARemoteServerSent) {
+    define("ctx.emit(ctx.mcp.call('list').structured)", "{}", R"({"base_url":null,"mcp_url":"http://127.0.0.1:1/"})");
+    const Json record = {{"id", std::string(1000, 'x')}, {"tags", std::vector<int>(50)}};
+    const auto answer = call_on_stream("connector_test", {{"fixtures", {{"MCP list", {{"body", record}}}}}});
+    EXPECT_EQ(answer["sample"][0], (Json{{"id", std::string(300, 'x')}, {"tags", std::vector<int>(20)}}));
+    EXPECT_EQ(answer["mapped_sample"][0]["id"], std::string(300, 'x'));
+    EXPECT_EQ(answer["untrusted"], true);
+}
+
+TEST_F(Replay, ParsesCsv) {
+    define("const {text, options} = ctx.http.get('/csv').json; ctx.emit(ctx.csv.parse(text, options))");
+    const auto parse = [&](const std::string& text, const char* options) {
+        const Json body = {{"text", text}, {"options", json(options)}};
+        return call_on_stream("connector_test", {{"fixtures", {{"/csv", {{"body", body}}}}}});
+    };
+    const std::string text = "id; sum ;note\n007;1.234,5; a,b \n8;2.5\n";
+    EXPECT_EQ(json_text(parse(text, R"({"decimal":","})")["sample"]),
+              R"([{"id":"007","sum":1234.5,"note":"a,b"},{"id":"8","sum":"2.5","note":""}])");
+    EXPECT_EQ(parse(text, "{}")["sample"][0]["sum"], "1.234,5");
+    EXPECT_EQ(json_text(parse("a|b,c\n1|2.50\n", R"({"delimiter":"|","decimal":"."})")["sample"]),
+              R"([{"a":"1","b,c":2.5}])");
+    EXPECT_THAT(parse("a\n\"open", "{}")["error"].get<std::string>(), HasSubstr("quote"));
+}
+
+}  // namespace
+}  // namespace tavro::test

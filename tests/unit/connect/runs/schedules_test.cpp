@@ -1,0 +1,188 @@
+#include "connectors/schedules.h"
+
+#include "runs/run_jobs.h"
+#include "support/run_space.h"
+#include "transforms/packs.h"
+
+namespace tavro::test {
+namespace {
+
+using testing::StartsWith;
+using Texts = std::vector<std::string>;
+
+constexpr const char* kHourly = R"({"schedule":{"every_minutes":60},"incremental":{"cursor_field":"id"}})";
+constexpr const char* kChanged =
+    "the connector changed: it needs a clean dry run and an administrator to enable the schedule again";
+
+struct Schedules : RunSpace {
+    Json schedule() { return call("connector_schedule_status")["schedules"].at(0); }
+    std::string outcome() { return members(schedule(), {"enabled", "last_status", "paused_reason"}); }
+    void enable() { schedule_set(store, "crm", "items", true, "boss"); }
+
+    std::vector<std::shared_ptr<Job>> start_tick() { return run_due_schedules(server.state.run_services(), store); }
+    static void finish(const std::vector<std::shared_ptr<Job>>& jobs) {
+        for (const auto& job : jobs) error_of([&] { job->wait(std::chrono::seconds(60)); });
+    }
+    // Gives the number of jobs that it started.
+    std::size_t tick() {
+        const auto jobs = start_tick();
+        finish(jobs);
+        return jobs.size();
+    }
+    void tick_when_due() {
+        execute("UPDATE _tavro_connector_schedule SET next_run='2020-01-01 00:00:00'");
+        EXPECT_EQ(tick(), 1U);
+    }
+};
+
+TEST_F(Schedules, AnAgentAsksAndOnlyAPersonSwitchesOn) {
+    prepare("");
+    EXPECT_EQ(call_on_stream("connector_schedule_request_enable"), "the stream declares no schedule");
+    EXPECT_EQ(call("connector_schedule_status")["schedules"].size(), 0U);
+    define("", kHourly);
+    EXPECT_EQ(call_on_stream("connector_schedule_request_enable"), "no clean dry run in version 2: run it first");
+    EXPECT_EQ(error_of([&] { enable(); }), "no clean dry run in version 2: run it first");
+
+    dry_run();
+    execute("DELETE FROM _tavro_connector_schedule");
+    EXPECT_EQ(call_on_stream("connector_schedule_request_enable"), json(R"({"requested":true,"enabled":false,
+        "next":"a person enables it in the console (https://tavro.example/console); you cannot enable it yourself"})"));
+    EXPECT_EQ(schedule(), json(R"({"connector":"crm","stream":"items","enabled":false,"every_minutes":60,
+        "next_run":null,"last_run":null,"last_status":null,"paused_reason":null,"requested_by":"ana@example.com",
+        "enabled_by":null,"connections":null})"));
+    EXPECT_EQ(tick(), 0U);
+
+    enable();
+    EXPECT_EQ(call_on_stream("connector_schedule_request_enable")["enabled"], true);
+    schedule_set(store, "crm", "items", false, "boss");
+    EXPECT_EQ(outcome(), R"([false,null,"paused by an administrator"])");
+    EXPECT_EQ(tick(), 0U);
+}
+
+TEST_F(Schedules, ADueScheduleRunsOnceAndAdvances) {
+    prepare("ctx.emit({id: Number(ctx.cursor) + 1})", kHourly);
+    enable();
+    EXPECT_EQ(tick(), 1U);
+    EXPECT_EQ(tick(), 0U);
+    tick_when_due();
+    EXPECT_EQ(tick(), 0U) << "missed periods give one run";
+    EXPECT_EQ(outcome(), R"([true,"ok",null])");
+    EXPECT_EQ(rows("SELECT id FROM items ORDER BY id"), "1 2");
+    EXPECT_EQ(rows("SELECT next_run > datetime('now','+55 minutes') FROM _tavro_connector_schedule"), "1");
+    EXPECT_EQ(call("connector_run_list")["runs"][0]["by"], "scheduler@local.tavro");
+    EXPECT_EQ(rows("SELECT email FROM _tavro_people"), "ana@example.com");
+}
+
+TEST_F(Schedules, NoPolicyBindsTheScheduler) {
+    prepare("ctx.emit({id: 1}); ctx.emit({id: 2, size: ctx.query('SELECT count(*) FROM items').rows[0][0]})", kHourly);
+    enable();
+    execute(R"(INSERT INTO _tavro_team_members(team,email) VALUES('Locked','scheduler@local.tavro');
+        INSERT INTO _tavro_policies(name,kind,principal,active_version) VALUES('p','team','Locked',1);
+        INSERT INTO _tavro_policy_versions(name,version,text,spec,status) VALUES('p',1,'','{"tables":{}}','active'))");
+    tick();
+    EXPECT_EQ(rows("SELECT size FROM items WHERE id='2'"), "1");
+}
+
+TEST_F(Schedules, AChangeSwitchesThemOffOrDoesNotHappen) {
+    prepare("", kHourly);
+    enable();
+    execute("CREATE TRIGGER broken BEFORE UPDATE ON _tavro_connector_schedule BEGIN SELECT RAISE(ABORT,'no'); END");
+    auto spec = call("connector_get", {{"name", "crm"}})["spec"];
+    EXPECT_EQ(call("connector_define", {{"name", "crm"}, {"spec", spec}}), "database: no");
+    EXPECT_EQ(rows("SELECT version FROM _tavro_connectors"), "1");
+
+    execute("DROP TRIGGER broken");
+    define("", kHourly);
+    EXPECT_EQ(members(schedule(), {"enabled", "paused_reason"}), json_text({false, kChanged}));
+    define("", R"({"name":"others","target_table":"others"})");
+    EXPECT_EQ(rows("SELECT stream FROM _tavro_connector_schedule"), "others");
+}
+
+TEST_F(Schedules, RunWithTheConnectionsThatAPersonChose) {
+    prepare("ctx.emit({id: 1})", kHourly);
+    for (const char* connection : {"b", "c"}) connect(connection);
+    const auto choose = [&](const char* stream, std::optional<Texts> connections) {
+        return error_of([&] { schedule_set_connections(store, "crm", stream, connections); });
+    };
+    EXPECT_THAT(choose("nothing", std::nullopt), StartsWith("unknown stream 'nothing'"));
+    EXPECT_EQ(choose("items", Texts{"b", "x"}), "no connection 'x' on crm");
+    enable();
+    choose("items", Texts{"default", "b"});
+    const auto options = schedule_connection_options(*store_reader(store), "crm", "items");
+    EXPECT_EQ(json_text({options.connections, options.named}),
+              R"([[{"connection":"b","label":"b"},{"connection":"default","label":"default"}],true])");
+    tick();
+    choose("items", Texts{});
+    tick_when_due();
+    choose("items", std::nullopt);
+    tick_when_due();
+    EXPECT_EQ(rows("SELECT connection FROM _tavro_connector_runs WHERE dry_run=0"), "b default b c default");
+}
+
+TEST_F(Schedules, PauseOnlyWhenEveryConnectionIsRefusedForGood) {
+    prepare("if (ctx.connection !== 'a') throw 'down'", kHourly);
+    for (const char* connection : {"a", "b"}) connect(connection);
+    enable();
+    tick();
+    EXPECT_EQ(outcome(), R"([true,"b: failed",null])");
+
+    execute("UPDATE _tavro_connector_secrets SET vals='{}' WHERE connection='b'");
+    tick_when_due();
+    EXPECT_THAT(outcome(), StartsWith(R"([true,"b: refused: missing secrets for connector 'crm')"));
+
+    execute("UPDATE _tavro_connector_secrets SET vals='{}'");
+    tick_when_due();
+    EXPECT_THAT(outcome(), StartsWith(R"([false,"refused: default: missing secrets for connector 'crm')"));
+    EXPECT_EQ(schedule()["paused_reason"], schedule()["last_status"]);
+}
+
+TEST_F(Schedules, StayOnAfterARefusalThatPasses) {
+    provider.otherwise(Reply::silence());
+    prepare("ctx.http.get('/')", kHourly);
+    enable();
+    const auto job = start_run();
+    provider.wait_for_requests(1);
+    tick();
+    EXPECT_THAT(outcome(), StartsWith(R"([true,"default: refused: crm.items@default is already running)"));
+    call("job_cancel", job);
+    call("job_status", job);
+
+    execute("DROP TABLE _tavro_columns");
+    tick_when_due();
+    EXPECT_THAT(outcome(), StartsWith(R"([true,"default: refused: database: )"));
+}
+
+TEST_F(Schedules, AWithdrawnGrantPausesAndOverwritesNothing) {
+    pack_set(store, "anonymization", true, Texts{"fetch"}, "admin");
+    prepare("ctx.emit({id: 1, name: 'Ada'})",
+            R"({"schedule":{"every_minutes":60},"transform":{"name":{"name":"anonymization.pseudonym"}}})");
+    enable();
+    tick();
+    pack_set(store, "anonymization", false, {}, "admin");
+    tick_when_due();
+    EXPECT_THAT(outcome(), StartsWith(R"([false,"refused: default: stream 'items' transforms 'name')"));
+    EXPECT_EQ(rows("SELECT count(name) FROM items"), "1");
+}
+
+TEST_F(Schedules, AJobRunsNoCodeThatNobodyEnabled) {
+    Gate first;
+    provider.otherwise(Reply::text("").held_by(first));
+    prepare("ctx.http.get('/')", kHourly);
+    connect("a");
+    enable();
+    const auto jobs = start_tick();
+    provider.wait_for_requests(1);
+    prepare("ctx.emit({id: 'unapproved'})", kHourly);
+    first.release();
+    finish(jobs);
+    EXPECT_EQ(rows("SELECT connection FROM _tavro_connector_runs WHERE dry_run=0"), "a");
+    EXPECT_EQ(outcome(), json_text({false, "ok", kChanged}));
+}
+
+TEST_F(Schedules, ATickThatFailsThrowsNothing) {
+    execute("DROP TABLE _tavro_connector_schedule");
+    EXPECT_EQ(tick(), 0U);
+}
+
+}  // namespace
+}  // namespace tavro::test

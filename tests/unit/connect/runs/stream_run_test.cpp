@@ -1,0 +1,301 @@
+#include "support/run_space.h"
+#include "transforms/packs.h"
+
+namespace tavro::test {
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+using testing::StartsWith;
+using Texts = std::vector<std::string>;
+
+struct StreamRuns : RunSpace {
+    std::string refusal(Json arguments = Json::object()) {
+        const auto answer = run(std::move(arguments));
+        return answer.is_string() ? answer.get<std::string>() : "not refused: " + json_text(answer);
+    }
+    std::string deleted() { return rows("SELECT id FROM items WHERE _deleted_at IS NOT NULL ORDER BY id"); }
+};
+
+TEST_F(StreamRuns, ADryRunKeepsNothingAndARealOneFillsTheTable) {
+    serve(R"([[{"id":1,"name":"a","at":"2024-02"},{"id":2,"at":"2024-03"}],[{"id":3,"at":"2024-01"}],[{"id":4}]])");
+    define(std::string("ctx.state.set('s'); ctx.log('go');") + kPages, R"({"incremental":{"cursor_field":"at"}})");
+    connect();
+    EXPECT_THAT(refusal(), StartsWith("no successful dry run for crm.items in version 1: "));
+
+    const auto dry = call_on_stream("connector_run", {{"dry_run", "false"}, {"advance", true}});
+    EXPECT_EQ(members(dry, {"status", "complete", "http_calls", "rows_written", "watermark", "sealed_table"}),
+              R"(["ok",false,2,3,null,null])");
+    EXPECT_THAT(dry["note"].get<std::string>(), StartsWith("DRY RUN: "));
+    for (const std::string table : {"items", "_tavro_history", "_tavro_watermarks", "_tavro_connector_state"})
+        EXPECT_EQ(rows("SELECT count(*) FROM " + table), "0") << table;
+
+    auto real = run({{"advance", true}});
+    real["elapsed_ms"] = 0;
+    EXPECT_EQ(json_text(real), json_text(json(R"({"connector":"crm","stream":"items","connection":"default","version":1,
+        "dry_run":false,"status":"ok","run_id":2,"http_calls":4,"http_statuses":{"200":4},"fetched":4,
+        "rows_written":4,"rejected":0,"rejects_sample":[],"complete":true,"watermark_used":null,
+        "watermark_candidate":"2024-03","mapping_never_matched":["size"],"elapsed_ms":0,
+        "net":{"requests":4,"retries":0,"rate_limited":0,"waited_ms":0,"rate_limit":null},"efficiency":)" +
+                                              json_text(real["efficiency"]) + R"(,
+        "sealed_table":{"seen":4,"marked_deleted":0,"full_read":false},"code_log":["[\"go\"]"],"state_saved":true,
+        "watermark":"2024-03"})")));
+    EXPECT_EQ(rows("SELECT _source_id, name, _connection, _import_id, _seen_at > '' FROM items WHERE id < '3'"),
+              "1,a,default,2,1 2,null,default,2,1");
+    EXPECT_EQ(rows("SELECT DISTINCT actor FROM _tavro_history"), "ana@example.com");
+    EXPECT_EQ(rows("SELECT outcome, summary FROM _tavro_audit WHERE tool='connector_run'"),
+              "ok,crm.items dry=true ok,crm.items dry=false");
+
+    EXPECT_EQ(run()["watermark_used"], "2024-03");
+    EXPECT_EQ(provider.requests().back().parameter("since"), "2024-03");
+}
+
+TEST_F(StreamRuns, TheScriptGetsTheProvidersAnswerWithoutTheSecret) {
+    provider.queue("/a", {Reply::status(429),
+                          Reply::json({{"echo", kToken}}).header("link", "</b>").header("x-ratelimit-remaining", "9")});
+    prepare("ctx.log(ctx.http.get('/a'), ctx.http.put('/a').status); throw new Error('token-of' + '-the-crm')");
+    const auto answer = run();
+    EXPECT_EQ(json(answer["code_log"][0].get<std::string>()), json(R"([{"status":200,
+        "headers":{"content-type":"application/json","link":"</b>","retry_after":null},"text":"{\"echo\":\"***\"}",
+        "json":{"echo":"***"},"data":{"echo":"***"},"format":null,"retries":1,
+        "rate_limit":{"limit":null,"remaining":9,"reset_in_s":null}},0])"));
+    EXPECT_EQ(members(answer["net"], {"requests", "retries", "rate_limited", "rate_limit"}),
+              R"([2,1,1,{"limit":null,"remaining":9,"reset_in_s":null}])");
+    EXPECT_THAT(json_text(answer) + json_text(call("connector_run_list")), Not(HasSubstr(kToken)));
+}
+
+TEST_F(StreamRuns, EarlyChecksLeaveNoRecord) {
+    define("");
+    EXPECT_THAT(dry_run().get<std::string>(), StartsWith("missing secrets for connector 'crm': token"));
+    connect();
+    const std::pair<const char*, const char*> cases[] = {
+        {"SELECT 1", "no successful dry run for crm.items in version 1"},
+        {R"(UPDATE _tavro_connectors SET spec=json_set(spec,'$.streams[0].connection_in_key',json('false')))",
+         "the key of 'items' was fixed when the table was created (the connection is part of it)"},
+        {"UPDATE _tavro_tables SET owner='import:x' WHERE name='items'",
+         "'items' is sealed and owned by import:x, not by connector:crm/items: one owner per table"},
+        {"UPDATE _tavro_tables SET detached_at='2024' WHERE name='items'", "crm is detached: 'items' is a read-only"},
+        {"DELETE FROM _tavro_tables WHERE name='items'", "the table 'items' of crm.items does not exist (purged?)"},
+        {R"(UPDATE _tavro_connectors SET spec=json_set(spec,'$.streams[0].name','x'))", "unknown stream 'items'"},
+        {"DELETE FROM _tavro_connectors", "unknown connector 'crm'"},
+    };
+    for (const auto& [change, text] : cases) {
+        execute(change);
+        EXPECT_THAT(refusal(), StartsWith(text));
+    }
+    EXPECT_EQ(rows("SELECT count(*) FROM _tavro_connector_runs"), "0");
+}
+
+TEST_F(StreamRuns, ARealRunNeedsACleanDryRunOfTheCurrentVersion) {
+    prepare("");
+    define("ctx.emit({name: 'no key'})");
+    EXPECT_THAT(refusal(), StartsWith("no successful dry run for crm.items in version 2"));
+    EXPECT_EQ(dry_run()["status"], "partial");
+    EXPECT_THAT(refusal(), StartsWith("no successful dry run for crm.items in version 2"));
+}
+
+TEST_F(StreamRuns, AWatermarkThatCannotBeReadRefusesTheRun) {
+    prepare(kPages);
+    execute("DROP TABLE _tavro_watermarks");
+    EXPECT_THAT(refusal(), StartsWith("database: "));
+    EXPECT_THAT(refusal(), StartsWith("database: ")) << "the first one must have left its place";
+    EXPECT_EQ(rows("SELECT count(*) FROM _tavro_connector_runs WHERE dry_run=0"), "0");
+}
+
+TEST_F(StreamRuns, TheBudgetStopsARunWithoutAnError) {
+    provider.otherwise(Reply::text(""));
+    prepare("for (let id = 1; ; id++) { ctx.http.get('/'); ctx.emit({id}) }", R"({"max_pages":3})");
+    const std::pair<Json, int> cases[] = {{nullptr, 3}, {2.5, 3}, {0, 1}, {5000, 1000}};
+    for (const auto& [max_pages, calls] : cases) {
+        const auto answer = run({{"max_pages", max_pages}, {"advance", true}});
+        EXPECT_EQ(answer["http_calls"], calls);
+        EXPECT_EQ(members(answer, {"status", "complete", "error", "watermark"}), R"(["partial",false,null,null])");
+        EXPECT_TRUE(answer.contains("written_before_stop"));
+    }
+    EXPECT_EQ(rows("SELECT count(*), count(_seen_at) FROM items"), "1000,0");
+}
+
+TEST_F(StreamRuns, BadCodeFailsTheRunAndClosesItsRecord) {
+    const Variable time_limit("TAVRO_CODE_CPU_SECONDS", "1");
+    const std::pair<const char*, const char*> cases[] = {{"}{{", "unexpected token"},
+                                                         {"throw new Error('boom')", "boom"},
+                                                         {"for (;;) {}", "more than 1 s of computing"}};
+    for (const auto& [code, error] : cases) {
+        define(code);
+        connect();
+        EXPECT_EQ(members(dry_run(), {"status", "complete"}), R"(["failed",false])");
+        const auto record = call("connector_run_list")["runs"][0];
+        EXPECT_EQ(record["status"], "failed");
+        EXPECT_THAT(record["error"].get<std::string>(), HasSubstr(error));
+    }
+}
+
+TEST_F(StreamRuns, AFailedRunKeepsItsRowsAndItsStateButNotItsCursor) {
+    prepare("ctx.emit({id: 1, at: 5}); ctx.state.set(`${ctx.state.get()}+`); throw 'down'",
+            R"({"incremental":{"cursor_field":"at"}})");
+    run({{"advance", true}});
+    EXPECT_EQ(members(run({{"advance", true}}), {"status", "state_saved", "watermark_used"}),
+              R"(["failed",true,null])");
+    EXPECT_EQ(rows("SELECT id FROM items UNION ALL SELECT value FROM _tavro_connector_state"), "1 null++");
+}
+
+TEST_F(StreamRuns, AFailedSaveClosesTheRecord) {
+    prepare("ctx.state.set('s'); ctx.emit({id: 1, at: 5})", R"({"incremental":{"cursor_field":"at"}})");
+    execute("CREATE TRIGGER broken BEFORE INSERT ON _tavro_watermarks BEGIN SELECT RAISE(ABORT,'no room'); END");
+    EXPECT_EQ(refusal({{"advance", true}}), "database: no room");
+    EXPECT_EQ(members(call("connector_run_list")["runs"][0], {"status", "error", "rows_written"}),
+              R"(["failed","database: no room",1])");
+    EXPECT_EQ(rows("SELECT outcome FROM _tavro_audit WHERE tool='connector_run'"), "ok failed");
+    EXPECT_EQ(rows("SELECT value FROM _tavro_connector_state"), "s");
+    EXPECT_EQ(run()["watermark"], "NOT advanced (`advance=true` to advance it, after this check)");
+}
+
+TEST_F(StreamRuns, RejectionsAreCountedWhileTheOtherRowsAreWritten) {
+    prepare(R"(const records = Array.from({length: 2500}, (_, id) => ({id, size: id >= 2490 ? '4.2' : id}));
+               return [...records, 7, {name: 'no key'}])",
+            R"({"incremental":{"cursor_field":"id"}})");
+    const auto answer = run({{"advance", true}});
+    EXPECT_EQ(members(answer, {"status", "complete", "fetched", "rows_written", "rejected", "watermark"}),
+              R"(["partial",true,2502,2490,12,"NOT advanced: the run is incomplete, in error or has rejections"])");
+    ASSERT_EQ(answer["rejects_sample"].size(), 5U);
+    EXPECT_EQ(json_text(answer["rejects_sample"][0]), R"({"reason":"key missing from the record","count":2})");
+    EXPECT_THAT(answer["rejects_sample"][1]["reason"].get<std::string>(), HasSubstr("size"));
+    EXPECT_EQ(rows("SELECT count(*) FROM items UNION ALL SELECT count(*) FROM _tavro_watermarks"), "2490 0");
+}
+
+TEST_F(StreamRuns, OnlyAFullReadMarksWhatItsConnectionNoLongerHas) {
+    prepare(kPages, R"({"incremental":{"cursor_field":"id"}})");
+    connect("other");
+    serve(R"([[{"id":1},{"id":2}]])");
+    run();
+    run({{"connection", "Other"}});
+    const auto history = rows("SELECT count(*) FROM _tavro_history");
+    run();
+    EXPECT_EQ(rows("SELECT count(*) FROM _tavro_history"), history);
+
+    serve(R"([[{"id":1}]])");
+    EXPECT_EQ(json_text(run()["sealed_table"]), R"({"seen":1,"marked_deleted":1,"full_read":true})");
+    EXPECT_EQ(rows("SELECT id, _connection FROM items WHERE _deleted_at IS NOT NULL"), "2,default");
+
+    serve(R"([[{"id":1},{"id":2}]])");
+    run({{"advance", true}, {"connection", "other"}});
+    run({{"advance", true}});
+    EXPECT_EQ(rows("SELECT name, value FROM _tavro_watermarks ORDER BY name"), "items,2 items@other,2");
+    serve("[]");
+    EXPECT_EQ(json_text(run()["sealed_table"]), R"({"seen":0,"marked_deleted":0,"full_read":false})");
+    EXPECT_EQ(deleted(), "");
+}
+
+TEST_F(StreamRuns, WithoutTheConnectionInTheKeyAccountsShareTheirRows) {
+    prepare("ctx.emit({id: 1, name: ctx.connection})", R"({"connection_in_key":false,"raw":true})");
+    connect("other");
+    run();
+    run({{"connection", "other"}});
+    EXPECT_EQ(rows("SELECT _connection, _raw FROM items"), R"(other,{"id":1,"name":"other"})");
+}
+
+// The changes are those that write-back makes, before the run's page and between the page and the settlement.
+TEST_F(StreamRuns, ChangesOfPeopleSurviveARun) {
+    prepare("ctx.emit(ctx.http.get('/page').json); ctx.http.get('/end')");
+    provider.on("/end", Reply::text(""));
+    provider.on("/page", Reply::json(json(R"([{"id":"cancelled"},{"id":"waits"},{"id":"late"},{"id":"sent"},
+                                              {"id":"gone"},{"id":"gone after a write"}])")));
+    run();
+    execute(R"(UPDATE items SET name='mine', _sync_state='pending_update' WHERE id IN ('cancelled','waits');
+               UPDATE items SET _import_id=NULL, _seen_at='2020-01-01 00:00:00' WHERE id='gone after a write')");
+
+    Gate end;
+    provider.forget_requests();
+    provider.on("/end", Reply::text("").held_by(end));
+    provider.on("/page", Reply::json(json(R"([{"id":"cancelled"},{"id":"waits"},{"id":"late"},{"id":"sent"}])")));
+    const auto job = start_run();
+    provider.wait_for_requests(1, "/end");
+    execute(R"(UPDATE items SET name=NULL, _sync_state='synced' WHERE id='cancelled';
+               UPDATE items SET name='mine', _sync_state='pending_update' WHERE id='late';
+               UPDATE items SET _import_id=NULL, _seen_at=datetime('now') WHERE id='sent')");
+    end.release();
+
+    EXPECT_EQ(members(call("job_status", job), {"status", "rows_written"}), R"(["ok",4])");
+    EXPECT_EQ(deleted(), "gone gone after a write");
+    EXPECT_EQ(rows("SELECT id, name FROM items WHERE _sync_state='pending_update' ORDER BY id"),
+              "late,mine waits,mine");
+}
+
+TEST_F(StreamRuns, APlainTableGetsKeyedRowsAndNoSettlement) {
+    call("table_define", json(R"({"name":"items","primary_key":["id"],
+        "columns":[{"name":"id"},{"name":"name"},{"name":"size","type":"integer"}]})"));
+    prepare("ctx.emit([{id: 'a', size: '1'}, {id: 'b', size: 'x'}, {id: 'a', size: 2}])");
+    EXPECT_EQ(members(run(), {"rows_written", "rejected", "sealed_table"}), "[2,1,null]");
+    EXPECT_EQ(rows("SELECT id, size FROM items"), "a,2");
+}
+
+TEST_F(StreamRuns, ATransformNeedsItsGrantAndStoresNoClearValue) {
+    define("ctx.emit([{id: 1, name: 'Ada Byron'}, {id: 2}])", R"({"transform":{"name":"anonymization.pseudonym"}})");
+    connect();
+    EXPECT_THAT(dry_run().get<std::string>(), StartsWith("stream 'items' transforms 'name' with anonymization.pseud"));
+    EXPECT_EQ(call_on_stream("connector_test")["mapped_sample"][0]["name"], nullptr);
+
+    pack_set(store, "anonymization", true, Texts{"fetch"}, "admin");
+    dry_run();
+    run();
+    const auto label = call_on_stream("connector_test")["mapped_sample"][0]["name"].get<std::string>();
+    EXPECT_THAT(label, Not(HasSubstr("Ada")));
+    EXPECT_EQ(rows("SELECT name FROM items ORDER BY id"), label + " null");
+}
+
+TEST_F(StreamRuns, AQueryOfTheScriptReadsAsTheCallerAndFindsTheLastBatch) {
+    call("table_define", json(R"({"name":"vault","columns":[{"name":"id"}]})"));
+    prepare(
+        R"(ctx.emit({id: 7}); ctx.log(ctx.query('SELECT id, ? FROM items', [1]).rows, ctx.query('SELECT 2', {}).rows);
+               ctx.query('SELECT * FROM vault'))");
+    person_set(store, caller, Texts{"read", "write"}, Texts{"vault"});
+    const auto answer = run();
+    EXPECT_EQ(answer["code_log"][0], R"([[["7",1]],[[2]]])");
+    EXPECT_THAT(answer["error"].get<std::string>(), HasSubstr("no such table: vault"));
+}
+
+TEST_F(StreamRuns, OneRunAtATimeForEachConnectionAndWorkspace) {
+    provider.otherwise(Reply::text(""));
+    provider.queue({Reply::silence()});
+    prepare("ctx.emit({id: 1}); ctx.http.get('/')");
+    connect("other");
+    const auto job = start_run();
+    provider.wait_for_requests(1);
+    EXPECT_EQ(refusal(), "crm.items@default is already running: wait for it (`job_status`) or stop it (`job_cancel`)");
+    EXPECT_EQ(members(run({{"connection", "other"}}), {"status"}), R"(["ok"])");
+
+    server.state.registry.provision("second", caller);
+    workspace = "second";
+    prepare("");
+    workspace = "default";
+
+    call("job_cancel", job);
+    const auto answer = call("job_status", job);
+    EXPECT_EQ(members(answer, {"status", "complete", "rows_written"}), R"(["cancelled",false,1])");
+    EXPECT_EQ(answer["sealed_table"]["seen"], 0);
+    EXPECT_EQ(members(run(), {"status"}), R"(["ok"])");
+}
+
+TEST_F(StreamRuns, TheListCountsOnlyRunsThatTheCallerIsShown) {
+    prepare("ctx.emit({id: 1})");
+    run();
+    execute("INSERT INTO _tavro_connector_runs(connector,stream,status) VALUES('crm','gone','running')");
+    auto runs = call("connector_run_list")["runs"];
+    ASSERT_EQ(runs.size(), 3U);
+    EXPECT_EQ(members(runs[0], {"stream", "dry_run", "complete"}), R"(["gone",false,null])");
+    runs[1]["started"] = runs[1]["elapsed_ms"] = 0;
+    EXPECT_EQ(runs[1], json(R"({"run_id":2,"connector":"crm","stream":"items","version":1,"dry_run":false,"status":"ok",
+        "started":0,"elapsed_ms":0,"http_calls":0,"fetched":1,"rows_written":1,"rejected":0,"complete":true,
+        "error":null,"by":"ana@example.com","retries":0,"rate_limited":0,"waited_ms":0})"));
+    EXPECT_EQ(call("connector_run_list", {{"stream", "items"}})["runs"].size(), 2U);
+
+    person_set(store, caller, Texts{"read"}, Texts{"some_table"});
+    runs = call("connector_run_list", {{"limit", 0}})["runs"];
+    ASSERT_EQ(runs.size(), 1U);
+    EXPECT_EQ(runs[0]["run_id"], 2);
+    person_set(store, caller, Texts{"read"}, Texts{"items.size"});
+    EXPECT_EQ(call("connector_run_list")["runs"].size(), 0U);
+}
+
+}  // namespace
+}  // namespace tavro::test

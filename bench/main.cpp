@@ -10,6 +10,7 @@ namespace tavro::bench {
 void measure_agents();
 void measure_client();
 void measure_definitions();
+void measure_growth();
 void measure_imports();
 void measure_masks();
 void measure_policies();
@@ -31,6 +32,7 @@ constexpr Subject kSubjects[] = {
     {"client", measure_client},
     {"store", measure_store},
     {"agents", measure_agents},
+    {"growth", measure_growth},
     {"imports", measure_imports},
     {"policies", measure_policies},
     {"masks", measure_masks},

@@ -7,6 +7,7 @@
 
 #include "base/text.h"
 #include "db/sql.h"
+#include "policy/sight.h"
 
 namespace tavro {
 
@@ -68,7 +69,7 @@ class ReadRules {
         const auto known =
             std::ranges::find_if(kSchemaPragmas, [&](const auto& p) { return ascii_iequals(p.name, name); });
         if (known == kSchemaPragmas.end()) return SQLITE_DENY;
-        if (hides_something_of(table) || (known->names_others && !person_.hidden.empty()))
+        if (hides_part_of(person_, table) || (known->names_others && !person_.hidden.empty()))
             return deny(fmt::format("the table '{}' is not in your read rights", table));
         return SQLITE_OK;
     }
@@ -80,12 +81,6 @@ class ReadRules {
         if (std::ranges::any_of(kInternalTables, [&](auto name) { return ascii_iequals(name, table); })) return true;
         if (person_.hidden.empty() || starts_with(table, "_tavro_mv_")) return false;
         return starts_with(table, "_tavro_") || starts_with(table, "sqlite_");
-    }
-
-    bool hides_something_of(std::string_view table) const {
-        return person_.hides_table(table) || std::ranges::any_of(person_.hidden, [&](std::string_view entry) {
-                   return entry.find('.') != entry.npos && ascii_iequals(entry.substr(0, entry.find('.')), table);
-               });
     }
 
     const Person person_;

@@ -43,6 +43,8 @@ bool is_interrupted(const db::Error& error) {
     return error.primary_code() == SQLITE_INTERRUPT || error.message() == "interrupted";
 }
 
+bool is_damaged(const db::Error& error) { return error.primary_code() == SQLITE_CORRUPT; }
+
 bool is_missing_table(const db::Error& error) { return error.message().starts_with("no such table"); }
 
 std::string interrupted_text(std::int64_t seconds) {
@@ -91,6 +93,7 @@ bool is_refused(const db::Error& error) {
 std::string sql_error_reword(db::Connection& db, const db::Error& error, const Reasons& reasons, std::int64_t seconds,
                              const Asker& asker) {
     const auto& message = error.message();
+    if (is_damaged(error)) return error.what();
     if (is_interrupted(error)) return interrupted_text(seconds);
     if (is_refused(error)) return refused_text(reasons, asker.sql, "this connection is read-only (SELECT only).");
     if (is_missing_table(error)) {
@@ -111,6 +114,7 @@ std::string sql_error_reword(db::Connection& db, const db::Error& error, const R
 
 std::string policy_error_text(const db::Error& error, const InstalledViews& views, std::string_view sql,
                               std::int64_t seconds) {
+    if (is_damaged(error)) return error.what();
     const auto message = views.scrub(error.message());
     if (is_about_unasked_names(message, sql)) return fmt::format("refused: {}", kHiddenInView);
     if (is_missing_table(error)) {

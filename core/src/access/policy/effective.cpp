@@ -51,6 +51,15 @@ std::string row_filter(const PolicySpec& spec, const std::string& table, const T
     return conditions.empty() ? "1" : join(conditions, " AND ");
 }
 
+// The team's name may be part of a table's name. A predicate that cannot take it is reported by compile_row_scopes.
+std::string with_team(const std::string& predicate, std::string_view team) {
+    try {
+        return check_predicate(predicate, team);
+    } catch (const Error&) {
+        return predicate;
+    }
+}
+
 std::vector<std::string> teams_of(db::Connection& db, const std::string& email) {
     std::vector<std::string> teams;
     for (auto& row : db.query("SELECT team FROM _tavro_team_members WHERE email = ?", email))
@@ -135,15 +144,17 @@ bool EffectivePolicy::shows_table(const std::string& table) const {
     return rule ? !rule->hidden : !client->spec.unlisted_tables_hidden;
 }
 
-bool EffectivePolicy::rests_on(const std::string& table) const {
-    const auto asks = [&](const std::string& sql) {
-        return sql.find("$person") != sql.npos && sql::words(sql).contains(ascii_lower(table));
-    };
-    return std::ranges::any_of(teams, [&](const AppliedPolicy& team) {
-        return std::ranges::any_of(team.spec.scopes, [&](const auto& scope) { return asks(scope.second); }) ||
-               std::ranges::any_of(team.spec.tables,
-                                   [&](const auto& rule) { return rule.second.rows && asks(*rule.second.rows); });
-    });
+std::set<std::string> EffectivePolicy::deciding_tables() const {
+    std::set<std::string> names;
+    for (const auto& team : teams) {
+        const auto add = [&](const std::string& sql) { names.merge(tables_named(with_team(sql, team.principal))); };
+        for (const auto& [name, scope] : team.spec.scopes) add(scope);
+        for (const auto& [table, rule] : team.spec.tables) {
+            if (rule.rows) add(*rule.rows);
+            if (rule.binding && rule.binding->via) names.insert(ascii_lower(rule.binding->via->table));
+        }
+    }
+    return names;
 }
 
 std::vector<BindingPolicy> binding_policies(db::Connection& db, const Person& person) {

@@ -2,6 +2,7 @@
 
 #include <map>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -79,8 +80,9 @@ struct EffectivePolicy {
     // The rules that grant the table, in the order of the teams; they point into this value.
     std::vector<TeamRule> team_rules(const std::string& table) const;
     bool shows_table(const std::string& table) const;
-    // Whether a row condition reads it to find out what this person may see: whoever writes it decides.
-    bool rests_on(const std::string& table) const;
+    // The tables that the scopes, row conditions and mappings of the team policies read, in lower case. Whoever changes
+    // one of them decides which rows the person sees.
+    std::set<std::string> deciding_tables() const;
 };
 EffectivePolicy effective_policy(Store& store, db::Connection& db, const std::vector<BindingPolicy>& policies);
 EffectivePolicy effective_policy(Store& store, db::Connection& db, const Person& person);

@@ -107,4 +107,28 @@ class PredicateReader {
 
 std::string check_predicate(std::string_view text, std::string_view team) { return PredicateReader(text, team).read(); }
 
+// The names of tables are plain words, and any kind of quote may stand around one. A predicate holds no comments.
+std::set<std::string> tables_named(std::string_view predicate) {
+    std::set<std::string> names;
+    std::string previous, between;
+    bool after_from = false;
+    while (!predicate.empty()) {
+        const auto word = ascii_lower(sql::leading_word(predicate));
+        if (word.empty()) {
+            between += predicate.front();
+            predicate.remove_prefix(1);
+            continue;
+        }
+        const auto follows = [&](char mark) { return between.find(mark) != between.npos; };
+        if (previous == "from" || previous == "join" || previous == "main" || previous == "temp" ||
+            (previous == "in" && !follows('(')) || (after_from && follows(',')))
+            names.insert(word);
+        after_from |= word == "from";
+        predicate.remove_prefix(word.size());
+        previous = word;
+        between.clear();
+    }
+    return names;
+}
+
 }  // namespace tavro

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <set>
 #include <string>
 #include <string_view>
 
@@ -9,5 +10,9 @@ namespace tavro {
 // as the call tavro_person_email() and "$team" as the team's name; inside quotes the name is plain content. Refuses
 // comments, a second statement, unclosed quotes and brackets, and parentheses that would end the expression around it.
 std::string check_predicate(std::string_view text, std::string_view team);
+
+// Every word of a checked predicate that stands where SQL can name a table, in lower case. The tables need not exist.
+// The set may hold other words too, but it misses no table.
+std::set<std::string> tables_named(std::string_view predicate);
 
 }  // namespace tavro

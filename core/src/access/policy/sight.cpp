@@ -1,6 +1,19 @@
 #include "policy/sight.h"
 
+#include <algorithm>
+
+#include "base/text.h"
+
 namespace tavro {
+
+Sight::Sight(Store& store, const Person& person) : person_(person) {
+    Person caller = person;
+    caller.preview = nullptr;
+    const auto policy = effective_policy(store, *store_reader(store), caller);
+    if (!policy.applies()) return;
+    granted_ = build_policy_views(caller, policy, "_x_").visible;
+    deciding_tables_ = policy.deciding_tables();
+}
 
 bool Sight::sees(std::string_view table) const {
     return !person_.hides_table(table) && (!granted_ || find_table(*granted_, table));
@@ -16,10 +29,7 @@ bool Sight::sees_every_row(std::string_view table) const {
     return granted && granted->every_row;
 }
 
-bool Sight::rests_on(std::string_view table) const {
-    const auto* granted = granted_ ? find_table(*granted_, table) : nullptr;
-    return granted && granted->decides;
-}
+bool Sight::rests_on(std::string_view table) const { return deciding_tables_.contains(ascii_lower(table)); }
 
 std::optional<std::string> Sight::mask(std::string_view table, std::string_view column) const {
     const auto* granted = granted_column(table, column);
@@ -29,6 +39,12 @@ std::optional<std::string> Sight::mask(std::string_view table, std::string_view 
 const VisibleColumn* Sight::granted_column(std::string_view table, std::string_view column) const {
     const auto* granted = granted_ ? find_table(*granted_, table) : nullptr;
     return granted ? granted->find(column) : nullptr;
+}
+
+bool hides_part_of(const Person& person, std::string_view table) {
+    return person.hides_table(table) || std::ranges::any_of(person.hidden, [&](std::string_view entry) {
+               return ascii_iequals(entry.substr(0, entry.find('.')), table);
+           });
 }
 
 }  // namespace tavro

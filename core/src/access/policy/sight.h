@@ -1,6 +1,7 @@
 #pragma once
 
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 
@@ -14,7 +15,8 @@ namespace tavro {
 // once for each call and passed down, and keeps a reference to the person.
 class Sight {
   public:
-    Sight(Store& store, const Person& person) : person_(person), granted_(policy_views_for_caller(store, person)) {}
+    // The person's policy preview, if any, is ignored.
+    Sight(Store& store, const Person& person);
     // For a caller who has already found that no policy binds the person.
     static Sight without_policy(const Person& person) { return Sight(person); }
 
@@ -24,7 +26,8 @@ class Sight {
     bool sees(std::string_view table, std::string_view column) const;
     // False where the policies may keep rows back.
     bool sees_every_row(std::string_view table) const;
-    // Whether the policies read this table to decide which rows the caller sees.
+    // Whether the policies read this table to decide which rows the caller sees. The table may be one that is hidden
+    // from the caller or does not exist.
     bool rests_on(std::string_view table) const;
     // How the policies reduce the values of a column that the caller sees; absent when they do not.
     std::optional<std::string> mask(std::string_view table, std::string_view column) const;
@@ -37,7 +40,11 @@ class Sight {
     const VisibleColumn* granted_column(std::string_view table, std::string_view column) const;
 
     const Person& person_;
-    const std::optional<VisibleTables> granted_;
+    std::optional<VisibleTables> granted_;
+    std::set<std::string> deciding_tables_;
 };
+
+// Whether the person's hidden entries name the table or one of its columns.
+bool hides_part_of(const Person& person, std::string_view table);
 
 }  // namespace tavro

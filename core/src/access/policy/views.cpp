@@ -124,7 +124,7 @@ Stage client_stage(const Stage& before, const TableRule& table) {
 class ViewBuilder {
   public:
     ViewBuilder(const Person& person, const EffectivePolicy& policy, std::string_view prefix)
-        : person_(person), policy_(policy), prefix_(prefix) {}
+        : person_(person), policy_(policy), prefix_(prefix), deciding_(policy.deciding_tables()) {}
 
     PolicyViews build() {
         for (const auto& [table, columns] : policy_.tables)
@@ -160,7 +160,7 @@ class ViewBuilder {
         auto last = add_view(1, table, granted.select("main." + sql::ident(table), filter));
         if (rule) last = add_view(2, table, shown.select(last));
         result_.views.push_back({table, table, "SELECT * FROM " + last});
-        result_.visible[table] = {std::move(shown.columns), shown.every_row, policy_.rests_on(table)};
+        result_.visible[table] = {std::move(shown.columns), shown.every_row, deciding_.contains(ascii_lower(table))};
     }
 
     // The view's name, quoted.
@@ -172,6 +172,7 @@ class ViewBuilder {
     const Person& person_;
     const EffectivePolicy& policy_;
     const std::string_view prefix_;
+    const std::set<std::string> deciding_;
     PolicyViews result_;
 };
 
@@ -228,6 +229,7 @@ const VisibleColumn* VisibleTable::find(std::string_view column) const {
 }
 
 const VisibleTable* find_table(const VisibleTables& tables, std::string_view name) {
+    if (const auto exact = tables.find(std::string(name)); exact != tables.end()) return &exact->second;
     const auto found =
         std::ranges::find_if(tables, [&](const auto& candidate) { return ascii_iequals(candidate.first, name); });
     return found == tables.end() ? nullptr : &found->second;
@@ -240,15 +242,6 @@ PolicyViews build_policy_views(const Person& person, const EffectivePolicy& poli
 std::string select_as_shown(const Person& person, const EffectivePolicy& policy, const std::string& table,
                             const std::string& condition) {
     return ViewBuilder(person, policy, "_x_").select(table, condition);
-}
-
-std::optional<VisibleTables> policy_views_for_caller(Store& store, const Person& person) {
-    Person caller = person;
-    caller.preview = nullptr;
-    auto reader = store_reader(store);
-    const auto policy = effective_policy(store, *reader, caller);
-    if (!policy.applies()) return std::nullopt;
-    return build_policy_views(caller, policy, "_x_").visible;
 }
 
 std::string InstalledViews::scrub(std::string_view message) const {

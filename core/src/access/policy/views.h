@@ -55,9 +55,6 @@ PolicyViews build_policy_views(const Person& person, const EffectivePolicy& poli
 std::string select_as_shown(const Person& person, const EffectivePolicy& policy, const std::string& table,
                             const std::string& condition);
 
-// What the person sees, for descriptions; absent when no policy applies. A preview doesn't count.
-std::optional<VisibleTables> policy_views_for_caller(Store& store, const Person& person);
-
 // The views of one connection.
 struct InstalledViews {
     std::string prefix;

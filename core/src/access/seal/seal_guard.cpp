@@ -42,6 +42,13 @@ std::optional<std::string> writeback_refusal(std::string_view table, const Write
         action, connector, stream);
 }
 
+constexpr std::string_view kOwnerships =
+    "SELECT name, kind, owner, sealed_at IS NOT NULL, detached_at IS NOT NULL FROM _tavro_tables";
+
+TableOwnership ownership_of(const db::Statement& row) {
+    return {row.text(1), row.maybe_text(2), row.integer(3) != 0, row.integer(4) != 0};
+}
+
 }  // namespace
 
 std::string sealed_write_refusal(std::string_view table, const SealedTable& sealed, std::string_view action) {
@@ -79,11 +86,14 @@ std::string sealed_write_refusal(std::string_view table, const SealedTable& seal
 }
 
 std::optional<TableOwnership> table_ownership(db::Connection& db, std::string_view table) {
-    for (auto& row : db.query("SELECT kind, owner, sealed_at IS NOT NULL, detached_at IS NOT NULL FROM _tavro_tables "
-                              "WHERE name=?",
-                              table))
-        return TableOwnership{row.text(0), row.maybe_text(1), row.integer(2) != 0, row.integer(3) != 0};
+    for (auto& row : db.query(fmt::format("{} WHERE name=?", kOwnerships), table)) return ownership_of(row);
     return std::nullopt;
+}
+
+std::map<std::string, TableOwnership> table_ownerships(db::Connection& db) {
+    std::map<std::string, TableOwnership> ownerships;
+    for (auto& row : db.query(kOwnerships)) ownerships.emplace(row.text(0), ownership_of(row));
+    return ownerships;
 }
 
 SealedTables sealed_tables(db::Connection& db) {

@@ -20,6 +20,8 @@ struct TableOwnership {
 };
 // Absent for a name that the catalogue lacks.
 std::optional<TableOwnership> table_ownership(db::Connection& db, std::string_view table);
+// The same for all tables and views, by name.
+std::map<std::string, TableOwnership> table_ownerships(db::Connection& db);
 
 struct SealedTable {
     std::string

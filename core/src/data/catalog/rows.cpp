@@ -9,7 +9,6 @@
 #include "catalog/visible.h"
 #include "db/sql.h"
 #include "guard/agent_write.h"
-#include "guard/authorizers.h"
 #include "seal/seal_guard.h"
 
 namespace tavro {
@@ -52,8 +51,10 @@ Names check_columns(db::Connection& db, const Sight& sight, const RowWrite& writ
 
 Names check_write(db::Connection& db, const Sight& sight, const Person& person, const RowWrite& write,
                   std::size_t rows) {
-    if (sight.sees(write.table)) check_seal(db, person, write);
-    if (sight.rests_on(write.table)) throw Error("refused: " + deciding_table_refusal(write.table));
+    if (sight.sees(write.table)) {
+        check_seal(db, person, write);
+        refuse_deciding_table(sight, write.table);
+    }
     check_size(write, rows);
     if (write.replaced) require_right(person, "destructive");
     return check_columns(db, sight, write);

@@ -105,7 +105,6 @@ void refuse_if_sealed(db::Connection& db, const std::string& table, const std::s
 }
 
 Json extend_table(db::Connection& db, const Sight& sight, const TableDefinition& table) {
-    if (!sight.sees(table.name)) refuse_taken_name(table.name);
     std::vector<std::string> added;
     for (auto column : table.columns) {
         if (const auto type = stored_type(db, table.name, column.name)) {
@@ -152,7 +151,10 @@ Json table_define(Store& store, const Person& person, TableDefinition table) {
     check_definition(table);
     const Sight sight(store, person);
     return with_writer(store, person.email, [&](db::Connection& db) {
-        Json answer = catalogued_table(db, table.name) ? extend_table(db, sight, table) : create_table(db, table);
+        const bool exists = catalogued_table(db, table.name);
+        if (exists && !sight.sees(table.name)) refuse_taken_name(table.name);
+        refuse_deciding_table(sight, table.name);
+        Json answer = exists ? extend_table(db, sight, table) : create_table(db, table);
         create_history_triggers(db, table.name);
         return answer;
     });

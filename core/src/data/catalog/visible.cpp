@@ -4,6 +4,7 @@
 
 #include "base/text.h"
 #include "catalog/tables.h"
+#include "guard/authorizers.h"
 
 namespace tavro {
 
@@ -16,19 +17,34 @@ namespace {
     throw Error(fmt::format("table '{}' unknown. Tables in this space: {}.", table, join(known, ", ")));
 }
 
+constexpr std::string_view kFields =
+    "SELECT t.name, p.name, coalesce(nullif(c.type, ''), lower(p.type)), coalesce(c.description, '') "
+    "FROM _tavro_tables t CROSS JOIN pragma_table_info(t.name) p "
+    "LEFT JOIN _tavro_columns c ON c.table_name=t.name AND c.name=p.name WHERE t.kind='table' {} ORDER BY t.name, p.cid";
+
+void add_if_seen(std::vector<VisibleField>& fields, const Sight& sight, const db::Statement& row) {
+    const auto table = row.view(0), column = row.view(1);
+    if (sight.sees(table, column)) fields.push_back({row.text(1), row.text(2), row.text(3), sight.mask(table, column)});
+}
+
 }  // namespace
 
 std::vector<VisibleField> visible_columns(db::Connection& db, const Sight& sight, std::string_view table) {
     if (!catalogued_table(db, table) || !sight.sees(table)) refuse_unknown_table(db, sight, table);
     std::vector<VisibleField> fields;
-    for (auto& row : db.query("SELECT p.name, coalesce(nullif(c.type, ''), lower(p.type)), coalesce(c.description, '') "
-                              "FROM pragma_table_info(?1) p "
-                              "LEFT JOIN _tavro_columns c ON c.table_name=?1 AND c.name=p.name ORDER BY p.cid",
-                              table)) {
-        if (sight.sees(table, row.view(0)))
-            fields.push_back({row.text(0), row.text(1), row.text(2), sight.mask(table, row.view(0))});
-    }
+    for (auto& row : db.query(fmt::format(kFields, "AND t.name=?"), table)) add_if_seen(fields, sight, row);
     return fields;
+}
+
+std::map<std::string, std::vector<VisibleField>> visible_columns_by_table(db::Connection& db, const Sight& sight) {
+    std::map<std::string, std::vector<VisibleField>> tables;
+    for (auto& row : db.query(fmt::format(kFields, "")))
+        if (sight.sees(row.view(0))) add_if_seen(tables[row.text(0)], sight, row);
+    return tables;
+}
+
+void refuse_deciding_table(const Sight& sight, std::string_view table) {
+    if (sight.rests_on(table)) throw Error("refused: " + deciding_table_refusal(table));
 }
 
 void refuse_taken_name(std::string_view name) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -23,9 +24,15 @@ struct VisibleField {
 // In the table's order. A table that is hidden, unknown or a view is refused with the list of those that the caller
 // sees.
 std::vector<VisibleField> visible_columns(db::Connection& db, const Sight& sight, std::string_view table);
+// The same for every table that the caller sees, by name, with one statement.
+std::map<std::string, std::vector<VisibleField>> visible_columns_by_table(db::Connection& db, const Sight& sight);
 
-// For whoever gives a new table, column or definition the name of one that they do not see.
+// Refuses a new table, column or definition that has the name of one which the caller does not see.
 [[noreturn]] void refuse_taken_name(std::string_view name);
+
+// Refuses any change to a table that the caller's own access policy reads: writing, extending or dropping it, or
+// giving its name to something new, would let them decide what they see.
+void refuse_deciding_table(const Sight& sight, std::string_view table);
 
 std::vector<std::string> names_of(const std::vector<VisibleField>& fields);
 

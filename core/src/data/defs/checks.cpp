@@ -1,6 +1,7 @@
 #include "defs/checks.h"
 
 #include <fmt/format.h>
+#include <spdlog/spdlog.h>
 
 #include <algorithm>
 #include <array>
@@ -67,16 +68,27 @@ Json run_check(Store& store, const Person& person, const Check& check) {
     return entry;
 }
 
-void store_results(Store& store, const Person& person, const Json& entries) try {
+std::int64_t schema_version(db::Connection& db) { return db.count("PRAGMA schema_version"); }
+
+// Each result is stored with the columns that it came from, which decide who may hear of it: a view beneath the check
+// can be redefined before the run and again after it. For the same reason a run during which the schema changed is not
+// stored.
+void store_results(Store& store, const Person& person, const std::vector<Check>& checks, const Json& entries,
+                   std::int64_t schema_before) try {
+    if (checks.empty()) return;
     with_writer(store, person.email, [&](db::Connection& db) {
-        for (const Json& entry : entries) {
+        if (schema_version(db) != schema_before) throw Error("the schema changed while the checks ran");
+        for (std::size_t i = 0; i < checks.size(); ++i) {
+            const Json& entry = entries[i];
             if (entry.contains("error")) continue;
-            db.run("INSERT INTO _tavro_check_results(check_name,ok,violations,sample) VALUES(?,?,?,?)",
-                   entry.at("check"), entry.at("ok"), entry.at("violations"), entry.at("sample"));
+            db.run("INSERT INTO _tavro_check_results(check_name,ok,violations,sample,columns_read) VALUES(?,?,?,?,?)",
+                   entry.at("check"), entry.at("ok"), entry.at("violations"), entry.at("sample"),
+                   Json(columns_read(db, checks[i].select)));
         }
     });
-} catch (const Error&) {
+} catch (const Error& error) {
     // What the checks found is true without the record.
+    spdlog::warn("the results of checks in '{}' are not recorded: {}", store.workspace(), error.what());
 }
 
 }  // namespace
@@ -108,13 +120,16 @@ Json check_run(Store& store, const Person& person, std::span<const std::string> 
     require_right(person, "read");
     Json entries = Json::array();
     int failing_errors = 0;
-    for (const auto& check : visible_checks(store, person, names)) {
+    const auto schema_before = schema_version(*store_reader(store));
+    const auto checks = visible_checks(store, person, names);
+    for (const auto& check : checks) {
         entries.push_back(run_check(store, person, check));
         const bool violated = entries.back().value("violations", std::int64_t{0}) > 0;
         if (violated && check.severity == "error") ++failing_errors;
     }
     // "No violations" in a part of the data says nothing about the rest.
-    if (sees_everything(store, *store_reader(store), person)) store_results(store, person, entries);
+    if (sees_everything(store, *store_reader(store), person))
+        store_results(store, person, checks, entries, schema_before);
     return {{"checks", std::move(entries)}, {"failing_errors", failing_errors}};
 }
 

@@ -74,6 +74,7 @@ std::filesystem::path drop_after_backup(Store& store, const Person& person, Visi
     const Sight sight(store, person);
     WriterLock writer(store, person.email);
     kind.check(known_object(writer.db(), sight, visible, name), name);
+    refuse_deciding_table(sight, name);
     const auto backup = backup_held_writer(store, writer.db(), "before-drop-" + name);
     db::Transaction transaction(writer.db());
     kind.drop(writer.db(), name);

@@ -30,10 +30,11 @@ Json hours_since(std::string_view time) {
 
 }  // namespace
 
-Json freshness(db::Connection& db, const std::string& sql) {
+Json freshness(db::Connection& db, const Sight& sight, const std::string& sql) {
     Json sources = Json::object();
     std::string latest;
-    for (const auto& source : sources_of(db, sql)) {
+    // SQL that runs under a policy may fail to compile here. Its words, even those in a text, then stand for tables.
+    for (const auto& source : sources_of(db, sql, [&](std::string_view table) { return sight.sees(table); })) {
         const auto time = last_change(db, source);
         if (!time) continue;
         sources[source] = *time;

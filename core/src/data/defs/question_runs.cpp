@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/text.h"
 #include "defs/freshness.h"
 #include "defs/select.h"
 #include "policy/effective.h"
@@ -27,11 +28,24 @@ Series series_of(const Json& each) {
     return {first.key(), first.value()};
 }
 
+Json freshness_of(Store& store, const Person& person, const QuestionDef& question) {
+    const Sight sight(store, person);
+    return freshness(*store_reader(store), sight, question.base);
+}
+
+// The policies that bind the caller, as a point records them; empty for none.
+std::string policies_text(db::Connection& db, const Person& person) {
+    return join(policy_labels(binding_policies(db, person)), ",");
+}
+
 void record_point(Store& store, const Person& person, const QuestionDef& question, const Json& params,
                   const Json& answer, const Json& data_as_of) {
     with_writer(store, person.email, [&](db::Connection& db) {
-        db.run("INSERT INTO _tavro_metric_points(metric,version,params,result,data_as_of,actor) VALUES(?,?,?,?,?,?)",
-               question.name, question.version, params, first_row_object(answer), data_as_of, person.email);
+        db.run(
+            "INSERT INTO _tavro_metric_points(metric,version,params,result,data_as_of,actor,policies) "
+            "VALUES(?,?,?,?,?,?,?)",
+            question.name, question.version, params, first_row_object(answer), data_as_of, person.email,
+            policies_text(db, person));
     });
 }
 
@@ -42,7 +56,7 @@ Json run_once(Store& store, const Person& person, const QuestionDef& question, c
     answer["shape"] = shape;
     answer["version"] = question.version;
     if (!question.unit.empty()) answer["unit"] = question.unit;
-    answer["freshness"] = freshness(*store_reader(store), question.base);
+    answer["freshness"] = freshness_of(store, person, question);
     if (shape == "number") {
         answer["values"] = first_row_object(answer);
         if (!question.is_figure()) {
@@ -67,7 +81,7 @@ Json run_series(Store& store, const Person& person, const QuestionDef& question,
     QuestionChoice choice = {.at = run.choice.at, .params = run.choice.params};
     Json columns = Json::array({series.parameter});
     Json rows = Json::array();
-    const Json data_as_of = run.record ? freshness(*store_reader(store), question.base).at("data_as_of") : Json();
+    const Json data_as_of = run.record ? freshness_of(store, person, question).at("data_as_of") : Json();
     for (const Json& value : series.values) {
         choice.params[series.parameter] = value;
         const Json answer = run_question(store, person, question, choice, kRows);
@@ -100,10 +114,13 @@ Json question_history(Store& store, const Person& person, const std::string& nam
     question_load(store, person, name);
     auto db = store_reader(store);
     Json points = Json::array();
+    // A point holds what its recorder saw. Others see more than a restricted caller, and so does the same person
+    // through another agent client.
     for (auto& row : db->query("SELECT at, version, params, result, data_as_of, actor FROM _tavro_metric_points "
-                               "WHERE metric=?1 AND (?2 IS NULL OR actor=?2) ORDER BY id DESC LIMIT ?3",
+                               "WHERE metric=?1 AND (?2 IS NULL OR actor=?2) AND (?3='' OR policies=?3) "
+                               "ORDER BY id DESC LIMIT ?4",
                                name, sees_everything(store, *db, person) ? std::nullopt : std::optional(person.email),
-                               std::clamp<std::int64_t>(limit, 1, kMostPoints))) {
+                               policies_text(*db, person), std::clamp<std::int64_t>(limit, 1, kMostPoints))) {
         points.push_back({{"at", row.json(0)},
                           {"version", row.json(1)},
                           {"params", parse_json(row.view(2)).value_or(Json::object())},

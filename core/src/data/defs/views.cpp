@@ -7,6 +7,7 @@
 #include "db/sql.h"
 #include "defs/select.h"
 #include "defs/visible_definitions.h"
+#include "guard/errors.h"
 #include "guard/read.h"
 #include "guard/statement.h"
 #include "store/dependencies.h"
@@ -44,6 +45,20 @@ Json try_as(Store& store, const Person& person, const std::string& select,
     return sql_guard_read(store, person, select_from("*", readable) + " LIMIT 0", Json::array(), 1).at("columns");
 }
 
+// try_as has judged the SQL already, but a view beneath it may have been redefined since, so that one of its names now
+// means a hidden column. Inside the writer's transaction nothing changes any more.
+void require_readable(db::Connection& writer, const Person& person, const std::string& select) {
+    Reasons reasons;
+    writer.set_authorizer(read_authorizer(hidden_matviews(writer, person), {}, reasons));
+    try {
+        writer.prepare(select);
+        writer.clear_authorizer();
+    } catch (const db::Error& error) {
+        writer.clear_authorizer();
+        throw Error(fmt::format("persisted view refused: {}", is_refused(error) ? kHiddenInView : error.message()));
+    }
+}
+
 void fill_stored_table(db::Connection& writer, const std::string& table, const std::string& select,
                        std::chrono::seconds limit) {
     struct Limit {
@@ -61,13 +76,14 @@ void fill_stored_table(db::Connection& writer, const std::string& table, const s
     }
 }
 
-// What the rows are copied from is recorded with them: the views between may change afterwards.
-Computed materialize_view(db::Connection& writer, std::string_view actor, const std::string& name,
+// The sources are recorded together with the rows, because the views in between may change afterwards.
+Computed materialize_view(db::Connection& writer, const Person& person, const std::string& name,
                           const std::string& select, const std::vector<std::string>& optional,
                           std::chrono::seconds limit) {
     const auto start = steady_clock::now();
     const auto table = sql::ident(stored_table_name(name));
     const auto readable = without_purged_sources(writer, select, optional);
+    require_readable(writer, person, readable);
     record_dependencies(writer, {"matview", name}, readable, optional);
     writer.run("DROP TABLE IF EXISTS " + table);
     fill_stored_table(writer, table, readable, limit);
@@ -78,7 +94,7 @@ Computed materialize_view(db::Connection& writer, std::string_view actor, const 
     writer.run(
         "INSERT OR REPLACE INTO _tavro_matviews(name,sql,refreshed_at,rows,duration_ms,defined_by,updated_at) "
         "VALUES(?,?,datetime('now'),?,?,?,datetime('now'))",
-        name, select, rows, duration, actor);
+        name, select, rows, duration, person.email);
     return {rows, duration};
 }
 
@@ -92,10 +108,21 @@ void create_plain_view(db::Connection& writer, const std::string& name, const st
     writer.run("DELETE FROM _tavro_matviews WHERE name=?", name);
 }
 
-void catalog_record_view(db::Connection& writer, const std::string& name, const std::string& description) {
+// The view is compiled here over all columns of its tables, so SQLite's error may name one that a policy hides.
+std::vector<sql::Column> view_columns(db::Connection& writer, const Sight& sight, const std::string& name) {
+    try {
+        return sql::table_columns(writer, name);
+    } catch (const db::Error&) {
+        if (!sight.bound_by_policy()) throw;
+        throw Error("view refused: it does not compile for those who see more than you: name its columns in full");
+    }
+}
+
+void catalog_record_view(db::Connection& writer, const Sight& sight, const std::string& name,
+                         const std::string& description) {
     writer.run("DELETE FROM _tavro_columns WHERE table_name=?", name);
     writer.run("INSERT OR REPLACE INTO _tavro_tables(name,kind,description) VALUES(?,'view',?)", name, description);
-    for (const auto& column : sql::table_columns(writer, name))
+    for (const auto& column : view_columns(writer, sight, name))
         writer.run("INSERT INTO _tavro_columns(table_name,name,type,description,nullable) VALUES(?,?,?,'',1)", name,
                    column.name, column.type.empty() ? "?" : column.type);
 }
@@ -106,18 +133,18 @@ void check_name_is_free(db::Connection& db, const std::string& name) {
 }
 
 // The columns are those that the person sees: "*" may stand for more of them in the stored view.
-Json save_view(db::Connection& writer, std::string_view actor, const ViewRequest& view, const std::string& select,
+Json save_view(db::Connection& writer, const Sight& sight, const ViewRequest& view, const std::string& select,
                Json columns) {
     check_name_is_free(writer, view.name);
     writer.run("DROP VIEW IF EXISTS " + sql::ident(view.name));
     std::optional<Computed> computed;
     if (view.persisted) {
-        computed = materialize_view(writer, actor, view.name, select, view.optional_sources, kComputeLimit);
+        computed = materialize_view(writer, sight.person(), view.name, select, view.optional_sources, kComputeLimit);
     } else {
         record_dependencies(writer, {"view", view.name}, select);
         create_plain_view(writer, view.name, select);
     }
-    catalog_record_view(writer, view.name, view.description);
+    catalog_record_view(writer, sight, view.name, view.description);
     return {{"view", view.name},
             {"columns", std::move(columns)},
             {"persisted", view.persisted},
@@ -137,6 +164,15 @@ Matview visible_matview(Store& store, VisibleDefinitions& visible, const std::st
         if (visible.contains(without_purged_sources(*db, view.select, view.optional_sources))) return view;
     }
     throw Error(fmt::format("'{}' is not a persisted view (define it with materialize=true)", name));
+}
+
+Computed refresh_as(Store& store, const Person& person, const std::string& name, std::chrono::seconds limit) {
+    return with_writer(store, person.email, [&](db::Connection& writer) {
+        const auto select = writer.find<std::string>("SELECT sql FROM _tavro_matviews WHERE name=?", name);
+        if (!select) throw Error(fmt::format("'{}' is not a persisted view", name));
+        writer.run("DROP VIEW IF EXISTS " + sql::ident(name));
+        return materialize_view(writer, person, name, *select, optional_sources(writer, name), limit);
+    });
 }
 
 }  // namespace
@@ -161,34 +197,30 @@ Json view_define(Store& store, const Person& person, ViewRequest view) {
             "view (materialize=false)");
     }
     if (visible.hides_view(view.name)) refuse_taken_name(view.name);
+    const Sight sight(store, person);
+    refuse_deciding_table(sight, view.name);
     auto columns = refusing_as("view refused", [&] { return try_as(store, person, select, view.optional_sources); });
     Json answer = with_writer(store, person.email, [&](db::Connection& writer) {
-        return save_view(writer, person.email, view, select, std::move(columns));
+        return save_view(writer, sight, view, select, std::move(columns));
     });
     store_audit(store, person.email, "view_define", "ok", view.name);
     return answer;
 }
 
 Computed refresh_matview(Store& store, std::string_view actor, const std::string& name, std::chrono::seconds limit) {
-    return with_writer(store, actor, [&](db::Connection& writer) {
-        const auto select = writer.find<std::string>("SELECT sql FROM _tavro_matviews WHERE name=?", name);
-        if (!select) throw Error(fmt::format("'{}' is not a persisted view", name));
-        writer.run("DROP VIEW IF EXISTS " + sql::ident(name));
-        return materialize_view(writer, actor, name, *select, optional_sources(writer, name), limit);
-    });
+    return refresh_as(store, {.email = std::string(actor), .hidden = {}, .client = {}, .rights = {}}, name, limit);
 }
 
 Json view_refresh(Store& store, const Person& person, const std::string& name) {
     require_right(person, "write");
     VisibleDefinitions visible(store, person);
+    if (visible.bound_by_policy())
+        throw Error("refresh refused: a persisted view is computed from all rows, and an access policy applies to you");
     const auto [select, optional] = visible_matview(store, visible, name);
     refusing_as("refresh refused", [&] { try_as(store, person, select, optional); });
-    const auto computed = refresh_matview(store, person.email, name);
+    const auto computed = refresh_as(store, person, name, kComputeLimit);
     store_audit(store, person.email, "view_refresh", "ok", name);
-    return {{"view", name},
-            {"rows", visible.bound_by_policy() ? Json() : Json(computed.rows)},
-            {"duration_ms", computed.duration_ms},
-            {"refreshed", true}};
+    return {{"view", name}, {"rows", computed.rows}, {"duration_ms", computed.duration_ms}, {"refreshed", true}};
 }
 
 }  // namespace tavro

@@ -32,7 +32,8 @@ struct Computed {
     std::int64_t rows;
     std::int64_t duration_ms;
 };
-// Computes a persisted view again from its stored SQL. It does not ask who may read the sources: view_refresh does.
+// Computes a persisted view again from its stored SQL. It does not ask who may read the sources, as view_refresh does.
+// Its count and its error tell of all rows: pass neither on to a caller who does not see everything.
 Computed refresh_matview(Store& store, std::string_view actor, const std::string& name,
                          std::chrono::seconds limit = kComputeLimit);
 

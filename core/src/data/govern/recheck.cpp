@@ -153,13 +153,20 @@ void record_findings(db::Connection& db, std::set<Finding> findings) {
         db.run("UPDATE _tavro_tasks SET resolved_by='engine', resolved_at=datetime('now') WHERE id=?", id);
 }
 
+// Listing the columns of hundreds of tables takes milliseconds, which a workspace without a policy is spared.
+UserTables tables_to_check(db::Connection& db) {
+    const auto active = db.count("SELECT count(*) FROM _tavro_policies WHERE retired=0 AND active_version IS NOT NULL");
+    return active > 0 ? user_tables(db) : UserTables();
+}
+
 void recheck(Store& store) {
     std::vector<ActivePolicy> policies;
     UserTables tables;
     {
         auto db = store_reader(store);
+        const db::Transaction snapshot(*db);
         policies = active_policies(*db);
-        tables = user_tables(*db);
+        tables = tables_to_check(*db);
     }
     std::vector<PolicyCheck> checks;
     for (const auto& policy : policies) checks.emplace_back(store, policy, tables).run();
@@ -168,7 +175,7 @@ void recheck(Store& store) {
     for (const auto& check : checks) findings.insert(check.findings().begin(), check.findings().end());
     with_writer(store, "system", [&](db::Connection& db) {
         // Whoever changed the tables meanwhile has them checked after us; an old result must not replace the new one.
-        if (user_tables(db) != tables) return;
+        if (tables_to_check(db) != tables) return;
         for (const auto& check : checks) check.record(db);
         record_findings(db, std::move(findings));
     });

@@ -133,12 +133,27 @@ Json upload_receive(Store& store, std::string_view token, std::string_view name,
 
 StoredFile load_stored_file(db::Connection& db, std::string_view file) {
     // The newest is found first, so that the others' contents are never read.
-    for (auto& row : db.query("SELECT f.name, b.data FROM _tavro_files f JOIN _tavro_file_blobs b ON b.id=f.id "
-                              "WHERE f.id=(SELECT id FROM _tavro_files WHERE id=?1 OR name=?1 "
-                              "ORDER BY uploaded_at DESC, rowid DESC LIMIT 1)",
-                              file))
-        return {.name = row.text(0), .bytes = row.text(1)};
+    for (auto& row :
+         db.query("SELECT f.name, b.data, f.sha256 FROM _tavro_files f JOIN _tavro_file_blobs b ON b.id=f.id "
+                  "WHERE f.id=(SELECT id FROM _tavro_files WHERE id=?1 OR name=?1 "
+                  "ORDER BY uploaded_at DESC, rowid DESC LIMIT 1)",
+                  file))
+        return {.name = row.text(0), .bytes = row.text(1), .digest = row.text(2)};
     throw Error(fmt::format("file '{}' unknown: `file_list`", file));
+}
+
+StoredFile load_visible_file(db::Connection& db, const Person& person, std::string_view file) {
+    auto stored = load_stored_file(db, file);
+    if (person.hidden.empty()) return stored;
+    for (auto& row :
+         db.query(fmt::format("SELECT DISTINCT {} FROM _tavro_imports i WHERE sha256=? AND dry_run=0", kImportedTable),
+                  stored.digest)) {
+        if (hides_part_of(person, row.view(0)))
+            throw Error(fmt::format(
+                "file '{}' was imported into a table that your rights hide in whole or in part: its text is not shown",
+                file));
+    }
+    return stored;
 }
 
 void refuse_under_policy(const Sight& sight) {
@@ -152,8 +167,8 @@ void refuse_under_policy(const Sight& sight) {
 Json file_profile(Store& store, const Person& person, std::string_view file, std::string_view delimiter) {
     refuse_under_policy(Sight(store, person));
     require_right(person, "read");
-    auto [name, bytes] = load_stored_file(*store_reader(store), file);
-    return file_profile(file, name, read_csv_file(std::move(bytes), delimiter));
+    auto stored = load_visible_file(*store_reader(store), person, file);
+    return file_profile(file, stored.name, read_csv_file(std::move(stored.bytes), delimiter));
 }
 
 }  // namespace tavro

@@ -30,15 +30,24 @@ Json upload_receive(Store& store, std::string_view token, std::string_view name,
 struct StoredFile {
     std::string name;
     std::string bytes;
+    std::string digest;  // SHA-256, in hexadecimal
 };
 
 // The newest file of that id or name.
 StoredFile load_stored_file(db::Connection& db, std::string_view file);
 
+// The same for a caller who will be shown its text. Refuses a file whose content was imported into a table of which
+// anything is hidden from them.
+StoredFile load_visible_file(db::Connection& db, const Person& person, std::string_view file);
+
+// The table that a row `i` of `_tavro_imports` was written to, as SQL. Earlier builds recorded only the recipe.
+inline constexpr std::string_view kImportedTable =
+    "coalesce(i.table_name, (SELECT spec->>'table' FROM _tavro_import_recipes WHERE name=i.recipe AND json_valid(spec)))";
+
 // What is in a CSV file. Needs `read`, and no access policy on the person: policies say nothing of files.
 Json file_profile(Store& store, const Person& person, std::string_view file, std::string_view delimiter);
 
-// For everything that shows the text of a file.
+// Whatever shows the text of a file calls this first.
 void refuse_under_policy(const Sight& sight);
 
 }  // namespace tavro

@@ -88,9 +88,9 @@ Import prepare(db::Connection& db, const Sight& sight, const ImportRequest& requ
     }
     import.settings = import_settings(merge_import_settings(request.settings, std::move(saved)));
 
-    auto [name, bytes] = load_stored_file(db, request.file);
+    auto [name, bytes, digest] = load_visible_file(db, sight.person(), request.file);
     import.file_name = std::move(name);
-    import.digest = hex(sha256(bytes));
+    import.digest = std::move(digest);
     import.csv = read_csv_file(std::move(bytes), import.settings.delimiter);
     import.fields = visible_columns(db, sight, import.settings.table);
     import.matches = match_columns(import.csv.header, import.settings, import.fields);
@@ -170,9 +170,9 @@ void record(db::Connection& db, const Import& import, std::int64_t inserted, std
     const auto& request = import.request;
     db.run(
         "INSERT INTO _tavro_imports(recipe,recipe_version,file_id,sha256,dry_run,status,staged,inserted,updated,"
-        "rejected,report) VALUES(nullif(?,''),?,?,?,?,?,?,?,?,?,?)",
+        "rejected,report,table_name) VALUES(nullif(?,''),?,?,?,?,?,?,?,?,?,?,?)",
         request.recipe, import.recipe_version, request.file, import.digest, request.dry_run, import.lines.status(),
-        import.csv.row_count(), inserted, updated, import.lines.rejected, import.fingerprint());
+        import.csv.row_count(), inserted, updated, import.lines.rejected, import.fingerprint(), import.settings.table);
 }
 
 // Keys in no order touch pages all over the table and its history. With SQLite's usual 2 MB most of them leave the

@@ -8,6 +8,7 @@
 #include "base/text.h"
 #include "catalog/stream_tables.h"
 #include "db/sql.h"
+#include "imports/files.h"
 #include "imports/settings.h"
 #include "seal/seal_guard.h"
 
@@ -116,10 +117,12 @@ Json import_list(Store& store, const Person& person) {
             hidden.insert(row.text(0));
         }
     }
-    for (auto& row : db->query("SELECT id, recipe, file_id, dry_run, status, inserted, updated, rejected, at "
-                               "FROM _tavro_imports ORDER BY id DESC LIMIT 30")) {
-        // How many rows came, of whichever table, is not for those who see some rows only.
-        if (sight.bound_by_policy() || hidden.contains(row.text(1))) continue;
+    for (auto& row :
+         db->query(fmt::format("SELECT id, recipe, file_id, dry_run, status, inserted, updated, rejected, at, {} "
+                               "FROM _tavro_imports i ORDER BY id DESC LIMIT 30",
+                               kImportedTable))) {
+        // The counts of an import cover all its rows, so a caller under a policy is shown no import at all.
+        if (sight.bound_by_policy() || hidden.contains(row.text(1)) || person.hides_table(row.view(9))) continue;
         imports.push_back({{"import_id", row.json(0)},
                            {"recipe", row.json(1)},
                            {"file", row.json(2)},

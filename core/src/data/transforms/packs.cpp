@@ -1,6 +1,7 @@
 #include "transforms/packs.h"
 
 #include <fmt/format.h>
+#include <spdlog/spdlog.h>
 
 #include <algorithm>
 #include <set>
@@ -92,7 +93,9 @@ EnabledPacks read_enabled_packs(db::Connection& db) {
 EnabledPacks enabled_packs(db::Connection& db) {
     try {
         return read_enabled_packs(db);
-    } catch (const db::Error&) {
+    } catch (const db::Error& error) {
+        // Every connection asks this first, so a failure here must not close the whole workspace.
+        spdlog::error("all extensions count as off, because their state cannot be read: {}", error.what());
         return {};
     }
 }

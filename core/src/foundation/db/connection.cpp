@@ -12,8 +12,18 @@ using Stop = std::function<bool()>;
 // Under this name a connection's own functions find its progress handler.
 constexpr const char* kProgress = "progress";
 
+Error last_error(sqlite3* db, int code) {
+    const std::string message = sqlite3_errmsg(db);
+    // The export of a backup passes on only the text of the error that it met.
+    if ((code & 0xff) != SQLITE_CORRUPT && message != sqlite3_errstr(SQLITE_CORRUPT)) return Error(message, code);
+    return Error(
+        "the workspace's file is damaged where this data is stored. Other tables may still work; a backup holds an "
+        "earlier state.",
+        SQLITE_CORRUPT);
+}
+
 void check(sqlite3* db, int code) {
-    if (code != SQLITE_OK) throw Error(sqlite3_errmsg(db), code);
+    if (code != SQLITE_OK) throw last_error(db, code);
 }
 
 std::string_view nullable(const char* text) { return text ? std::string_view(text) : std::string_view(); }
@@ -79,10 +89,7 @@ Statement Statement::only(sqlite3* db, std::string_view sql) {
     return first;
 }
 
-void Statement::fail(int code) const {
-    sqlite3* db = sqlite3_db_handle(handle_.get());
-    throw Error(sqlite3_errmsg(db), code);
-}
+void Statement::fail(int code) const { throw last_error(sqlite3_db_handle(handle_.get()), code); }
 
 void Statement::bind(int index, std::nullptr_t) {
     if (const int code = sqlite3_bind_null(handle_.get(), index)) fail(code);
@@ -116,10 +123,10 @@ bool Statement::step() {
     const int code = sqlite3_step(handle_.get());
     if (code == SQLITE_ROW) return true;
     if (code == SQLITE_DONE) return false;
-    // The message belongs to the connection; resetting releases the locks but keeps it.
-    const std::string message = sqlite3_errmsg(sqlite3_db_handle(handle_.get()));
+    // The message is taken first. Resetting the statement then releases its locks.
+    const auto error = last_error(sqlite3_db_handle(handle_.get()), code);
     sqlite3_reset(handle_.get());
-    throw Error(message, code);
+    throw error;
 }
 
 void Statement::reset() {

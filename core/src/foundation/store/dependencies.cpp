@@ -13,32 +13,26 @@ namespace {
 
 constexpr std::string_view kStoredTablePrefix = "_tavro_mv_";
 
-// In `optional`: whether a definition can do without its source. The third says where the rows of a persisted view came
-// from that reads another one: it needs nothing of those tables, and still holds their values when the view between
-// them is gone.
+// The values of the column `optional`. A source is needed, or a persisted view can do without it. The third value marks
+// a source that only tells where the rows of a persisted view were copied from: another persisted view with its own
+// sources, or a table of the catalogue. The copy outlives those sources, and who may read it depends on them.
 constexpr int kNeeded = 0, kOptional = 1, kCopied = 2;
 
-// The names that the SQL reads as SQLite resolves them, those of common table expressions among them.
-std::set<std::string> names_read(db::Connection& db, const std::string& sql) {
-    std::set<std::string> names;
-    struct Watch {
-        db::Connection& db;
-        ~Watch() { db.clear_authorizer(); }
-    } watch{db};
-    db.set_authorizer([&](const db::Connection::Action& action) {
-        if (action.code == SQLITE_READ) names.emplace(action.first);
-        return SQLITE_OK;
-    });
-    db.prepare(sql);
-    return names;
+bool is_stored_table(std::string_view name) { return name.starts_with(kStoredTablePrefix); }
+
+// Our own tables and SQLite's, in lower case.
+bool is_catalogue(std::string_view name) {
+    return (name.starts_with("_tavro_") && !is_stored_table(name)) || name.starts_with("sqlite_");
 }
 
 std::set<std::string> compiled_sources(db::Connection& db, const std::string& sql) {
-    std::set<std::string> sources;
-    for (const auto& name : names_read(db, sql)) {
+    std::set<std::string> names, sources;
+    for (const auto& [table, column] : columns_read(db, sql)) names.insert(ascii_lower(table));
+    for (const auto& name : names) {
         const auto stored = db.find<std::string>(
             "SELECT name FROM sqlite_master WHERE type IN ('table','view') AND name=? COLLATE NOCASE", name);
-        if (stored) sources.insert(*stored);
+        // SQLite's schema table does not list itself.
+        if (stored || is_catalogue(name)) sources.insert(stored.value_or(name));
     }
     return sources;
 }
@@ -51,15 +45,44 @@ std::set<std::string> mentioned_sources(db::Connection& db, const std::string& s
     return sources;
 }
 
+void record_copied_sources(db::Connection& writer, const std::string& view, const std::set<std::string>& sources) {
+    for (const auto& source : sources) {
+        if (!is_stored_table(source) && !is_catalogue(source)) continue;
+        const auto origin = is_stored_table(source) ? source.substr(kStoredTablePrefix.size()) : source;
+        writer.run(
+            "INSERT OR IGNORE INTO _tavro_deps(object,kind,depends_on,optional) SELECT ?1,'matview',name,?2 FROM "
+            "(SELECT ?3 AS name UNION SELECT depends_on FROM _tavro_deps WHERE kind='matview' AND object=?3) "
+            "WHERE name<>?1",
+            view, kCopied, origin);
+    }
+}
+
 }  // namespace
 
 std::string stored_table_name(std::string_view view) { return std::string(kStoredTablePrefix).append(view); }
 
-std::set<std::string> sources_of(db::Connection& db, const std::string& sql) {
+std::set<std::pair<std::string, std::string>> columns_read(db::Connection& db, const std::string& sql) {
+    std::set<std::pair<std::string, std::string>> columns;
+    struct Watch {
+        db::Connection& db;
+        ~Watch() { db.clear_authorizer(); }
+    } watch{db};
+    db.set_authorizer([&](const db::Connection::Action& action) {
+        if (action.code == SQLITE_READ) columns.emplace(action.first, action.second);
+        return SQLITE_OK;
+    });
+    db.prepare(sql);
+    return columns;
+}
+
+std::set<std::string> sources_of(db::Connection& db, const std::string& sql,
+                                 const std::function<bool(std::string_view)>& counts_mention) {
     try {
         return compiled_sources(db, sql);
     } catch (const db::Error&) {
-        return mentioned_sources(db, sql);
+        auto sources = mentioned_sources(db, sql);
+        if (counts_mention) std::erase_if(sources, std::not_fn(counts_mention));
+        return sources;
     }
 }
 
@@ -69,20 +92,13 @@ void record_dependencies(db::Connection& writer, const Definition& definition, c
     sources.insert(optional_sources.begin(), optional_sources.end());
     forget_dependencies(writer, definition);
     for (const auto& source : sources) {
-        const bool own = source.starts_with("_tavro_") || source.starts_with("sqlite_");
+        const bool own = is_stored_table(source) || is_catalogue(source);
         if (own || (definition.is_view() && source == definition.name)) continue;
         const bool optional = std::ranges::find(optional_sources, source) != optional_sources.end();
         writer.run("INSERT INTO _tavro_deps(object,kind,depends_on,optional) VALUES(?,?,?,?)", definition.name,
                    definition.kind, source, optional ? kOptional : kNeeded);
     }
-    if (definition.kind != "matview") return;
-    for (const auto& source : sources) {
-        if (!source.starts_with(kStoredTablePrefix)) continue;
-        writer.run(
-            "INSERT OR IGNORE INTO _tavro_deps(object,kind,depends_on,optional) SELECT ?1,'matview',depends_on,?2 "
-            "FROM _tavro_deps WHERE kind='matview' AND object=?3 AND depends_on<>?1",
-            definition.name, kCopied, source.substr(kStoredTablePrefix.size()));
-    }
+    if (definition.kind == "matview") record_copied_sources(writer, definition.name, sources);
 }
 
 void forget_dependencies(db::Connection& writer, const Definition& definition) {
@@ -123,6 +139,8 @@ Person hidden_matviews(db::Connection& db, const Person& person) {
     if (person.hidden.empty()) return person;
     std::set<std::string> tables;
     for (const auto& entry : person.hidden) tables.insert(ascii_lower(entry.substr(0, entry.find('.'))));
+    for (auto& row : db.query("SELECT DISTINCT depends_on FROM _tavro_deps WHERE optional=?", kCopied))
+        if (is_catalogue(row.view(0))) tables.insert(row.text(0));
 
     Person widened = person;
     // A hidden entry may name a persisted view, whose rows can also be read from its own table.
@@ -133,7 +151,9 @@ Person hidden_matviews(db::Connection& db, const Person& person) {
     };
     for (auto& row : db.query("SELECT name, sql FROM _tavro_matviews")) {
         const auto words = sql::words(row.view(1));
-        if (std::ranges::any_of(tables, [&](const auto& table) { return words.contains(table); })) hide(row.text(0));
+        // The words count too, because earlier builds recorded less.
+        const auto is_hidden = [&](const std::string& word) { return tables.contains(word) || is_catalogue(word); };
+        if (std::ranges::any_of(words, is_hidden)) hide(row.text(0));
     }
     for (const auto& dependent : dependents_of(db, tables))
         if (dependent.is_view()) hide(dependent.name);

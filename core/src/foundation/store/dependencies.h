@@ -1,10 +1,12 @@
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <set>
 #include <span>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "db/connection.h"
@@ -26,9 +28,14 @@ struct Definition {
 // The table that holds the rows of a persisted view.
 std::string stored_table_name(std::string_view view);
 
-// The tables and views that the SQL reads, those inside its views included. An SQL text that no longer compiles counts
-// for every known table whose name it mentions.
-std::set<std::string> sources_of(db::Connection& db, const std::string& sql);
+// Every (table, column) that the SQL reads as SQLite resolves it, inside its views too. The column is empty where none
+// is taken, and the table may be a common table expression. Throws when the SQL does not compile.
+std::set<std::pair<std::string, std::string>> columns_read(db::Connection& db, const std::string& sql);
+
+// The tables and views that the SQL reads, those inside its views included. An SQL text that does not compile counts
+// for every known table whose name it mentions and that `counts_mention` accepts.
+std::set<std::string> sources_of(db::Connection& db, const std::string& sql,
+                                 const std::function<bool(std::string_view)>& counts_mention = nullptr);
 
 // Replaces what is recorded about the definition by the sources of its SQL and its optional ones. The connection is the
 // writer, in the transaction that saves the definition.
@@ -43,7 +50,8 @@ std::vector<std::string> optional_sources(db::Connection& db, std::string_view v
 std::vector<Definition> dependents_of(db::Connection& db, const std::set<std::string>& tables);
 
 // The person, with the views added to their hidden entries that read something hidden from them. A persisted view holds
-// copied rows, so hiding its table is not enough.
+// copied rows, so hiding its table is not enough. One that copied from the catalogue or the history may tell of every
+// table, and is hidden from everybody who has a hidden entry.
 Person hidden_matviews(db::Connection& db, const Person& person);
 
 }  // namespace tavro

@@ -1,6 +1,7 @@
 #include "store/registry.h"
 
 #include <fmt/format.h>
+#include <spdlog/spdlog.h>
 
 #include <algorithm>
 
@@ -33,8 +34,15 @@ WorkspaceRegistry::WorkspaceRegistry(std::filesystem::path data_dir, std::string
 Store& WorkspaceRegistry::open(std::string_view name) {
     std::lock_guard lock(mutex_);
     if (const auto found = stores_.find(name); found != stores_.end()) return *found->second;
-    auto store = std::make_unique<Store>(data_dir_, std::string(name), master_key_, hooks_);
-    return *stores_.emplace(name, std::move(store)).first->second;
+    try {
+        auto store = std::make_unique<Store>(data_dir_, std::string(name), master_key_, hooks_);
+        return *stores_.emplace(name, std::move(store)).first->second;
+    } catch (const Error& error) {
+        // Several callers treat such a workspace as an unknown one. A failure of the default one ends the start.
+        if (name != default_workspace_)
+            spdlog::error("workspace '{}' is neither served nor backed up: {}", name, error.what());
+        throw;
+    }
 }
 
 Store& WorkspaceRegistry::workspace(std::string_view name) {
@@ -59,7 +67,7 @@ std::vector<Store*> WorkspaceRegistry::list() {
         try {
             stores.push_back(&open(name));
         } catch (const Error&) {
-            // One damaged workspace must not keep the others from being served and saved.
+            // One damaged workspace must not keep the others from being served and saved. open() has logged why.
         }
     }
     return stores;

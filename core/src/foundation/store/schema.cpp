@@ -1,6 +1,7 @@
 #include "store/schema.h"
 
 #include <fmt/format.h>
+#include <spdlog/spdlog.h>
 
 namespace tavro {
 
@@ -17,6 +18,7 @@ CREATE TABLE IF NOT EXISTS _tavro_history(id INTEGER PRIMARY KEY AUTOINCREMENT,
     at TEXT DEFAULT (datetime('now')), actor TEXT, import_id INTEGER, table_name TEXT, row_key TEXT, op TEXT,
     column_name TEXT, old TEXT, new TEXT);
 CREATE INDEX IF NOT EXISTS _tavro_history_row ON _tavro_history(table_name, row_key);
+CREATE INDEX IF NOT EXISTS _tavro_history_table ON _tavro_history(table_name);
 CREATE TABLE IF NOT EXISTS _tavro_people(email TEXT PRIMARY KEY, rights TEXT NOT NULL,
     hidden TEXT NOT NULL DEFAULT '[]', created_at TEXT DEFAULT (datetime('now')), last_seen TEXT);
 CREATE TABLE IF NOT EXISTS _tavro_audit(id INTEGER PRIMARY KEY AUTOINCREMENT, at TEXT DEFAULT (datetime('now')),
@@ -159,6 +161,9 @@ constexpr Migration kMigrations[] = {
     {"_tavro_connections", "checked_at", "TEXT"},
     {"_tavro_connections", "check_ok", "INTEGER"},
     {"_tavro_connections", "check_detail", "TEXT"},
+    {"_tavro_imports", "table_name", "TEXT"},
+    {"_tavro_check_results", "columns_read", "TEXT"},
+    {"_tavro_metric_points", "policies", "TEXT"},
 };
 
 bool has_column(db::Connection& db, const char* table, const char* column) {
@@ -183,8 +188,9 @@ INSERT OR IGNORE INTO _tavro_questions(name, base, measures, dimensions, params,
     updated_at, updated_by)
 SELECT name, sql, NULL, '[]', coalesce(params, '{}'), description, unit, coalesce(version, 1), updated_at, updated_by
 FROM _tavro_metrics)sql");
-    } catch (const db::Error&) {
+    } catch (const db::Error& error) {
         // Metrics of an unknown form stay where they are: the workspace must open all the same.
+        spdlog::warn("the metrics of an earlier build did not become questions: {}", error.what());
     }
 }
 

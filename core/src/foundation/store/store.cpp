@@ -165,7 +165,8 @@ class Store::Connections {
             }
             transaction.commit();
         } catch (const std::exception& error) {
-            log_unwritten(fmt::format("{} and {} more", batch.front().subject, batch.size() - 1), error);
+            log_unwritten(batch.size() == 1 ? batch.front().subject : fmt::format("{} records of reads", batch.size()),
+                          error);
         }
         restore_writer();
     }

@@ -1,6 +1,9 @@
 #include "health/report.h"
 
 #include <fmt/format.h>
+#include <spdlog/spdlog.h>
+
+#include <algorithm>
 
 #include "base/text.h"
 #include "catalog/visible.h"
@@ -17,12 +20,14 @@ namespace {
 
 using Names = std::vector<std::string>;
 
-// One unreadable table must not hide what else is wrong: its part of the report stays empty.
+// One unreadable table must not hide what else is wrong: its part of the report stays empty. Each part borrows its own
+// reader, because a damaged page fails all later statements of the connection that met it.
 template <typename Part, typename Read>
-Part read_or(Part empty, db::Connection& db, Read&& read) {
+Part read_or(Part empty, Store& store, Read&& read) {
     try {
-        return read(db);
-    } catch (const db::Error&) {
+        return read(*store_reader(store));
+    } catch (const db::Error& error) {
+        spdlog::warn("a part of the health report of '{}' stays empty: {}", store.workspace(), error.what());
         return empty;
     }
 }
@@ -54,17 +59,24 @@ Json counts(db::Connection& db, Known& known) {
 
 // The last result counts, and only that of checks whose failure is an error.
 constexpr const char* kFailingChecks =
-    "SELECT k.name, k.sql FROM _tavro_check_results r JOIN _tavro_checks k ON k.name=r.check_name "
+    "SELECT k.name, k.sql, r.columns_read FROM _tavro_check_results r JOIN _tavro_checks k ON k.name=r.check_name "
     "WHERE r.ok=0 AND k.severity='error' AND r.id=(SELECT max(id) FROM _tavro_check_results WHERE check_name=k.name) "
     "ORDER BY r.id";
 
-// The results are those of people who see all rows: to others, who may write checks too, they would answer questions
-// about the rows that a policy keeps back.
-Names failing_checks(db::Connection& db, VisibleDefinitions& visible) {
+bool sees_columns(const Sight& sight, std::string_view columns_read) {
+    return std::ranges::all_of(parse_json(columns_read).value_or(Json::array()), [&](const Json& pair) {
+        return sight.sees(pair.at(0).get<std::string>(), pair.at(1).get<std::string>());
+    });
+}
+
+// The stored results come from runs by people who see everything. Anybody may have written the check, so its result
+// would answer their questions about rows and columns that are kept from them.
+Names failing_checks(db::Connection& db, Known& known) {
     Names names;
-    if (visible.bound_by_policy()) return names;
+    if (known.sight.bound_by_policy()) return names;
     for (auto& row : db.query(kFailingChecks))
-        if (visible.contains(row.view(1))) names.push_back(row.text(0));
+        if (known.definitions.contains(row.view(1)) && sees_columns(known.sight, row.view(2)))
+            names.push_back(row.text(0));
     return names;
 }
 
@@ -152,14 +164,13 @@ std::string names_in(const Json& items, const char* key) {
 
 Json workspace_health_report(Store& store, const Person& person) {
     require_right(person, "read");
-    auto db = store_reader(store);
     Known known(store, person);
-    const auto sealed = read_or(Json::object(), *db, [&](auto& from) { return known_sealed_tables(from, known); });
-    const auto failing = read_or(Names(), *db, [&](auto& from) { return failing_checks(from, known.definitions); });
+    const auto sealed = read_or(Json::object(), store, [&](auto& from) { return known_sealed_tables(from, known); });
+    const auto failing = read_or(Names(), store, [&](auto& from) { return failing_checks(from, known); });
     const auto backup = store_last_backup(store);
-    const auto changed = read_or(Json::array(), *db, changed_tool_lists);
-    const auto servers = read_or(Json::array(), *db, troubled_servers);
-    const auto tasks = person.may("govern") ? read_or(Json::array(), *db, open_review_tasks) : Json::array();
+    const auto changed = read_or(Json::array(), store, changed_tool_lists);
+    const auto servers = read_or(Json::array(), store, troubled_servers);
+    const auto tasks = person.may("govern") ? read_or(Json::array(), store, open_review_tasks) : Json::array();
 
     Names problems;
     for (const char* list : {"stale_sealed_tables", "objects_with_a_missing_source"}) {
@@ -179,16 +190,18 @@ Json workspace_health_report(Store& store, const Person& person) {
         problems.push_back(fmt::format("{} access policy review task(s) open: `policy_list`", tasks.size()));
 
     Json report = {{"checked", true}, {"ok", problems.empty()}, {"problems", problems}, {"policy_review_tasks", tasks}};
-    report.update(read_or(Json{{"tables", 0}, {"views", 0}}, *db, [&](auto& from) { return counts(from, known); }));
-    report.update({{"questions", question_list(store, person)["questions"].size()},
-                   {"checks_failing", failing},
-                   {"connectors_without_auth_check", read_or(Names(), *db, connectors_without_auth_check)},
-                   {"connector_streams", read_or(Json::array(), *db, last_runs)},
-                   {"mcp_tool_drift", changed},
-                   {"mcp_connections", servers},
-                   {"sealed_tables", sealed},
-                   {"last_backup", backup ? Json(backup_name(*backup, sees_everything(store, *db, person))) : Json()},
-                   {"encrypted_at_rest", store.encrypted_at_rest()}});
+    report.update(read_or(Json{{"tables", 0}, {"views", 0}}, store, [&](auto& from) { return counts(from, known); }));
+    report.update(
+        {{"questions", question_list(store, person)["questions"].size()},
+         {"checks_failing", failing},
+         {"connectors_without_auth_check", read_or(Names(), store, connectors_without_auth_check)},
+         {"connector_streams", read_or(Json::array(), store, last_runs)},
+         {"mcp_tool_drift", changed},
+         {"mcp_connections", servers},
+         {"sealed_tables", sealed},
+         {"last_backup",
+          backup ? Json(backup_name(*backup, person.hidden.empty() && !known.sight.bound_by_policy())) : Json()},
+         {"encrypted_at_rest", store.encrypted_at_rest()}});
     return report;
 }
 

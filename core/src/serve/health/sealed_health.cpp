@@ -1,6 +1,7 @@
 #include "health/sealed_health.h"
 
 #include <fmt/format.h>
+#include <spdlog/spdlog.h>
 
 #include <chrono>
 #include <set>
@@ -34,8 +35,10 @@ std::optional<Json> staleness(db::Connection& db, const StreamShape& shape, cons
                     {"state", row.is_null(0) ? "never synced cleanly" : "stale: older than two schedule periods"}};
     }
     return std::nullopt;
-} catch (const db::Error&) {
-    return std::nullopt;  // one unreadable table must not hide the others
+} catch (const db::Error& error) {
+    // One unreadable table must not hide the others.
+    spdlog::warn("the health report cannot tell whether '{}' is stale: {}", shape.target_table, error.what());
+    return std::nullopt;
 }
 
 }  // namespace

@@ -149,7 +149,7 @@ TEST_F(Questions, AreAsFreshAsTheirSources) {
         "UPDATE _tavro_tables SET created_at='2025-01-01 00:00:00';"
         "INSERT INTO _tavro_history(table_name,at) VALUES('orders',datetime('now','-89 minutes','-30 seconds'));"
         "UPDATE _tavro_matviews SET refreshed_at='2025-03-01 00:00:00'");
-    const auto of = [&](const char* sql) { return freshness(*store_reader(shop.store), sql); };
+    const auto of = [&](const char* sql) { return freshness(*store_reader(shop.store), Sight(shop, ana), sql); };
     auto joined = of("SELECT * FROM Joined");
     EXPECT_EQ(joined["age_hours"], 1.5);
     EXPECT_EQ(joined["sources"].size(), 3u);

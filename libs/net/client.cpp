@@ -12,6 +12,7 @@
 #include "base/cancel.h"
 #include "base/env.h"
 #include "base/text.h"
+#include "net/internal/outbound.h"
 #include "net/public_address.h"
 #include "net/url.h"
 
@@ -55,12 +56,6 @@ struct Route {
     std::string pool_key() const { return (public_only ? "public " : "any ") + url.origin(); }
 };
 
-bool is_token(std::string_view text) {
-    return !text.empty() && text.find_first_not_of(
-                                "!#$%&'*+-.^_`|~0123456789abcdefghijklmnopqrstuvwxyz"
-                                "ABCDEFGHIJKLMNOPQRSTUVWXYZ") == text.npos;
-}
-
 // The request's address, once all of the request is known to be fit for sending.
 Url checked_url(const ClientRequest& request) {
     const auto refuse = [](const std::string& reason) { throw ClientError(Failure::BadRequest, reason); };
@@ -68,9 +63,7 @@ Url checked_url(const ClientRequest& request) {
     if (!url || (url->scheme() != "http" && url->scheme() != "https")) refuse("not a valid http or https address");
     if (url->user_info()) refuse("the address holds a user name or password");
     if (!is_token(request.method)) refuse("the request's method is not valid");
-    for (const auto& [name, value] : request.headers)
-        if (!is_token(name) || value.find_first_of(std::string_view("\r\n\0", 3)) != value.npos)
-            refuse(fmt::format("header '{}' is not valid", clean_utf8(name)));
+    check_sendable(request.headers);
     return std::move(*url);
 }
 

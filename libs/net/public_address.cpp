@@ -1,19 +1,15 @@
 #include "net/public_address.h"
 
 #include <fmt/format.h>
-#include <netdb.h>
 #include <netinet/in.h>
 #include <sys/socket.h>
 
 #include <algorithm>
 #include <array>
-#include <condition_variable>
-#include <memory>
-#include <mutex>
 #include <span>
 
 #include "base/env.h"
-#include "base/thread.h"
+#include "net/internal/outbound.h"
 
 namespace tavro::net {
 
@@ -40,55 +36,14 @@ bool in_none(std::span<const Range> ranges, const unsigned char* address) {
     return std::ranges::none_of(ranges, [&](const Range& range) { return range.holds(address); });
 }
 
-enum class Verdict { Public, Private, Unresolved };
-
-Verdict look_up(const std::string& host, std::uint16_t port, int flags) {
-    addrinfo hints{};
-    hints.ai_socktype = SOCK_STREAM;
-    hints.ai_flags = flags | AI_NUMERICSERV;
-    addrinfo* first = nullptr;
-    if (host.find('\0') != host.npos || getaddrinfo(host.c_str(), std::to_string(port).c_str(), &hints, &first) != 0)
-        return Verdict::Unresolved;
-    const std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> addresses(first, freeaddrinfo);
-    for (const auto* entry = first; entry; entry = entry->ai_next)
-        if (!is_public_address(*entry->ai_addr)) return Verdict::Private;
-    return first ? Verdict::Public : Verdict::Private;
-}
-
-// The system's resolver cannot be interrupted, so it runs on a thread that the caller may leave behind.
-Verdict look_up_name(const std::string& host, std::uint16_t port, const std::stop_token& cancel, Deadline deadline) {
-    struct Outcome {
-        std::mutex mutex;
-        std::condition_variable_any known;
-        std::optional<Verdict> verdict;
-    };
-    const auto outcome = std::make_shared<Outcome>();
-    Thread([=] {
-        const auto verdict = look_up(host, port, 0);
-        std::lock_guard lock(outcome->mutex);
-        outcome->verdict = verdict;
-        outcome->known.notify_all();
-    }).detach();
-
-    std::unique_lock lock(outcome->mutex);
-    if (outcome->known.wait_until(lock, cancel, deadline, [&] { return outcome->verdict.has_value(); }))
-        return *outcome->verdict;
-    if (cancel.stop_requested()) throw ClientError(Failure::Cancelled, "the request was cancelled");
-    throw ClientError(Failure::TimedOut, fmt::format("the look-up of host '{}' timed out", host));
-}
-
 }  // namespace
 
 bool local_addresses_allowed() { return env("TAVRO_ALLOW_LOCAL") == "1"; }
 
 void check_public_host(std::string_view host, std::uint16_t port, const std::stop_token& cancel, Deadline deadline) {
     if (local_addresses_allowed()) return;
-    const std::string bare(host.starts_with('[') && host.ends_with(']') ? host.substr(1, host.size() - 2) : host);
-    auto verdict = look_up(bare, port, AI_NUMERICHOST);
-    if (verdict == Verdict::Unresolved) verdict = look_up_name(bare, port, cancel, deadline);
-    if (verdict == Verdict::Unresolved)
-        throw ClientError(Failure::Unreachable, fmt::format("host '{}' does not resolve", host));
-    if (verdict == Verdict::Private) throw private_address_refusal(host);
+    for (const auto& address : look_up(host, port, cancel, deadline))
+        if (!is_public_address(reinterpret_cast<const sockaddr&>(address))) throw private_address_refusal(host);
 }
 
 bool is_public_address(const sockaddr& address) {

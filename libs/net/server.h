@@ -1,29 +1,48 @@
 #pragma once
 
 #include <chrono>
+#include <cstdint>
+#include <filesystem>
 #include <functional>
+#include <limits>
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "base/blocking_pool.h"
+#include "net/byte_budget.h"
 #include "net/http.h"
 
 namespace tavro::net {
 
-// What to do with one request, decided from its head alone, before any of its body is read.
+// What to do with one request, decided from its head alone, before any of its body is read. All functions of a plan
+// are given the Request object that the planner was given, and it lives until the plan goes.
 struct Plan {
     // 0: the answer needs no body. The handler gets none, and one that was sent is passed over, not refused.
     std::size_t body_limit = 2 * 1024 * 1024;
     // True for the few handlers that never wait: they run on the event loop. All others run on the blocking pool.
     bool in_place = false;
     std::function<Response(const Request&)> handle;
+
+    // For a decision that may wait, as one that needs the database does. Runs on the pool before the body is read. When
+    // it gives a response, that is the answer, and the body is never read.
+    std::function<std::optional<Response>(const Request& head)> refuse;
+
+    // When set, the body is not held in memory but written to `Request::body_file`: a file of mode 0600 whose name is
+    // this one with a random ending.
+    std::filesystem::path body_file;
+    // When set, the body counts against this budget from its first byte until it is answered.
+    ByteBudget* budget = nullptr;
+    // Answers in place of `handle` when the budget is used up or the file cannot be written. Without it: 503.
+    std::function<Response(const Request& head, const std::string& reason)> body_not_kept;
 };
 
 // An HTTP/1.1 server. Its event-loop threads carry the sockets only. A body over the plan's limit is answered 413, a
-// head over 64 KB 431, a malformed message 400, each with the end of the connection; a handler's exception is answered
-// 500 and a pool that takes no more work 503, both with an empty body. HEAD reaches the planner as sent; the answer's
-// body is then counted but not sent. "Expect: 100-continue" and chunked bodies work. Content-Length and Connection are
-// the server's own: a handler's are left out.
+// head over its limit or with more than 128 headers 431, a malformed message 400, each with the end of the connection;
+// a handler's exception is answered 500 and a pool that takes no more work 503, both with an empty body. HEAD reaches
+// the planner as sent; the answer's body is then counted but not sent. "Expect: 100-continue" and chunked bodies work.
+// HTTP/1.0 is answered without chunks, and then the connection ends. Content-Length and Connection are the server's
+// own: a handler's are left out. For WebSockets see `accept_websocket`.
 //
 // Dropped without an answer: a peer that is silent for `idle_timeout`, takes longer than that for one head, or sends a
 // body or reads an answer slower than 500 bytes a second.
@@ -34,6 +53,11 @@ class Server {
         std::string port = "0";             // "0": one that is free
         int threads = 2;
         std::chrono::milliseconds idle_timeout{30'000};
+        std::size_t head_limit = 64 * 1024;
+        // WebSockets count too. Further callers wait until a connection ends.
+        std::size_t most_connections = std::numeric_limits<std::size_t>::max();
+        // See `stop`.
+        std::chrono::milliseconds stop_grace{400};
     };
     // Runs on the event loop, so it must not wait for anything.
     using Planner = std::function<Plan(const Request& head)>;
@@ -46,8 +70,10 @@ class Server {
     // How many connections were taken so far.
     std::uint64_t accepted() const;
 
-    // Takes no new connection, closes the idle ones, and returns when every request under way has been answered. One
-    // still being received has `idle_timeout` to arrive. Not to be called by a handler; a second call does nothing.
+    // Takes no new connection, closes the idle ones and all WebSockets, and returns when every request under way has
+    // been answered. A handler has all the time that it needs, but no peer can hold the stop up: it has `stop_grace`
+    // to send the rest of its request, and as long to take its answer. Not to be called by a handler; a second call
+    // does nothing.
     void stop();
 
   private:

@@ -11,12 +11,15 @@
 #include "base/error.h"
 #include "base/text.h"
 #include "net/server.h"
+#include "support/raw_socket.h"
 
 namespace tavro::test {
 
 namespace {
 
 constexpr auto kPatience = std::chrono::seconds(30);
+// A caller that does not read, or does not answer a close, should not slow the end of a test.
+constexpr auto kStopGrace = std::chrono::milliseconds(100);
 constexpr std::size_t kBodyLimit = 256 * 1024 * 1024;
 
 }  // namespace
@@ -41,6 +44,18 @@ Reply Reply::stream(std::vector<std::string> pieces, Duration pause) {
 Reply Reply::endless(std::string piece, Duration pause) {
     auto reply = stream({std::move(piece)}, pause);
     reply.endless_ = true;
+    return reply;
+}
+
+Reply Reply::websocket(Conversation::Responder responder) {
+    auto reply = status(101);
+    reply.responder_ = std::move(responder);
+    return reply;
+}
+
+Reply Reply::frames(std::string bytes) {
+    auto reply = raw(std::move(bytes));
+    reply.accepts_by_hand_ = true;
     return reply;
 }
 
@@ -109,6 +124,7 @@ class Peer::Impl {
     std::map<std::string, std::deque<Reply>> queues;
     std::map<std::string, std::shared_ptr<Script>> scripts;
     std::vector<KeptRequest> kept;
+    std::vector<std::shared_ptr<Conversation>> sockets;
     std::size_t under_way = 0;
     std::size_t most_under_way = 0;
 
@@ -128,8 +144,11 @@ class Peer::Impl {
 
         bool streams() const { return !reply_.pieces_.empty() || reply_.before_end_ || reply_.cut_; }
 
-        net::Response begin() {
+        net::Response begin(const KeptRequest& request) {
             if (!passes(reply_.before_) || !rests(reply_.delay_)) return {.status = net::Response::kNoHead};
+            if (reply_.responder_) return peer_.accept_socket(request, *reply_.responder_);
+            if (reply_.accepts_by_hand_)
+                reply_.response_.body.insert(0, handshake_answer(request.header("sec-websocket-key")));
             return std::move(reply_.response_);
         }
 
@@ -181,9 +200,22 @@ class Peer::Impl {
         return (*script)(request);
     }
 
+    net::Response accept_socket(const net::Request& request, Conversation::Responder responder) {
+        const auto conversation = std::make_shared<Conversation>(std::move(responder));
+        auto options = conversation->keeping();
+        options.on_open = [this, conversation, keep = options.on_open](const auto& socket) {
+            keep(socket);
+            std::lock_guard lock(mutex);
+            sockets.push_back(conversation);
+            changed.notify_all();
+        };
+        return net::accept_websocket(request, std::move(options));
+    }
+
     net::Response answer(const net::Request& request) {
-        const auto playing = std::make_shared<Playing>(*this, reply_to({request, std::chrono::steady_clock::now()}));
-        auto response = playing->begin();
+        const KeptRequest arrived{request, std::chrono::steady_clock::now()};
+        const auto playing = std::make_shared<Playing>(*this, reply_to(arrived));
+        auto response = playing->begin(arrived);
         if (playing->streams()) response.next_piece = [playing] { return playing->next_piece(); };
         return response;
     }
@@ -194,7 +226,7 @@ class Peer::Impl {
 
   public:
     // Last, because it serves from its construction on.
-    net::Server server{{}, pool_, [this](const net::Request&) {
+    net::Server server{{.stop_grace = kStopGrace}, pool_, [this](const net::Request&) {
                            return net::Plan{.body_limit = kBodyLimit,
                                             .handle = [this](const net::Request& request) { return answer(request); }};
                        }};
@@ -238,6 +270,13 @@ std::vector<KeptRequest> Peer::wait_for_requests(std::size_t count, std::string_
 void Peer::forget_requests() {
     std::lock_guard lock(impl_->mutex);
     impl_->kept.clear();
+}
+
+std::shared_ptr<Conversation> Peer::wait_for_socket(std::size_t number) const {
+    std::unique_lock lock(impl_->mutex);
+    if (!impl_->changed.wait_for(lock, kPatience, [&] { return impl_->sockets.size() >= number; }))
+        throw Error(fmt::format("the peer got {} of {} WebSockets", impl_->sockets.size(), number));
+    return impl_->sockets.at(number - 1);
 }
 
 std::size_t Peer::connections() const { return impl_->server.accepted(); }

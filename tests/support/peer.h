@@ -10,6 +10,7 @@
 
 #include "base/json.h"
 #include "net/http.h"
+#include "support/conversation.h"
 
 // Another server on loopback, which a test scripts:
 //
@@ -50,6 +51,10 @@ class Reply {
     static Reply stream(std::vector<std::string> pieces, Duration pause = {});
     // A chunked body that repeats the piece until the caller leaves.
     static Reply endless(std::string piece, Duration pause = {});
+    // Accepts a WebSocket, whose end the test gets from `Peer::wait_for_socket`.
+    static Reply websocket(Conversation::Responder responder = {});
+    // Accepts a WebSocket, sends exactly these bytes (see `frame`) and closes the connection without reading.
+    static Reply frames(std::string bytes);
 
     // Each of these gives a changed copy.
     [[nodiscard]] Reply header(std::string_view name, std::string value) const;
@@ -73,6 +78,8 @@ class Reply {
     bool endless_ = false;
     std::optional<Gate> before_end_;
     bool cut_ = false;
+    std::optional<Conversation::Responder> responder_;
+    bool accepts_by_hand_ = false;
 };
 
 struct KeptRequest : net::Request {
@@ -115,6 +122,9 @@ class Peer {
     // Waits until so many have arrived and gives all that have. Fails after 30 seconds.
     std::vector<KeptRequest> wait_for_requests(std::size_t count, std::string_view path = "") const;
     void forget_requests();
+
+    // The peer's end of its first, second, ... WebSocket, once that is open. Fails after 30 seconds.
+    std::shared_ptr<Conversation> wait_for_socket(std::size_t number = 1) const;
 
     // How many connections were opened to the peer, with or without a request.
     std::size_t connections() const;

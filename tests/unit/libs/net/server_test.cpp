@@ -1,67 +1,21 @@
 #include "net/server.h"
 
-#include <arpa/inet.h>
 #include <gtest/gtest.h>
-#include <netinet/in.h>
-#include <sys/socket.h>
-#include <unistd.h>
 
 #include <future>
 #include <thread>
 
-#include "base/error.h"
+#include "base/files.h"
+#include "support/eventually.h"
+#include "support/raw_socket.h"
+#include "support/space.h"
 
 namespace tavro::net {
 namespace {
 
 using namespace std::chrono_literals;
+using test::RawSocket;
 using Clock = std::chrono::steady_clock;
-
-// A peer that sends exactly the bytes it is told to.
-class RawPeer {
-  public:
-    explicit RawPeer(int port) : socket_(::socket(AF_INET, SOCK_STREAM, 0)) {
-        sockaddr_in address{};
-        address.sin_family = AF_INET;
-        address.sin_port = htons(static_cast<std::uint16_t>(port));
-        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-        connected_ = ::connect(socket_, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0;
-        const timeval patience{20, 0};
-        ::setsockopt(socket_, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
-    }
-    ~RawPeer() { ::close(socket_); }
-    RawPeer(const RawPeer&) = delete;
-    RawPeer& operator=(const RawPeer&) = delete;
-
-    bool connected() const { return connected_; }
-
-    bool send(std::string_view bytes) {
-        return ::send(socket_, bytes.data(), bytes.size(), MSG_NOSIGNAL) == static_cast<ssize_t>(bytes.size());
-    }
-
-    // No more will be sent; answers can still be read.
-    void finish() { ::shutdown(socket_, SHUT_WR); }
-
-    std::string receive(std::size_t count) {
-        std::string text(count, '\0');
-        const auto got = ::recv(socket_, text.data(), count, MSG_WAITALL);
-        text.resize(got > 0 ? static_cast<std::size_t>(got) : 0);
-        return text;
-    }
-
-    // Waits for as many bytes as expected, so the connection may stay open.
-    void expect(const std::string& answer) { EXPECT_EQ(receive(answer.size()), answer); }
-
-    std::string receive_all() {
-        std::string text;
-        for (std::string part = receive(65536); !part.empty(); part = receive(65536)) text += part;
-        return text;
-    }
-
-  private:
-    int socket_;
-    bool connected_ = false;
-};
 
 constexpr auto kIdleTime = 1000ms;
 constexpr std::size_t kLarge = 24 * 1024 * 1024;
@@ -72,6 +26,9 @@ Response text_answer(std::string body) {
     return response;
 }
 
+// Waits for as many bytes as expected, so the connection may stay open.
+void expect(RawSocket& socket, const std::string& answer) { EXPECT_EQ(socket.receive(answer.size()), answer); }
+
 class ServerTest : public testing::Test {
   protected:
     Plan plan(const Request& head) {
@@ -79,11 +36,41 @@ class ServerTest : public testing::Test {
         Plan plan;
         plan.in_place = head.path == "/in-place";
         plan.body_limit = head.path == "/no-body" ? 0 : head.path == "/upload" ? 8 * 1024 * 1024 : 10;
+        if (head.path == "/checked") plan.refuse = refuse_strangers;
+        if (head.path == "/budget") {
+            plan.budget = &budget_;
+            plan.body_not_kept = [](const Request&, const std::string&) { return text_answer("no room"); };
+        }
+        if (head.path == "/file") {
+            plan.body_limit = kLarge;
+            plan.body_file = folder_.path() / head.query / "body";
+        }
         plan.handle = [this](const Request& request) { return answer(request); };
         return plan;
     }
 
+    static std::optional<Response> refuse_strangers(const Request& head) {
+        if (head.query == "fails") throw Error("broken");
+        if (head.query == "known") return std::nullopt;
+        return Response{.status = 401};
+    }
+
     Response answer(const Request& request) {
+        if (request.path == "/file") {
+            const auto& file = request.body_file->path();
+            EXPECT_EQ(std::filesystem::status(file).permissions(), std::filesystem::perms(0600));
+            return text_answer(request.body + read_file(file));
+        }
+        if (request.path == "/pieces") {
+            auto response = text_answer("first");
+            response.next_piece = [given = 0u, fails = request.query == "fails"]() mutable {
+                const std::optional<std::string> pieces[] = {"", "second piece", std::nullopt};
+                if (fails && given == 2) throw Error("broken");
+                return pieces[given++];
+            };
+            return response;
+        }
+        if (request.path == "/endless") return {.next_piece = [] { return std::string(1000, 'x'); }};
         if (request.path == "/fails") throw Error("broken");
         if (request.path == "/split") {
             Response response = text_answer("HTTP/1.1 200 OK");
@@ -106,18 +93,23 @@ class ServerTest : public testing::Test {
 
     // All that the server answers to these bytes until it ends the connection.
     std::string exchange(std::string_view sent) {
-        RawPeer peer(server_.port());
+        RawSocket peer(server_.port());
         EXPECT_TRUE(peer.send(sent));
         peer.finish();
         return peer.receive_all();
     }
 
+    std::ptrdiff_t files() const { return std::distance(std::filesystem::directory_iterator(folder_.path()), {}); }
+
+    test::TempFolder folder_;
+    ByteBudget budget_{8};
     std::promise<void> started_;
     std::promise<void> release_;
     BlockingPool pool_;
-    Server server_{{.address = "127.0.0.1", .port = "0", .threads = 2, .idle_timeout = kIdleTime},
-                   pool_,
-                   [this](const Request& head) { return plan(head); }};
+    Server server_{
+        {.address = "127.0.0.1", .port = "0", .threads = 2, .idle_timeout = kIdleTime, .stop_grace = kIdleTime},
+        pool_,
+        [this](const Request& head) { return plan(head); }};
 };
 
 const std::string kTooLarge =
@@ -125,6 +117,16 @@ const std::string kTooLarge =
     "connection: close\r\n\r\nFailed to buffer the request body: length limit exceeded";
 const std::string kBad = "HTTP/1.1 400 Bad Request\r\ncontent-length: 0\r\nconnection: close\r\n\r\n";
 const std::string kFailed = "HTTP/1.1 500 Internal Server Error\r\ncontent-length: 0\r\n";
+const std::string kChunked = "HTTP/1.1 200 OK\r\ntransfer-encoding: chunked\r\n\r\n";
+const std::string kUnknown = "HTTP/1.1 401 Unauthorized\r\ncontent-length: 0\r\nconnection: close\r\n\r\n";
+const std::string kHeadTooLarge =
+    "HTTP/1.1 431 Request Header Fields Too Large\r\ncontent-length: 0\r\nconnection: close\r\n\r\n";
+
+std::string repeated(std::string_view text, int times) {
+    std::string all;
+    for (int i = 0; i < times; ++i) all += text;
+    return all;
+}
 
 TEST_F(ServerTest, AnswersRawRequests) {
     const struct {
@@ -137,7 +139,21 @@ TEST_F(ServerTest, AnswersRawRequests) {
         {"HEAD /a HTTP/1.1\r\n\r\n", "HTTP/1.1 200 OK\r\ncontent-length: 9\r\n\r\n"},
         {"GET /a HTTP/1.0\r\n\r\n", "HTTP/1.1 200 OK\r\ncontent-length: 8\r\nconnection: close\r\n\r\nGET /a  "},
         {"GET /a HTTP/1.0\r\nConnection: keep-alive\r\n\r\n",
-         "HTTP/1.1 200 OK\r\ncontent-length: 8\r\nconnection: keep-alive\r\n\r\nGET /a  "},
+         "HTTP/1.1 200 OK\r\ncontent-length: 8\r\nconnection: close\r\n\r\nGET /a  "},
+        {"GET /pieces HTTP/1.1\r\n\r\nHEAD /pieces HTTP/1.1\r\n\r\n",
+         kChunked + "5\r\nfirst\r\nc\r\nsecond piece\r\n0\r\n\r\n" + kChunked},
+        {"GET /pieces?fails HTTP/1.1\r\n\r\n", kChunked + "5\r\nfirst\r\nc\r\nsecond piece\r\n"},
+        {"GET /pieces HTTP/1.0\r\n\r\n", "HTTP/1.1 200 OK\r\nconnection: close\r\n\r\nfirstsecond piece"},
+        {"PUT /checked?known HTTP/1.1\r\nContent-Length: 1\r\n\r\nx",
+         "HTTP/1.1 200 OK\r\ncontent-length: 20\r\n\r\nPUT /checked known x"},
+        // A body that was not read is never taken for the next request, and is not invited either.
+        {"PUT /checked HTTP/1.1\r\nContent-Length: 9\r\n\r\nGET /a HTTP/1.1\r\n\r\n", kUnknown},
+        {"PUT /checked HTTP/1.1\r\nContent-Length: 9\r\nExpect: 100-continue\r\n\r\n", kUnknown},
+        {"PUT /checked HTTP/1.1\r\nContent-Length: 11\r\n\r\n", kTooLarge},
+        {"PUT /checked?fails HTTP/1.1\r\nContent-Length: 1\r\n\r\nx", kFailed + "connection: close\r\n\r\n"},
+        {"PUT /file HTTP/1.1\r\n\r\n", "HTTP/1.1 200 OK\r\ncontent-length: 0\r\n\r\n"},
+        {"PUT /file?no-such-folder HTTP/1.1\r\nContent-Length: 1\r\n\r\nx",
+         "HTTP/1.1 503 Service Unavailable\r\ncontent-length: 0\r\n\r\n"},
         {"PUT /a HTTP/1.1\r\nContent-Length: 10\r\n\r\n0123456789",
          "HTTP/1.1 200 OK\r\ncontent-length: 18\r\n\r\nPUT /a  0123456789"},
         {"PUT /a HTTP/1.1\r\nTransfer-Encoding: chunked\r\n\r\n4\r\n0123\r\n6;x=y\r\n456789\r\n0\r\n\r\n",
@@ -148,7 +164,7 @@ TEST_F(ServerTest, AnswersRawRequests) {
              "\r\nHTTP/1.1 200 OK\r\ncontent-length: 8\r\n\r\nGET /b  "},
         {"GET /split HTTP/1.1\r\n\r\n", kFailed + "\r\n"},
         {"GET /unchanged HTTP/1.1\r\n\r\n", "HTTP/1.1 304 Not Modified\r\n\r\n"},
-        {"GET /unplanned HTTP/1.1\r\n\r\n", kFailed + "connection: close\r\n\r\n"},
+        {"GET /unplanned HTTP/1.1\r\n\r\n", kFailed + "\r\n"},
         {"PUT /a HTTP/1.1\r\nContent-Length: 11\r\n\r\n0123456789x", kTooLarge},
         {"PUT /a HTTP/1.1\r\nContent-Length: 99999999999\r\nExpect: 100-continue\r\n\r\n", kTooLarge},
         {"PUT /a HTTP/1.1\r\nTransfer-Encoding: chunked\r\n\r\n6\r\n012345\r\n5\r\n6789x\r\n0\r\n\r\n", kTooLarge},
@@ -162,8 +178,8 @@ TEST_F(ServerTest, AnswersRawRequests) {
         // Two readings of where the message ends let one request hide another.
         {"PUT /a HTTP/1.1\r\nContent-Length: 3\r\nTransfer-Encoding: chunked\r\n\r\n0\r\n\r\n", kBad},
         {"PUT /a HTTP/1.1\r\nTransfer-Encoding: gzip\r\n\r\n", kBad},
-        {"GET /a HTTP/1.1\r\nX-Long: " + std::string(70'000, 'x') + "\r\n\r\n",
-         "HTTP/1.1 431 Request Header Fields Too Large\r\ncontent-length: 0\r\nconnection: close\r\n\r\n"},
+        {"GET /a HTTP/1.1\r\nX-Long: " + std::string(70'000, 'x') + "\r\n\r\n", kHeadTooLarge},
+        {"GET /a HTTP/1.1\r\n" + repeated("a:b\r\n", 129) + "\r\n", kHeadTooLarge},
         {"PUT /a HTTP/1.1\r\nTransfer-Encoding: chunked\r\n\r\n1;" + std::string(200'000, 'x'), kBad},
         {"", ""},
     };
@@ -171,11 +187,11 @@ TEST_F(ServerTest, AnswersRawRequests) {
 }
 
 TEST_F(ServerTest, InvitesABodyThatWaits) {
-    RawPeer peer(server_.port());
+    RawSocket peer(server_.port());
     peer.send("PUT /a HTTP/1.1\r\nContent-Length: 2\r\nExpect: 100-continue\r\n\r\n");
-    peer.expect("HTTP/1.1 100 Continue\r\n\r\n");
+    expect(peer, "HTTP/1.1 100 Continue\r\n\r\n");
     peer.send("xy");
-    peer.expect("HTTP/1.1 200 OK\r\ncontent-length: 10\r\n\r\nPUT /a  xy");
+    expect(peer, "HTTP/1.1 200 OK\r\ncontent-length: 10\r\n\r\nPUT /a  xy");
 }
 
 TEST_F(ServerTest, TakesLargeBodiesAndSendsLargeAnswers) {
@@ -185,11 +201,64 @@ TEST_F(ServerTest, TakesLargeBodiesAndSendsLargeAnswers) {
     EXPECT_GT(exchange("GET /large HTTP/1.1\r\n\r\n").size(), kLarge);
 }
 
+TEST_F(ServerTest, ReadsARequestHoweverItIsCut) {
+    const std::string sent = "PUT /a HTTP/1.1\r\nTransfer-Encoding: chunked\r\n\r\n2\r\nxy\r\n0\r\nX-Late: 1\r\n\r\n";
+    RawSocket peer(server_.port());
+    for (std::size_t cut = 1; cut < sent.size(); ++cut) {
+        peer.send(sent.substr(0, cut));
+        std::this_thread::sleep_for(1ms);
+        peer.send(sent.substr(cut));
+        expect(peer, "HTTP/1.1 200 OK\r\ncontent-length: 10\r\n\r\nPUT /a  xy");
+    }
+}
+
+TEST_F(ServerTest, ABodyFileGoesWithItsRequest) {
+    std::string body;
+    for (int i = 0; body.size() < 3'000'000; ++i) body += std::to_string(i);
+    const auto head = "PUT /file HTTP/1.1\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n";
+    EXPECT_TRUE(exchange(head + body).ends_with("\r\n\r\n" + body));
+    EXPECT_EQ(files(), 0);
+    {
+        RawSocket leaving(server_.port());
+        leaving.send(head + body.substr(1));
+        ASSERT_TRUE(test::eventually([&] { return files() == 1; }));
+    }
+    EXPECT_TRUE(test::eventually([&] { return files() == 0; }));
+}
+
+TEST_F(ServerTest, BodiesShareTheirBudget) {
+    const auto put = [](const std::string& rest) { return "PUT /budget HTTP/1.1\r\n" + rest; };
+    RawSocket holding(server_.port());
+    holding.send(put("Content-Length: 6\r\n\r\n12345"));
+    ASSERT_TRUE(test::eventually([&] { return budget_.left() == 3; }));
+
+    EXPECT_TRUE(exchange(put("Content-Length: 3\r\n\r\nabc")).ends_with(" abc"));
+    EXPECT_TRUE(exchange(put("Content-Length: 4\r\n\r\n")).ends_with("no room"));
+    EXPECT_TRUE(exchange(put("Transfer-Encoding: chunked\r\n\r\n4\r\nabcd\r\n")).ends_with("no room"));
+    EXPECT_TRUE(exchange(put("Transfer-Encoding: chunked\r\n\r\n1;a-long-line")).ends_with("no room"));
+    holding.finish();
+    EXPECT_TRUE(test::eventually([&] { return budget_.left() == 8; }));
+}
+
+TEST(Server, CallersBeyondItsLimitWaitForAConnectionToEnd) {
+    BlockingPool pool;
+    Server server({.most_connections = 1}, pool,
+                  [](const Request&) { return Plan{.handle = [](const Request&) { return Response(); }}; });
+    const std::string answer = "HTTP/1.1 200 OK\r\ncontent-length: 0\r\n\r\n";
+    RawSocket first(server.port()), second(server.port());
+    second.send("GET / HTTP/1.1\r\n\r\n");
+    first.send("GET / HTTP/1.1\r\n\r\n");
+    expect(first, answer);
+    EXPECT_EQ(server.accepted(), 1);
+    first.finish();
+    expect(second, answer);
+}
+
 // Each peer sends its first part at once, then one byte after the other, well within the idle time.
 TEST_F(ServerTest, DropsPeersThatSendTooSlowly) {
-    RawPeer silent(server_.port());
-    RawPeer head(server_.port());
-    RawPeer body(server_.port());
+    RawSocket silent(server_.port());
+    RawSocket head(server_.port());
+    RawSocket body(server_.port());
     head.send("GET /a HTTP/1.1\r\nX-Slow: ");
     body.send("PUT /upload HTTP/1.1\r\nContent-Length: 999\r\n\r\n");
     const auto begin = Clock::now();
@@ -203,19 +272,19 @@ TEST_F(ServerTest, DropsPeersThatSendTooSlowly) {
 }
 
 TEST_F(ServerTest, DropsPeersThatDoNotRead) {
-    RawPeer peer(server_.port());
+    RawSocket peer(server_.port());
     peer.send("GET /large HTTP/1.1\r\n\r\n");
     std::this_thread::sleep_for(2 * kIdleTime);
     EXPECT_LT(peer.receive_all().size(), kLarge);
 }
 
 TEST_F(ServerTest, StopEndsIdleConnectionsAndAnswersRequestsUnderWay) {
-    RawPeer waiting(server_.port());
+    RawSocket waiting(server_.port());
     waiting.send("GET /waits HTTP/1.1\r\n\r\n");
     started_.get_future().wait();
-    RawPeer idle(server_.port());
+    RawSocket idle(server_.port());
     idle.send("GET /a HTTP/1.1\r\n\r\n");
-    idle.expect("HTTP/1.1 200 OK\r\ncontent-length: 8\r\n\r\nGET /a  ");
+    expect(idle, "HTTP/1.1 200 OK\r\ncontent-length: 8\r\n\r\nGET /a  ");
     const auto idle_since = Clock::now();
 
     auto stopped = std::async(std::launch::async, [&] { server_.stop(); });
@@ -223,7 +292,7 @@ TEST_F(ServerTest, StopEndsIdleConnectionsAndAnswersRequestsUnderWay) {
     EXPECT_LT(Clock::now() - idle_since, kIdleTime);
     // Longer than the idle time: a handler may take as long as it needs.
     EXPECT_EQ(stopped.wait_for(1.5 * kIdleTime), std::future_status::timeout);
-    EXPECT_FALSE(RawPeer(server_.port()).connected());
+    EXPECT_FALSE(RawSocket(server_.port()).connected());
     release_.set_value();
     EXPECT_EQ(waiting.receive_all(), "HTTP/1.1 200 OK\r\ncontent-length: 12\r\nconnection: close\r\n\r\nGET /waits  ");
     stopped.get();
@@ -232,8 +301,8 @@ TEST_F(ServerTest, StopEndsIdleConnectionsAndAnswersRequestsUnderWay) {
 
 TEST_F(ServerTest, StopWaitsForARequestStillBeingSentButNotForEver) {
     const std::string start = "PUT /a HTTP/1.1\r\nContent-Length: 2\r\n\r\n";
-    RawPeer finishing(server_.port());
-    RawPeer stuck(server_.port());
+    RawSocket finishing(server_.port());
+    RawSocket stuck(server_.port());
     finishing.send(start);
     stuck.send(start);
     std::this_thread::sleep_for(100ms);
@@ -243,6 +312,16 @@ TEST_F(ServerTest, StopWaitsForARequestStillBeingSentButNotForEver) {
     EXPECT_TRUE(finishing.receive_all().ends_with("connection: close\r\n\r\nPUT /a  xy"));
     EXPECT_EQ(stuck.receive_all(), "");
     EXPECT_EQ(stopped.wait_for(15s), std::future_status::ready);
+}
+
+TEST_F(ServerTest, StopEndsAnAnswerWithoutEnd) {
+    RawSocket reading(server_.port());
+    reading.send("GET /endless HTTP/1.1\r\n\r\n");
+    expect(reading, kChunked);
+    auto stopped = std::async(std::launch::async, [&] { server_.stop(); });
+    while (!reading.receive(65536).empty()) {
+    }
+    stopped.get();
 }
 
 TEST_F(ServerTest, AnswersThatNoThreadTakesTheRequest) {

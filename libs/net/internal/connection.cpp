@@ -1,0 +1,268 @@
+#include "net/internal/connection.h"
+
+#include "base/files.h"
+#include "base/text.h"
+#include "net/internal/messages.h"
+#include "net/internal/websocket_session.h"
+#include "net/internal/wire.h"
+
+namespace tavro::net {
+
+namespace {
+
+constexpr std::size_t kUsualHead = 8 * 1024;
+constexpr std::size_t kFilePiece = 1024 * 1024;
+constexpr const char* kNoBudget = "too many requests are being received";
+
+// Ends a request before its handler. Without an answer, the peer is gone or silent and nobody waits for one.
+struct Interruption {
+    std::optional<Response> answer;
+};
+using Interrupted = std::optional<Interruption>;
+
+// One request, from its first byte to its answer.
+class Exchange {
+  public:
+    Exchange(Wire& wire, std::uint64_t connection, Service& service)
+        : wire_(wire), service_(service), parser_(service.options.head_limit), head_share_(service.large_heads) {
+        request_.connection = connection;
+    }
+
+    // Absent when nobody waits for an answer.
+    asio::awaitable<std::optional<Response>> answer() {
+        auto interrupted = co_await receive_head();
+        if (!interrupted) interrupted = co_await decide();
+        if (!interrupted && plan_.body_limit > 0) interrupted = co_await receive_body();
+        std::optional<Response> response;
+        if (interrupted) {
+            response = std::move(interrupted->answer);
+        } else {
+            response = co_await run_handler(plan_.handle);
+        }
+        if (request_.body_file) co_await remove_file();
+        co_return response;
+    }
+
+    RequestParser& parser() { return parser_; }
+
+  private:
+    asio::awaitable<Interrupted> receive_head() {
+        const auto deadline = Clock::now() + service_.options.idle_timeout;
+        while (true) {
+            wire_.consume(parser_.take(wire_.unread()));
+            if (parser_.fault()) co_return refusal(*parser_.fault());
+            const auto size = parser_.head_bytes() + (parser_.has_head() ? 0 : wire_.unread().size());
+            if (size > kUsualHead && !head_share_.grow_to(size - kUsualHead))
+                co_return refusal(RequestParser::Fault::head_too_large);
+            if (parser_.has_head()) co_return std::nullopt;
+            const auto arrival = co_await wire_.read(deadline);
+            if (arrival != Wire::Arrival::bytes) co_return broken_off(arrival);
+        }
+    }
+
+    asio::awaitable<Interrupted> decide() {
+        auto plan = guarded([&] { return service_.planner(request_); });
+        if (!plan) co_return Interruption{status_only(500)};
+        plan_ = std::move(*plan);
+        if (plan_.body_limit > 0) parser_.limit_body(plan_.body_limit);
+        if (parser_.fault()) co_return refusal(*parser_.fault());
+        if (!plan_.refuse) co_return std::nullopt;
+
+        std::optional<Response> refused = status_only(503);
+        const std::function<void()> ask = [&] {
+            refused = guarded([&] { return plan_.refuse(request_); }).value_or(status_only(500));
+        };
+        co_await service_.loop.on_pool(ask);
+        if (refused) co_return Interruption{std::move(refused)};
+        co_return std::nullopt;
+    }
+
+    asio::awaitable<Interrupted> receive_body() {
+        if (plan_.budget && parser_.announced_length() > plan_.budget->left()) co_return co_await not_kept(kNoBudget);
+        if (plan_.budget) body_share_.emplace(*plan_.budget);
+        Pace pace(service_.options.idle_timeout);
+        if (waits_for_invitation()) {
+            const bool invited = co_await wire_.write("HTTP/1.1 100 Continue\r\n\r\n", "", pace);
+            if (!invited) co_return Interruption();
+        }
+        while (true) {
+            const auto used = parser_.take(wire_.unread());
+            wire_.consume(used);
+            pace.moved(used);
+            if (parser_.fault()) co_return refusal(*parser_.fault());
+            const auto held = request_.body.size() + (parser_.done() ? 0 : wire_.unread().size());
+            if (body_share_ && !body_share_->grow_to(held)) co_return co_await not_kept(kNoBudget);
+            if (!plan_.body_file.empty() && (parser_.done() || request_.body.size() >= kFilePiece)) {
+                const auto failure = co_await move_body_to_file();
+                if (failure) co_return co_await not_kept(*failure);
+            }
+            if (parser_.done()) co_return std::nullopt;
+            const auto arrival = co_await wire_.read(pace.deadline());
+            if (arrival != Wire::Arrival::bytes) co_return broken_off(arrival);
+        }
+    }
+
+    bool waits_for_invitation() const {
+        return !parser_.done() && !parser_.is_http_1_0() && wire_.unread().empty() &&
+               ascii_iequals(request_.headers.find("expect").value_or(""), "100-continue");
+    }
+
+    // Gives the reason of a failure. The disk may be slow, so the file is only ever touched on the pool.
+    asio::awaitable<std::optional<std::string>> move_body_to_file() {
+        std::optional<std::string> failure = "the server is stopping";
+        const std::function<void()> write = [&] {
+            try {
+                if (!request_.body_file) request_.body_file = std::make_shared<TemporaryFile>(plan_.body_file);
+                request_.body_file->append(request_.body);
+                request_.body.clear();
+                failure.reset();
+            } catch (const std::exception& error) {
+                failure = error.what();
+            }
+        };
+        co_await service_.loop.on_pool(write);
+        co_return failure;
+    }
+
+    asio::awaitable<void> remove_file() {
+        const std::function<void()> remove = [&] { request_.body_file.reset(); };
+        co_await service_.loop.on_pool(remove);
+    }
+
+    asio::awaitable<Interrupted> not_kept(std::string_view why) {
+        const std::string reason(why);
+        std::string().swap(request_.body);
+        body_share_.reset();
+        if (!plan_.body_not_kept) {
+            spdlog::warn("a request's body was not taken: {}", reason);
+            co_return Interruption{status_only(503)};
+        }
+        const Handler handler = [&](const Request& head) { return plan_.body_not_kept(head, reason); };
+        auto response = co_await run_handler(handler);
+        co_return Interruption{std::move(response)};
+    }
+
+    using Handler = std::function<Response(const Request&)>;
+
+    asio::awaitable<Response> run_handler(const Handler& handler) {
+        auto response = status_only(503);
+        const std::function<void()> run = [&] {
+            response = guarded([&] { return handler(request_); }).value_or(status_only(500));
+        };
+        if (plan_.in_place) {
+            run();
+        } else {
+            co_await service_.loop.on_pool(run);
+        }
+        co_return response;
+    }
+
+    static Interruption refusal(RequestParser::Fault fault) { return {answer_to(fault)}; }
+
+    // A peer that only ended its sending can still be told that its message was not whole.
+    static Interruption broken_off(Wire::Arrival arrival) {
+        return arrival == Wire::Arrival::end ? refusal(RequestParser::Fault::malformed) : Interruption();
+    }
+
+    Wire& wire_;
+    Service& service_;
+    RequestParser parser_;
+    Request& request_ = parser_.request();
+    Plan plan_;
+    ByteBudget::Share head_share_;
+    std::optional<ByteBudget::Share> body_share_;
+};
+
+class Connection {
+  public:
+    Connection(Socket socket, std::uint64_t number, Service& service)
+        : wire_(std::move(socket), service.loop), number_(number), service_(service) {}
+
+    asio::awaitable<void> serve() {
+        auto next = Next::request;
+        while (next == Next::request) next = co_await exchange();
+        if (next == Next::linger) co_await wire_.linger();
+        if (next == Next::websocket) {
+            const std::string first_bytes(wire_.unread());
+            auto websocket = serve_websocket(wire_.release(), first_bytes, *std::exchange(upgrade_, {}), service_.loop);
+            co_await std::move(websocket);
+        }
+    }
+
+  private:
+    enum class Next { request, linger, close, websocket };
+
+    asio::awaitable<Next> exchange() {
+        if (wire_.unread().empty()) {
+            const auto arrival = co_await wire_.read_when_idle(Clock::now() + service_.options.idle_timeout);
+            if (arrival != Wire::Arrival::bytes) co_return Next::close;
+        }
+        Exchange exchange(wire_, number_, service_);
+        auto response = co_await exchange.answer();
+        if (!response) co_return Next::close;
+        auto& request = exchange.parser();
+        if (response->upgrade && request.done() && !request.is_http_1_0()) {
+            upgrade_ = std::move(response->upgrade);
+            co_return Next::websocket;
+        }
+        if (response->upgrade)
+            response = plain_text(426, "WebSocket request couldn't be upgraded since no upgrade state was present");
+        co_return co_await send(*response, request);
+    }
+
+    asio::awaitable<Next> send(Response& response, RequestParser& request) {
+        auto framing = framing_of(response, request, !service_.loop.stopping());
+        auto head = guarded([&] { return head_text(response, framing); });
+        if (!head) {
+            response = status_only(500);
+            framing = framing_of(response, request, !framing.closes);
+            head = head_text(response, framing);
+        }
+        wire_.begin_answer();
+        Pace pace(service_.options.idle_timeout);
+        const bool in_pieces = framing.with_body && response.next_piece;
+        const std::string_view body = framing.with_body && !in_pieces ? response.body : std::string_view();
+        bool sent = co_await wire_.write(*head, body, pace);
+        if (sent && in_pieces) sent = co_await send_pieces(response, framing.chunked);
+        if (!sent) co_return Next::close;
+        if (!framing.closes) co_return Next::request;
+        const bool peer_is_done = request.done() && !request.fault() && wire_.unread().empty();
+        co_return peer_is_done ? Next::close : Next::linger;
+    }
+
+    // False when the peer is gone or the source of the pieces failed.
+    asio::awaitable<bool> send_pieces(Response& response, bool chunked) {
+        std::optional<std::string> piece = std::move(response.body);
+        bool fetched = false;
+        const std::function<void()> fetch = [&] {
+            auto next = guarded(response.next_piece);
+            fetched = next.has_value();
+            if (fetched) piece = std::move(*next);
+        };
+        while (true) {
+            const bool last = !piece;
+            auto bytes = std::move(piece).value_or("");
+            if (chunked && (last || !bytes.empty())) bytes = chunk(bytes);
+            // The time that the source takes is not the peer's, so each piece has a pace of its own.
+            Pace pace(service_.options.idle_timeout);
+            const bool sent = co_await wire_.write(bytes, "", pace);
+            if (!sent || last) co_return sent;
+            const bool ran = co_await service_.loop.on_pool(fetch);
+            if (!ran || !fetched) co_return false;
+        }
+    }
+
+    Wire wire_;
+    const std::uint64_t number_;
+    Service& service_;
+    std::shared_ptr<const Upgrade> upgrade_;
+};
+
+}  // namespace
+
+asio::awaitable<void> serve_connection(Socket socket, std::uint64_t number, Service& service) {
+    Connection connection(std::move(socket), number, service);
+    co_await connection.serve();
+}
+
+}  // namespace tavro::net

@@ -18,6 +18,7 @@ void measure_providers();
 void measure_runs();
 void measure_server();
 void measure_store();
+void measure_waits();
 
 namespace {
 
@@ -30,6 +31,7 @@ struct Subject {
 constexpr Subject kSubjects[] = {
     {"server", measure_server},
     {"client", measure_client},
+    {"waits", measure_waits},
     {"store", measure_store},
     {"agents", measure_agents},
     {"growth", measure_growth},

@@ -1,6 +1,7 @@
 #include "base/platform.h"
 
 #include <fcntl.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -54,5 +55,14 @@ void keep_freed_memory(int bytes) {
 std::size_t allocated_size(const void* block) { return ::malloc_usable_size(const_cast<void*>(block)); }
 
 #endif
+
+std::size_t raise_descriptor_limit() {
+    rlimit limit;
+    if (::getrlimit(RLIMIT_NOFILE, &limit) != 0) throw Error(std::strerror(errno));
+    // macOS calls its hard limit infinite, and refuses a soft one above what its kernel allows a process.
+    for (rlimit raised{limit.rlim_max, limit.rlim_max}; raised.rlim_cur > limit.rlim_cur; raised.rlim_cur /= 2)
+        if (::setrlimit(RLIMIT_NOFILE, &raised) == 0) return raised.rlim_cur;
+    return limit.rlim_cur;
+}
 
 }  // namespace tavro::platform

@@ -18,6 +18,9 @@ short close_other_descriptors(posix_spawn_file_actions_t& actions);
 // Lets the allocator keep this much freed memory for later, where it would otherwise give it back at once.
 void keep_freed_memory(int bytes);
 
+// Lets this process open as many descriptors as the system allows it, and gives that number.
+std::size_t raise_descriptor_limit();
+
 // The bytes that the allocator set aside for a block.
 std::size_t allocated_size(const void* block);
 

@@ -60,18 +60,6 @@ std::string token_hash(std::string_view token) { return hex(sha256(token)); }
 
 [[noreturn]] void refuse_used_link() { throw Error("this upload link was already used: ask the agent for a new one"); }
 
-// The person who asked for the link.
-std::string link_owner(Store& store, std::string_view token) {
-    auto db = store_reader(store);
-    for (auto& link : db->query("SELECT person, used FROM _tavro_uploads "
-                                "WHERE token_hash=? AND expires_at >= datetime('now')",
-                                token_hash(token))) {
-        if (link.integer(1) != 0) refuse_used_link();
-        return link.text(0);
-    }
-    throw Error("this upload link is unknown or expired: ask the agent for a new one");
-}
-
 }  // namespace
 
 Json file_put(Store& store, const Person& person, std::string_view name, std::string_view text) {
@@ -119,8 +107,19 @@ bool upload_link_valid(Store& store, std::string_view token) {
                token_hash(token)) > 0;
 }
 
+std::string upload_link_owner(Store& store, std::string_view token) {
+    auto db = store_reader(store);
+    for (auto& link : db->query("SELECT person, used FROM _tavro_uploads "
+                                "WHERE token_hash=? AND expires_at >= datetime('now')",
+                                token_hash(token))) {
+        if (link.integer(1) != 0) refuse_used_link();
+        return link.text(0);
+    }
+    throw Error("this upload link is unknown or expired: ask the agent for a new one");
+}
+
 Json upload_receive(Store& store, std::string_view token, std::string_view name, std::string_view bytes) {
-    const auto person = link_owner(store, token);
+    const auto person = upload_link_owner(store, token);
     const auto file = new_file(name, bytes);
     with_writer(store, person, [&](db::Connection& db) {
         // Of two uploads at the same moment one finds the link used here.

@@ -24,6 +24,9 @@ Json file_upload_request(Store& store, const Person& person, std::string_view na
 
 bool upload_link_valid(Store& store, std::string_view token);
 
+// The person who asked for the link. Refuses one that is unknown, expired or used.
+std::string upload_link_owner(Store& store, std::string_view token);
+
 // Stores the file and uses the link up. A refused file leaves the link as it was.
 Json upload_receive(Store& store, std::string_view token, std::string_view name, std::string_view bytes);
 

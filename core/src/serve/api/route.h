@@ -43,7 +43,13 @@ enum class Failure {
     bare,          // 500 without it
 };
 
-enum class Body { none, json, bytes };
+enum class Body {
+    none,
+    json,
+    bytes,
+    file,       // in `request.body_file`, which is written only after guard, workspace and `check_head` have passed
+    websocket,  // a request that asks for no WebSocket is refused before the guard
+};
 
 // One request that passed its guard.
 struct RouteCall {
@@ -82,6 +88,9 @@ struct Route {
         Failure failure = Failure::refusal;
         std::size_t body_limit = 2 * 1024 * 1024;
         bool in_place = false;  // answers on the event loop: only for what never waits
+        // With this, guard and workspace are checked from the head, and then this function. A refusal, or what the
+        // function throws, is answered without reading the body.
+        void (*check_head)(RouteCall&) = nullptr;
     } options = {};
 };
 

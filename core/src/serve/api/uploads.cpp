@@ -30,6 +30,8 @@ Answer upload_page(RouteCall& call) {
                          .body = std::string(embedded::upload_page)};
 }
 
+void upload_check(RouteCall& call) { upload_link_owner(call.server.registry.workspace(call.path[0]), call.path[1]); }
+
 Answer upload_put(RouteCall& call) {
     Store& store = call.server.registry.workspace(call.path[0]);
     return upload_receive(store, call.path[1], call.query("name"), call.request.body);

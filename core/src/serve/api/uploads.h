@@ -6,6 +6,8 @@
 namespace tavro::api {
 
 Answer upload_page(RouteCall& call);
+// Refuses a link that takes no file, before the file is received.
+void upload_check(RouteCall& call);
 Answer upload_put(RouteCall& call);
 
 }  // namespace tavro::api

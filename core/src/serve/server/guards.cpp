@@ -107,4 +107,11 @@ std::optional<net::Response> refuse(const Guard& guard, RouteCall& call) {
     return status(401);
 }
 
+bool shows_token(const Guard& guard, ServerState& server, const net::Request& head) {
+    const auto token = bearer_digest(head);
+    if (equal_digests(token, server.service_digest) || equal_digests(token, server.admin_digest)) return true;
+    // The answer may betray a right guess, so the provisioning token counts only where wrong guesses are counted.
+    return guard.kind == Guard::Kind::provision && !server.failed_tokens.too_many() && matches_any_token(server, token);
+}
+
 }  // namespace tavro

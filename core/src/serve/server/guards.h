@@ -10,4 +10,7 @@ namespace tavro {
 // where it had to open the request's workspace, its store.
 std::optional<net::Response> refuse(const Guard& guard, RouteCall& call);
 
+// Whether the head shows a token of this server, so that its sender is no stranger. Never waits.
+bool shows_token(const Guard& guard, ServerState& server, const net::Request& head);
+
 }  // namespace tavro

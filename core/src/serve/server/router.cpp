@@ -1,12 +1,11 @@
 #include "server/router.h"
 
 #include <fmt/format.h>
-#include <spdlog/spdlog.h>
 
 #include <algorithm>
 
 #include "base/text.h"
-#include "server/guards.h"
+#include "net/answers.h"
 
 namespace tavro {
 
@@ -21,53 +20,6 @@ bool takes(const Route& route, std::string_view method) {
                                [&](const auto& own) { return own == method || (own == "GET" && method == "HEAD"); });
 }
 
-net::Response plain_text(int status, std::string text) {
-    return {.status = status, .headers = {{"content-type", "text/plain; charset=utf-8"}}, .body = std::move(text)};
-}
-
-net::Response bare(int status) { return {.status = status, .headers = {}, .body = {}}; }
-
-// "application/json" or "application/<name>+json", with or without parameters.
-bool is_json_type(std::string_view type) {
-    const auto essence = ascii_lower(trim(type.substr(0, type.find(';'))));
-    return essence == "application/json" || (essence.starts_with("application/") && essence.ends_with("+json"));
-}
-
-net::Response failure_answer(Failure failure, const char* text) {
-    if (failure == Failure::bare) return bare(500);
-    return Answer::json_response({{"error", text}}, failure == Failure::refusal ? 400 : 500);
-}
-
-// The one way of every request. Refusals of a malformed one come before the guard.
-net::Response carry_out(ServerState& server, const Route& route, std::vector<std::string> path,
-                        const net::Request& request) {
-    RouteCall call{server, request, std::move(path)};
-    std::optional<Json> body;
-    if (route.options.body == Body::json) {
-        if (!is_json_type(request.headers.find("content-type").value_or("")))
-            return plain_text(415, "Expected request with `Content-Type: application/json`");
-        body = parse_json(request.body);
-        if (!body) return plain_text(400, "Failed to parse the request body as JSON");
-        call.body = *body;
-    }
-    if (auto refusal = refuse(route.guard, call)) return std::move(*refusal);
-    if (route.options.in_workspace && !call.store) {
-        try {
-            call.store = &server.registry.workspace(request_workspace(server, request));
-        } catch (const Error& error) {
-            return failure_answer(Failure::refusal, error.what());
-        }
-    }
-    try {
-        return route.handle(call).response;
-    } catch (const Error& error) {
-        return failure_answer(route.options.failure, error.what());
-    } catch (const std::exception& error) {
-        spdlog::error("{} {}: {}", request.method, route.path, error.what());
-        return bare(500);
-    }
-}
-
 net::Plan answer_plan(net::Response response) {
     return {.body_limit = 0, .in_place = true, .handle = [response = std::move(response)](const net::Request&) {
                 return response;
@@ -76,7 +28,7 @@ net::Plan answer_plan(net::Response response) {
 
 }  // namespace
 
-Router::Router(ServerState& server, std::vector<Route> routes) : server_(server), routes_(std::move(routes)) {
+Router::Router(ServerState& server, std::vector<Route> routes) : frame_(server), routes_(std::move(routes)) {
     for (const auto& route : routes_) {
         std::vector<std::string_view> segments;
         for (std::string_view rest = route.path.substr(1);;) {
@@ -107,11 +59,11 @@ const Router::Path* Router::find(const std::vector<std::string>& segments) const
     return found == paths_.end() ? nullptr : &*found;
 }
 
-net::Plan Router::plan(const net::Request& head) const {
-    if (!head.path.starts_with('/')) return answer_plan(bare(404));
+net::Plan Router::plan(const net::Request& head) {
+    if (!head.path.starts_with('/')) return answer_plan(net::status_only(404));
     auto segments = split(std::string_view(head.path).substr(1), '/');
     const auto* path = find(segments);
-    if (!path) return answer_plan(bare(404));
+    if (!path) return answer_plan(net::status_only(404));
     const auto route = std::ranges::find_if(path->routes, [&](const Route* own) { return takes(*own, head.method); });
     if (route == path->routes.end()) {
         std::vector<std::string> allowed;
@@ -121,7 +73,7 @@ net::Plan Router::plan(const net::Request& head) const {
                 if (method == "GET") allowed.push_back("HEAD");
             }
         }
-        auto answer = bare(405);
+        auto answer = net::status_only(405);
         answer.headers.add("allow", join(allowed, ", "));
         return answer_plan(std::move(answer));
     }
@@ -133,13 +85,10 @@ net::Plan Router::plan(const net::Request& head) const {
         auto text = net::percent_decode(segments[i]);
         if (!text)
             return answer_plan(
-                plain_text(400, fmt::format("Invalid URL: Invalid UTF-8 in `{}`", own.substr(1, own.size() - 2))));
+                net::plain_text(400, fmt::format("Invalid URL: Invalid UTF-8 in `{}`", own.substr(1, own.size() - 2))));
         parameters.push_back(std::move(*text));
     }
-    return {.body_limit = (*route)->options.body_limit,
-            .in_place = (*route)->options.in_place,
-            .handle = [&server = server_, &route = **route, parameters = std::move(parameters)](
-                          const net::Request& request) { return carry_out(server, route, parameters, request); }};
+    return frame_.plan(**route, std::move(parameters), head);
 }
 
 }  // namespace tavro

@@ -4,16 +4,16 @@
 #include <vector>
 
 #include "api/route.h"
-#include "net/server.h"
+#include "server/frame.h"
 
 namespace tavro {
 
-// Finds a request's route and carries it through the frame: body, guard, workspace, handler, answer. A literal segment
-// wins over one in braces, and there is no way back from it: a path has the methods of its own routes only.
+// Finds a request's route and hands it to the frame (frame.h). A literal segment wins over one in braces, and there is
+// no way back from it: a path has the methods of its own routes only.
 class Router {
   public:
     Router(ServerState& server, std::vector<Route> routes);
-    net::Plan plan(const net::Request& head) const;
+    net::Plan plan(const net::Request& head);
 
   private:
     struct Path {
@@ -22,7 +22,7 @@ class Router {
     };
     const Path* find(const std::vector<std::string>& segments) const;
 
-    ServerState& server_;
+    Frame frame_;
     const std::vector<Route> routes_;
     std::vector<Path> paths_;
 };

@@ -33,7 +33,7 @@ std::vector<Route> all_routes(const McpEndpoint& mcp) {
     return {
         {"GET", "/health", kOpen, health, {.in_place = true}},
         {"GET", "/upload/{ws}/{token}", kOpen, upload_page},
-        {"PUT", "/upload/{ws}/{token}", kOpen, upload_put, {.body = bytes, .body_limit = 30 * 1024 * 1024}},
+        {"PUT", "/upload/{ws}/{token}", kOpen, upload_put, {.body = bytes, .body_limit = 30 * 1024 * 1024, .check_head = upload_check}},
         {"GET", "/oauth/callback", kOpen, oauth_callback},
         {"*", "/mcp", kService, [&mcp](RouteCall& call) { return answer_agent(mcp, call); }},
 

@@ -99,6 +99,7 @@ sigset_t hold_stop_signals() {
 
 void serve() {
     platform::keep_freed_memory(kFreedMemoryKept);
+    const auto descriptors = platform::raise_descriptor_limit();
     ::signal(SIGPIPE, SIG_IGN);
     start_logging();
     const std::filesystem::path data_dir = env_or("TAVRO_DATA_DIR", "./data");
@@ -116,9 +117,12 @@ void serve() {
     state.telemetry.start();
 
     const McpEndpoint mcp(state);
-    const Router router(state, all_routes(mcp));
-    net::Server server({.address = env_or("CORE_BIND", local ? "127.0.0.1" : "0.0.0.0"), .port = port_text()},
-                       state.pool, [&](const net::Request& head) { return router.plan(head); });
+    Router router(state, all_routes(mcp));
+    // A quarter of the descriptors stays free for databases, files and outbound requests, however many callers come.
+    const net::Server::Options listening{.address = env_or("CORE_BIND", local ? "127.0.0.1" : "0.0.0.0"),
+                                         .port = port_text(),
+                                         .most_connections = descriptors - descriptors / 4};
+    net::Server server(listening, state.pool, [&](const net::Request& head) { return router.plan(head); });
     spdlog::info("tavro-core listening on {}", port_text());
 
     const Ticker schedules_and_backups(

@@ -1,0 +1,143 @@
+#include "server/frame.h"
+
+#include <spdlog/spdlog.h>
+
+#include "base/text.h"
+#include "net/answers.h"
+#include "net/websocket.h"
+#include "server/guards.h"
+
+namespace tavro {
+
+namespace {
+
+using Refusal = std::optional<net::Response>;
+
+// "application/json" or "application/<name>+json", with or without parameters.
+bool is_json_type(std::string_view type) {
+    const auto essence = ascii_lower(trim(type.substr(0, type.find(';'))));
+    return essence == "application/json" || (essence.starts_with("application/") && essence.ends_with("+json"));
+}
+
+bool announces_body(const net::Request& head) {
+    return head.headers.find("content-length") || head.headers.find("transfer-encoding");
+}
+
+net::Response failure_answer(Failure failure, std::string_view text) {
+    if (failure == Failure::bare) return net::status_only(500);
+    return Answer::json_response({{"error", text}}, failure == Failure::refusal ? 400 : 500);
+}
+
+// One request on its way through the frame.
+class Passage {
+  public:
+    Passage(ServerState& server, const Route& route, std::vector<std::string> path, const net::Request& request)
+        : route_(route), call_{server, request, std::move(path)} {}
+
+    // Guard, workspace and the route's own check of the head. A request passes them once, before or after its body.
+    Refusal admit() {
+        if (admitted_) return std::nullopt;
+        auto refusal = refuse(route_.guard, call_);
+        if (!refusal) refusal = open_workspace();
+        if (!refusal && route_.options.check_head) refusal = failure_of([&] { route_.options.check_head(call_); });
+        admitted_ = !refusal;
+        return refusal;
+    }
+
+    net::Response answer() {
+        // A large value takes a while to free, so it goes here and not with the passage, on the event loop.
+        std::optional<Json> json;
+        auto answer = read_body(json);
+        if (!answer) answer = admit();
+        if (answer) return std::move(*answer);
+        auto failure = failure_of([&] { answer = route_.handle(call_).response; });
+        return std::move(failure ? *failure : *answer);
+    }
+
+    net::Response answer_without_body(const std::string& reason) {
+        if (auto refusal = admit()) return std::move(*refusal);
+        if (route_.options.body == Body::file) return failure_answer(route_.options.failure, reason);
+        // Only a route that is open to all lets a stranger get this far.
+        return route_.options.body == Body::none ? answer() : net::status_only(503);
+    }
+
+  private:
+    Refusal read_body(std::optional<Json>& json) {
+        const auto& request = call_.request;
+        if (route_.options.body == Body::websocket) return net::websocket_refusal(request);
+        if (route_.options.body != Body::json) return std::nullopt;
+        if (!is_json_type(request.headers.find("content-type").value_or("")))
+            return net::plain_text(415, "Expected request with `Content-Type: application/json`");
+        json = parse_json(request.body);
+        if (!json) return net::plain_text(400, "Failed to parse the request body as JSON");
+        call_.body = *json;
+        return std::nullopt;
+    }
+
+    Refusal open_workspace() {
+        if (!route_.options.in_workspace || call_.store) return std::nullopt;
+        try {
+            call_.store = &call_.server.registry.workspace(request_workspace(call_.server, call_.request));
+            return std::nullopt;
+        } catch (const Error& error) {
+            return failure_answer(Failure::refusal, error.what());
+        }
+    }
+
+    // The answer for what a function of the route throws.
+    template <class Step>
+    Refusal failure_of(const Step& step) const {
+        try {
+            step();
+            return std::nullopt;
+        } catch (const Error& error) {
+            return failure_answer(route_.options.failure, error.what());
+        } catch (const std::exception& error) {
+            spdlog::error("{} {}: {}", call_.request.method, route_.path, error.what());
+            return net::status_only(500);
+        }
+    }
+
+    const Route& route_;
+    RouteCall call_;
+    bool admitted_ = false;
+};
+
+void remove_leftovers(const std::filesystem::path& body_file) {
+    std::error_code error;
+    for (const auto& entry : std::filesystem::directory_iterator(body_file.parent_path(), error)) {
+        const auto name = entry.path().filename().string();
+        if (!name.starts_with(body_file.filename().string() + '.') || !name.ends_with(".tmp")) continue;
+        if (!std::filesystem::remove(entry, error)) spdlog::warn("{} is not removed: {}", name, error.message());
+    }
+}
+
+}  // namespace
+
+Frame::Frame(ServerState& server)
+    : server_(server), body_file_(server.registry.default_store().data_dir() / "request-body") {
+    remove_leftovers(body_file_);
+}
+
+net::Plan Frame::plan(const Route& route, std::vector<std::string> path, const net::Request& head) {
+    const auto& options = route.options;
+    // The server adds the body to this same request, so the passage sees it when the handler runs.
+    const auto passage = std::make_shared<Passage>(server_, route, std::move(path), head);
+    net::Plan plan{.body_limit = options.body_limit,
+                   .in_place = options.in_place,
+                   .handle = [passage](const net::Request&) { return passage->answer(); }};
+    if (options.check_head || options.body == Body::file) {
+        plan.refuse = [passage](const net::Request&) { return passage->admit(); };
+    } else if (announces_body(head) && !shows_token(route.guard, server_, head)) {
+        plan.budget = &strangers_bodies_;
+    }
+    if (options.body == Body::file) plan.body_file = body_file_;
+    if (plan.budget || options.body == Body::file) {
+        plan.body_not_kept = [passage](const net::Request&, const std::string& reason) {
+            return passage->answer_without_body(reason);
+        };
+    }
+    return plan;
+}
+
+}  // namespace tavro

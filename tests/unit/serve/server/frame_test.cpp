@@ -1,0 +1,83 @@
+#include <gmock/gmock.h>
+
+#include "net/client.h"
+#include "server/router.h"
+#include "support/conversation.h"
+#include "support/raw_socket.h"
+#include "support/server_state.h"
+
+namespace tavro::test {
+namespace {
+
+using testing::EndsWith;
+using testing::StartsWith;
+
+// Routes of the kinds that the frame treats apart, behind a real listener.
+class FrameTest : public testing::Test {
+  protected:
+    FrameTest() {
+        server_.state.service_digest = sha256("service");
+        server_.state.admin_digest = sha256("admin");
+    }
+
+    static std::vector<Route> routes() {
+        const auto needs_key = [](RouteCall& call) {
+            if (call.header("x-key").empty()) throw Error("no key");
+        };
+        const auto take_file = [](RouteCall& call) {
+            return Json{call.store->workspace(), read_file(call.request.body_file->path())};
+        };
+        const auto greet = [](RouteCall& call) {
+            return net::accept_websocket(call.request, {.on_open = [](const auto& socket) { socket->send("hello"); }});
+        };
+        return {{"PUT",
+                 "/file",
+                 audited_admin(2, "take"),
+                 take_file,
+                 {.in_workspace = true, .body = Body::file, .check_head = needs_key}},
+                {"GET", "/socket", kService, greet, {.body = Body::websocket}}};
+    }
+
+    std::string answer_to(const std::string& bytes) {
+        RawSocket raw(listener_.port());
+        raw.send(bytes);
+        raw.finish();
+        return raw.receive_all();
+    }
+
+    Server server_;
+    Router router_{server_, routes()};
+    net::Server listener_{{}, server_.state.pool, [this](const net::Request& head) { return router_.plan(head); }};
+};
+
+TEST_F(FrameTest, AFileIsReceivedOnlyAfterGuardWorkspaceAndCheckWhichRunOnce) {
+    const std::string head = "PUT /file HTTP/1.1\r\nContent-Length: 3\r\n";
+    const auto admin = head + "Authorization: Bearer admin\r\n";
+    EXPECT_THAT(answer_to(admin + "X-Key: k\r\n\r\nabc"), EndsWith(R"(["default","abc"])"));
+    EXPECT_EQ(store_reader(server_.state.registry.default_store())
+                  ->count("SELECT count(*) FROM _tavro_audit WHERE tool='console_take'"),
+              1);
+
+    // None of these sends its body.
+    EXPECT_THAT(answer_to(head + "\r\n"), StartsWith("HTTP/1.1 401"));
+    EXPECT_THAT(answer_to(admin + "X-Tavro-Workspace: none\r\n\r\n"), EndsWith(R"(not provisioned on this server"})"));
+    EXPECT_THAT(answer_to(admin + "\r\n"), EndsWith(R"({"error":"no key"})"));
+}
+
+TEST_F(FrameTest, AStartRemovesTheBodyFilesOfAKilledServer) {
+    const TemporaryFile leftover(server_.folder.path() / "request-body"), other(server_.folder.path() / "other");
+    const Frame next_start(server_);
+    EXPECT_FALSE(exists(leftover.path()));
+    EXPECT_TRUE(exists(other.path()));
+}
+
+TEST_F(FrameTest, AWebSocketRouteAsksForTheUpgradeBeforeTheToken) {
+    EXPECT_THAT(answer_to("GET /socket HTTP/1.1\r\n\r\n"), StartsWith("HTTP/1.1 400"));
+    EXPECT_THAT(answer_to(handshake_request("/socket")), StartsWith("HTTP/1.1 401"));
+    SocketCaller caller;
+    const auto url = "ws://127.0.0.1:" + std::to_string(listener_.port()) + "/socket";
+    EXPECT_EQ(caller.call(url, {{"Authorization", "Bearer service"}})->receive(), "hello");
+}
+
+}  // namespace
+}  // namespace tavro::test

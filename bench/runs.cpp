@@ -13,17 +13,24 @@ namespace {
 
 constexpr int kPages = 100, kPageSize = 1000;
 
-// The keys come in no order.
-std::string page_text(int page, int size) {
+std::string page_text(int page, int size, bool shuffled = false) {
     std::string text = "[";
     for (int i = page * size; i < (page + 1) * size; ++i) {
         text += fmt::format(
             R"({}{{"id":"k-{}","name":"Client number {}","email":"client{}@example.com","city":"Saint-Germain {}",)"
             R"("amount":{}.25,"quantity":{},"paid":true,"day":"2024-03-05","at":"2024-03-05T14:30:00Z",)"
             R"("note":"a remark that somebody wrote by hand"}})",
-            text.size() > 1 ? "," : "", i * 7919L % 100'003, i, i, i % 500, i % 900, i % 50);
+            text.size() > 1 ? "," : "", shuffled ? i * 7919L % 100'003 : i, i, i, i % 500, i % 900, i % 50);
     }
     return text + "]";
+}
+
+test::Peer::Script all_pages(bool shuffled) {
+    std::vector<std::string> pages;
+    for (int page = 0; page < kPages; ++page) pages.push_back(page_text(page, kPageSize, shuffled));
+    return [pages = std::move(pages)](const test::KeptRequest& request) {
+        return test::Reply::text(pages.at(std::stoul(request.parameter("page"))));
+    };
 }
 
 // Reads so many pages and hands each to `emit`, which is JavaScript.
@@ -47,6 +54,7 @@ void run(Server& server, const char* stream, bool dry_run) {
 void define(Server& server, const test::Peer& provider) {
     auto spec = test::connector_spec(provider.url());
     spec["streams"] = {stream("paged", "/pages", kPages, "ctx.emit(records)"),
+                       stream("shuffled", "/shuffled", kPages, "ctx.emit(records)"),
                        stream("beside", "/pages", kPages, "ctx.emit(records)"),
                        stream("single", "/pages", 10, "records.forEach(record => ctx.emit(record))"),
                        stream("small", "/small", 1, "ctx.emit(records)")};
@@ -76,19 +84,18 @@ Timing writes_beside_a_load(Server& server) {
 }  // namespace
 
 void measure_runs() {
-    std::vector<std::string> pages;
-    for (int page = 0; page < kPages; ++page) pages.push_back(page_text(page, kPageSize));
     test::Peer provider;
-    provider.on("/pages", [&](const test::KeptRequest& request) {
-        return test::Reply::text(pages.at(std::stoul(request.parameter("page"))));
-    });
+    provider.on("/pages", all_pages(false));
+    provider.on("/shuffled", all_pages(true));
     provider.on("/small", test::Reply::text(page_text(0, 20)));
     Server server(Environment{{"TAVRO_ALLOW_LOCAL", "1"}, {"TAVRO_JOB_WAIT_S", "300"}});
     define(server, provider);
+    // Without a backup the daily one would fall into one of the measurements.
+    server.send("POST", "/local/backup", test::kServiceToken);
 
     print_memory("memory before a run", server.pid(), "VmRSS");
     print_row("dry run of one small page", repeat(200, [&] { run(server, "small", true); }));
-    for (const char* stream : {"paged", "beside", "single"}) run(server, stream, true);
+    for (const char* stream : {"paged", "shuffled", "beside", "single"}) run(server, stream, true);
     print_row("100,000 new records in pages of 1,000", repeat(1, [&] { run(server, "paged", false); }));
     print_memory("memory at most", server.pid(), "VmHWM");
     const auto history = history_rows(server);
@@ -96,6 +103,7 @@ void measure_runs() {
     if (history_rows(server) != history) throw Error("a read that changed nothing wrote history");
     print_row("10,000 records emitted one by one", repeat(1, [&] { run(server, "single", false); }));
     print_row("table_upsert of one row beside a first load", writes_beside_a_load(server));
+    print_row("100,000 new records, keys in no order", repeat(1, [&] { run(server, "shuffled", false); }));
 }
 
 }  // namespace tavro::bench

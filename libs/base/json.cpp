@@ -1,5 +1,6 @@
 #include "base/json.h"
 
+#include <algorithm>
 #include <unordered_map>
 
 namespace tavro {
@@ -57,6 +58,7 @@ class Builder {
         level.member = find_member(level, members, name);
         if (level.member == members.size()) {
             if (!level.positions.empty()) level.positions.emplace(name, members.size());
+            if (members.size() == members.capacity()) grow(members);
             members.emplace_back(std::move(name), nullptr);
         }
         return true;
@@ -73,6 +75,14 @@ class Builder {
         std::size_t member = 0;                                       // of an object: where the next value goes
         std::unordered_map<std::string, std::size_t> positions = {};  // empty while the members are few
     };
+
+    // The names are constant, so the vector's own growth would copy every member with all that it holds.
+    static void grow(Json::object_t& members) {
+        Json::object_t larger;
+        larger.reserve(std::max<std::size_t>(2 * members.size(), 4));
+        for (auto& [name, value] : members) larger.emplace_back(name, std::move(value));
+        members.swap(larger);
+    }
 
     static std::size_t find_member(Level& level, const Json::object_t& members, const std::string& name) {
         if (members.size() < kMany) return members.find(name) - members.begin();

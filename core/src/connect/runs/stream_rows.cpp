@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "base/text.h"
 #include "db/sql.h"
 #include "guard/agent_write.h"
@@ -57,22 +59,39 @@ void upsert(db::Connection& db, const StreamRun& run, std::span<const Json> rows
     if (!waiting.empty()) note_waiting_rows(db, run, waiting);
 }
 
+// SQLite keeps in memory a copy of every page that one statement changes, so a large table is updated in slices.
+// Gives the number of rows.
+std::int64_t update_in_slices(db::Connection& db, std::string_view name, std::string_view assignments,
+                              std::string_view condition, const auto&... parameters) {
+    constexpr std::size_t kSliceRows = 1000;
+    const auto table = sql::ident(name);
+    std::vector<std::int64_t> rows;
+    for (auto& row : db.query(fmt::format("SELECT _rowid_ FROM {} WHERE {}", table, condition), parameters...))
+        rows.push_back(row.integer(0));
+    auto update = db.prepare(
+        fmt::format("UPDATE {} SET {} WHERE _rowid_ IN (SELECT value FROM json_each(?))", table, assignments));
+    for (auto first = rows.begin(); first != rows.end();) {
+        const auto end = first + std::min<std::size_t>(kSliceRows, rows.end() - first);
+        update.bind_all(fmt::format("[{}]", fmt::join(first, end, ","))).step();
+        update.reset();
+        first = end;
+    }
+    return static_cast<std::int64_t>(rows.size());
+}
+
 // A row that a person changed after the run wrote it must go on waiting for the provider.
 std::int64_t mark_seen(db::Connection& db, const StreamRun& run) {
-    return db.run(fmt::format("UPDATE {} SET _seen_at=datetime('now'), _sync_error=NULL "
-                              "WHERE _connection=? AND _import_id=? AND _sync_state='synced'",
-                              sql::ident(run.shape.target_table)),
-                  run.connection, run.id);
+    return update_in_slices(db, run.shape.target_table, "_seen_at=datetime('now'), _sync_error=NULL",
+                            "_connection=? AND _import_id=? AND _sync_state='synced'", run.connection, run.id);
 }
 
 // A write-back that the provider took while the run went on leaves a row without a run's id that was seen since the
 // start. The provider has that record, whether or not the run came across it.
 std::int64_t mark_deleted(db::Connection& db, const StreamRun& run) {
-    return db.run(fmt::format("UPDATE {} SET _deleted_at=datetime('now') "
-                              "WHERE _connection=?1 AND _deleted_at IS NULL AND _sync_state='synced' "
-                              "AND _import_id IS NOT ?2 AND (_import_id IS NOT NULL OR coalesce(_seen_at,'') < ?3)",
-                              sql::ident(run.shape.target_table)),
-                  run.connection, run.id, run.time);
+    return update_in_slices(db, run.shape.target_table, "_deleted_at=datetime('now')",
+                            "_connection=? AND _deleted_at IS NULL AND _sync_state='synced' AND _import_id IS NOT ? "
+                            "AND (_import_id IS NOT NULL OR coalesce(_seen_at,'') < ?)",
+                            run.connection, run.id, run.time);
 }
 
 }  // namespace

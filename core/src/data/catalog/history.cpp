@@ -67,6 +67,12 @@ std::string update_records(std::string_view table, const Names& key, const Names
     return records;
 }
 
+// A statement that sets only time stamps or sync states then neither compiles the triggers nor runs them. The three
+// names of the row number are among the columns because a key of one integer can be set through them.
+std::string tracked_update(const Names& tracked) {
+    return fmt::format("UPDATE OF {},rowid,_rowid_,oid", sql::idents(tracked));
+}
+
 // The names of the five triggers end in these.
 constexpr std::string_view kTriggers[] = {"i", "u", "d", "ts", "tn"};
 
@@ -128,7 +134,8 @@ void create_history_triggers(db::Connection& db, std::string_view table) {
                              sql::ident(table), when, body));
     };
     create("i", "INSERT", "", insertion_record(table, key, tracked));
-    if (!tracked.empty()) create("u", "UPDATE", "", update_records(table, key, tracked));
+    const auto update = tracked_update(tracked), changed = "WHEN " + join(changes, " OR ");
+    if (!tracked.empty()) create("u", update, changed, update_records(table, key, tracked));
     create("d", "DELETE", "", deletion_record(table, key, tracked));
 
     const bool has_time = std::ranges::find(columns, "_updated_at", &sql::Column::name) != columns.end();
@@ -136,7 +143,7 @@ void create_history_triggers(db::Connection& db, std::string_view table) {
     const auto set_time = [&](std::string_view value) {
         return fmt::format("UPDATE {} SET _updated_at={} WHERE _rowid_=NEW._rowid_;", sql::ident(table), value);
     };
-    if (!tracked.empty()) create("ts", "UPDATE", "WHEN " + join(changes, " OR "), set_time("datetime('now')"));
+    if (!tracked.empty()) create("ts", update, changed, set_time("datetime('now')"));
     create("tn", "INSERT", "WHEN NEW._updated_at IS NULL", set_time("NEW._loaded_at"));
 }
 

@@ -209,19 +209,24 @@ bool table_keyed_by_connection(db::Connection& db, std::string_view table) {
            0;
 }
 
-Json map_stream_record(const StreamRun& run, Json row, const std::optional<Json>& raw) {
+Json map_stream_record(const StreamRun& run, Json mapped, const std::optional<Json>& raw) {
     const auto& shape = run.shape;
-    // All of them are found before the first is added: the hash is that of the mapped values alone.
-    const Json values = {{"_source_id", source_id(shape.key_columns, row)},
-                         {"_connection", run.connection},
-                         {"_source_created_at", source_time(shape.created_at, row)},
-                         {"_source_updated_at", source_time(shape.updated_at, row)},
-                         {"_source_deleted_at", deletion_time(marker(shape.deleted_flag, row), run.time)},
-                         {"_source_hash", hex(sha256(json_text(row)))},
-                         {"_import_id", run.id}};
-    row.update(values);
-    if (shape.raw) row["_raw"] = raw ? Json(json_text(*raw)) : Json();
-    return row;
+    // The hash is that of the mapped values alone.
+    std::pair<const char*, Json> system_values[] = {
+        {"_source_id", source_id(shape.key_columns, mapped)},
+        {"_connection", run.connection},
+        {"_source_created_at", source_time(shape.created_at, mapped)},
+        {"_source_updated_at", source_time(shape.updated_at, mapped)},
+        {"_source_deleted_at", deletion_time(marker(shape.deleted_flag, mapped), run.time)},
+        {"_source_hash", hex(sha256(json_text(mapped)))},
+        {"_import_id", run.id}};
+    // An object that grows copies all its members, and a run makes rows by the hundred thousand.
+    Json::object_t row;
+    row.reserve(mapped.size() + std::size(system_values) + 1);
+    for (auto& [column, value] : mapped.get_ref<Json::object_t&>()) row.emplace_back(column, std::move(value));
+    for (auto& [column, value] : system_values) row.emplace_back(column, std::move(value));
+    if (shape.raw) row.emplace_back("_raw", raw ? Json(json_text(*raw)) : Json());
+    return Json(std::move(row));
 }
 
 std::string stream_column_update(const StreamRun& run, std::string_view column) {

@@ -23,7 +23,7 @@ struct Person {
     std::vector<std::string> hidden;  // "table" or "table.column"
     std::string client;               // the agent client's label, or empty
     std::set<std::string> rights;
-    // Only leak probes and policy explanations set a preview.
+    // Only leak probes, policy explanations and the scheduler, whom no policy binds, have a preview.
     std::shared_ptr<const PolicyPreview> preview = nullptr;
 
     bool may(std::string_view right) const { return rights.contains(std::string(right)); }

@@ -186,6 +186,15 @@ TEST_F(StreamRuns, OnlyAFullReadMarksWhatItsConnectionNoLongerHas) {
     EXPECT_EQ(deleted(), "");
 }
 
+TEST_F(StreamRuns, SettlesThousandsOfRows) {
+    prepare(
+        "const first = ctx.query('SELECT count(*) FROM items').rows[0][0];"
+        "ctx.emit(Array.from({length: 2001}, (_, i) => ({id: first + i})))");
+    run();
+    EXPECT_EQ(json_text(run()["sealed_table"]), R"({"seen":2001,"marked_deleted":2001,"full_read":true})");
+    EXPECT_EQ(rows("SELECT count(_seen_at), count(_deleted_at) FROM items"), "4002,2001");
+}
+
 TEST_F(StreamRuns, WithoutTheConnectionInTheKeyAccountsShareTheirRows) {
     prepare("ctx.emit({id: 1, name: ctx.connection})", R"({"connection_in_key":false,"raw":true})");
     connect("other");

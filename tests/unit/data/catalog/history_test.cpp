@@ -30,6 +30,13 @@ class History : public testing::Test {
     Space space;
 };
 
+TEST_F(History, SeesAKeyThatIsSetAsTheRowNumber) {
+    write("CREATE TABLE seats(id INTEGER PRIMARY KEY); INSERT INTO seats VALUES(1)");
+    with_writer(space.store, "system", [](db::Connection& db) { create_history_triggers(db, "seats"); });
+    write("UPDATE seats SET rowid=2; UPDATE seats SET OID=3; UPDATE seats SET _rowid_=4");
+    EXPECT_EQ(store_reader(space)->count("SELECT count(*) FROM _tavro_history WHERE column_name='id'"), 3);
+}
+
 TEST_F(History, HoldsWholeRowsAndChangedValues) {
     write("INSERT INTO people(email, city, age, _updated_at) VALUES('a@x', 'Rome', 30, 'then')");
     write("UPDATE people SET age=30, city='Rome'");

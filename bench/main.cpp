@@ -13,6 +13,7 @@ void measure_definitions();
 void measure_growth();
 void measure_imports();
 void measure_masks();
+void measure_meaning();
 void measure_policies();
 void measure_providers();
 void measure_runs();
@@ -38,6 +39,7 @@ constexpr Subject kSubjects[] = {
     {"imports", measure_imports},
     {"policies", measure_policies},
     {"masks", measure_masks},
+    {"meaning", measure_meaning},
     {"definitions", measure_definitions},
     {"providers", measure_providers},
     {"runs", measure_runs},

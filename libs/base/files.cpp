@@ -20,15 +20,14 @@ namespace {
     throw Error(fmt::format("cannot {} {}: {}", action, file.string(), reason));
 }
 
-// A rename is on the disk only once its folder is.
+}  // namespace
+
 void flush_folder_of(const std::filesystem::path& file) {
     const auto path = file.has_parent_path() ? file.parent_path() : ".";
     const Descriptor folder(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
     // Some file systems cannot flush a folder and say so with EINVAL.
     if (!folder || (::fsync(folder.number()) != 0 && errno != EINVAL)) fail("write", file);
 }
-
-}  // namespace
 
 Descriptor& Descriptor::operator=(Descriptor&& other) noexcept {
     close();

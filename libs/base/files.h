@@ -52,6 +52,9 @@ class TemporaryFile {
 // Replaces the file as a whole, through a TemporaryFile.
 void write_file(const std::filesystem::path& file, std::string_view bytes, mode_t mode = kOwnerOnly);
 
+// Makes a rename last: a new name is on the disk only once its folder is.
+void flush_folder_of(const std::filesystem::path& file);
+
 std::string read_file(const std::filesystem::path& file);
 
 }  // namespace tavro

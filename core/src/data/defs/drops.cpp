@@ -5,6 +5,7 @@
 #include <set>
 
 #include "base/text.h"
+#include "catalog/meaning_index.h"
 #include "catalog/stream_tables.h"
 #include "catalog/visible.h"
 #include "db/sql.h"
@@ -116,6 +117,7 @@ void check_view(const TableOwnership& entry, const std::string& name) {
 void drop_table(db::Connection& writer, const std::string& name) {
     stream_active_view_drop(writer, name);
     writer.run("DROP TABLE " + sql::ident(name));
+    forget_meaning_definition(writer, name);
     forget_object(writer, name);
 }
 

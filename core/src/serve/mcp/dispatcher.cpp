@@ -47,6 +47,7 @@ void attempt(std::string_view tool, Work&& work) {
 void follow_up(const ToolCall& call, bool succeeded) {
     const Tool& tool = call.tool;
     if (succeeded && tool.is(Tool::recheck_policies)) attempt(tool.name, [&] { recheck_active_policies(call.store); });
+    if (succeeded && !tool.is(Tool::read_only)) call.server.indexers.nudge(call.store);
     if (tool.is(Tool::audit_policy)) attempt(tool.name, [&] { audit_policies(call, succeeded); });
 }
 

@@ -1,5 +1,7 @@
 #include "govern/anonymization.h"
 #include "mcp/tool_table.h"
+#include "meaning/tools.h"
+#include "state/server_state.h"
 #include "transforms/packs.h"
 #include "transforms/transforms.h"
 
@@ -32,6 +34,24 @@ Json request_transform(ToolCall& call) {
     return extension_transform_request_enable(call.store, call.person, call.args.text("name"), trial_of(call.args));
 }
 
+Json define_meaning(ToolCall& call) {
+    const auto& args = call.args;
+    return extension_meaning_define(call.server.indexers, call.store, call.person,
+                                    {.table = args.text("table"),
+                                     .text_column = args.text("text_column"),
+                                     .speaker_column = args.text("speaker_column"),
+                                     .time_column = args.text("time_column")});
+}
+
+Json search_passages(ToolCall& call) {
+    const auto& args = call.args;
+    return extension_meaning_passage_search(call.server.indexers, call.store, call.person,
+                                            {.table = args.text("table"),
+                                             .text = args.text("text"),
+                                             .k = args.maybe_count("k"),
+                                             .mode = args.maybe_text("mode")});
+}
+
 }  // namespace
 
 std::vector<Tool> extension_tools() {
@@ -50,9 +70,11 @@ std::vector<Tool> extension_tools() {
          [](ToolCall& call) { return extension_transform_list(call.store, call.person); }},
         {"extension_transform_drop", destructive, "Delete a transform", "",
          [](ToolCall& call) { return extension_transform_drop(call.store, call.person, call.args.text("name")); }},
-        {"extension_meaning_define", none, "Index a text column for search by meaning"},
-        {"extension_meaning_status", read_only | audit_policy, "Search by meaning status"},
-        {"extension_meaning_passage_search", read_only | audit_policy, "Search passages by meaning"},
+        {"extension_meaning_define", none, "Index a text column for search by meaning", "", define_meaning},
+        {"extension_meaning_status", read_only | audit_policy, "Search by meaning status", "",
+         [](ToolCall& call) { return extension_meaning_status(call.store, call.person); }},
+        {"extension_meaning_passage_search", read_only | audit_policy, "Search passages by meaning", "",
+         search_passages},
     };
 }
 

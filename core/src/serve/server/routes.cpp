@@ -1,6 +1,7 @@
 #include "server/routes.h"
 
 #include "api/connections.h"
+#include "api/extensions.h"
 #include "api/people.h"
 #include "api/policies.h"
 #include "api/schedules.h"
@@ -68,6 +69,8 @@ std::vector<Route> all_routes(const McpEndpoint& mcp) {
         {"DELETE", "/provision/{name}/teams/{team}", kProvision, provisioned_team_remove, {.body = json}},
 
         {"POST", "/local/spaces", kLocal, local_space_create, {.body = json}},
+        {"GET", "/local/extensions", kLocal, extension_list},
+        {"POST", "/local/extensions/{id}/{action}", kLocal, extension_action},
         {"POST", "/local/backup", kLocal, default_workspace_backup, {.failure = server_error}},
         {"GET", "/local/connectors", kLocal, local_connector_overview, {.failure = server_error}},
         {"POST", "/local/connectors/secrets", kLocal, local_secrets_save, {.body = json}},

@@ -27,6 +27,7 @@ constexpr std::size_t kTokenLength = 24;
 // making them.
 constexpr int kFreedMemoryKept = 16 * 1024 * 1024;
 constexpr auto kSchedulePeriod = std::chrono::seconds(15);
+constexpr auto kMeaningWatchPeriod = std::chrono::seconds(2);
 
 void start_logging() {
     spdlog::set_pattern("%Y-%m-%d %H:%M:%S %l %v");
@@ -111,10 +112,13 @@ void serve() {
     state.default_rights = default_rights();
     state.public_base_url = public_address();
     if (local) save_local_owner(state);
+    Store& default_store = state.registry.default_store();
+    recover_extensions_at_start(default_store);
 
     // Until here a signal ends the process at once, also while it waits for the key.
     const auto stop_signals = hold_stop_signals();
     state.telemetry.start();
+    state.indexers.nudge(default_store);
 
     const McpEndpoint mcp(state);
     Router router(state, all_routes(mcp));
@@ -128,6 +132,10 @@ void serve() {
     const Ticker schedules_and_backups(
         "schedules and daily backups", state.stop.token(), [] { return kSchedulePeriod; },
         [&] { schedules_backups_tick(state); });
+    // Finds the rows that no tool call announced, such as those of a connector's run.
+    const Ticker meaning_watcher(
+        "search by meaning", state.stop.token(), [] { return kMeaningWatchPeriod; },
+        [&] { state.indexers.watch(default_store); });
 
     int signal = 0;
     sigwait(&stop_signals, &signal);

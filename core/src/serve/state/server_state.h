@@ -8,7 +8,9 @@
 #include "base/blocking_pool.h"
 #include "base/cancel.h"
 #include "base/crypto.h"
+#include "extensions/installer.h"
 #include "jobs/jobs.h"
+#include "meaning/indexers.h"
 #include "net/client.h"
 #include "provider/providers.h"
 #include "runs/run_services.h"
@@ -48,6 +50,8 @@ struct ServerState {
     RunningStreams running_streams;
     BlockingPool pool;
     JobRegistry jobs{pool, stop.token()};
+    Indexers indexers{stop.token()};
+    Installer installer{jobs, http, indexers, stop.token()};
     FailedTokens failed_tokens;
     Telemetry telemetry{http, stop.token()};
 };

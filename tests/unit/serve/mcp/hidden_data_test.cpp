@@ -6,6 +6,8 @@
 #include "base/text.h"
 #include "catalog/stream_tables.h"
 #include "mcp/dispatcher.h"
+#include "support/eventually.h"
+#include "support/model_files.h"
 #include "support/peer.h"
 #include "support/server_state.h"
 #include "support/variable.h"
@@ -29,6 +31,7 @@ struct HiddenData : testing::Test {
 
     HiddenData() {
         person_set(store, "boss@example.com", Texts(kRights.begin(), kRights.end()), {});
+        test::install_small_model(store);
         for (const auto& [tool, arguments] : std::vector<std::pair<std::string, const char*>>{
                  {"table_define", R"({"name":"people","primary_key":["id"],"columns":[{"name":"id","type":"integer"},
                      {"name":"name"},{"name":"email"},{"name":"team"},{"name":"zeta_pay","type":"integer"}]})"},
@@ -57,10 +60,15 @@ struct HiddenData : testing::Test {
                  {"check_run", "{}"},
                  {"import_recipe_save", R"({"name":"monthly","table":"zeta_vault","key_columns":["id"]})"},
                  {"table_drop", R"({"table":"zeta_old"})"},
+                 {"extension_meaning_define", R"({"table":"zeta_vault","text_column":"zeta_note"})"},
+                 {"extension_meaning_define",
+                  R"({"table":"people","text_column":"name","speaker_column":"email","time_column":"zeta_pay"})"},
              }) {
             const auto outcome = run("boss@example.com", tool, *parse_json(arguments));
             EXPECT_EQ(outcome.refusal, std::nullopt) << tool << arguments;
         }
+        EXPECT_TRUE(test::eventually(
+            [&] { return run("boss@example.com", "extension_meaning_status", nullptr).answer["pending"] == 0; }));
         with_writer(store, "system", [&](db::Connection& db) {
             sealed_table_create(db, {.connector = "crm", .name = "leads", .target_table = "zeta_leads"});
             db.batch(R"sql(
@@ -151,6 +159,12 @@ const std::vector<Call> kCalls = {
     {"extension_anonymization_suggest", R"({"table":"people"})"},
     {"extension_anonymization_suggest", R"({"table":"zeta_vault"})"},
     {"extension_pack_list"},
+    {"extension_meaning_status"},
+    {"extension_meaning_passage_search", R"({"table":"people","text":"Ada"})"},
+    {"extension_meaning_passage_search", R"({"table":"zeta_vault","text":"Ada"})"},
+    {"extension_meaning_define", R"({"table":"zeta_vault","text_column":"id"})"},
+    {"extension_meaning_define", R"({"table":"people","text_column":"email"})"},
+    {"extension_meaning_passage_search", R"({"table":"people","text":"Ada"})"},
     {"extension_transform_test",
      R"({"code":"function transform(v) { return v + '!'; }","table":"people","column":"zeta_pay"})"},
     {"extension_transform_define", R"({"name":"cut","code":"function transform(v) { return v[0]; }"})"},

@@ -1,0 +1,199 @@
+#include "extensions/installer.h"
+
+#include <re2/re2.h>
+#include <spdlog/spdlog.h>
+
+#include <atomic>
+
+#include "base/cancel.h"
+#include "extensions/catalogue.h"
+#include "extensions/download.h"
+#include "meaning/definitions.h"
+#include "net/public_address.h"
+#include "store/extension_states.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr std::chrono::seconds kLongestWaitForDownload{5};
+constexpr const char* kNotAvailable = "this extension is not available in this build yet";
+
+// A name that cannot lead out of the folder in which it is used.
+bool is_plain_file_name(std::string_view name) {
+    static const RE2 pattern("[A-Za-z0-9_-][A-Za-z0-9._-]{0,79}");
+    return RE2::FullMatch(name, pattern);
+}
+
+void check_files(const ExtensionEntry& entry, const std::stop_token& cancel) {
+    for (const auto& file : entry.files) {
+        const auto url = net::Url::parse(file.url);
+        if (!is_plain_file_name(file.name) || !url || !download_url_allowed(*url) || file.sha256.size() != 64 ||
+            file.bytes <= 0)
+            throw Error(kNotAvailable);
+        net::check_public_host(url->host(), url->port(), cancel);
+    }
+}
+
+ExtensionRecord record_of(const ExtensionEntry& entry, std::string_view state) {
+    return {.id = entry.id, .state = state, .version = entry.version, .bytes_total = entry.bytes_total()};
+}
+
+// The flag is read under the writer's lock: a removal raises it before it deletes the row, so even one that has given
+// up waiting for the download never leaves a row that says "installed".
+void save_installed(Store& store, const ExtensionEntry& entry, const CancelFlag& cancel) {
+    try {
+        with_writer(store, "system", [&](db::Connection& db) {
+            if (cancel.raised()) throw Error("cancelled");
+            store_extension_state_save(db, record_of(entry, kInstalled));
+            if (entry.id == kMeaningExtension) meaning_reindex_all(db);
+        });
+    } catch (const Error&) {
+        remove_extension_files(extensions_folder(store), entry.id);
+        throw;
+    }
+}
+
+}  // namespace
+
+struct Installer::Download {
+    Download(ExtensionEntry entry, std::stop_token server_stop)
+        : entry(std::move(entry)), cancel(std::move(server_stop)) {}
+
+    const ExtensionEntry entry;
+    CancelFlag cancel;
+    std::atomic<std::int64_t> bytes_done = 0;
+};
+
+Json Installer::status(Store& store) const {
+    Json extensions = Json::array();
+    for (const auto& entry : extension_catalogue()) {
+        // The progress is read first: a download that ends in between would else show as downloading, at 0 bytes.
+        const Json progress = {{"done", bytes_done(entry.id)}, {"total", entry.bytes_total()}};
+        const auto [state, error] = extension_state(store, entry.id);
+        extensions.push_back({{"id", entry.id},
+                              {"name", entry.name},
+                              {"purpose", entry.purpose},
+                              {"bytes_total", entry.bytes_total()},
+                              {"state", state},
+                              {"progress", state == kDownloading ? progress : Json()},
+                              {"error", error ? Json(*error) : Json()},
+                              {"available", entry.available()}});
+    }
+    return {{"extensions", std::move(extensions)}};
+}
+
+std::int64_t Installer::bytes_done(std::string_view id) const {
+    const std::lock_guard lock(mutex_);
+    const auto found = downloads_.find(id);
+    return found == downloads_.end() ? 0 : found->second->bytes_done.load();
+}
+
+void Installer::install(Store& store, std::string_view id) {
+    const auto entry = catalogued_extension(id);
+    if (!entry.available()) throw Error(kNotAvailable);
+    const auto download = reserve(entry);
+    try {
+        if (extension_state(store, id).state == kInstalled) return release(entry.id);
+        check_files(entry, download->cancel.token());
+        start(store, download);
+    } catch (...) {
+        release(entry.id);
+        throw;
+    }
+}
+
+std::shared_ptr<Installer::Download> Installer::reserve(const ExtensionEntry& entry) {
+    const std::lock_guard no_removal(removal_mutex_);
+    const std::lock_guard lock(mutex_);
+    const auto [place, reserved] = downloads_.try_emplace(entry.id, std::make_shared<Download>(entry, server_stop_));
+    if (!reserved) throw Error("this extension is already downloading");
+    return place->second;
+}
+
+void Installer::release(const std::string& id) {
+    const std::lock_guard lock(mutex_);
+    downloads_.erase(id);
+    download_ended_.notify_all();
+}
+
+void Installer::start(Store& store, const std::shared_ptr<Download>& download) {
+    const auto& entry = download->entry;
+    with_writer(store, "system",
+                [&](db::Connection& db) { store_extension_state_save(db, record_of(entry, kDownloading)); });
+    try {
+        jobs_.spawn({.workspace = store.workspace(), .person = "local"}, "install " + entry.id,
+                    [this, &store, download](const std::stop_token& job_cancel) {
+                        const std::stop_callback one_flag(job_cancel, [&] { download->cancel.raise(); });
+                        return run(store, *download);
+                    });
+    } catch (const Error& error) {
+        save_failure(store, *download, error.what());
+        throw;
+    }
+}
+
+Json Installer::run(Store& store, Download& download) {
+    const auto& entry = download.entry;
+    try {
+        install_extension_files(extensions_folder(store), entry,
+                                {.http = http_,
+                                 .cancel = download.cancel.token(),
+                                 .on_progress = [&](std::int64_t bytes) { download.bytes_done += bytes; }});
+        save_installed(store, entry, download.cancel);
+    } catch (const std::exception& error) {
+        save_failure(store, download, error.what());
+        release(entry.id);
+        throw;
+    }
+    release(entry.id);
+    indexers_.nudge(store);
+    return {{"installed", true}};
+}
+
+void Installer::save_failure(Store& store, const Download& download, const std::string& reason) const {
+    // The row stays "downloading", and the next start tells the person that the download was interrupted.
+    if (server_stop_.stop_requested()) return;
+    const auto& entry = download.entry;
+    try {
+        with_writer(store, "system", [&](db::Connection& db) {
+            if (download.cancel.raised()) return store_extension_delete(db, entry.id);
+            store_extension_state_save(
+                db, {.id = entry.id, .state = kInstallFailed, .version = entry.version, .error = reason});
+        });
+    } catch (const Error& error) {
+        spdlog::warn("the outcome of installing {} is not saved: {}", entry.id, error.what());
+    }
+}
+
+void Installer::cancel(std::string_view id) {
+    const std::lock_guard lock(mutex_);
+    if (const auto found = downloads_.find(id); found != downloads_.end()) found->second->cancel.raise();
+}
+
+void Installer::cancel_and_wait(const std::string& id) {
+    cancel(id);
+    std::unique_lock lock(mutex_);
+    download_ended_.wait_for(lock, kLongestWaitForDownload, [&] { return !downloads_.contains(id); });
+}
+
+void Installer::remove(Store& store, std::string_view id) {
+    const auto entry = catalogued_extension(id);
+    const std::lock_guard removing(removal_mutex_);
+    cancel_and_wait(entry.id);
+    // The row goes before the files, so that no failure leaves an extension that is installed without them.
+    with_writer(store, "system", [&](db::Connection& db) { store_extension_delete(db, id); });
+    remove_extension_files(extensions_folder(store), entry.id);
+    if (id == kMeaningExtension) indexers_.clear(store);
+}
+
+void recover_extensions_at_start(Store& store) {
+    try {
+        with_writer(store, "system", store_extension_downloads_fail);
+    } catch (const Error& error) {
+        spdlog::warn("interrupted downloads are not marked as failed: {}", error.what());
+    }
+    remove_staging_folders(extensions_folder(store));
+}
+
+}  // namespace tavro

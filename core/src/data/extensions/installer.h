@@ -1,0 +1,67 @@
+#pragma once
+
+#include <condition_variable>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <stop_token>
+#include <string>
+#include <string_view>
+
+#include "base/json.h"
+#include "jobs/jobs.h"
+#include "meaning/indexers.h"
+#include "net/client.h"
+#include "store/store.h"
+
+namespace tavro {
+
+struct ExtensionEntry;
+
+// Installs and removes extensions. At most one download of an extension runs at a time, as a job; the pool of the jobs
+// must be stopped before this goes.
+class Installer {
+  public:
+    Installer(JobRegistry& jobs, net::HttpClient& http, Indexers& indexers, std::stop_token server_stop)
+        : jobs_(jobs), http_(http), indexers_(indexers), server_stop_(std::move(server_stop)) {}
+
+    // {"extensions": [...]}: each entry of the catalogue with its state in this workspace and its progress.
+    Json status(Store& store) const;
+
+    // Checks the entry, starts its download and returns. Does nothing for an extension that is installed.
+    void install(Store& store, std::string_view id);
+
+    // Asks a download that runs to stop. It then ends as "not installed".
+    void cancel(std::string_view id);
+
+    // Ends its download, if one runs, and deletes its files and what was computed with them.
+    void remove(Store& store, std::string_view id);
+
+  private:
+    struct Download;
+
+    std::shared_ptr<Download> reserve(const ExtensionEntry& entry);
+    void release(const std::string& id);
+    void start(Store& store, const std::shared_ptr<Download>& download);
+    Json run(Store& store, Download& download);
+    void save_failure(Store& store, const Download& download, const std::string& reason) const;
+    void cancel_and_wait(const std::string& id);
+    std::int64_t bytes_done(std::string_view id) const;
+
+    JobRegistry& jobs_;
+    net::HttpClient& http_;
+    Indexers& indexers_;
+    const std::stop_token server_stop_;
+
+    // Held for the whole of a removal, so that no download begins in the folders that it deletes.
+    std::mutex removal_mutex_;
+    mutable std::mutex mutex_;
+    std::condition_variable download_ended_;
+    // An id stands here from before anything is written for its download until its outcome is saved.
+    std::map<std::string, std::shared_ptr<Download>, std::less<>> downloads_;
+};
+
+// Turns the downloads of an earlier run into failures and removes their files. A failure is logged.
+void recover_extensions_at_start(Store& store);
+
+}  // namespace tavro

@@ -1,0 +1,99 @@
+#include "meaning/definitions.h"
+
+#include <fmt/format.h>
+
+#include "catalog/meaning_index.h"
+#include "db/sql.h"
+#include "guard/authorizers.h"
+#include "meaning/model.h"
+
+namespace tavro {
+
+namespace {
+
+void create_queue_triggers(db::Connection& writer, const MeaningDefinition& definition) {
+    const auto queue = [&](std::string_view row) {
+        return fmt::format(
+            "INSERT INTO _tavro_meaning_dirty(tbl,row_key) VALUES({}, CAST({}.{} AS TEXT)) "
+            "ON CONFLICT(tbl,row_key) DO NOTHING;",
+            sql::literal(definition.table), row, sql::ident(definition.key_column));
+    };
+    const auto create = [&](char suffix, std::string_view event, const std::string& body) {
+        // The write authorizer lets triggers with this prefix fill the queue. No table has a colon in its name, so no
+        // history trigger of another table has this name.
+        const auto name = sql::ident(fmt::format("{}{}_mq:{}", kHistoryTrigger, definition.table, suffix));
+        writer.run("DROP TRIGGER IF EXISTS " + name);
+        writer.run(fmt::format("CREATE TRIGGER {} AFTER {} ON {} BEGIN {} END", name, event,
+                               sql::ident(definition.table), body));
+    };
+    create('i', "INSERT", queue("NEW"));
+    create('u', "UPDATE", queue("NEW") + " " + queue("OLD"));
+    create('d', "DELETE", queue("OLD"));
+}
+
+void store_meaning_mark_dirty(db::Connection& writer, const MeaningDefinition& definition) {
+    writer.run(fmt::format("INSERT OR IGNORE INTO _tavro_meaning_dirty(tbl,row_key) SELECT ?, CAST({} AS TEXT) FROM {}",
+                           definition.qualified(definition.key_column), sql::ident(definition.table)),
+               definition.table);
+}
+
+}  // namespace
+
+std::string MeaningDefinition::qualified(std::string_view column) const {
+    return sql::ident(table) + "." + sql::ident(column);
+}
+
+std::optional<std::string> meaning_row_key_column(db::Connection& db, std::string_view table) {
+    auto key = sql::table_columns(db, table);
+    std::erase_if(key, [](const sql::Column& column) { return column.key_position == 0; });
+    return key.size() == 1 ? std::optional(key.front().name) : std::nullopt;
+}
+
+std::optional<MeaningDefinition> meaning_definition_get(db::Connection& db, const std::string& table) {
+    for (auto& row : db.query("SELECT col, speaker_col, time_col FROM _tavro_meaning WHERE tbl=?", table)) {
+        if (auto key = meaning_row_key_column(db, table))
+            return MeaningDefinition{table, row.text(0), row.maybe_text(1), row.maybe_text(2), std::move(*key)};
+    }
+    return std::nullopt;
+}
+
+std::vector<MeaningDefinition> meaning_definitions(db::Connection& db) {
+    std::vector<MeaningDefinition> definitions;
+    for (auto& row : db.query("SELECT tbl FROM _tavro_meaning ORDER BY tbl"))
+        if (auto definition = meaning_definition_get(db, row.text(0))) definitions.push_back(std::move(*definition));
+    return definitions;
+}
+
+std::int64_t meaning_pending_count(db::Connection& db, std::string_view table) {
+    return db.count("SELECT count(*) FROM _tavro_meaning_dirty WHERE tbl=?", table);
+}
+
+std::int64_t meaning_passage_count(db::Connection& db) { return db.count("SELECT count(*) FROM _tavro_passages"); }
+
+Passage stored_passage(const db::Statement& row) {
+    return {.hash = row.text(0),
+            .speaker = row.maybe_text(1),
+            .t_start = row.maybe_text(2),
+            .b0 = static_cast<std::size_t>(row.integer(3)),
+            .b1 = static_cast<std::size_t>(row.integer(4))};
+}
+
+void store_meaning_define(db::Connection& writer, const MeaningDefinition& definition, std::string_view created_by) {
+    if (meaning_definition_get(writer, definition.table) != definition) delete_table_passages(writer, definition.table);
+    writer.run(
+        "INSERT OR REPLACE INTO _tavro_meaning(tbl, col, speaker_col, time_col, model, created_by) VALUES(?,?,?,?,?,?)",
+        definition.table, definition.text_column, definition.speaker_column, definition.time_column, kMeaningModelName,
+        created_by);
+    create_queue_triggers(writer, definition);
+    store_meaning_mark_dirty(writer, definition);
+}
+
+void meaning_reindex_all(db::Connection& writer) {
+    for (const auto& definition : meaning_definitions(writer)) store_meaning_mark_dirty(writer, definition);
+}
+
+void store_meaning_reset(db::Connection& writer) {
+    writer.batch("DELETE FROM _tavro_vectors; DELETE FROM _tavro_passages; DELETE FROM _tavro_meaning_dirty");
+}
+
+}  // namespace tavro

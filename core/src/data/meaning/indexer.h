@@ -1,0 +1,52 @@
+#pragma once
+
+#include <condition_variable>
+#include <map>
+#include <mutex>
+#include <string>
+
+#include "base/cancel.h"
+#include "base/thread.h"
+#include "meaning/matrix.h"
+#include "meaning/model.h"
+#include "store/store.h"
+
+namespace tavro {
+
+// Keeps the passages and vectors of one workspace in step with its rows, on a thread that starts with the first wake.
+// Each wake is one run, which ends when the queue holds nothing but rows of tables that failed in this run.
+class Indexer {
+  public:
+    // Whoever holds `cores` may compute on half of the machine's cores. All indexers of a server share it.
+    Indexer(Store& store, ModelSlot& model, std::mutex& cores, std::stop_token server_stop)
+        : store_(store), model_(model), cores_(cores), stop_(std::move(server_stop)) {}
+    ~Indexer() { stop(); }
+
+    void wake();
+    // For good. Waits for the thread; the rows that it was working on stay queued.
+    void stop();
+
+    MatrixCache& matrices() { return matrices_; }
+
+  private:
+    void work();
+    bool wait_for_wake();
+    void run();
+    std::string index_batch(const embedding::Embedder& model, const std::string& table, const std::string& first_key);
+    void log_once(const std::string& subject, const std::string& reason);
+
+    Store& store_;
+    ModelSlot& model_;
+    std::mutex& cores_;
+    MatrixCache matrices_;
+    // The last failure that was logged for each table, until a batch of that table succeeds. The thread's own.
+    std::map<std::string, std::string> logged_failures_;
+
+    CancelFlag stop_;
+    std::mutex mutex_;
+    std::condition_variable_any woken_signal_;
+    bool woken_ = false;
+    std::optional<Thread> thread_;
+};
+
+}  // namespace tavro

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <mutex>
+#include <stop_token>
+#include <string>
+
+#include "meaning/model.h"
+#include "store/store.h"
+
+namespace tavro {
+
+class Indexer;
+
+// What search by meaning keeps in a server's memory: the model, and an Indexer for each workspace that has used it.
+// Without the extension there is neither. The stores must outlive this.
+class Indexers {
+  public:
+    explicit Indexers(std::stop_token server_stop) : server_stop_(std::move(server_stop)) {}
+
+    ModelSlot::Model model(const Store& store) { return model_.load(store); }
+    std::shared_ptr<Indexer> of(Store& store);
+
+    // Wakes the workspace's indexer when the extension is installed and rows are queued. A failure is logged.
+    void nudge(Store& store) noexcept;
+    // The same for a caller that comes every few seconds: it does not try again a model that has failed to load.
+    void watch(Store& store) noexcept;
+
+    // For an extension that has been removed: stops the indexer, empties the index, and lets go of the model and the
+    // matrices. A search that is under way keeps those that it holds.
+    void clear(Store& store);
+
+  private:
+    void forget(const Store& store);
+
+    const std::stop_token server_stop_;
+    ModelSlot model_;
+    std::mutex cores_;
+    std::mutex mutex_;
+    // Comes last, so that the threads end before the members that they use.
+    std::map<std::string, std::shared_ptr<Indexer>> by_workspace_;
+};
+
+}  // namespace tavro

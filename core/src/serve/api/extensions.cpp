@@ -1,0 +1,32 @@
+#include "api/extensions.h"
+
+namespace tavro::api {
+
+namespace {
+
+// Gives a download the time to show its first progress, or its end after a cancel.
+constexpr std::chrono::milliseconds kPauseBeforeAnswer{400};
+
+}  // namespace
+
+Answer extension_list(RouteCall& call) { return call.server.installer.status(call.server.registry.default_store()); }
+
+Answer extension_action(RouteCall& call) {
+    Installer& installer = call.server.installer;
+    Store& store = call.server.registry.default_store();
+    const auto &id = call.path[0], &action = call.path[1];
+    if (action == "install") {
+        installer.install(store, id);
+    } else if (action == "cancel") {
+        installer.cancel(id);
+    } else if (action == "remove") {
+        installer.remove(store, id);
+    } else {
+        throw Error("action: install | cancel | remove");
+    }
+    // A server that stops answers at once.
+    static_cast<void>(sleep_for(call.server.stop.token(), kPauseBeforeAnswer));
+    return extension_list(call);
+}
+
+}  // namespace tavro::api

@@ -13,8 +13,7 @@
 namespace tavro::net {
 
 // An open WebSocket, the same on the accepting and on the calling side. It carries text messages; binary ones are read
-// and discarded, and pings are answered. It lives until it ends, whoever holds it, and takes no thread while it is
-// idle.
+// and discarded, and pings are answered. It lives until it ends, whoever holds it. An idle one takes no thread.
 //
 // Every function may be called from any thread, also from the handlers and after the end.
 class WebSocket {

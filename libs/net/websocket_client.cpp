@@ -16,6 +16,8 @@ namespace tavro::net {
 namespace {
 
 constexpr auto kStopGrace = std::chrono::milliseconds(400);
+// Beast holds no header of 64 KB.
+constexpr std::size_t kLongestHeader = 60 * 1024;
 
 class TlsTransport : public Transport {
   public:
@@ -54,6 +56,8 @@ Url checked_url(const WebSocketClient::Call& call) {
         throw ClientError(Failure::BadRequest, "not a valid ws or wss address");
     if (url->user_info()) throw ClientError(Failure::BadRequest, "the address holds a user name or password");
     check_sendable(call.headers);
+    for (const auto& [name, value] : call.headers)
+        if (name.size() + value.size() > kLongestHeader) throw ClientError(Failure::BadRequest, "a header is too long");
     return std::move(*url);
 }
 

@@ -51,8 +51,7 @@ auto guarded(const Work& work) -> std::optional<decltype(work())> {
     return std::nullopt;
 }
 
-// Threads that carry sockets, and the pool for whatever may wait. Each connection is a coroutine on a strand of its
-// own.
+// Threads that carry sockets, and the pool for whatever may wait. Each connection is a coroutine on its own strand.
 class Loop {
   public:
     // The loop also begins to stop when the flag that it follows is raised.

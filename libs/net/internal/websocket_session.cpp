@@ -18,6 +18,7 @@ namespace {
 namespace websocket = boost::beast::websocket;
 using Cause = WebSocket::End::Cause;
 
+constexpr auto kHandshakeTime = std::chrono::seconds(10);
 constexpr auto kCloseTime = std::chrono::seconds(5);
 // The calling side masks a message in pieces of this size.
 constexpr std::size_t kWritePiece = 32 * 1024;
@@ -49,8 +50,11 @@ class Session : public WebSocket, public std::enable_shared_from_this<Session> {
         });
     }
 
-    // The answer to a handshake is so short that the system takes it at once: it needs no time limit.
     asio::awaitable<ErrorCode> accept(std::string_view key, std::string_view first_bytes) {
+        // Even this short answer has to wait when the caller has left earlier ones unread.
+        const auto give_up = [this] { transport_->close(); };
+        Alarm alarm(strand_, give_up, loop_.stop_token(), give_up);
+        alarm.set(Clock::now() + kHandshakeTime);
         // The server has read and checked the request, but Beast opens a stream only by a request that it reads itself.
         const auto request = fmt::format(
             "GET / HTTP/1.1\r\nHost: x\r\nConnection: upgrade\r\nUpgrade: websocket\r\nSec-WebSocket-Version: 13\r\n"

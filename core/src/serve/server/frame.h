@@ -12,8 +12,7 @@ namespace tavro {
 // The one way of every request that has a route: body, guard, workspace, handler, answer. A malformed body is refused
 // before the guard is asked, with two exceptions that keep strangers from filling the memory or the disk:
 //   - A route with `check_head` or `Body::file` passes guard and workspace before its body is read.
-//   - The bodies of requests that show no token are held up to 16 MB all together. Beyond that the guard refuses at
-//   once.
+//   - The bodies of requests that show no token share 16 MB. Beyond that, the guard refuses them at once.
 class Frame {
   public:
     // Removes the files of request bodies that a killed server left in the data folder.

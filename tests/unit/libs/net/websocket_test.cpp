@@ -63,6 +63,19 @@ TEST(WebSocket, KeepsTheOrderOfEachSendingThread) {
     }
 }
 
+TEST(WebSocket, IdleSocketsHoldNoThreadOfThePool) {
+    BlockingPool one_thread(1);
+    const auto accept = [](const net::Request& request) { return net::accept_websocket(request, {.on_text = echo}); };
+    const net::Server listener({.threads = 1}, one_thread, [&](const auto&) { return net::Plan{.handle = accept}; });
+    SocketCaller caller;
+    std::vector<std::shared_ptr<Conversation>> open;
+    for (int i = 0; i < 200; ++i) open.push_back(caller.call("ws://127.0.0.1:" + std::to_string(listener.port())));
+    for (const auto& conversation : open) {
+        conversation->send("still here");
+        EXPECT_EQ(conversation->receive(), "still here");
+    }
+}
+
 TEST(WebSocket, EitherSideClosesWithItsCodeAfterWhatItSent) {
     for (const bool caller_closes : {true, false}) {
         Peer peer(Reply::websocket());
@@ -287,6 +300,7 @@ TEST(WebSocketClient, FailsWithTheKindAndRunsNoHandler) {
     const auto url = socket_url(peer);
     EXPECT_EQ(failure({.url = peer.url()}).kind(), BadRequest);
     EXPECT_EQ(failure({.url = url, .headers = {{"X-Name", "a\r\nX-Other: b"}}}).kind(), BadRequest);
+    EXPECT_EQ(failure({.url = url, .headers = {{"X-Long", std::string(70'000, 'x')}}}).kind(), BadRequest);
     EXPECT_EQ(failure({.url = url, .timeout = 0ms}).kind(), TimedOut);
     EXPECT_EQ(peer.connections(), 0);
     EXPECT_EQ(failure({.url = socket_url(gone)}).kind(), Unreachable);

@@ -43,12 +43,15 @@ void measure_policies() {
     const int port = server.port();
     Store store(server.data(), "default", test::kMasterKey);
     make_policy_tables(store);
+    const auto by_key = tool_call("sql_query", {{"sql", "SELECT id, a FROM p0 WHERE id = ?"}, {"params", {700'007}}});
     const auto one_row = tool_call("sql_query", {{"sql", "SELECT id, a, b FROM p1 WHERE id = 7"}});
     const auto scan = tool_call("sql_query", {{"sql", "SELECT count(a), max(a) FROM p0"}});
     print_row("scan of 1,000,000 rows", load(port, scan, 1, 2s));
     put_policy_in_force(store);
     print_row("the same under a policy", load(port, scan, 1, 2s));
     print_row("sql_query under a policy, 20 tables", load(port, one_row, 1, 1s));
+    print_row("one of 1,000,000 rows by key under a policy", load(port, by_key, 1, 1s));
+    print_row("the same, 32 connections", load(port, by_key, 32, 2s));
 }
 
 void measure_masks() {

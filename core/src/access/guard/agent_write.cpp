@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "base/text.h"
+#include "db/limits.h"
 #include "guard/authorizers.h"
 #include "guard/errors.h"
 #include "guard/statement.h"
@@ -11,19 +12,13 @@ namespace tavro {
 
 namespace {
 
-// An endless statement would keep every other write of the workspace waiting.
-constexpr std::chrono::seconds kTimeLimit{30};
-
-// The authorizer and the progress handler are the statement's alone: COMMIT and ROLLBACK come after them.
+// The authorizer is the statement's alone: COMMIT and ROLLBACK come after it.
 class Guarded {
   public:
     Guarded(db::Connection& db, db::Connection::Authorizer authorizer) : db_(db) {
         db_.set_authorizer(std::move(authorizer));
     }
-    ~Guarded() {
-        db_.clear_authorizer();
-        db_.clear_progress();
-    }
+    ~Guarded() { db_.clear_authorizer(); }
     Guarded(const Guarded&) = delete;
     Guarded& operator=(const Guarded&) = delete;
 
@@ -39,8 +34,6 @@ void refuse_replace(bool replaces) {
 void check_text(std::string_view sql) {
     const auto text = lower(trim(sql));
     refuse_replace(text.starts_with("replace") || text.find("or replace") != text.npos);
-    if (text.find(kHistoryTrigger) != text.npos)
-        throw Error(fmt::format("refused: names with '{}' belong to the history of the tables", kHistoryTrigger));
 }
 
 std::int64_t execute_once(db::Connection& db, std::string_view sql, const Json& parameters) {
@@ -67,7 +60,7 @@ Json guarded_write(db::Connection& db, const AgentWriter& writer, const std::fun
         return body(db);
     } catch (const db::Error& error) {
         const Asker asker{sight, sight.bound_by_policy() ? writer.sql : std::nullopt};
-        throw Error(sql_error_reword(db, error, reasons, kTimeLimit.count(), asker));
+        throw Error(sql_error_reword(db, error, reasons, db::kLongTime.count(), asker));
     }
 }
 
@@ -94,8 +87,8 @@ Json sql_execute(Store& store, const Person& person, std::string_view sql, const
     const Sight sight(store, person);
     const AgentWriter writer{.sight = sight, .sql = sql, .capture = std::move(capture)};
     return agent_write(store, writer, [&](db::Connection& db) -> Json {
-        set_time_limit(db, kTimeLimit);
-        return {{"rows_affected", execute_once(db, sql, parameters)}};
+        const auto rows = db::within_limits(db, db::kLongTime, [&] { return execute_once(db, sql, parameters); });
+        return {{"rows_affected", rows}};
     });
 }
 

@@ -41,8 +41,4 @@ db::Connection::Authorizer write_authorizer(Person person, SealGuard seals, std:
 // What is said of a write to a table that the writer's own access policy rests on.
 std::string deciding_table_refusal(std::string_view table);
 
-// History triggers are known by this start of their names. A statement from outside must not use it: the name of a
-// common table expression reaches the authorizer in the place of a trigger's.
-inline constexpr std::string_view kHistoryTrigger = "_mh_";
-
 }  // namespace tavro

@@ -6,6 +6,7 @@
 #include <array>
 
 #include "base/text.h"
+#include "db/limits.h"
 #include "store/purged_tables.h"
 
 namespace tavro {
@@ -44,6 +45,8 @@ bool is_interrupted(const db::Error& error) {
 }
 
 bool is_damaged(const db::Error& error) { return error.primary_code() == SQLITE_CORRUPT; }
+
+bool is_beyond_limits(const db::Error& error) { return dynamic_cast<const db::LimitError*>(&error) != nullptr; }
 
 bool is_missing_table(const db::Error& error) { return error.message().starts_with("no such table"); }
 
@@ -95,6 +98,7 @@ std::string sql_error_reword(db::Connection& db, const db::Error& error, const R
     const auto& message = error.message();
     if (is_damaged(error)) return error.what();
     if (is_interrupted(error)) return interrupted_text(seconds);
+    if (is_beyond_limits(error)) return "refused: " + message;
     if (is_refused(error)) return refused_text(reasons, asker.sql, "this connection is read-only (SELECT only).");
     if (is_missing_table(error)) {
         if (auto purged = purged_table_in_error(db, message, asker)) return *purged;
@@ -128,6 +132,7 @@ std::string policy_error_text(const db::Error& error, const InstalledViews& view
                          "this connection is read-only and the schema is not readable under an access policy"));
     }
     if (is_interrupted(error)) return interrupted_text(seconds);
+    if (is_beyond_limits(error)) return "refused: " + message;
     return "Invalid SQL: " + message;
 }
 

@@ -2,10 +2,12 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <chrono>
 #include <cmath>
 
 #include "base/text.h"
+#include "db/limits.h"
 #include "guard/authorizers.h"
 #include "guard/errors.h"
 #include "guard/statement.h"
@@ -18,7 +20,7 @@ namespace {
 
 constexpr std::uint64_t kMostRows = 5000;
 constexpr std::size_t kCellCharacters = 2000;
-constexpr std::chrono::seconds kTimeLimit{5};
+constexpr std::size_t kAnswerBytes = 16 << 20;
 
 // Collects what one answer shows of its cells.
 class Cells {
@@ -50,16 +52,41 @@ class Cells {
 
 using Clock = std::chrono::steady_clock;
 
-Json answer_of(db::Statement& statement, std::uint64_t cap, Clock::time_point start) {
-    Json names = Json::array(), rows = Json::array();
-    for (int column = 0; column < statement.columns(); ++column) names.push_back(clean_utf8(statement.name(column)));
+// The bytes that a list of cells takes in the answer, or a few more.
+std::size_t written_size(const Json& cells) {
+    constexpr std::size_t kNumberBytes = 24, kEscapeBytes = 5, kPunctuationBytes = 3;
+    const auto is_escaped = [](unsigned char c) { return c < ' ' || c == '"' || c == '\\'; };
+    std::size_t size = 0;
+    for (const Json& cell : cells) {
+        const auto* text = cell.get_ptr<const std::string*>();
+        size += kPunctuationBytes;
+        size += text ? text->size() + kEscapeBytes * std::ranges::count_if(*text, is_escaped) : kNumberBytes;
+    }
+    return size;
+}
 
+Json column_names(const db::Statement& statement) {
+    Json names = Json::array();
+    std::size_t size = 0;
+    for (int column = 0; column < statement.columns(); ++column) {
+        const auto name = statement.name(column);
+        if ((size += name.size()) > kAnswerBytes) throw Error("refused: the names of the columns are too long");
+        names.push_back(clean_utf8(name));
+    }
+    return names;
+}
+
+Json answer_of(db::Statement& statement, std::uint64_t cap, Clock::time_point start) {
+    Json names = column_names(statement), rows = Json::array();
+    auto size = written_size(names);
     Cells cells;
     bool truncated = false;
     while (statement.step()) {
         if ((truncated = rows.size() == cap)) break;
         Json row = Json::array();
         for (int column = 0; column < statement.columns(); ++column) row.push_back(cells.value(statement, column));
+        size += written_size(row);
+        if ((truncated = size > kAnswerBytes)) break;
         rows.push_back(std::move(row));
     }
     const auto elapsed = Clock::now() - start;
@@ -73,7 +100,7 @@ Json answer_of(db::Statement& statement, std::uint64_t cap, Clock::time_point st
         answer["note"] = fmt::format(
             "result TRUNCATED at {} rows: there are more (total unknown). Aggregate (COUNT/GROUP BY) or filter rather "
             "than paging by hand.",
-            cap);
+            count);
     }
     if (cells.cut()) answer["cells_truncated"] = fmt::format("text cells cut at {} characters", kCellCharacters);
     return answer;
@@ -86,8 +113,7 @@ struct Query {
 };
 
 // The connection's authorizer decides what the query may read.
-Json run(db::Connection& db, const Query& query, bool under_policy) {
-    set_time_limit(db, kTimeLimit);
+Json compile_and_run(db::Connection& db, const Query& query, bool under_policy) {
     const auto start = Clock::now();
     auto statement = db.prepare_only(query.sql);
     if (!statement.read_only() || (under_policy && statement.is_explain())) {
@@ -100,6 +126,10 @@ Json run(db::Connection& db, const Query& query, bool under_policy) {
     return answer_of(statement, std::clamp<std::uint64_t>(query.cap, 1, kMostRows), start);
 }
 
+Json run(db::Connection& db, const Query& query, bool under_policy) {
+    return db::within_limits(db, db::kQueryTime, [&] { return compile_and_run(db, query, under_policy); });
+}
+
 Json read_tables(db::Connection& db, const Person& person, const Query& query) {
     Reasons reasons;
     const auto reader = hidden_matviews(db, person);
@@ -108,8 +138,7 @@ Json read_tables(db::Connection& db, const Person& person, const Query& query) {
         return run(db, query, false);
     } catch (const db::Error& error) {
         db.clear_authorizer();
-        db.clear_progress();
-        throw Error(sql_error_reword(db, error, reasons, kTimeLimit.count(), {Sight::without_policy(reader)}));
+        throw Error(sql_error_reword(db, error, reasons, db::kQueryTime.count(), {Sight::without_policy(reader)}));
     }
 }
 
@@ -132,7 +161,7 @@ Json PolicyReader::read(std::string_view sql, const Json& parameters, std::uint6
     try {
         return run(*caller_.db, {sql, parameters, cap}, true);
     } catch (const db::Error& error) {
-        throw Error(policy_error_text(error, *caller_.views, sql, kTimeLimit.count()));
+        throw Error(policy_error_text(error, *caller_.views, sql, db::kQueryTime.count()));
     }
 }
 

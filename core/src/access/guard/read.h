@@ -11,8 +11,8 @@
 namespace tavro {
 
 // One read-only statement whose text comes from an agent, under the caller's `read` right, hidden entries and access
-// policy: at most `cap` rows (1 to 5000), 5 seconds. Gives {columns, rows, row_count, truncated, elapsed_ms, ...}. The
-// parameters are a JSON array, bound by position.
+// policy: at most `cap` rows (1 to 5000) and 16 MB, in 5 seconds. Gives {columns, rows, row_count, truncated,
+// elapsed_ms, ...}. The parameters are a JSON array, bound by position.
 Json sql_guard_read(Store& store, const Person& person, std::string_view sql, const Json& parameters,
                     std::uint64_t cap);
 

@@ -1,8 +1,5 @@
 #pragma once
 
-#include <chrono>
-#include <string_view>
-
 #include "base/json.h"
 #include "db/connection.h"
 
@@ -10,8 +7,5 @@ namespace tavro {
 
 // Binds the values of a JSON array by position; there must be one for each placeholder.
 void bind_parameters(db::Statement& statement, const Json& parameters);
-
-// Interrupts every statement of the connection once the time is over.
-void set_time_limit(db::Connection& db, std::chrono::seconds limit);
 
 }  // namespace tavro

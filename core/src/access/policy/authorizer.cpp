@@ -73,7 +73,7 @@ class Judge {
         // A statement that tries a policy names no base table: this is the policy's SQL, where SQLite loses its name.
         if (tried())
             return deny(fmt::format(
-                "a policy cannot read '{}' in a WITH clause, nor in FROM (SELECT ..) without taking a column of it",
+                "a policy cannot read '{}' in a WITH clause or in FROM (SELECT ..) without taking a column of it",
                 action_.first));
         return deny(fmt::format(
             "'{}' is not available under your access policy (it is not part of what you may read, or it can only be read through the policy)",

@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "base/text.h"
+#include "db/limits.h"
 #include "db/sql.h"
 #include "policy/effective.h"
 
@@ -210,8 +211,9 @@ std::optional<Json> table_history_masked(Store& store, const Person& person, con
 
     reader.spent();
     install_policy_functions(store, *reader, person.email);
-    auto changes =
-        HistoryReader(*reader, person, policy, table).read(std::clamp<std::uint64_t>(limit, 1, kMostChanges));
+    HistoryReader history(*reader, person, policy, table);
+    auto changes = db::within_limits(*reader, db::kLongTime,
+                                     [&] { return history.read(std::clamp<std::uint64_t>(limit, 1, kMostChanges)); });
     return Json{{"table", table}, {"changes", std::move(changes)}, {"policy", policy.labels}};
 }
 

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "base/crypto.h"
 #include "base/text.h"
@@ -14,7 +15,8 @@ namespace {
 
 // Keeps SQLite from merging a policy's view into the caller's statement. The statement's own conditions would otherwise
 // run on rows that the policy filters out, and reads of base tables would arrive at the authorizer without the view's
-// name. An offset is the cheapest of SQLite's barriers: rows still stream, one by one.
+// name. An offset is the cheapest of SQLite's barriers: rows still stream, one by one. Only comparisons of an
+// unmasked column with given values pass it, so that they can use an index (third_party/patches).
 constexpr std::string_view kBarrier = " LIMIT -1 OFFSET 0";
 
 constexpr std::string_view kViewHead = "CREATE VIEW ";
@@ -59,8 +61,10 @@ struct TeamColumn {
         std::ranges::stable_partition(rules, [](const auto& rule) { return allows(*rule.first); });
     }
 
-    std::string expression(bool only_team) const {
-        if (only_team) return shown_value(*rules.front().first, name);
+    // Where all teams of the table allow the column it needs no CASE, which would keep a look-up from its index.
+    std::string expression(std::size_t teams) const {
+        const auto allowed = std::ranges::count_if(rules, [](const auto& rule) { return allows(*rule.first); });
+        if (teams == 1 || std::cmp_equal(allowed, teams)) return shown_value(*rules.front().first, name);
         std::string cases;
         for (const auto& [rule, filter] : rules)
             cases += fmt::format("WHEN ({}) THEN {} ", *filter, shown_value(*rule, name));
@@ -92,7 +96,7 @@ Stage team_stage(const Person& person, const std::string& table, const std::vect
     for (const auto& name : columns) {
         const TeamColumn column(name, rules);
         if (column.rules.empty() || person.hides_column(table, name)) continue;
-        stage.add({name, column.mask(), column.plain()}, column.expression(rules.size() == 1));
+        stage.add({name, column.mask(), column.plain()}, column.expression(rules.size()));
     }
     stage.every_row = std::ranges::any_of(rules, [](const TeamRule& rule) { return rule.filter == "1"; });
     return stage;

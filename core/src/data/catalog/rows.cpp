@@ -7,6 +7,7 @@
 
 #include "base/text.h"
 #include "catalog/visible.h"
+#include "db/limits.h"
 #include "db/sql.h"
 #include "guard/agent_write.h"
 #include "seal/seal_guard.h"
@@ -160,7 +161,7 @@ class StoredRows {
     StoredRows(Store& store, const Person& person, const RowWrite& write)
         : keys_(write.key_columns),
           reader_(reader_with_policy_functions(store, person)),
-          shown_(reader_->prepare(
+          shown_(prepare(
               select_as_shown(person, effective_policy(store, *reader_, person), write.table, key_condition(keys_)))),
           stored_(reader_->prepare(fmt::format("SELECT {} FROM main.{} AS t WHERE {}", sql::idents(names_of(shown_)),
                                                sql::ident(write.table), key_condition(keys_)))) {}
@@ -188,11 +189,16 @@ class StoredRows {
         return names;
     }
 
-    bool find(db::Statement& statement, const Json& row) const {
+    // A policy's SQL is part of the statement.
+    db::Statement prepare(const std::string& sql) {
+        return db::within_limits(*reader_, db::kLongTime, [&] { return reader_->prepare(sql); });
+    }
+
+    bool find(db::Statement& statement, const Json& row) {
         statement.reset();
         int index = 0;
         for (const auto& key : keys_) statement.bind(++index, member(row, key));
-        return statement.step();
+        return db::within_limits(*reader_, db::kLongTime, [&] { return statement.step(); });
     }
 
     const Names& keys_;

@@ -4,12 +4,12 @@
 
 #include "base/text.h"
 #include "catalog/visible.h"
+#include "db/limits.h"
 #include "db/sql.h"
 #include "defs/select.h"
 #include "defs/visible_definitions.h"
 #include "guard/errors.h"
 #include "guard/read.h"
-#include "guard/statement.h"
 #include "store/dependencies.h"
 #include "store/purged_tables.h"
 
@@ -51,7 +51,7 @@ void require_readable(db::Connection& writer, const Person& person, const std::s
     Reasons reasons;
     writer.set_authorizer(read_authorizer(hidden_matviews(writer, person), {}, reasons));
     try {
-        writer.prepare(select);
+        db::within_limits(writer, db::kQueryTime, [&] { writer.prepare(select); });
         writer.clear_authorizer();
     } catch (const db::Error& error) {
         writer.clear_authorizer();
@@ -61,13 +61,8 @@ void require_readable(db::Connection& writer, const Person& person, const std::s
 
 void fill_stored_table(db::Connection& writer, const std::string& table, const std::string& select,
                        std::chrono::seconds limit) {
-    struct Limit {
-        db::Connection& db;
-        ~Limit() { db.clear_progress(); }
-    } limited{writer};
-    set_time_limit(writer, limit);
     try {
-        writer.run("CREATE TABLE " + table + " AS " + select);
+        db::within_limits(writer, limit, [&] { writer.run("CREATE TABLE " + table + " AS " + select); });
     } catch (const db::Error& error) {
         if (error.primary_code() != SQLITE_INTERRUPT)
             throw Error(fmt::format("persisted view refused: {}", error.message()));

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "db/limits.h"
 #include "db/sql.h"
 #include "defs/questions.h"
 #include "guard/errors.h"
@@ -14,6 +15,10 @@ namespace tavro {
 namespace {
 
 std::string read_of(std::string_view view) { return "SELECT * FROM " + sql::ident(view); }
+
+void compile(db::Connection& db, std::string_view sql) {
+    db::within_limits(db, db::kQueryTime, [&] { db.prepare(sql); });
+}
 
 }  // namespace
 
@@ -33,8 +38,11 @@ VisibleDefinitions::VisibleDefinitions(Store& store, const Person& person) : sto
 bool VisibleDefinitions::contains(std::string_view sql) {
     if (!bound_ && hidden_.empty()) return true;
     try {
-        db_->prepare(sql);
+        compile(*db_, sql);
         return true;
+    } catch (const db::LimitError&) {
+        // Nobody knows what the rest of it reads, so it counts as hidden.
+        return false;
     } catch (const db::Error& error) {
         if (bound_ || is_refused(error)) return false;
         const auto words = sql::words(sql);
@@ -60,7 +68,9 @@ bool VisibleDefinitions::hides_view(std::string_view name) { return hides(read_o
 bool VisibleDefinitions::hides(std::string_view sql) {
     if (contains(sql)) return false;
     try {
-        store_reader(store_)->prepare(sql);
+        compile(*store_reader(store_), sql);
+        return true;
+    } catch (const db::LimitError&) {
         return true;
     } catch (const db::Error&) {
         return false;

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "base/text.h"
+#include "db/limits.h"
 #include "db/sql.h"
 #include "guard/authorizers.h"
 #include "policy/views.h"
@@ -74,7 +75,10 @@ std::vector<SpecError> try_views(Store& store, Reader& db, const EffectivePolicy
                                  const CompiledPolicy& compiled) {
     db.spent();
     try {
-        return view_errors(*db, install_policy_views(store, *db, sample_member(), policy, PolicySql::tried), compiled);
+        return db::within_limits(*db, db::kLongTime, [&] {
+            const auto views = install_policy_views(store, *db, sample_member(), policy, PolicySql::tried);
+            return view_errors(*db, views, compiled);
+        });
     } catch (const Error& error) {
         // SQL that SQLite cannot even read ends the installation: for the agent that is one more error of the policy.
         return {{"$", error.what()}};

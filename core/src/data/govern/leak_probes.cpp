@@ -8,11 +8,11 @@
 
 #include "base/text.h"
 #include "base/time.h"
+#include "db/limits.h"
 #include "db/sql.h"
 #include "defs/questions.h"
 #include "govern/compilation.h"
 #include "guard/read.h"
-#include "guard/statement.h"
 #include "policy/history.h"
 #include "policy/predicate.h"
 
@@ -24,7 +24,6 @@ constexpr std::uint64_t kTableRows = 5000;
 constexpr std::uint64_t kOtherRows = 10;
 constexpr std::uint64_t kQuestionRows = 50;
 constexpr std::uint64_t kChanges = 200;
-constexpr std::chrono::seconds kTimeLimit{5};
 constexpr int kMaskRegistry = 1;
 
 // A read that must be refused. {t} stands for the table's name in quotes.
@@ -218,11 +217,12 @@ class LeakProbes {
         auto db = store_reader(store_);
         db.spent();
         install_policy_functions(store_, *db, member_.email);
-        set_time_limit(*db, kTimeLimit);
         std::set<std::string> keys;
         try {
-            for (auto& row : db->query(check_predicate(scope, version_.principal.name)))
-                keys.insert(json_text(row.json(0)));
+            db::within_limits(*db, db::kQueryTime, [&] {
+                for (auto& row : db->query(check_predicate(scope, version_.principal.name)))
+                    keys.insert(json_text(row.json(0)));
+            });
         } catch (const Error&) {
             return {};
         }

@@ -2,6 +2,8 @@
 
 #include <cmath>
 
+#include "db/memory.h"
+
 namespace tavro::db {
 
 namespace {
@@ -213,6 +215,7 @@ void Call::check_progress() const {
 }
 
 Connection::Connection(const std::filesystem::path& file, int flags) {
+    install_allocator();
     sqlite3* db = nullptr;
     const int code = sqlite3_open_v2(file.c_str(), &db, flags | SQLITE_OPEN_NOMUTEX, nullptr);
     handle_.reset(db);

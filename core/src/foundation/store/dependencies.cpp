@@ -5,6 +5,7 @@
 #include <tuple>
 
 #include "base/text.h"
+#include "db/limits.h"
 #include "db/sql.h"
 
 namespace tavro {
@@ -71,7 +72,7 @@ std::set<std::pair<std::string, std::string>> columns_read(db::Connection& db, c
         if (action.code == SQLITE_READ) columns.emplace(action.first, action.second);
         return SQLITE_OK;
     });
-    db.prepare(sql);
+    db::within_limits(db, db::kQueryTime, [&] { db.prepare(sql); });
     return columns;
 }
 
@@ -79,6 +80,9 @@ std::set<std::string> sources_of(db::Connection& db, const std::string& sql,
                                  const std::function<bool(std::string_view)>& counts_mention) {
     try {
         return compiled_sources(db, sql);
+    } catch (const db::LimitError&) {
+        // The SQL is not broken and may still run, so a guess at its sources could leave out a hidden one.
+        throw;
     } catch (const db::Error&) {
         auto sources = mentioned_sources(db, sql);
         if (counts_mention) std::erase_if(sources, std::not_fn(counts_mention));

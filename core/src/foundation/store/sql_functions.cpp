@@ -10,6 +10,7 @@
 
 #include "base/text.h"
 #include "base/time.h"
+#include "db/memory.h"
 
 namespace tavro {
 
@@ -18,6 +19,8 @@ namespace {
 using db::Aggregate;
 using db::Call;
 using db::Purity;
+
+using Numbers = std::vector<double, db::Allocator<double>>;
 
 // An argument as a finite number; a text may use a decimal comma.
 std::optional<double> number_argument(const Call& call, int i) {
@@ -34,7 +37,7 @@ std::optional<double> number_argument(const Call& call, int i) {
 }
 
 // The value at a share from 0 to 1 of the sorted values, interpolated between its two neighbours.
-std::optional<double> quantile(std::vector<double>& values, double share) {
+std::optional<double> quantile(Numbers& values, double share) {
     if (values.empty()) return std::nullopt;
     const double position = share * static_cast<double>(values.size() - 1);
     const auto low = values.begin() + static_cast<std::ptrdiff_t>(position);
@@ -52,7 +55,7 @@ class Median : public Aggregate {
     void finish(Call& result) override { result.result(quantile(values_, 0.5)); }
 
   private:
-    std::vector<double> values_;
+    Numbers values_;
 };
 
 class Percentile : public Aggregate {
@@ -67,7 +70,7 @@ class Percentile : public Aggregate {
     void finish(Call& result) override { result.result(quantile(values_, percentage_ / 100)); }
 
   private:
-    std::vector<double> values_;
+    Numbers values_;
     double percentage_ = 0;
 };
 
@@ -169,12 +172,25 @@ void date_trunc(Call& call) {
     call.result(unit->start(*time));
 }
 
+// The ASCII characters of the decomposed text. ICU needs quadratic time to order many accents on one letter. The
+// accents are dropped anyway, so the text is decomposed in pieces.
+std::string without_accents(const Call& call, std::string_view text) {
+    constexpr std::size_t kPieceCharacters = 256;
+    std::string plain;
+    while (!text.empty()) {
+        const auto piece = first_chars(text, kPieceCharacters);
+        for (const char c : decomposed(piece))
+            if (static_cast<unsigned char>(c) <= 0x7F) plain += c;
+        text.remove_prefix(piece.size());
+        if (!text.empty()) call.check_progress();
+    }
+    return plain;
+}
+
 void norm(Call& call) {
     const auto text = text_argument(call, 0);
     if (!text) return call.result(nullptr);
-    std::string plain = decomposed(*text);
-    std::erase_if(plain, [](char c) { return static_cast<unsigned char>(c) > 0x7F; });
-    plain = ascii_lower(fold_space(plain));
+    const std::string plain = ascii_lower(fold_space(without_accents(call, *text)));
     if (plain.empty()) return call.result(nullptr);
     call.result(plain);
 }

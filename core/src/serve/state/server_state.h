@@ -24,7 +24,8 @@ namespace tavro {
 // constructor; its parts carry their own locks.
 //
 // The order of a stop:
-//   1. `stop` is raised: no tick and no job begins any more, and sleeps, waits and outbound reads end.
+//   1. `stop` is raised: no tick and no job begins any more, and sleeps, waits, outbound reads and SQL from
+//      outside end.
 //   2. The listener answers the requests that are open, and the loops are joined (`serve`).
 //   3. The destructor joins the pool, so that no job uses a member that is gone.
 //   4. The members go in reverse order, each joining its own threads. The stores close last.

@@ -45,10 +45,11 @@ const std::vector<Case> kCases = {
     {"SELECT email FROM (SELECT 'x' AS email) FULL JOIN people USING(email)", "read(people,email,main,)"},
     {"SELECT 1 FROM notes LEFT JOIN orders ON 0 RIGHT JOIN people USING(email)",
      "read(notes,email,main,) read(people,email,main,) read(orders,,,)"},
-    // The accessor is the view, the common table expression or the trigger.
+    // The accessor is the view or the trigger. By our own change to SQLite it is never a WITH clause.
     {"SELECT name FROM customers",
      "read(people,name,main,customers) read(people,email,main,customers) read(customers,name,main,)"},
-    {"WITH c AS (SELECT email FROM people) SELECT email FROM c", "read(people,email,main,c)"},
+    {"WITH c AS (SELECT email FROM people) SELECT email FROM c", "read(people,email,main,)"},
+    {"WITH c AS MATERIALIZED (SELECT 1 FROM people) SELECT * FROM c", "read(people,,,)"},
     {"DELETE FROM people",
      "delete(people,,main,) insert(_tavro_history,,main,_mh_people_d) function(,tavro_actor,,_mh_people_d) "
      "function(,tavro_import,,_mh_people_d) function(,json_array,,_mh_people_d) read(people,id,main,_mh_people_d) "

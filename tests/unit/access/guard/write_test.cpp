@@ -3,6 +3,7 @@
 
 #include "guard/agent_write.h"
 #include "guarded_space.h"
+#include "support/policy_space.h"
 
 namespace tavro {
 namespace {
@@ -84,7 +85,7 @@ TEST(GuardedWrite, ARefusedStatementChangesNothing) {
         // The name of a trigger opens no door.
         {"WITH _mh__tavro_connector_secrets_i AS (SELECT vals FROM _tavro_connector_secrets) INSERT INTO notes SELECT "
          "vals FROM _mh__tavro_connector_secrets_i",
-         "refused: names with '_mh_' belong to the history of the tables"},
+         "refused: '_tavro_connector_secrets' is an internal Tavro table: it cannot be read"},
         {"INSERT INTO notes VALUES('a'); DELETE FROM notes",
          "one statement per call: remove the middle \";\" and send each statement in its own call."},
         {"INSERT INTO notes VALUES(?)", "Invalid SQL: Wrong number of parameters passed to query. Got 0, needed 1"},
@@ -185,6 +186,22 @@ TEST(GuardedWrite, ADryRunLeavesNothing) {
         });
     EXPECT_EQ(answer, 1);
     EXPECT_EQ(contents(space.store), before);
+}
+
+TEST(GuardedWrite, AViewCannotPassForAHistoryTrigger) {
+    test::PolicySpace space;
+    space.join_team("Sales", "ana@example.com");
+    space.policy("sales", "team", "Sales", R"({"tables":{"badges":{"columns":{"id":"allow","code":"allow"}},
+        "people":{"rows":"region = 'north'","columns":{"id":"allow","email":"allow"}}}})");
+    with_writer(space.store, "ana", [](db::Connection& db) {
+        db.run(
+            "CREATE VIEW mine AS WITH _mh_people_x AS (SELECT json_extract('{}', group_concat(email)) AS a FROM people) "
+            "SELECT 1 AS one FROM _mh_people_x WHERE a");
+    });
+    const auto member = person({"read", "write"});
+    EXPECT_EQ(write(space.store, member, "INSERT INTO badges(id) SELECT 5 FROM mine"),
+              "refused: a view in this statement reads what is not in your rights");
+    EXPECT_EQ(write(space.store, member, "INSERT INTO badges VALUES(5,'a_mh_b')"), R"({"rows_affected":1})");
 }
 
 }  // namespace

@@ -1,0 +1,63 @@
+#include "db/limits.h"
+
+#include <fmt/format.h>
+
+namespace tavro::db {
+
+namespace {
+
+constexpr int kLongestValue = 32 << 20;
+
+// How many steps of SQLite's machine go between two looks at the clock. Steps over large values are counted by their
+// bytes instead (third_party/patches).
+constexpr int kClockSteps = 10'000;
+
+// Under this name a connection keeps its stop token.
+constexpr const char* kStop = "stop";
+
+const std::stop_token* stop_token_of(Connection& db) {
+    return static_cast<const std::stop_token*>(sqlite3_get_clientdata(db.handle(), kStop));
+}
+
+}  // namespace
+
+void stop_limited_statements(Connection& db, std::stop_token stop) {
+    const auto destroy = [](void* held) { delete static_cast<std::stop_token*>(held); };
+    if (const int code = sqlite3_set_clientdata(db.handle(), kStop, new std::stop_token(std::move(stop)), destroy))
+        throw Error(sqlite3_errstr(code), code);
+}
+
+Limits::Limits(Connection& db, std::chrono::seconds time)
+    : db_(db), time_(time), deadline_(deadline_after(time)), stop_(stop_token_of(db)) {
+    db_.set_progress(kClockSteps, [this] {
+        if (stop_ && stop_->stop_requested()) {
+            ended_ = Ended::by_stop;
+        } else if (std::chrono::steady_clock::now() > deadline_) {
+            ended_ = Ended::by_time;
+        }
+        return ended_ != Ended::no;
+    });
+    usual_length_ = sqlite3_limit(db_.handle(), SQLITE_LIMIT_LENGTH, kLongestValue);
+}
+
+Limits::~Limits() {
+    sqlite3_limit(db_.handle(), SQLITE_LIMIT_LENGTH, usual_length_);
+    db_.clear_progress();
+}
+
+void Limits::explain(const Error& error) const {
+    if (ended_ == Ended::by_time)
+        throw LimitError(fmt::format("interrupted after {} s", time_.count()), SQLITE_INTERRUPT);
+    if (ended_ == Ended::by_stop)
+        throw LimitError("the server is stopping, and the statement was ended: send it again later", SQLITE_ABORT);
+    if (memory_.refused()) {
+        throw LimitError(
+            "the statement needs too much memory (all that run at one time share 1 GB): sort, group or collect fewer "
+            "rows and smaller values",
+            SQLITE_TOOBIG);
+    }
+    if (error.primary_code() == SQLITE_TOOBIG)
+        throw LimitError("a value or a row in the statement is larger than 32 MB", SQLITE_TOOBIG);
+}
+
+}  // namespace tavro::db

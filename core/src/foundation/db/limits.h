@@ -1,0 +1,66 @@
+#pragma once
+
+#include <chrono>
+#include <stop_token>
+
+#include "base/cancel.h"
+#include "db/connection.h"
+#include "db/memory.h"
+
+// The limits under which SQL from outside is compiled and run: that of an agent, and that which an agent has stored as
+// a view, a check, a question or a policy.
+namespace tavro::db {
+
+inline constexpr std::chrono::seconds kQueryTime{5};
+// For a write, which keeps every other write of the workspace waiting, and for the server's own statements that hold a
+// policy's SQL.
+inline constexpr std::chrono::seconds kLongTime{30};
+
+// A statement was ended for its time (SQLITE_INTERRUPT), for its size, or because the server stops. The message is
+// written for the caller.
+class LimitError : public Error {
+  public:
+    using Error::Error;
+};
+
+// From now on the token ends every statement that runs on the connection within limits.
+void stop_limited_statements(Connection& db, std::stop_token stop);
+
+// Use it through within_limits. It takes the connection's progress handler, so it does not nest on one connection.
+class Limits {
+  public:
+    Limits(Connection& db, std::chrono::seconds time);
+    ~Limits();
+    Limits(const Limits&) = delete;
+    Limits& operator=(const Limits&) = delete;
+
+    // Throws in the place of an error that a limit has caused, whatever SQLite made of it.
+    void explain(const Error& error) const;
+
+  private:
+    enum class Ended { no, by_time, by_stop };
+
+    Connection& db_;
+    const std::chrono::seconds time_;
+    const Deadline deadline_;
+    const std::stop_token* const stop_;
+    int usual_length_ = 0;
+    Ended ended_ = Ended::no;
+    MemoryAccount memory_;
+};
+
+// Gives what the body gives. Its statements end with a LimitError when that much time has passed since this call, at a
+// value of more than 32 MB, when they are refused memory (db/memory.h), and when the server stops. An interrupted write
+// has undone its whole transaction.
+template <typename Body>
+auto within_limits(Connection& db, std::chrono::seconds time, Body&& body) {
+    Limits limits(db, time);
+    try {
+        return body();
+    } catch (const Error& error) {
+        limits.explain(error);
+        throw;
+    }
+}
+
+}  // namespace tavro::db

@@ -1,0 +1,88 @@
+#include "db/memory.h"
+
+#include <sqlite3.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cstdlib>
+#include <new>
+
+#include "base/error.h"
+
+namespace tavro::db {
+
+namespace {
+
+// An account reports to the total in steps of this size, so that small statements share nothing between threads.
+constexpr std::int64_t kReportStep = 256 << 10;
+
+// What the C library adds to each block, which matters to a sort of very many small rows.
+constexpr std::int64_t kBlockOverhead = 24;
+
+// These cannot have an owner: SQLite has one allocator for the process and passes it no argument.
+std::atomic<std::int64_t> held_by_all = 0;
+thread_local MemoryAccount* account = nullptr;
+sqlite3_mem_methods system_allocator;
+
+bool take(std::int64_t bytes) { return !account || account->take(bytes); }
+
+void* counted_malloc(int size) { return take(size + kBlockOverhead) ? system_allocator.xMalloc(size) : nullptr; }
+
+void* counted_realloc(void* block, int size) {
+    return take(size - system_allocator.xSize(block)) ? system_allocator.xRealloc(block, size) : nullptr;
+}
+
+void counted_free(void* block) {
+    take(-system_allocator.xSize(block) - kBlockOverhead);
+    system_allocator.xFree(block);
+}
+
+int configure_sqlite() {
+    if (const int code = sqlite3_config(SQLITE_CONFIG_GETMALLOC, &system_allocator)) return code;
+    auto counted = system_allocator;
+    counted.xMalloc = counted_malloc;
+    counted.xRealloc = counted_realloc;
+    counted.xFree = counted_free;
+    return sqlite3_config(SQLITE_CONFIG_MALLOC, &counted);
+}
+
+}  // namespace
+
+void install_allocator() {
+    static const int code = configure_sqlite();
+    if (code != SQLITE_OK) throw Error("SQLite was used before its allocator was installed");
+}
+
+MemoryAccount::MemoryAccount() : outer_(account) { account = this; }
+
+MemoryAccount::~MemoryAccount() {
+    if (reported_ != 0) held_by_all -= reported_;
+    account = outer_;
+}
+
+bool MemoryAccount::take(std::int64_t bytes) {
+    // A statement also frees blocks that are older than its account, such as cached pages.
+    const auto held = std::max<std::int64_t>(held_ + bytes, 0);
+    const auto unreported = held - reported_;
+    if (std::abs(unreported) >= kReportStep) {
+        const auto total = held_by_all += unreported;
+        if (bytes > 0 && held > kSmallStatement && total > kOutsideMemory) {
+            held_by_all -= unreported;
+            refused_ = true;
+            return false;
+        }
+        reported_ = held;
+    }
+    held_ = held;
+    return true;
+}
+
+void* allocate(std::size_t bytes) {
+    void* block = sqlite3_malloc64(bytes);
+    if (!block) throw std::bad_alloc();
+    return block;
+}
+
+void release(void* block) { sqlite3_free(block); }
+
+}  // namespace tavro::db

@@ -1,0 +1,171 @@
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+
+#include <array>
+
+#include "base/text.h"
+#include "guard/read.h"
+#include "policy/caller_reader.h"
+#include "support/policy_space.h"
+
+// Which of a caller's conditions get into the views of their access policy.
+namespace tavro {
+namespace {
+
+constexpr std::string_view kTables = R"sql(
+CREATE TABLE deals(id INTEGER PRIMARY KEY, code TEXT, amount INTEGER, name TEXT, secret TEXT, region TEXT);
+CREATE INDEX deals_code ON deals(code);
+CREATE INDEX deals_amount ON deals(amount);
+CREATE INDEX deals_name ON deals(name);
+INSERT INTO _tavro_tables(name,kind) VALUES('deals','table');
+INSERT INTO deals VALUES(1,'$.a',10,'Ada','s1','north'),(3,'$.c',30,'Cleo','s3','north'),(5,NULL,NULL,NULL,NULL,'north'),
+    (7,'$.g',-70,'Gus','s7','west');
+)sql";
+
+// Their code is no JSON path, and their amount has no absolute value.
+constexpr std::string_view kHiddenRows = R"sql(
+INSERT INTO deals VALUES(2,'hidden',-9223372036854775808,'Bo','s2','south'),(4,'hidden too',-9223372036854775808,'Ada','s4',NULL);
+)sql";
+
+// The correlated subquery makes SQLite test the caller's conditions first, if they get in.
+std::string team_policy(std::string_view region) {
+    const Json columns = {{"id", "allow"}, {"code", "allow"}, {"amount", "allow"}, {"name", {{"mask", "initial"}}}};
+    const auto rows =
+        fmt::format("EXISTS (SELECT 1 FROM main.badges WHERE code <> '' AND t.region = '{}' LIMIT 1)", region);
+    return json_text({{"tables", {{"deals", {{"rows", rows}, {"columns", columns}}}}}});
+}
+
+enum class Binding { one_team, two_teams, team_and_client };
+
+void PrintTo(Binding binding, std::ostream* out) {
+    *out << std::array{"OneTeam", "TwoTeams", "TeamAndClient"}[static_cast<int>(binding)];
+}
+
+struct Member {
+    test::PolicySpace space;
+    Person person = test::person({"read"});
+
+    Member(Binding binding, std::string_view more_rows) {
+        with_writer(space.store, "setup",
+                    [&](db::Connection& db) { db.batch(std::string(kTables).append(more_rows)); });
+        space.join_team("Sales", person.email);
+        space.policy("sales", "team", "Sales", team_policy("north"));
+        if (binding == Binding::two_teams) {
+            space.join_team("Support", person.email);
+            space.policy("support", "team", "Support", team_policy("west"));
+        } else if (binding == Binding::team_and_client) {
+            person.client = "chat";
+            space.policy("chat", "client", "chat", R"({"tables":{"deals":{"columns":{"name":{"mask":"initial"}}}}})");
+        }
+    }
+
+    std::string read(const std::string& sql) {
+        const Json parameters = sql.find('?') == sql.npos ? Json::array() : Json::array({2});
+        std::string rows;
+        const auto error = test::error_of(
+            [&] { rows = json_text(sql_guard_read(space.store, person, sql, parameters, 100)["rows"]); });
+        return error + rows;
+    }
+
+    // How many rows the statement stepped through for want of an index.
+    int scanned(const std::string& sql) {
+        auto db = store_reader(space.store);
+        const auto policies = binding_policies(*db, person);
+        auto caller = caller_reader(space.store, std::move(db), person, policies);
+        auto statement = caller.db->prepare(sql);
+        while (statement.step()) {
+        }
+        return sqlite3_stmt_status(statement.handle(), SQLITE_STMTSTATUS_FULLSCAN_STEP, 0);
+    }
+};
+
+struct PolicyBarrier : testing::TestWithParam<Binding> {};
+
+// "@" is the table's alias.
+const std::vector<std::string> kComparisons = {"1",
+                                               "@.id = 2",
+                                               "@.id = ?",
+                                               "3 >= @.id",
+                                               "@.id IN (2)",
+                                               "@.id IN (1,2,'3',NULL)",
+                                               "@.id BETWEEN 2 AND 4",
+                                               "@.code = 'hidden'",
+                                               "@.code > 'a'",
+                                               "@.code IS NULL",
+                                               "@.code IS 'hidden'",
+                                               "@.amount < -1",
+                                               "@.amount = '10'",
+                                               "@.id = 2 OR @.id = 3",
+                                               "@.name = 'Ada'",
+                                               "@.name > 'B'",
+                                               "@.secret = 's2'",
+                                               "@.region = 'south'"};
+
+const std::vector<std::string> kFailing = {"1",
+                                           "abs(@.amount) > 0",
+                                           "json_extract('{}', @.code) IS NULL",
+                                           "@.id = abs(@.amount)",
+                                           "@.id IN (1, abs(@.amount))",
+                                           "@.id BETWEEN 0 AND abs(@.amount)",
+                                           "@.id IN (SELECT abs(@.amount))",
+                                           "@.amount < -abs(@.amount)",
+                                           "'x' LIKE 'x' ESCAPE substr(@.code, 1, 1 + (@.id % 2 = 0))",
+                                           "(@.id, 1) > (abs(@.amount), 1)"};
+
+const std::vector<std::string> kShapes = {
+    "SELECT d.* FROM {deals} d WHERE {condition} ORDER BY 1",
+    "SELECT count(*) FROM (SELECT * FROM {deals}) d WHERE {condition}",
+    "SELECT d.id FROM {deals} d GROUP BY d.id, d.code, d.amount, d.name HAVING {condition} ORDER BY 1",
+    "SELECT e.id, d.id FROM {deals} e JOIN {deals} d ON d.id = e.id WHERE e.id = 3 AND {condition} ORDER BY 1, 2",
+    "SELECT e.id, d.id FROM {deals} e LEFT JOIN {deals} d ON {condition} ORDER BY 1, 2",
+    "SELECT e.id, d.id FROM {deals} e LEFT JOIN {deals} d ON d.id = e.id + 2 WHERE {condition} ORDER BY 1, 2",
+    "SELECT e.id, d.id FROM {deals} d LEFT JOIN {deals} e ON {condition} ORDER BY 1, 2",
+    "SELECT e.id, d.id FROM {deals} d RIGHT JOIN {deals} e ON {condition} ORDER BY 1, 2",
+    "SELECT e.id, d.id FROM {deals} d FULL JOIN {deals} e ON d.id = e.id + 2 WHERE {condition} ORDER BY 1, 2",
+};
+
+std::string query(const std::string& shape, const std::string& condition, const std::string& table) {
+    return replace_all(replace_all(shape, "{condition}", replace_all(condition, "@", "d")), "{deals}", table);
+}
+
+TEST_P(PolicyBarrier, HiddenRowsChangeNoAnswer) {
+    Member with(GetParam(), kHiddenRows), without(GetParam(), "");
+    ASSERT_EQ(with.read("SELECT id, code FROM deals WHERE id IN (1,2)"), R"([[1,"$.a"]])");
+    for (const auto& shape : kShapes) {
+        for (const auto& comparison : kComparisons) {
+            for (const auto& failing : kFailing) {
+                const auto sql = query(shape, fmt::format("{} AND ({})", failing, comparison), "deals");
+                ASSERT_EQ(with.read(sql), without.read(sql)) << sql;
+            }
+        }
+    }
+}
+
+// No condition gets past a real limit, so that form of the query tells the right answer.
+TEST_P(PolicyBarrier, ComparisonsKeepTheirMeaning) {
+    Member member(GetParam(), kHiddenRows);
+    for (const auto& shape : kShapes) {
+        for (const auto& comparison : kComparisons) {
+            const auto sql = query(shape, comparison, "deals");
+            EXPECT_EQ(member.read(sql), member.read(query(shape, comparison, "(SELECT * FROM deals LIMIT 99)"))) << sql;
+        }
+    }
+}
+
+TEST_P(PolicyBarrier, ComparisonsOfUnmaskedColumnsUseAnIndex) {
+    Member member(GetParam(), kHiddenRows);
+    const auto scanned = [&](const std::string& condition) {
+        return member.scanned("SELECT * FROM deals WHERE " + condition);
+    };
+    for (const auto* condition : {"id = ?", "2 = id", "id IN (2, ?)", "amount BETWEEN -9 AND 9", "code > 'h'",
+                                  "code IS 'hidden'", "abs(amount) > 0 AND id = 2"})
+        EXPECT_EQ(scanned(condition), 0) << condition;
+    for (const auto* condition : {"name = 'Bo'", "id = abs(2)", "id IN (SELECT 2)"})
+        EXPECT_GT(scanned(condition), 0) << condition;
+}
+
+INSTANTIATE_TEST_SUITE_P(, PolicyBarrier,
+                         testing::Values(Binding::one_team, Binding::two_teams, Binding::team_and_client));
+
+}  // namespace
+}  // namespace tavro

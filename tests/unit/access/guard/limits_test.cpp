@@ -1,0 +1,164 @@
+#include "db/limits.h"
+
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+
+#include "base/text.h"
+#include "base/thread.h"
+#include "guard/agent_write.h"
+#include "guard/read.h"
+#include "guarded_space.h"
+
+namespace tavro {
+namespace {
+
+using namespace std::chrono_literals;
+using test::error_of;
+using testing::HasSubstr;
+using Clock = std::chrono::steady_clock;
+
+std::string repeated(std::string_view text, int times) {
+    std::string all;
+    for (int i = 0; i < times; ++i) all += text;
+    return all;
+}
+
+// WITH clauses of which each reads the one before it, called "@" in the body.
+std::string chain(int length, const std::string& body) {
+    std::string sql = "WITH c0 AS (SELECT id AS x FROM people)";
+    for (int i = 1; i <= length; ++i)
+        sql += fmt::format(", c{} AS ({})", i, replace_all(body, "@", fmt::format("c{}", i - 1)));
+    return fmt::format("{} SELECT * FROM c{}", sql, length);
+}
+
+// A text of that many times one character.
+std::string run_of(std::string_view character, int length) {
+    return fmt::format("printf('%.*c',{},{})", length, character);
+}
+
+// The table n with the numbers from 1 on; without an end when none is given.
+std::string counting(int last = -1) {
+    return fmt::format("WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n LIMIT {}) ", last);
+}
+
+struct SqlLimits : testing::Test {
+    test::GuardedSpace space;
+    const Person ana = test::person({"read", "write"});
+
+    Json read(const std::string& sql) { return sql_guard_read(space.store, ana, sql, Json::array(), 5000); }
+    std::string refusal(const std::string& sql) {
+        return error_of([&] { read(sql); });
+    }
+    // With time enough for a machine under load.
+    std::string limited(const std::string& sql, std::chrono::seconds time = 100s) {
+        auto db = store_reader(space.store);
+        return error_of([&] { db::within_limits(*db, time, [&] { db->run(sql); }); });
+    }
+};
+
+TEST_F(SqlLimits, NoNestingOverflowsTheStack) {
+    const auto sum = repeated("+1", 900);
+    const std::vector<std::string> cases = {
+        repeated("SELECT*FROM(", 22'000) + "SELECT 1" + repeated(")", 22'000),
+        chain(600, "SELECT * FROM @"),
+        // SQLite's own limit on the depth of expressions misses these.
+        "SELECT 1" + repeated(" COLLATE binary", 200'000),
+        "SELECT " + repeated("(1 BETWEEN ", 400) + "1" + repeated(sum + " AND 2)", 400),
+        chain(450, "SELECT (SELECT x FROM @)" + sum + " AS x"),
+        chain(450, "SELECT x" + sum + " AS x FROM @"),
+        chain(100, "SELECT * FROM @" + repeated(" UNION SELECT 1", 490)),
+        "WITH unused AS (SELECT 1) SELECT count(*) FROM (VALUES (1)" + repeated(",(1)", 300'000) + ")",
+    };
+    for (const auto& sql : cases)
+        EXPECT_EQ(limited(sql), "database: the statement is nested too deeply") << sql.substr(0, 100);
+    EXPECT_EQ(refusal(cases[0]), "Invalid SQL: the statement is nested too deeply");
+    EXPECT_EQ(read(chain(200, "SELECT x+1 AS x FROM @"))["rows"][0][0], 201);
+    EXPECT_EQ(read("SELECT 1" + sum)["rows"][0][0], 901);
+}
+
+// The server's own statements compile stored views too, without the limits of a query.
+TEST_F(SqlLimits, StoredViewsAreBoundedForEveryStatement) {
+    with_writer(space.store, "setup", [](db::Connection& db) {
+        db.run("CREATE VIEW v0 AS SELECT 1 AS x");
+        for (int i = 1; i <= 600; ++i) db.run(fmt::format("CREATE VIEW v{} AS SELECT * FROM v{}", i, i - 1));
+        db.run("CREATE VIEW doubling AS " + chain(40, "SELECT x+x AS x FROM @"));
+    });
+    auto db = store_reader(space.store);
+    EXPECT_THAT(error_of([&] { db->run("PRAGMA table_info(v600)"); }), HasSubstr("nested too deeply"));
+    EXPECT_THAT(error_of([&] { db->prepare("SELECT * FROM doubling"); }), HasSubstr("the statement is too large"));
+    EXPECT_EQ(db->count("SELECT x FROM v100"), 1);
+}
+
+TEST_F(SqlLimits, AValueHasAtMost32MB) {
+    const std::string doubling = "WITH RECURSIVE n(s) AS (SELECT 'x' UNION ALL SELECT s||s FROM n) ";
+    const std::string too_large = "refused: a value or a row in the statement is larger than 32 MB";
+    EXPECT_EQ(refusal(doubling + "SELECT max(length(s)) FROM n"), too_large);
+    EXPECT_EQ(error_of([&] {
+                  sql_execute(space.store, ana, doubling + "INSERT INTO notes SELECT max(s) FROM n", Json::array());
+              }),
+              too_large);
+    // The same connections serve the server's own work afterwards.
+    const std::string large = "SELECT length(zeroblob(40000000) || '')+1";
+    EXPECT_EQ(store_reader(space.store)->count(large), 1);
+    EXPECT_EQ(with_writer(space.store, "setup", [&](db::Connection& db) { return db.count(large); }), 1);
+}
+
+TEST_F(SqlLimits, StatementsFromOutsideShareOneGigabyte) {
+    const std::string wide = "SELECT 1" + repeated(", zeroblob(20000000+id) || ''", 200) + " FROM people";
+    EXPECT_THAT(limited(wide), HasSubstr("needs too much memory"));
+
+    const auto sort_of = [](int megabytes) {
+        return counting(megabytes) + "SELECT i, zeroblob(1000000) FROM n ORDER BY -i";
+    };
+    const std::string median = counting(3'000'000) + "SELECT median(i) FROM n";
+    {
+        db::MemoryAccount others;
+        ASSERT_TRUE(others.take(db::kOutsideMemory - (1 << 20)));
+        EXPECT_THAT(refusal(sort_of(40)), testing::StartsWith("refused: the statement needs too much memory"));
+        EXPECT_THAT(limited(median), HasSubstr("needs too much memory"));
+        EXPECT_EQ(refusal(sort_of(8)), "");
+        // The server's own work, on a thread without an account.
+        Thread([&] { EXPECT_EQ(error_of([&] { store_reader(space.store)->run(sort_of(40)); }), ""); }).join();
+    }
+    EXPECT_EQ(refusal(sort_of(40)), "");
+}
+
+TEST_F(SqlLimits, AnAnswerStopsAt16MB) {
+    // A control character is written as six.
+    const Json answer = read(counting() + "SELECT i" + repeated(", " + run_of("char(1)", 1000), 100) + " FROM n");
+    EXPECT_TRUE(answer["truncated"]);
+    EXPECT_THAT(json_text(answer).size(), testing::AllOf(testing::Gt(15u << 20), testing::Le(16u << 20)));
+    EXPECT_THAT(answer["note"].get<std::string>(), HasSubstr(fmt::format("at {} rows", answer["rows"].size())));
+}
+
+TEST_F(SqlLimits, TheTimeLimitHoldsInsideLongSteps) {
+    const auto many = run_of("'a'", 20'000'000), needle = run_of("'a'", 2'000'000) + "||'b'";
+    const auto list = fmt::format("'['||replace({},'a','1,')||'1]'", run_of("'a'", 4'000'000));
+    std::string names = "WITH c AS (SELECT 1)";
+    for (int i = 0; i < 300'000; ++i) names += fmt::format(",c{} AS(SELECT 1)", i);
+    const std::vector<std::string> cases = {
+        fmt::format("SELECT instr({}, {})", many, needle),
+        fmt::format("SELECT replace({}, {}, '')", many, needle),
+        fmt::format("SELECT {} LIKE '%'||{}||'b'", many, run_of("'a'", 40'000)),
+        fmt::format("SELECT {} GLOB '*['||{}||']'", many, run_of("'b'", 40'000)),
+        fmt::format("SELECT ltrim({}, {}||'a')", many, run_of("'b'", 1'000'000)),
+        fmt::format("SELECT rtrim({}, {}||'a')", many, run_of("'b'", 1'000'000)),
+        fmt::format("SELECT unhex({}, {}||'z')", run_of("'z'", 20'000'000), run_of("'y'", 1'000'000)),
+        fmt::format("SELECT printf(replace({},'a','%.20000000g'))", run_of("'a'", 1'000'000)),
+        fmt::format("SELECT json_extract({}{})", list, repeated(",'$[#-1]'", 990)),
+        counting(200'000) + ", o(j) AS (SELECT json_group_object(i,1) FROM n) SELECT json_patch(j,j) FROM o",
+        counting() + "SELECT max(length(randomblob(20000000+i))) FROM n",
+        counting() + fmt::format("SELECT max({}+i) FROM n", run_of("' '", 30'000'000)),
+        counting() + fmt::format("SELECT max(norm(i||{}||{})) FROM n", run_of("char(769)", 900'000),
+                                 run_of("char(790)", 900'000)),
+        names + " SELECT 1",
+    };
+    for (const auto& sql : cases) {
+        const auto start = Clock::now();
+        EXPECT_EQ(limited(sql, 1s), "database: interrupted after 1 s") << sql.substr(0, 120);
+        EXPECT_LT(Clock::now() - start, 10s) << sql.substr(0, 120);
+    }
+}
+
+}  // namespace
+}  // namespace tavro

@@ -37,10 +37,6 @@ constexpr std::array<SchemaPragma, 6> kSchemaPragmas = {{{"table_info", false},
 // Writes a copy of a whole database with statements of its own.
 constexpr std::string_view kExportFunction = "sqlcipher_export";
 
-// History triggers are known by this start of the accessor. Only a trigger or a view is ever the accessor, a WITH
-// clause is not (third_party/patches), and the name of a view begins with a letter (sql::check_object_name).
-constexpr std::string_view kHistoryTrigger = "_mh_";
-
 bool starts_with(std::string_view name, std::string_view start) {
     return ascii_iequals(name.substr(0, start.size()), start);
 }

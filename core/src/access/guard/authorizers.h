@@ -41,4 +41,8 @@ db::Connection::Authorizer write_authorizer(Person person, SealGuard seals, std:
 // What is said of a write to a table that the writer's own access policy rests on.
 std::string deciding_table_refusal(std::string_view table);
 
+// History triggers are known by this start of the accessor. Only a trigger or a view is ever the accessor, a WITH
+// clause is not (third_party/patches), and the name of a view begins with a letter (sql::check_object_name).
+inline constexpr std::string_view kHistoryTrigger = "_mh_";
+
 }  // namespace tavro

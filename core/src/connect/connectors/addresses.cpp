@@ -2,9 +2,6 @@
 
 #include <fmt/format.h>
 
-#include <algorithm>
-#include <set>
-
 #include "base/error.h"
 #include "base/json_view.h"
 #include "base/text.h"
@@ -16,14 +13,6 @@ namespace {
 
 // A resolver that never answers must not keep the workspace's definitions locked.
 constexpr std::chrono::seconds kLookUpLimit{20};
-
-std::set<std::string> secret_origins(JsonView spec) {
-    std::set<std::string> origins;
-    for (const auto& address :
-         {spec.text("base_url"), spec.text("mcp_url"), spec["auth"].text("login_url"), spec["auth"].text("token_url")})
-        if (const auto url = net::Url::parse(address)) origins.insert(url->origin());
-    return origins;
-}
 
 }  // namespace
 
@@ -54,10 +43,6 @@ std::optional<std::string> host_of(const Json& address) {
 
 std::optional<std::string> provider_host(const Json& spec) {
     return host_of(member(spec, JsonView(spec).has("mcp_url") ? "mcp_url" : "base_url"));
-}
-
-bool names_new_origin(const Json& stored, const Json& changed) {
-    return !std::ranges::includes(secret_origins(stored), secret_origins(changed));
 }
 
 }  // namespace tavro

@@ -24,8 +24,4 @@ std::optional<std::string> host_of(const Json& address);
 // That of `base_url` or of `mcp_url`.
 std::optional<std::string> provider_host(const Json& spec);
 
-// Whether the changed specification would send secrets to a scheme, host and port that the stored one does not name.
-// Secrets are bound to the origins that they were entered for.
-bool names_new_origin(const Json& stored, const Json& changed);
-
 }  // namespace tavro

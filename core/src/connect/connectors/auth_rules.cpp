@@ -84,10 +84,13 @@ Kind chosen_kind(JsonView spec) {
     throw Error("auth.kind: " + join(allowed, " | "));
 }
 
+// A server that is shared among several sites picks one by the header Host, and would hand it the secrets.
+bool is_auth_header(std::string_view name) { return is_header_name(name) && !ascii_iequals(name, "host"); }
+
 bool is_header_texts(const Json& headers) {
     if (!headers.is_object()) return false;
     for (const auto& [name, value] : headers.items())
-        if (!is_header_name(name) || !value.is_string()) return false;
+        if (!is_auth_header(name) || !value.is_string()) return false;
     return true;
 }
 
@@ -103,7 +106,7 @@ bool has_form(const Json& value, Form form) {
         case Form::stored_name:
             return is_connector_name(text);
         case Form::header:
-            return is_header_name(text);
+            return is_auth_header(text);
         case Form::headers:
             return is_header_texts(value);
         case Form::object:

@@ -1,8 +1,8 @@
 #include "connectors/connection_snapshot.h"
 
 #include "base/text.h"
-#include "connectors/addresses.h"
 #include "connectors/connections.h"
+#include "connectors/secret_binding.h"
 #include "net/url.h"
 
 namespace tavro {
@@ -46,7 +46,7 @@ bool still_current(db::Connection& db, const ConnectionSnapshot& snapshot) {
     std::optional<db::Transaction> one_moment;
     if (!db.in_transaction()) one_moment.emplace(db);
     const auto connector = find_connector(db, name);
-    return connector && !names_new_origin(snapshot.connector.spec, connector->spec) &&
+    return connector && !sends_secrets_elsewhere(snapshot.connector.spec, connector->spec) &&
            contains(connection_codes(db, name), snapshot.connection) &&
            entered_secrets(connection_secrets(db, name, snapshot.connection)) == entered_secrets(snapshot.secrets);
 }

@@ -79,7 +79,8 @@ std::string next_step(const StoredVersion& stored, const std::vector<std::string
         missing.empty() ? "" : fmt::format("an administrator sets the secrets {} in the console", join(missing, ", "));
     if (stored.secrets_forgotten) {
         return fmt::format(
-            "the address changed, so the secrets and sign-ins of all its connections were removed: {}; after that {}",
+            "the address or the way of signing in changed, so the secrets and sign-ins of all its connections were "
+            "removed: {}; after that {}",
             missing.empty() ? "a person connects them again where they need a sign-in" : enter, kTryIt);
     }
     return missing.empty() ? fmt::format("try this version: {}", kTryIt)

@@ -1,8 +1,8 @@
 #include "connectors/versions.h"
 
-#include "connectors/addresses.h"
 #include "connectors/owned_tables.h"
 #include "connectors/schedules.h"
+#include "connectors/secret_binding.h"
 #include "connectors/secrets.h"
 
 namespace tavro {
@@ -36,7 +36,7 @@ StoredVersion store_connector_version(db::Connection& db, std::string_view actor
 
     auto tables = store_connector_tables_ensure(db, streams);
     auto released = before ? release_dropped_streams(db, stream_shapes(name, before->spec), streams) : Json::array();
-    const bool moved = before && names_new_origin(before->spec, connector.spec);
+    const bool moved = before && sends_secrets_elsewhere(before->spec, connector.spec);
     if (moved) forget_connector_secrets(db, name);
     save(db, actor, connector);
     store_stream_schedules_reset(db, name, connector.spec);

@@ -187,7 +187,33 @@ TEST_F(Definitions, BindSecretsToTheOriginsThatTheyWereEnteredFor) {
         const auto answer = define(test::changed(first, changes));
         EXPECT_EQ(sign_in_state(), kept ? kSignedIn : kSignedOut) << changes;
         EXPECT_EQ(json_text(answer["secrets_missing"]), kept ? "[]" : R"(["key"])") << changes;
-        EXPECT_EQ(answer["next"].get<std::string>().starts_with("the address changed"), !kept) << changes;
+        EXPECT_EQ(answer["next"].get<std::string>().starts_with("the address or"), !kept) << changes;
+    }
+}
+
+TEST_F(Definitions, ForgetSecretsThatALinkOrALoginWouldCarryOff) {
+    const auto base = connector_spec(kNobodysAddress, R"({"secrets":[{"name":"id"},{"name":"key"}],"auth":{
+        "kind":"oauth2","grant":"authorization_code","client_id_secret":"id","client_secret_secret":"key",
+        "token_url":"https://203.0.113.7/token","authorize_url":"https://203.0.113.9/in","secret":"key",
+        "login_url":"https://203.0.113.7/in","body":{},"token_path":"t","user_secret":"id","password_secret":"key"}})");
+    for (const auto& [before, after, kept] : std::vector<std::tuple<const char*, const char*, bool>>{
+             {"{}", R"({"scopes":"read","authorize_url":"https://203.0.113.9/v2"})", true},
+             {"{}", R"({"grant":"client_credentials","client_id_secret":"key"})", true},
+             {"{}", R"({"client_id_secret":"key"})", false},
+             {R"({"grant":"client_credentials","client_id_secret":"key"})", R"({"client_id_secret":"key"})", false},
+             {R"({"kind":"bearer"})", "{}", false},
+             {R"({"kind":"bearer"})", R"({"kind":"login_exchange"})", false},
+             {R"({"kind":"login_exchange","password_secret":"id"})", R"({"kind":"login_exchange"})", false},
+             {R"({"kind":"login_exchange"})", R"({"kind":"login_exchange","body":{"p":"{password}"}})", true}}) {
+        const auto define_with = [&](const char* auth) {
+            auto spec = base;
+            spec["auth"] = test::changed(spec["auth"], auth);
+            EXPECT_TRUE(define(spec).is_object()) << auth;
+        };
+        define_with(before);
+        sign_in();
+        define_with(after);
+        EXPECT_EQ(sign_in_state(), kept ? kSignedIn : kSignedOut) << before << after;
     }
 }
 

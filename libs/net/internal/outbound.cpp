@@ -40,6 +40,8 @@ Addresses look_up_name(const std::string& host, std::uint16_t port, const std::s
         std::condition_variable_any known;
         std::optional<Addresses> addresses;
     };
+    const ClientError cancelled(Failure::Cancelled, "the request was cancelled");
+    if (cancel.stop_requested()) throw cancelled;
     const auto outcome = std::make_shared<Outcome>();
     Thread([=] {
         auto addresses = ask_resolver(host, port, 0);
@@ -51,7 +53,7 @@ Addresses look_up_name(const std::string& host, std::uint16_t port, const std::s
     std::unique_lock lock(outcome->mutex);
     if (outcome->known.wait_until(lock, cancel, deadline, [&] { return outcome->addresses.has_value(); }))
         return *outcome->addresses;
-    if (cancel.stop_requested()) throw ClientError(Failure::Cancelled, "the request was cancelled");
+    if (cancel.stop_requested()) throw cancelled;
     throw ClientError(Failure::TimedOut, fmt::format("the look-up of host '{}' timed out", host));
 }
 

@@ -24,11 +24,11 @@ std::optional<net::Url> parse_secure_address(std::string_view text) {
     return url->scheme() == "https" || local ? url : std::nullopt;
 }
 
-std::string check_address(std::string_view given, std::string_view label) {
+std::string check_address(std::string_view given, std::string_view label, const std::stop_token& cancel) {
     const auto text = trim(given);
     const auto url = parse_secure_address(text);
     if (!url || url->fragment()) refuse_address(label);
-    net::check_public_host(url->host(), url->port(), {}, deadline_after(kLookUpLimit));
+    net::check_public_host(url->host(), url->port(), cancel, deadline_after(kLookUpLimit));
     return std::string(text);
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <optional>
+#include <stop_token>
 #include <string>
 #include <string_view>
 
@@ -16,7 +17,7 @@ std::optional<net::Url> parse_secure_address(std::string_view text);
 
 // An address that secrets will be sent to: secure, without a fragment, and of a public host. Gives it without blanks at
 // its ends. The label names the member in the refusal.
-std::string check_address(std::string_view text, std::string_view label);
+std::string check_address(std::string_view text, std::string_view label, const std::stop_token& cancel);
 [[noreturn]] void refuse_address(std::string_view label);
 
 // Without the port; absent for a value that is no address.

@@ -1,10 +1,12 @@
 #pragma once
 
+#include <stop_token>
+
 #include "base/json_view.h"
 
 namespace tavro {
 
 // The stored form of the specification's `auth`, or its first refusal. The `secrets` must have passed their own check.
-Json check_auth(JsonView spec);
+Json check_auth(JsonView spec, const std::stop_token& cancel);
 
 }  // namespace tavro

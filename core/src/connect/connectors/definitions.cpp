@@ -27,11 +27,12 @@ constexpr std::string_view kTryIt = "`connector_test`, then `connector_run(dry_r
 // One person's change of one connector, from reading the stored version to storing the next.
 class Change {
   public:
-    Change(LiveConnectors& live, Store& store, const Person& person, std::string_view name)
+    Change(LiveConnectors& live, Store& store, const Person& person, std::string_view name, std::stop_token cancel)
         : live_(live),
           store_(store),
           person_(person),
           name_(name),
+          cancel_(std::move(cancel)),
           lock_(live.lock_definitions(store.workspace())),
           sight_(store, person) {}
 
@@ -40,7 +41,7 @@ class Change {
     // With `earlier`, the semver must rise as far as the change from that specification requires.
     StoredVersion store(const Json& given, std::string_view description, const Json& earlier = nullptr) {
         refuse_hidden_tables(given);
-        auto spec = validate_connector_spec(store_, given);
+        auto spec = validate_connector_spec(store_, given, cancel_);
         auto stored = with_writer(store_, person_.email, [&](db::Connection& db) {
             check_one_owner_per_table(db, stream_shapes(name_, spec));
             classify_version_change(earlier, spec);
@@ -70,6 +71,7 @@ class Change {
     Store& store_;
     const Person& person_;
     const std::string name_;
+    const std::stop_token cancel_;
     const std::unique_lock<std::mutex> lock_;
     const Sight sight_;
 };
@@ -89,9 +91,9 @@ std::string next_step(const StoredVersion& stored, const std::vector<std::string
 
 // The edit changes the list of streams and tells what it did.
 Json change_streams(LiveConnectors& live, Store& store, const Person& person, std::string_view name,
-                    const std::function<std::string_view(Json& streams)>& edit) {
+                    std::stop_token cancel, const std::function<std::string_view(Json& streams)>& edit) {
     require_right(person, "schema");
-    Change change(live, store, person, name);
+    Change change(live, store, person, name, std::move(cancel));
     auto connector = load_connector(store, name);
     require_connector_whole(change.sight(), connector);
     Json streams = JsonView(connector.spec).list("streams");
@@ -116,11 +118,11 @@ Json::iterator find_named(Json& streams, std::string_view name) {
 }  // namespace
 
 Json connector_define(LiveConnectors& live, Store& store, const Person& person, std::string_view name, const Json& spec,
-                      std::string_view description) {
+                      std::string_view description, std::stop_token cancel) {
     require_right(person, "schema");
     if (!is_connector_name(name))
         throw Error("connector name: a-z, 0-9, _ ; starts with a letter; 41 characters at most");
-    Change change(live, store, person, name);
+    Change change(live, store, person, name, std::move(cancel));
     const auto before = find_connector(*store_reader(store), name).value_or(Connector());
     require_connector_whole(change.sight(), before);
 
@@ -133,8 +135,8 @@ Json connector_define(LiveConnectors& live, Store& store, const Person& person, 
 }
 
 Json connector_stream_set(LiveConnectors& live, Store& store, const Person& person, std::string_view connector,
-                          const Json& stream) {
-    return change_streams(live, store, person, connector, [&](Json& streams) -> std::string_view {
+                          const Json& stream, std::stop_token cancel) {
+    return change_streams(live, store, person, connector, std::move(cancel), [&](Json& streams) -> std::string_view {
         if (stream.is_null())
             throw Error("`stream` (the stream to add or replace) or `remove` (a stream name) is required");
         const auto same = find_named(streams, JsonView(stream).text("name"));
@@ -148,8 +150,8 @@ Json connector_stream_set(LiveConnectors& live, Store& store, const Person& pers
 }
 
 Json connector_stream_remove(LiveConnectors& live, Store& store, const Person& person, std::string_view connector,
-                             std::string_view stream) {
-    return change_streams(live, store, person, connector, [&](Json& streams) -> std::string_view {
+                             std::string_view stream, std::stop_token cancel) {
+    return change_streams(live, store, person, connector, std::move(cancel), [&](Json& streams) -> std::string_view {
         const auto named = find_named(streams, stream);
         if (named == streams.end()) throw Error(fmt::format("unknown stream '{}'", stream));
         if (streams.size() == 1) throw Error("a connector keeps at least one stream: drop the connector instead");

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <stop_token>
 #include <string_view>
 
 #include "base/json.h"
@@ -7,7 +8,7 @@
 #include "store/store.h"
 
 // The changes of a connector's definition. Each needs `schema` and every stored stream whole, and stores a new version
-// or nothing at all. The active policies need a new check afterwards.
+// or nothing at all. The active policies need a new check afterwards. `cancel` ends the look-up of a host.
 namespace tavro {
 
 class LiveConnectors;
@@ -15,12 +16,12 @@ class LiveConnectors;
 // Creates or replaces a connector. It accepts the sign-in "mcp_oauth", so whoever passes on an agent's specification
 // calls refuse_mcp_oauth first.
 Json connector_define(LiveConnectors& live, Store& store, const Person& person, std::string_view name, const Json& spec,
-                      std::string_view description);
+                      std::string_view description, std::stop_token cancel);
 
 // Adds the stream, or replaces the one of its name in place.
 Json connector_stream_set(LiveConnectors& live, Store& store, const Person& person, std::string_view connector,
-                          const Json& stream);
+                          const Json& stream, std::stop_token cancel);
 Json connector_stream_remove(LiveConnectors& live, Store& store, const Person& person, std::string_view connector,
-                             std::string_view stream);
+                             std::string_view stream, std::stop_token cancel);
 
 }  // namespace tavro

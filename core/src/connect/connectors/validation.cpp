@@ -16,18 +16,19 @@ namespace tavro {
 
 namespace {
 
-void check_provider(JsonView spec, Json& stored) {
+void check_provider(JsonView spec, Json& stored, const std::stop_token& cancel) {
     if (spec.has("base_url") == spec.has("mcp_url"))
         throw Error("spec: an object with `base_url` (a web API) or `mcp_url` (an MCP server), never both");
     if (spec.has("mcp_url")) {
-        stored["mcp_url"] = check_address(spec.text("mcp_url"), "mcp_url");
+        stored["mcp_url"] = check_address(spec.text("mcp_url"), "mcp_url", cancel);
         stored["kind"] = "mcp";
         return;
     }
-    auto base = spec.text("base_url");
+    const auto given = spec.text("base_url");
+    auto base = trim(given);
     if (base.find('?') != base.npos) refuse_address("base_url");
-    while (base.ends_with('/') || base.ends_with(' ')) base.pop_back();
-    stored["base_url"] = check_address(base, "base_url");
+    while (base.ends_with('/')) base = trim(base.substr(0, base.size() - 1));
+    stored["base_url"] = check_address(base, "base_url", cancel);
 }
 
 bool is_text_or_absent(const Json& value) { return value.is_null() || value.is_string(); }
@@ -83,15 +84,15 @@ Json check_rate_limit(JsonView limit) {
 
 }  // namespace
 
-Json validate_connector_spec(Store& store, const Json& given) {
+Json validate_connector_spec(Store& store, const Json& given, const std::stop_token& cancel) {
     const JsonView spec = given;
     Json stored;
     if (const auto name = spec.maybe_text("name")) stored["name"] = *name;
-    check_provider(spec, stored);
+    check_provider(spec, stored, cancel);
     if (const auto docs = check_https_url(spec.json("docs_url"), "docs_url")) stored["docs_url"] = *docs;
     stored["secrets"] = check_secrets(spec.json("secrets"));
     stored["streams"] = check_streams(*store_reader(store), spec);
-    stored["auth"] = check_auth(spec);
+    stored["auth"] = check_auth(spec, cancel);
     if (spec.has("auth_check")) stored["auth_check"] = check_auth_check(spec["auth_check"]);
     if (spec.has("client_headers")) stored["client_headers"] = check_client_headers(spec.json("client_headers"));
     if (spec.has("rate_limit")) stored["rate_limit"] = check_rate_limit(spec["rate_limit"]);

@@ -17,18 +17,18 @@ Json define_connector(ToolCall& call) {
     refuse_mcp_oauth(args.json("spec"));
     return audited(call, args.text("name"), [&] {
         return connector_define(call.server.providers.connectors, call.store, call.person, args.text("name"),
-                                args.json("spec"), args.text("description"));
+                                args.json("spec"), args.text("description"), call.server.stop.token());
     });
 }
 
 Json set_stream(ToolCall& call) {
     return connector_stream_set(call.server.providers.connectors, call.store, call.person, call.args.text("connector"),
-                                call.args.json("stream"));
+                                call.args.json("stream"), call.server.stop.token());
 }
 
 Json remove_stream(ToolCall& call) {
     return connector_stream_remove(call.server.providers.connectors, call.store, call.person,
-                                   call.args.text("connector"), call.args.text("stream"));
+                                   call.args.text("connector"), call.args.text("stream"), call.server.stop.token());
 }
 
 Json detach_connector(ToolCall& call) {

@@ -241,6 +241,13 @@ TEST_F(Definitions, ChangeOneStream) {
     EXPECT_EQ(audit("connector_stream_set"), "ok:shop v2 added ok:shop v8 replaced ok:shop v9 removed");
 }
 
+TEST_F(Definitions, LookUpNoHostOnceTheServerStops) {
+    server.state.stop.raise();
+    for (const auto* changes : {R"({"base_url":"https://localhost"})",
+                                R"({"auth":{"kind":"login_exchange","login_url":"https://localhost"}})"})
+        EXPECT_EQ(define(connector_spec(kNobodysAddress, changes)), "the request was cancelled") << changes;
+}
+
 TEST_F(Definitions, LoseNoStreamToParallelEdits) {
     define(connector_spec());
     {

@@ -58,7 +58,7 @@ struct Case {
 struct Validation : testing::Test {
     test::Space space;
 
-    Json stored(const Json& spec) { return validate_connector_spec(space, spec); }
+    Json stored(const Json& spec) { return validate_connector_spec(space, spec, {}); }
     std::string refusal(const Json& spec) {
         return error_of([&] { stored(spec); });
     }
@@ -90,7 +90,7 @@ TEST_F(Validation, GivesAStoredFormAgainAndDropsWhatItDoesNotKnow) {
     noisy["kind"] = "mcp";
     noisy["mcp_url"] = noisy["streams"][1]["write"] = nullptr;
     noisy["auth"]["secret"] = "login";
-    noisy["base_url"] = "https://203.0.113.7/v2//";
+    noisy["base_url"] = "https://203.0.113.7/v2/ /\t";
     noisy["title"] = " Shop ";
     noisy["streams"][1]["source"]["calls"] = {-1, "x", 4.5, 3};
     EXPECT_EQ(json_text(stored(noisy)), json_text(kFull));

@@ -33,17 +33,15 @@ bool is_connector_name(std::string_view name) {
 }
 
 std::optional<Connector> find_connector(db::Connection& db, std::string_view name) {
-    for (auto& row : db.query("SELECT version, spec, description FROM _tavro_connectors WHERE name=?", name)) {
-        auto spec = parse_json(row.view(1));
-        if (!spec) throw Error("stored specification unreadable");
-        return Connector{std::string(name), row.integer(0), std::move(*spec), row.text(2)};
-    }
+    for (auto& row : db.query("SELECT version, spec, description FROM _tavro_connectors WHERE name=?", name))
+        return Connector{std::string(name), row.integer(0), parse_json(row.view(1)).value_or(nullptr), row.text(2)};
     return std::nullopt;
 }
 
 Connector load_connector(db::Connection& db, std::string_view name) {
     auto connector = find_connector(db, name);
     if (!connector) throw Error(fmt::format("unknown connector '{}': `connector_list`", name));
+    if (connector->spec.is_null()) throw Error("stored specification unreadable");
     return std::move(*connector);
 }
 

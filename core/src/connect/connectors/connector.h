@@ -23,9 +23,9 @@ struct Connector {
 // 1 to 41 characters: a lower-case letter, then a-z, 0-9 or "_". Streams, secrets and parameters are named so too.
 bool is_connector_name(std::string_view name);
 
-// Absent when there is none. A stored text that is no JSON is an error.
+// Absent when there is none. A stored text that is no JSON gives a null specification, so that it can be replaced.
 std::optional<Connector> find_connector(db::Connection& db, std::string_view name);
-// Refuses with "unknown connector '<name>': `connector_list`".
+// Refuses with "unknown connector '<name>': `connector_list`", and a stored text that is no JSON.
 Connector load_connector(db::Connection& db, std::string_view name);
 Connector load_connector(Store& store, std::string_view name);
 // By name. A connector whose stored text is no JSON has a null specification, so that it spoils no list.

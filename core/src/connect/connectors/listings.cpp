@@ -62,8 +62,8 @@ Json connector_get(Store& store, const Person& person, std::string_view name) {
 }
 
 std::string connector_mcp_url(Store& store, std::string_view name) {
-    const auto spec = store_reader(store)->find<std::string>("SELECT spec FROM _tavro_connectors WHERE name=?", name);
-    if (auto host = host_of(member(parse_json(spec.value_or("")).value_or(nullptr), "mcp_url"))) return *host;
+    const auto connector = find_connector(*store_reader(store), name).value_or(Connector());
+    if (auto host = host_of(member(connector.spec, "mcp_url"))) return *host;
     return replace_all(name.starts_with("mcp_") ? name.substr(4) : name, "_", ".");
 }
 

@@ -217,6 +217,15 @@ TEST_F(Definitions, ForgetSecretsThatALinkOrALoginWouldCarryOff) {
     }
 }
 
+TEST_F(Definitions, ReplaceADamagedOneWithoutItsSecrets) {
+    define(connector_spec());
+    sign_in();
+    sql("UPDATE _tavro_connectors SET spec='{'");
+    EXPECT_EQ(set_stream(stream_spec("orders")), "stored specification unreadable");
+    EXPECT_EQ(member(define(connector_spec()), "version"), 2);
+    EXPECT_EQ(sign_in_state(), kSignedOut);
+}
+
 TEST_F(Definitions, ChangeOneStream) {
     define(connector_spec());
     EXPECT_EQ(set_stream(stream_spec("orders")), *parse_json(R"({"connector":"shop","version":2,"action":"added",

@@ -34,7 +34,7 @@ class Change {
           name_(name),
           cancel_(std::move(cancel)),
           lock_(live.lock_definitions(store.workspace())),
-          sight_(store, person) {}
+          sight_(definition_sight(store, person)) {}
 
     const Sight& sight() const { return sight_; }
 

@@ -192,7 +192,7 @@ Json connector_detach(LiveConnectors& live, Store& store, const Person& person, 
     const bool purge = check_mode(person, request.mode);
     auto lock = live.lock_definitions(store.workspace());
     const auto connector = load_connector(store, request.connector);
-    require_connector_whole(Sight(store, person), connector);
+    require_connector_whole(definition_sight(store, person), connector);
     const KnownDefinitions known(store, person);
     auto answer = survey(store, known, connector, request);
     if (!request.confirm) {

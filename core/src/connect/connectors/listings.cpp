@@ -27,7 +27,7 @@ Json listed_streams(const Sight& sight, JsonView spec) {
 
 Json connector_list(Store& store, const Person& person) {
     require_right(person, "read");
-    const Sight sight(store, person);
+    const auto sight = definition_sight(store, person);
     auto db = store_reader(store);
     Json connectors = Json::array();
     for (const auto& connector : all_connectors(*db)) {
@@ -47,7 +47,7 @@ Json connector_list(Store& store, const Person& person) {
 
 Json connector_get(Store& store, const Person& person, std::string_view name) {
     require_right(person, "read");
-    const Sight sight(store, person);
+    const auto sight = definition_sight(store, person);
     auto db = store_reader(store);
     const auto connector = load_connector(*db, name);
     require_connector_whole(sight, connector);

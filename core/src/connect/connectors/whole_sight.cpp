@@ -4,7 +4,31 @@
 
 #include <algorithm>
 
+#include "catalog/system_columns.h"
+#include "seal/seal_guard.h"
+
 namespace tavro {
+
+namespace {
+
+UserTables missing_stream_tables(db::Connection& db) {
+    UserTables tables;
+    for (const auto& [stream, entry] : all_streams(db)) {
+        if (table_ownership(db, stream.target_table)) continue;
+        auto& columns = tables[stream.target_table] = stream.mapping;
+        for (const auto& column : system_columns(stream.raw)) columns.emplace_back(column.name);
+    }
+    return tables;
+}
+
+}  // namespace
+
+Sight definition_sight(Store& store, const Person& person) {
+    Sight sight(store, person);
+    if (!sight.bound_by_policy()) return sight;
+    const auto missing = missing_stream_tables(*store_reader(store));
+    return missing.empty() ? sight : Sight(store, person, missing);
+}
 
 bool sees_stream_whole(const Sight& sight, const StreamShape& stream) {
     const auto& table = stream.target_table;

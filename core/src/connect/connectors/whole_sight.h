@@ -10,6 +10,10 @@
 // may reach the provider, read the stream's code or change it.
 namespace tavro {
 
+// The sight for reading and changing definitions. No policy shows a table that does not exist, which would lock its
+// people out of a connector after a purge. Here a stream's missing table is judged as it would be made again.
+Sight definition_sight(Store& store, const Person& person);
+
 // The caller sees the table, every row and every mapped column unmasked, and their policy does not rest on the table.
 bool sees_stream_whole(const Sight& sight, const StreamShape& stream);
 // The same of every stream.

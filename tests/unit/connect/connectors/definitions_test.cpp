@@ -430,17 +430,25 @@ TEST_F(BuiltUpon, OnlyWhoSeesEveryStreamWholeReadsOrChangesTheConnector) {
     const auto policy = [&](const char* spec) {
         with_writer(store, "system", [&](auto& db) { db.run("UPDATE _tavro_policy_versions SET spec=?", spec); });
     };
-    for (const auto* spec :
-         {R"({"tables":{"items":{"rows":"id='1'","columns":{"id":"allow","name":"allow"}}}})",
-          R"({"tables":{"items":{"columns":{"id":"allow","name":{"mask":"initial"}}}}})",
-          R"({"scopes":{"mine":{"key":"id","from":"SELECT id FROM main.items WHERE name=$person.email"}},"tables":{
+    const auto partly = {
+        R"({"tables":{"items":{"rows":"id='1'","columns":{"id":"allow","name":"allow"}}}})",
+        R"({"tables":{"items":{"columns":{"id":"allow","name":{"mask":"initial"}}}}})",
+        R"({"scopes":{"mine":{"key":"id","from":"SELECT id FROM main.items WHERE name=$person.email"}},"tables":{
               "items":{"columns":{"id":"allow","name":"allow"}},
-              "notes":{"scope":"mine","bind":"id","columns":{"id":"allow"}}}})"}) {
-        policy(spec);
-        expect_refused(spec);
+              "notes":{"scope":"mine","bind":"id","columns":{"id":"allow"}}}})",
+        R"({"tables":{"notes":{"columns":{"id":"allow"}}}})"};
+    // A purge neither opens the connector to anybody nor closes it.
+    for (const auto* step : {"before the purge", "after it"}) {
+        SCOPED_TRACE(step);
+        for (const auto* spec : partly) {
+            policy(spec);
+            expect_refused(spec);
+        }
+        policy(R"({"tables":{"items":{"columns":{"id":"allow","name":"allow","_source_id":"allow"}}}})");
+        EXPECT_EQ(member(call("connector_get", {{"name", "shop"}}), "version"), 1);
+        EXPECT_EQ(member(detach("purge"), "confirmed"), true);
     }
-    policy(R"({"tables":{"items":{"columns":{"id":"allow","name":"allow"}}}})");
-    EXPECT_EQ(call("connector_get", {{"name", "shop"}})["version"], 1);
+    EXPECT_EQ(member(define(connector_spec()), "version"), 2);
 }
 
 TEST_F(BuiltUpon, HiddenTablesAreNeitherTakenNorSealed) {

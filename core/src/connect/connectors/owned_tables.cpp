@@ -45,6 +45,7 @@ std::string_view ensure_table(db::Connection& db, const StreamShape& stream) {
     if (found->kind != "table") throw Error(fmt::format("stream {}: '{}' is a view, not a table", stream.name, table));
     if (!found->owner) {
         db.run("UPDATE _tavro_tables SET owner=? WHERE name=?", stream.owner(), table);
+        forget_progress(db, stream);
         return "owner recorded (plain legacy table: `table_seal` to seal it)";
     }
     if (found->owner == stream.owner()) {
@@ -111,10 +112,9 @@ Json release_dropped_streams(db::Connection& db, std::span<const StreamShape> be
     Json released = Json::array();
     for (const auto& stream : before) {
         const auto successor = std::ranges::find(after, stream.name, &StreamShape::name);
-        if (successor != after.end()) {
-            if (successor->target_table == stream.target_table) continue;
-            forget_progress(db, stream);
-        }
+        if (successor != after.end() && successor->target_table == stream.target_table) continue;
+        // A stream that is gone may come back with any of its archives.
+        forget_progress(db, stream);
         if (const auto now = release_table(db, stream))
             released.push_back({{"table", stream.target_table}, {"was", stream.owner()}, {"now", *now}});
     }

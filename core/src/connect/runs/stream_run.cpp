@@ -122,10 +122,8 @@ class Run {
 
     // Three writes of their own: what one of them saved stays when the next one fails.
     void keep_progress() {
-        if (outcome_.state) {
-            with_writer(store_, person_.email,
-                        [&](db::Connection& db) { store_stream_state_save(db, request_.key, *outcome_.state); });
-        }
+        if (outcome_.state)
+            save_progress([&](db::Connection& db) { store_stream_state_save(db, request_.key, *outcome_.state); });
         watermark_outcome_ = advance_watermark();
         if (plan_.sealed) settlement_ = settle();
     }
@@ -136,8 +134,17 @@ class Run {
         const auto& candidate = loader_.tally().watermark_candidate;
         if (!candidate) return std::nullopt;
         const auto text = candidate->is_string() ? candidate->get<std::string>() : json_text(*candidate);
-        with_writer(store_, person_.email, [&](db::Connection& db) { store_watermark_save(db, request_.key, text); });
-        return text;
+        const bool saved = save_progress([&](db::Connection& db) { store_watermark_save(db, request_.key, text); });
+        return saved ? text : "NOT advanced: the connector changed during the run";
+    }
+
+    // A newer version may have made the table anew. It lacks this run's first records, and a cursor would skip them.
+    bool save_progress(const std::function<void(db::Connection&)>& save) {
+        return with_writer(store_, person_.email, [&](db::Connection& db) {
+            const bool current = load_connector(db, request_.key.connector).version == plan_.snapshot.connector.version;
+            if (current) save(db);
+            return current;
+        });
     }
 
     Json settle() {

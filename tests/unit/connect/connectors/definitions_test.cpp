@@ -292,7 +292,14 @@ TEST_F(Definitions, ForgetTheCursorWhenTheTableIsAnotherOne) {
     EXPECT_EQ(progress(), "other/a_b shop/axb@eu");
 
     advance();
+    must("connector_stream_remove", R"({"connector":"shop","stream":"a_b"})");
+    set_stream(stream_spec("a_b", R"({"target_table":"newer"})"));
+    EXPECT_EQ(progress(), "other/a_b shop/axb@eu");
+
+    define(spec);
+    advance();
     detach("purge");
+    must("table_define", R"({"name":"a_b","primary_key":["id"],"columns":[{"name":"id"}]})");
     define(spec);
     EXPECT_EQ(progress(), "other/a_b");
 }

@@ -230,6 +230,21 @@ TEST_F(StreamRuns, ChangesOfPeopleSurviveARun) {
               "late,mine waits,mine");
 }
 
+TEST_F(StreamRuns, ARunLeavesNoProgressToATableThatWasMadeAnewMeanwhile) {
+    constexpr auto kIncremental = R"({"incremental":{"cursor_field":"id"}})";
+    prepare("ctx.emit([{id: 'a'}]); ctx.state.set('a'); ctx.http.get('/end')", kIncremental);
+    Gate end;
+    provider.on("/end", Reply::text("").held_by(end));
+    const auto job = start_run({{"advance", true}});
+    provider.wait_for_requests(1, "/end");
+    call("connector_detach", {{"connector", "crm"}, {"mode", "purge"}, {"confirm", true}});
+    define("", kIncremental);
+    end.release();
+
+    EXPECT_THAT(json_text(call("job_status", job)), testing::HasSubstr("NOT advanced: the connector changed"));
+    EXPECT_EQ(rows("SELECT value FROM _tavro_watermarks UNION ALL SELECT value FROM _tavro_connector_state"), "");
+}
+
 TEST_F(StreamRuns, APlainTableGetsKeyedRowsAndNoSettlement) {
     call("table_define", json(R"({"name":"items","primary_key":["id"],
         "columns":[{"name":"id"},{"name":"name"},{"name":"size","type":"integer"}]})"));

@@ -19,17 +19,23 @@ namespace {
 
 using std::chrono::steady_clock;
 
-// The SELECT over empty tables in place of those optional sources that were purged.
+// The SELECT over empty tables in place of those optional sources that were purged, and of their active rows.
 std::string without_purged_sources(db::Connection& db, const std::string& select,
                                    const std::vector<std::string>& optional_sources) {
+    const auto exists = [&](const std::string& name) {
+        return db.count("SELECT count(*) FROM sqlite_master WHERE name=? COLLATE NOCASE", name) > 0;
+    };
     std::vector<std::string> empty_tables;
     for (const auto& source : optional_sources) {
-        if (db.count("SELECT count(*) FROM sqlite_master WHERE name=? COLLATE NOCASE", source) > 0) continue;
+        if (exists(source)) continue;
         const auto purged = find_purged_table(db, source);
         if (!purged || purged->columns.empty()) continue;
         const std::vector<std::string> nulls(purged->columns.size(), "NULL");
-        empty_tables.push_back(fmt::format("{}({}) AS (SELECT {} WHERE 0)", sql::ident(source),
-                                           sql::idents(purged->columns), fmt::join(nulls, ",")));
+        for (const auto& name : {source, source + "_active"}) {
+            if (exists(name)) continue;
+            empty_tables.push_back(fmt::format("{}({}) AS (SELECT {} WHERE 0)", sql::ident(name),
+                                               sql::idents(purged->columns), fmt::join(nulls, ",")));
+        }
     }
     if (empty_tables.empty()) return select;
     return fmt::format("WITH {} {}", fmt::join(empty_tables, ", "), select_from("*", select));

@@ -397,6 +397,17 @@ TEST_F(BuiltUpon, APurgeDropsTheTablesAfterABackup) {
     EXPECT_THAT(told("sql_query", R"({"sql":"SELECT * FROM names"})"), HasSubstr(R"("rows":[])"));
 }
 
+TEST_F(BuiltUpon, WhatReadsTheActiveRowsMissesThePurgedTableToo) {
+    must("view_define", R"({"name":"names","sql":"SELECT name FROM items_active"})");
+    must("view_define", R"({"name":"master","materialize":true,"optional_sources":["items"],
+        "sql":"SELECT n.id, i.name FROM notes n LEFT JOIN items_active i ON i.id=n.id"})");
+    EXPECT_THAT(json_text(detach("purge")["masters_refreshed"]), HasSubstr("recomputed with NULL columns"));
+    EXPECT_EQ(read("SELECT id FROM master WHERE name IS NULL"), "1");
+    EXPECT_THAT(told("sql_query", R"({"sql":"SELECT * FROM names"})"), StartsWith("source_missing: the table 'items'"));
+    become_ana({"items"});
+    EXPECT_THAT(told("sql_query", R"({"sql":"SELECT * FROM items_active"})"), StartsWith("invalid SQL"));
+}
+
 TEST_F(Definitions, APurgeSparesWhatIsNotTheConnectors) {
     for (const auto* table : {"items", "orders"})
         call("table_define", {{"name", table}, {"columns", Json::array({{{"name", "name"}}})}});

@@ -110,6 +110,7 @@ struct Query {
     std::string_view sql;
     const Json& parameters;
     std::uint64_t cap;
+    std::stop_token cancel;
 };
 
 // The connection's authorizer decides what the query may read.
@@ -127,7 +128,8 @@ Json compile_and_run(db::Connection& db, const Query& query, bool under_policy) 
 }
 
 Json run(db::Connection& db, const Query& query, bool under_policy) {
-    return db::within_limits(db, db::kQueryTime, [&] { return compile_and_run(db, query, under_policy); });
+    return db::within_limits(
+        db, db::kQueryTime, [&] { return compile_and_run(db, query, under_policy); }, query.cancel);
 }
 
 Json read_tables(db::Connection& db, const Person& person, const Query& query) {
@@ -144,22 +146,22 @@ Json read_tables(db::Connection& db, const Person& person, const Query& query) {
 
 }  // namespace
 
-Json sql_guard_read(Store& store, const Person& person, std::string_view sql, const Json& parameters,
-                    std::uint64_t cap) {
+Json sql_guard_read(Store& store, const Person& person, std::string_view sql, const Json& parameters, std::uint64_t cap,
+                    std::stop_token cancel) {
     require_right(person, "read");
     auto db = store_reader(store);
     const auto policies = binding_policies(*db, person);
-    if (policies.empty()) return read_tables(*db, person, {sql, parameters, cap});
-    return PolicyReader(store, std::move(db), person, policies).read(sql, parameters, cap);
+    if (policies.empty()) return read_tables(*db, person, {sql, parameters, cap, cancel});
+    return PolicyReader(store, std::move(db), person, policies).read(sql, parameters, cap, cancel);
 }
 
 PolicyReader::PolicyReader(Store& store, Reader db, const Person& person, const std::vector<BindingPolicy>& policies)
     : caller_(caller_reader(store, std::move(db), person, policies)) {}
 
-Json PolicyReader::read(std::string_view sql, const Json& parameters, std::uint64_t cap) {
+Json PolicyReader::read(std::string_view sql, const Json& parameters, std::uint64_t cap, std::stop_token cancel) {
     caller_.views->refusals->clear();
     try {
-        return run(*caller_.db, {sql, parameters, cap}, true);
+        return run(*caller_.db, {sql, parameters, cap, cancel}, true);
     } catch (const db::Error& error) {
         throw Error(policy_error_text(error, *caller_.views, sql, db::kQueryTime.count()));
     }

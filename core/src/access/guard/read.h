@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <stop_token>
 #include <string_view>
 
 #include "base/json.h"
@@ -12,16 +13,16 @@ namespace tavro {
 
 // One read-only statement whose text comes from an agent, under the caller's `read` right, hidden entries and access
 // policy: at most `cap` rows (1 to 5000) and 16 MB, in 5 seconds. Gives {columns, rows, row_count, truncated,
-// elapsed_ms, ...}. The parameters are a JSON array, bound by position.
-Json sql_guard_read(Store& store, const Person& person, std::string_view sql, const Json& parameters,
-                    std::uint64_t cap);
+// elapsed_ms, ...}. The parameters are a JSON array, bound by position. A cancel ends the statement with an error.
+Json sql_guard_read(Store& store, const Person& person, std::string_view sql, const Json& parameters, std::uint64_t cap,
+                    std::stop_token cancel = {});
 
 // The same reads for a caller who is bound by these policies, one after another.
 class PolicyReader {
   public:
     PolicyReader(Store& store, Reader db, const Person& person, const std::vector<BindingPolicy>& policies);
 
-    Json read(std::string_view sql, const Json& parameters, std::uint64_t cap);
+    Json read(std::string_view sql, const Json& parameters, std::uint64_t cap, std::stop_token cancel = {});
 
   private:
     CallerReader caller_;

@@ -20,10 +20,11 @@ namespace {
 
 constexpr std::uint64_t kMostQueryRows = 2000;
 
-sandbox::HostQueryFn query_callback(Store& store, const Person& person) {
-    return [&store, &person](const std::string& sql, const std::string& parameters) {
+sandbox::HostQueryFn query_callback(Store& store, const Person& person, std::stop_token cancel) {
+    return [&store, &person, cancel](const std::string& sql, const std::string& parameters) {
         const auto given = parse_json(parameters).value_or(nullptr);
-        return json_text(sql_guard_read(store, person, sql, given.is_array() ? given : Json::array(), kMostQueryRows));
+        return json_text(
+            sql_guard_read(store, person, sql, given.is_array() ? given : Json::array(), kMostQueryRows, cancel));
     };
 }
 
@@ -109,7 +110,7 @@ class Run {
         options.state = before_.state;
         options.call_budget = plan_.call_budget;
         options.dry_run = request_.dry_run;
-        options.query = query_callback(store_, person_);
+        options.query = query_callback(store_, person_, context_.cancel);
         options.sink = [this](std::vector<std::string> records) { loader_.write_batch(records); };
         return run_stream_code(stream.text("code"), std::move(options));
     }

@@ -27,11 +27,13 @@ void stop_limited_statements(Connection& db, std::stop_token stop) {
         throw Error(sqlite3_errstr(code), code);
 }
 
-Limits::Limits(Connection& db, std::chrono::seconds time)
-    : db_(db), time_(time), deadline_(deadline_after(time)), stop_(stop_token_of(db)) {
+Limits::Limits(Connection& db, std::chrono::seconds time, std::stop_token cancel)
+    : db_(db), time_(time), deadline_(deadline_after(time)), stop_(stop_token_of(db)), cancel_(std::move(cancel)) {
     db_.set_progress(kClockSteps, [this] {
         if (stop_ && stop_->stop_requested()) {
             ended_ = Ended::by_stop;
+        } else if (cancel_.stop_requested()) {
+            ended_ = Ended::by_cancel;
         } else if (std::chrono::steady_clock::now() > deadline_) {
             ended_ = Ended::by_time;
         }
@@ -50,6 +52,7 @@ void Limits::explain(const Error& error) const {
         throw LimitError(fmt::format("interrupted after {} s", time_.count()), SQLITE_INTERRUPT);
     if (ended_ == Ended::by_stop)
         throw LimitError("the server is stopping, and the statement was ended: send it again later", SQLITE_ABORT);
+    if (ended_ == Ended::by_cancel) throw LimitError("cancelled", SQLITE_ABORT);
     if (memory_.refused()) {
         throw LimitError(
             "the statement needs too much memory (all that run at one time share 1 GB): sort, group or collect fewer "

@@ -16,8 +16,8 @@ inline constexpr std::chrono::seconds kQueryTime{5};
 // policy's SQL.
 inline constexpr std::chrono::seconds kLongTime{30};
 
-// A statement was ended for its time (SQLITE_INTERRUPT), for its size, or because the server stops. The message is
-// written for the caller.
+// A statement was ended for its time (SQLITE_INTERRUPT), for its size, by a cancel, or because the server stops. The
+// message is written for the caller.
 class LimitError : public Error {
   public:
     using Error::Error;
@@ -29,7 +29,7 @@ void stop_limited_statements(Connection& db, std::stop_token stop);
 // Use it through within_limits. It takes the connection's progress handler, so it does not nest on one connection.
 class Limits {
   public:
-    Limits(Connection& db, std::chrono::seconds time);
+    Limits(Connection& db, std::chrono::seconds time, std::stop_token cancel = {});
     ~Limits();
     Limits(const Limits&) = delete;
     Limits& operator=(const Limits&) = delete;
@@ -38,23 +38,24 @@ class Limits {
     void explain(const Error& error) const;
 
   private:
-    enum class Ended { no, by_time, by_stop };
+    enum class Ended { no, by_time, by_stop, by_cancel };
 
     Connection& db_;
     const std::chrono::seconds time_;
     const Deadline deadline_;
     const std::stop_token* const stop_;
+    const std::stop_token cancel_;
     int usual_length_ = 0;
     Ended ended_ = Ended::no;
     MemoryAccount memory_;
 };
 
 // Gives what the body gives. Its statements end with a LimitError when that much time has passed since this call, at a
-// value of more than 32 MB, when they are refused memory (db/memory.h), and when the server stops. An interrupted write
-// has undone its whole transaction.
+// value of more than 32 MB, when they are refused memory (db/memory.h), when the server stops, and when `cancel` is
+// raised. An interrupted write has undone its whole transaction.
 template <typename Body>
-auto within_limits(Connection& db, std::chrono::seconds time, Body&& body) {
-    Limits limits(db, time);
+auto within_limits(Connection& db, std::chrono::seconds time, Body&& body, std::stop_token cancel = {}) {
+    Limits limits(db, time, std::move(cancel));
     try {
         return body();
     } catch (const Error& error) {

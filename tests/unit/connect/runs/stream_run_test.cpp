@@ -1,3 +1,4 @@
+#include "guard/read.h"
 #include "support/run_space.h"
 #include "transforms/packs.h"
 
@@ -276,6 +277,14 @@ TEST_F(StreamRuns, AQueryOfTheScriptReadsAsTheCallerAndFindsTheLastBatch) {
     const auto answer = run();
     EXPECT_EQ(answer["code_log"][0], R"([[["7",1]],[[2]]])");
     EXPECT_THAT(answer["error"].get<std::string>(), HasSubstr("no such table: vault"));
+}
+
+TEST_F(StreamRuns, ACancelEndsAQueryBeforeItsTimeIsUp) {
+    CancelFlag cancel;
+    cancel.raise();
+    const auto endless = "WITH RECURSIVE c(x) AS (SELECT 1 UNION ALL SELECT x+1 FROM c) SELECT count(*) FROM c";
+    EXPECT_THAT(error_of([&] { sql_guard_read(store, full_person(), endless, Json::array(), 1, cancel.token()); }),
+                HasSubstr("cancelled"));
 }
 
 TEST_F(StreamRuns, OneRunAtATimeForEachConnectionAndWorkspace) {

@@ -31,6 +31,8 @@ short close_other_descriptors(posix_spawn_file_actions_t&) { return POSIX_SPAWN_
 // This system's allocator keeps freed memory by itself.
 void keep_freed_memory(int) {}
 
+void return_freed_memory() { ::malloc_zone_pressure_relief(nullptr, 0); }
+
 std::size_t allocated_size(const void* block) { return ::malloc_size(block); }
 
 #else
@@ -51,6 +53,8 @@ void keep_freed_memory(int bytes) {
     ::mallopt(M_MMAP_THRESHOLD, bytes);
     ::mallopt(M_TRIM_THRESHOLD, bytes);
 }
+
+void return_freed_memory() { ::malloc_trim(0); }
 
 std::size_t allocated_size(const void* block) { return ::malloc_usable_size(const_cast<void*>(block)); }
 

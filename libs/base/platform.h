@@ -17,6 +17,8 @@ short close_other_descriptors(posix_spawn_file_actions_t& actions);
 
 // Lets the allocator keep this much freed memory for later, where it would otherwise give it back at once.
 void keep_freed_memory(int bytes);
+// Gives the system all the freed memory that the allocator keeps. It takes long, so call it after large work only.
+void return_freed_memory();
 
 // Lets this process open as many descriptors as the system allows it, and gives that number.
 std::size_t raise_descriptor_limit();

@@ -8,6 +8,7 @@
 #include <new>
 
 #include "base/error.h"
+#include "base/platform.h"
 
 namespace tavro::db {
 
@@ -18,6 +19,9 @@ constexpr std::int64_t kReportStep = 256 << 10;
 
 // What the C library adds to each block, which matters to a sort of very many small rows.
 constexpr std::int64_t kBlockOverhead = 24;
+
+// The C library keeps freed memory for each thread apart, so large statements on many threads would add up.
+constexpr std::int64_t kWorthReturning = 64 << 20;
 
 // These cannot have an owner: SQLite has one allocator for the process and passes it no argument.
 std::atomic<std::int64_t> held_by_all = 0;
@@ -58,6 +62,7 @@ MemoryAccount::MemoryAccount() : outer_(account) { account = this; }
 MemoryAccount::~MemoryAccount() {
     if (reported_ != 0) held_by_all -= reported_;
     account = outer_;
+    if (most_reported_ > kWorthReturning) platform::return_freed_memory();
 }
 
 bool MemoryAccount::take(std::int64_t bytes) {
@@ -72,6 +77,7 @@ bool MemoryAccount::take(std::int64_t bytes) {
             return false;
         }
         reported_ = held;
+        most_reported_ = std::max(most_reported_, held);
     }
     held_ = held;
     return true;

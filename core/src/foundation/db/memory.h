@@ -32,6 +32,7 @@ class MemoryAccount {
     MemoryAccount* outer_;
     std::int64_t held_ = 0;
     std::int64_t reported_ = 0;  // the part of the process's total that is this account's
+    std::int64_t most_reported_ = 0;
     bool refused_ = false;
 };
 

@@ -167,6 +167,11 @@ class Exchange {
         set(CURLOPT_QUICK_EXIT, 1L);
         set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
         if (!route_.proxied) set(CURLOPT_PROXY, "");
+        // Over HTTP/2, libcurl 7.88 at times waits out the time-out when the answer to a POST comes before the server
+        // has read the request. A channel carries one request at a time, so that version would gain nothing.
+        set(CURLOPT_HTTP_VERSION, long{CURL_HTTP_VERSION_1_1});
+        // OpenSSL's variable for the system's roots, which the WebSocket client follows and libcurl would not.
+        if (const auto roots = env_or("SSL_CERT_FILE", ""); !roots.empty()) set(CURLOPT_CAINFO, roots.c_str());
     }
 
     void set_callbacks() {
@@ -235,7 +240,7 @@ class Exchange {
         if (connected_ && !head_complete_ && (code == CURLE_OUT_OF_MEMORY || code == kCurlTooLarge))
             return head_too_large();
         if (code == CURLE_COULDNT_RESOLVE_HOST)
-            return failure(Failure::Unreachable, fmt::format("host '{}' does not resolve", route_.url.host()));
+            return failure(Failure::UnknownHost, fmt::format("host '{}' does not resolve", route_.url.host()));
         const auto reason = clean_utf8(*curl_reason_ ? curl_reason_ : curl_easy_strerror(code));
         if (code == CURLE_URL_MALFORMAT) return failure(Failure::BadRequest, reason);
         // The second code is libcurl's for a first line that is not HTTP.

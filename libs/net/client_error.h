@@ -9,7 +9,8 @@
 namespace tavro::net {
 
 enum class Failure {
-    Unreachable,     // no line of an answer came: no such name, no connection, TLS failed, or the peer hung up
+    UnknownHost,     // the host's name does not resolve; nothing was sent
+    Unreachable,     // no line of an answer came: no connection, TLS failed, or the peer hung up
     TimedOut,        // one of the request's time-outs ran out
     CutOff,          // the answer began and broke off, or is not valid HTTP, or does not decompress
     TooLarge,        // the body passed its cap, or the head passed 256 KB

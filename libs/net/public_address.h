@@ -16,7 +16,7 @@ namespace tavro::net {
 bool local_addresses_allowed();
 
 // Looks the host up (an IPv6 address with or without its brackets) and passes when all of its addresses are public.
-// Else a ClientError: Unreachable for a host that does not resolve, AddressRefused, and Cancelled or TimedOut when the
+// Else a ClientError: UnknownHost for a host that does not resolve, AddressRefused, and Cancelled or TimedOut when the
 // resolver is left before it answers. A name may answer differently the next time, so the request that follows must
 // still be `public_only`.
 void check_public_host(std::string_view host, std::uint16_t port, const std::stop_token& cancel = {},

@@ -75,7 +75,7 @@ Addresses look_up(std::string_view host, std::uint16_t port, const std::stop_tok
     const std::string bare(host.starts_with('[') && host.ends_with(']') ? host.substr(1, host.size() - 2) : host);
     auto addresses = ask_resolver(bare, port, AI_NUMERICHOST);
     if (addresses.empty()) addresses = look_up_name(bare, port, cancel, deadline);
-    if (addresses.empty()) throw ClientError(Failure::Unreachable, fmt::format("host '{}' does not resolve", host));
+    if (addresses.empty()) throw ClientError(Failure::UnknownHost, fmt::format("host '{}' does not resolve", host));
     return addresses;
 }
 

@@ -1,29 +1,45 @@
+#pragma once
+
 #include <arpa/inet.h>
-#include <gmock/gmock.h>
 #include <openssl/pem.h>
 #include <openssl/ssl.h>
 
 #include <csignal>
+#include <functional>
 #include <thread>
 
-#include "net/client_error.h"
-#include "support/conversation.h"
 #include "support/raw_socket.h"
 #include "support/space.h"
-#include "support/variable.h"
 
 namespace tavro::test {
-namespace {
 
 template <class T>
 using Owned = std::unique_ptr<T, void (*)(T*)>;
 
-// Accepts WebSockets over TLS as "localhost", with a certificate that it signed itself, and sends back one short text.
-class TlsEcho {
+// The server's end of one connection.
+struct TlsStream {
+    SSL* tls;
+
+    // Gives less when the client leaves.
+    std::string receive_until(const std::function<bool(const std::string&)>& enough) {
+        std::string got;
+        for (char byte; !enough(got) && SSL_read(tls, &byte, 1) == 1;) got += byte;
+        return got;
+    }
+    std::string receive_head() {
+        return receive_until([](const std::string& got) { return got.ends_with("\r\n\r\n"); });
+    }
+    void send(const std::string& bytes) { SSL_write(tls, bytes.data(), std::ssize(bytes)); }
+};
+
+// Serves one connection at a time as "localhost", with a certificate that it signed itself. Like most servers it agrees
+// to the first protocol that a client offers.
+class TlsServer {
   public:
-    TlsEcho() {
+    explicit TlsServer(std::function<void(TlsStream)> talk) : talk_(std::move(talk)) {
         std::signal(SIGPIPE, SIG_IGN);
         certify();
+        SSL_CTX_set_alpn_select_cb(context_.get(), choose_first_protocol, nullptr);
         sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
         socklen_t size = sizeof address;
         ::bind(listener_.number(), reinterpret_cast<sockaddr*>(&address), size);
@@ -35,12 +51,12 @@ class TlsEcho {
         });
     }
 
-    ~TlsEcho() {
+    ~TlsServer() {
         thread_.request_stop();
         const RawSocket wakes_the_thread(port_);
     }
 
-    std::string url(const std::string& host) const { return "wss://" + host + ":" + std::to_string(port_); }
+    std::string url(const std::string& scheme_and_host) const { return scheme_and_host + ":" + std::to_string(port_); }
     std::filesystem::path certificate() const { return folder_.path() / "certificate.pem"; }
 
   private:
@@ -61,27 +77,20 @@ class TlsEcho {
         PEM_write_bio_X509(file.get(), made.get());
     }
 
+    static int choose_first_protocol(SSL*, const unsigned char** name, unsigned char* size,
+                                     const unsigned char* offered, unsigned, void*) {
+        *size = offered[0];
+        *name = offered + 1;
+        return SSL_TLSEXT_ERR_OK;
+    }
+
     void serve(const Descriptor& socket) {
         const Owned<SSL> tls(SSL_new(context_.get()), SSL_free);
         SSL_set_fd(tls.get(), socket.number());
-        if (SSL_accept(tls.get()) != 1) return;
-        std::string got;
-        const auto receive_until = [&](const auto& enough) {
-            for (char byte; !enough() && SSL_read(tls.get(), &byte, 1) == 1;) got += byte;
-            return std::exchange(got, "");
-        };
-        const auto send = [&](const std::string& bytes) { SSL_write(tls.get(), bytes.data(), std::ssize(bytes)); };
-
-        const auto head = receive_until([&] { return got.ends_with("\r\n\r\n"); });
-        send(handshake_answer(head.substr(head.find("-Key: ") + 6, 24)));
-        const auto masked = receive_until([&] { return got.size() >= 6 && got.size() == 6u + (got[1] & 0x7F); });
-        std::string text;
-        for (std::size_t at = 6; at < masked.size(); ++at)
-            text += static_cast<char>(masked[at] ^ masked[2 + (at - 6) % 4]);
-        send(frame(From::server, kText, text) + close_frame(From::server, 4000));
-        receive_until([] { return false; });
+        if (SSL_accept(tls.get()) == 1) talk_({tls.get()});
     }
 
+    const std::function<void(TlsStream)> talk_;
     TempFolder folder_;
     const Owned<SSL_CTX> context_{SSL_CTX_new(TLS_server_method()), SSL_CTX_free};
     const Descriptor listener_{::socket(AF_INET, SOCK_STREAM, 0)};
@@ -89,19 +98,4 @@ class TlsEcho {
     std::jthread thread_;
 };
 
-TEST(WebSocketClient, SpeaksTlsOnlyWithAServerWhoseCertificateIsTrustedAndItsOwn) {
-    const TlsEcho server;
-    const auto refused = testing::ThrowsMessage<net::ClientError>(testing::HasSubstr("certificate verify failed"));
-    EXPECT_THAT([&] { SocketCaller().call(server.url("localhost")); }, refused);
-
-    const Variable trusted("SSL_CERT_FILE", server.certificate());
-    SocketCaller trusting;
-    EXPECT_THAT([&] { trusting.call(server.url("127.0.0.1")); }, refused);
-    const auto conversation = trusting.call(server.url("localhost"));
-    conversation->send("hello");
-    EXPECT_EQ(conversation->receive(), "hello");
-    EXPECT_EQ(conversation->wait_for_end().code, 4000);
-}
-
-}  // namespace
 }  // namespace tavro::test

@@ -88,6 +88,22 @@ TEST_F(Connections, AreCheckedAtTheProvider) {
     EXPECT_EQ(connections()[1]["last_check"]["detail"], "refused by the service (HTTP 200)");
 }
 
+TEST_F(Connections, TellTheirAccountOnlyToPeopleWhoSeeAllTheData) {
+    define(kBearerAuth);
+    set_secrets({{"token", "top-secret"}});
+    provider.on("/me", Reply::json({{"user", {{"email", "the-account"}}}}));
+    const net::Headers as_bob = {{"x-tavro-workspace", "default"}, {"x-tavro-person", "bob@example.com"}};
+    for (const Json& hidden : {json("[]"), json(R"(["items.name"])")}) {
+        admin("PUT", "/admin/people/bob@example.com", {{"rights", {"schema", "destructive"}}, {"hidden", hidden}});
+        for (const char* action : {"check", "save"}) {
+            const Json body = changed({{"action", action}, {"connector", "crm"}, {"connection", "default"}},
+                                      R"({"label":"Work","values":{"token":"top-secret"}})");
+            EXPECT_THAT(server.send("POST", "/admin/connections", kServiceToken, json_text(body), as_bob).body,
+                        HasSubstr(hidden.empty() ? R"("account":"the-account")" : R"("account":null)"));
+        }
+    }
+}
+
 TEST_F(Connections, KeepTheirSecretsOnlyForTheSameHosts) {
     define(kBearerAuth);
     set_secrets({{"token", "top-secret"}}, "work");

@@ -8,6 +8,7 @@
 #include "connectors/connections.h"
 #include "connectors/oauth_states.h"
 #include "connectors/schedules.h"
+#include "connectors/whole_sight.h"
 #include "provider/connection_check.h"
 #include "provider/oauth_sign_in.h"
 
@@ -25,14 +26,27 @@ std::string connection_or_default(const RouteCall& call) {
     return call.body.maybe_text("connection").value_or(kDefaultConnection);
 }
 
+// The account is the provider's data, which a person may be kept from whatever their rights.
+void hide_unseen_account(Json& check, const RouteCall& call, Store& store) {
+    if (call.caller.administrator() || check.is_null()) return;
+    const auto person = person_touch(store, *call.caller.person, {});
+    const auto connector = load_connector(store, call.body.text("connector"));
+    if (!sees_connector_whole(Sight(store, person), connector)) check["account"] = nullptr;
+}
+
 Json save(RouteCall& call, Store& store) {
     const ConnectionForm form{call.body.maybe_text("connection"), call.body.text("label"), call.body.object("values")};
-    return connection_save(call.server.providers, store, call.body.text("connector"), form, call.server.stop.token());
+    Json answer =
+        connection_save(call.server.providers, store, call.body.text("connector"), form, call.server.stop.token());
+    hide_unseen_account(answer["check"], call, store);
+    return answer;
 }
 
 Json check(RouteCall& call, Store& store) {
     const auto snapshot = read_connection(store, call.body.text("connector"), call.body.text("connection"));
-    return connection_check(call.server.providers, store, snapshot, call.server.stop.token());
+    Json answer = connection_check(call.server.providers, store, snapshot, call.server.stop.token());
+    hide_unseen_account(answer, call, store);
+    return answer;
 }
 
 Json remove(RouteCall& call, Store& store) {

@@ -29,7 +29,7 @@ void define_with_secrets(Server& server, const std::string& name, const std::str
     }
 }
 
-// Each record holds a secret. One of them is written with an escape, so that the text has to be written anew.
+// Each record holds a secret. One of them is written with an escape, so that the text has to be searched twice.
 std::string large_answer() {
     std::string text = R"([{"note":"secret\u002d0-0123456789abcdef"})";
     for (int i = 0; text.size() < 7'990'000; ++i)

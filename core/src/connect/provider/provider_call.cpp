@@ -139,14 +139,11 @@ class Tries {
     std::optional<std::string> refused_token_;
 };
 
-void read_json(ProviderAnswer& answer, const SecretMask& mask) {
+void read_json(ProviderAnswer& answer) {
     const auto start = trim(answer.text);
     if (answer.content_type.find("json") == std::string::npos && !start.starts_with('{') && !start.starts_with('['))
         return;
     answer.json = parse_json(answer.text).value_or(nullptr);
-    // Only an escape such as \u002d can have hidden a secret from the masking of the text.
-    if (answer.text.find('\\') != std::string::npos && mask.mask_json(answer.json))
-        answer.text = json_text(answer.json);
 }
 
 }  // namespace
@@ -167,7 +164,7 @@ ProviderAnswer provider_call(ProviderCallContext& context, std::string_view meth
         throw Error("calls with a browser session: not available in this build yet");
     Tries tries(context);
     ProviderAnswer answer{tries.until_final(method, with_query_key(url, snapshot), body), nullptr, tries.retries()};
-    read_json(answer, *context.mask());
+    read_json(answer);
     return answer;
 }
 

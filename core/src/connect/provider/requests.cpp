@@ -17,11 +17,17 @@ constexpr std::size_t kLongestBody = 8'000'000;
 constexpr const char* kJsonType = "application/json";
 constexpr const char* kFormType = "application/x-www-form-urlencoded";
 
-net::ClientRequest request_to(std::string_view method, std::string url, net::Headers headers, std::stop_token cancel) {
+// A definition must not set these. Where several sites share a front server, another Host would hand the secrets to
+// another site, and a false length would let the body pass as a second request.
+constexpr std::string_view kClientsOwnHeaders[] = {"host", "content-length", "transfer-encoding"};
+
+net::ClientRequest request_to(std::string_view method, std::string url, const net::Headers& headers,
+                              std::stop_token cancel) {
     net::ClientRequest request;
     request.method = method;
     request.url = std::move(url);
-    request.headers = std::move(headers);
+    for (const auto& [name, value] : headers)
+        if (std::ranges::count(kClientsOwnHeaders, ascii_lower(name)) == 0) request.headers.add(name, value);
     if (!request.headers.find("User-Agent")) request.headers.add("User-Agent", fmt::format("Tavro/{}", kVersion));
     request.timeout = std::chrono::seconds(20);
     request.cancel = std::move(cancel);
@@ -39,10 +45,9 @@ void attach_body(net::ClientRequest& request, const char* type, std::string body
 // Throws the failures that no further try would mend, in their own words.
 void throw_if_final(const net::ClientError& error) {
     if (error.kind() == net::Failure::Cancelled) throw Error("cancelled");
-    // The client has no kind of failure for an unknown name, which the public-address rule refuses too.
-    const bool unresolved = std::string_view(error.what()).ends_with("does not resolve");
-    if (error.kind() == net::Failure::AddressRefused || (unresolved && !net::local_addresses_allowed()))
-        throw Error(error.what());
+    // The public-address rule refuses an unknown name too, so that failure is final only while the rule is on.
+    const bool unknown = error.kind() == net::Failure::UnknownHost && !net::local_addresses_allowed();
+    if (unknown || error.kind() == net::Failure::AddressRefused) throw Error(error.what());
 }
 
 std::string valid_text(std::string bytes) { return valid_utf8(bytes) ? std::move(bytes) : clean_utf8(bytes); }
@@ -62,8 +67,9 @@ ProviderResponse masked_response(const net::Response& response, const SecretMask
 // `what` names the request in the text of a failure.
 SignInAnswer post_sign_in(ProviderCallContext& context, std::string_view what, const std::string& url,
                           const net::Headers& headers, const char* type, std::string body, std::stop_token cut) {
-    auto request = request_to("POST", url, {{"Accept", kJsonType}}, std::move(cut));
-    for (const auto& [name, value] : headers) request.headers.set(name, value);
+    net::Headers all = {{"Accept", kJsonType}};
+    for (const auto& [name, value] : headers) all.set(name, value);
+    auto request = request_to("POST", url, all, std::move(cut));
     attach_body(request, type, std::move(body));
     // On a kept connection the client may repeat a request, and a code or a refresh token serves only once.
     request.fresh_connection = true;
@@ -81,10 +87,10 @@ SignInAnswer post_sign_in(ProviderCallContext& context, std::string_view what, c
 
 ProviderResponse provider_request(ProviderCallContext& context, std::string_view method, const net::Url& url,
                                   net::Headers headers, const Json& body) {
-    auto request = request_to(method, url.origin() + url.target(), std::move(headers), context.cancel);
+    auto request = request_to(method, url.origin() + url.target(), headers, context.cancel);
     if (method != "GET" && !body.is_null()) attach_body(request, kJsonType, json_text(body));
     // The bytes beyond the cut show whether a secret lies across it.
-    request.max_bytes += context.mask()->longest();
+    request.max_bytes += context.mask()->reach();
     try {
         const auto response = context.providers.http.send(request);
         return masked_response(response, *context.mask());

@@ -2,11 +2,10 @@
 
 #include <algorithm>
 #include <cstring>
-#include <unordered_set>
+#include <span>
 
 #include "base/text.h"
-#include "net/http.h"
-#include "net/url.h"
+#include "provider/escapes.h"
 
 namespace tavro {
 
@@ -15,6 +14,26 @@ namespace {
 // Masking shorter texts would spoil too many records by chance.
 constexpr std::size_t kShortestSecret = 6;
 
+// The escapes around a secret, from the outside in. An answer may quote JSON in JSON, and an address in an address.
+constexpr Escaping kLayers[] = {Escaping::json, Escaping::json, Escaping::markup, Escaping::percent, Escaping::percent};
+// The room that one byte of a secret is given under its escapes. "\\u002d" takes 7.
+constexpr std::size_t kWidestByte = 12;
+
+// The places of the secrets in a text. Both lists ascend, and the entries of one index belong together.
+struct Places {
+    std::vector<std::size_t> starts, ends;
+
+    void add(std::size_t start, std::size_t end) {
+        starts.push_back(start);
+        ends.push_back(end);
+    }
+    // Sorting the two lists apart pairs overlapping places anew, but they cover the same bytes.
+    void sort() {
+        std::ranges::sort(starts);
+        std::ranges::sort(ends);
+    }
+};
+
 // Unlike std::string_view::find, memmem takes linear time whatever a provider sends.
 std::size_t find_from(std::string_view text, std::string_view secret, std::size_t from) {
     if (text.size() - from < secret.size()) return text.npos;
@@ -22,13 +41,36 @@ std::size_t find_from(std::string_view text, std::string_view secret, std::size_
     return found ? static_cast<const char*>(found) - text.data() : text.npos;
 }
 
+Places places_of(const std::vector<std::string>& secrets, std::string_view text, std::span<const Escaping> layers);
+
+// Gives offsets into the text as it is.
+Places escaped_places_of(const std::vector<std::string>& secrets, std::string_view text,
+                         std::span<const Escaping> layers) {
+    for (; !layers.empty(); layers = layers.subspan(1)) {
+        const auto plain = unescaped(text, layers.front());
+        if (plain.size() == text.size()) continue;
+        auto places = places_of(secrets, plain, layers.subspan(1));
+        to_escaped_offsets(text, layers.front(), places.starts);
+        to_escaped_offsets(text, layers.front(), places.ends);
+        return places;
+    }
+    return {};
+}
+
+Places places_of(const std::vector<std::string>& secrets, std::string_view text, std::span<const Escaping> layers) {
+    auto places = escaped_places_of(secrets, text, layers);
+    for (const auto& secret : secrets)
+        for (auto at = find_from(text, secret, 0); at != text.npos; at = find_from(text, secret, at + secret.size()))
+            places.add(at, at + secret.size());
+    places.sort();
+    return places;
+}
+
 }  // namespace
 
 void SecretMask::add(std::string_view secret) {
-    if (covers(secret)) return;
-    const std::string forms[] = {std::string(secret), std::string(trim(secret)), net::percent_encode(secret),
-                                 net::form_encode({{"", std::string(secret)}}).substr(1)};
-    for (const auto& form : forms)
+    // A header loses the blanks at its ends, and a form writes a blank as "+".
+    for (const auto& form : {std::string(secret), std::string(trim(secret)), replace_all(secret, " ", "+")})
         if (!covers(form)) hidden_.push_back(form);
 }
 
@@ -36,62 +78,24 @@ bool SecretMask::covers(std::string_view secret) const {
     return secret.size() < kShortestSecret || contains(hidden_, secret);
 }
 
-std::size_t SecretMask::longest() const {
+std::size_t SecretMask::reach() const {
     std::size_t longest = 0;
     for (const auto& secret : hidden_) longest = std::max(longest, secret.size());
-    return longest;
+    return longest * kWidestByte;
 }
 
 std::string SecretMask::masked(std::string_view text, std::size_t limit) const {
     limit = std::min(limit, text.size());
-    std::vector<std::size_t> next;  // where each secret occurs next
-    for (const auto& secret : hidden_) next.push_back(find_from(text, secret, 0));
-
+    const auto [starts, ends] = hidden_.empty() ? Places() : places_of(hidden_, text, kLayers);
     std::string result;
     result.reserve(limit);
     std::size_t done = 0;
-    while (!next.empty()) {
-        const auto first = std::ranges::min_element(next);
-        if (*first >= limit) break;
-        const auto& secret = hidden_[first - next.begin()];
-        if (*first >= done) result.append(text, done, *first - done).append("***");
-        done = std::max(done, *first + secret.size());
-        *first = find_from(text, secret, *first + secret.size());
+    for (std::size_t i = 0; i < starts.size() && starts[i] < limit; ++i) {
+        if (starts[i] >= done) result.append(text, done, starts[i] - done).append("***");
+        done = ends[i];
     }
     if (done < limit) result.append(text, done, limit - done);
     return result;
-}
-
-bool SecretMask::occurs_in(std::string_view text) const {
-    return std::ranges::any_of(hidden_, [&](const auto& secret) { return find_from(text, secret, 0) != text.npos; });
-}
-
-bool SecretMask::mask_json(Json& value) const {
-    if (value.is_string()) {
-        auto& text = value.get_ref<std::string&>();
-        if (!occurs_in(text)) return false;
-        text = masked(text);
-        return true;
-    }
-    if (!value.is_structured()) return false;
-    bool found = false;
-    for (auto& item : value) found |= mask_json(item);
-    const auto secret_name = [&](const auto& member) { return occurs_in(member.first); };
-    if (!value.is_object() || std::ranges::none_of(value.get_ref<Json::object_t&>(), secret_name)) return found;
-    mask_names(value);
-    return true;
-}
-
-// Of members whose names become the same, the first stays.
-void SecretMask::mask_names(Json& object) const {
-    Json::object_t members;
-    members.reserve(object.size());
-    std::unordered_set<std::string> names;
-    for (auto& [name, value] : object.get_ref<Json::object_t&>()) {
-        const auto [shown, is_new] = names.insert(masked(name));
-        if (is_new) members.emplace_back(*shown, std::move(value));
-    }
-    object = std::move(members);
 }
 
 }  // namespace tavro

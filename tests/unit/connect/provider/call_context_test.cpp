@@ -66,7 +66,7 @@ TEST_F(CallContext, CountsTriesAndMasksLinksButNotAddresses) {
 TEST_F(CallContext, CutsAnAnswerWithoutShowingHalfASecret) {
     define(provider.url());
     const std::string start(7'999'999, 'x');
-    provider.queue({Reply::text(start + "the-secret and more"), Reply::text(start + "ä")});
+    provider.queue({Reply::text(start + R"(\u0074he\u002dsecret and more)"), Reply::text(start + "ä")});
     EXPECT_EQ(get(*context()).text.substr(start.size()), "***");
     EXPECT_EQ(get(*context()).text.substr(start.size()), "\uFFFD");
 }
@@ -79,6 +79,15 @@ TEST_F(CallContext, ReachesNoLocalAddressUnlessAllowed) {
                   "host '127.0.0.1' resolves to a private or local address: refused");
     }
     EXPECT_EQ(provider.connections(), 0U);
+    EXPECT_EQ(stats().retries, 0);
+}
+
+TEST_F(CallContext, DoesNotRetryAnUnknownHostUnderThePublicRule) {
+    // No name server is asked for a label of this length.
+    const auto host = std::string(64, 'a') + ".invalid";
+    define("https://" + host);
+    const Variable strict("TAVRO_ALLOW_LOCAL", "0");
+    EXPECT_EQ(error_of([&] { get(*context()); }), "host '" + host + "' does not resolve");
     EXPECT_EQ(stats().retries, 0);
 }
 

@@ -22,14 +22,21 @@ TEST(SecretMask, LeavesNoPartOfASecret) {
     EXPECT_EQ(mask.masked("12abcdef34", 2), "12");
 }
 
-TEST(SecretMask, KeepsMembersInOrderAndTheirNamesApart) {
+TEST(SecretMask, SeesThroughEscapesAndLeavesTheOthersAlone) {
     SecretMask mask;
-    mask.add("first-key");
-    mask.add("second-key");
-    Json value = *parse_json(R"([{"z":1,"first-key":{"a":"second-key"},"second-key":3,"b":null}])");
-    EXPECT_TRUE(mask.mask_json(value));
-    EXPECT_EQ(json_text(value), R"([{"z":1,"***":{"a":"***"},"b":null}])");
-    EXPECT_FALSE(mask.mask_json(value));
+    mask.add("/k+y\"é&😀");
+    mask.add(R"(100%25\n&amp;)");
+    const std::pair<const char*, const char*> cases[] = {
+        {R"({"a\n":"\/k+y\"\u00E9&\ud83d\ude00\t"})", R"({"a\n":"***\t"})"},
+        {R"("{\"a\":\"\\\/k+y\\\"\\u00e9&😀\"}")", R"("{\"a\":\"***\"}")"},
+        {"%20%2fk%2by%22%c3%a9%26%F0%9F%98%80%20", "%20***%20"},
+        {R"(\/p?k=\/k%2By%22%C3%A9%26😀\u0026n=2)", R"(\/p?k=***\u0026n=2)"},
+        {"%252Fk%252By%2522é%2526😀", "***"},
+        {"&lt;&#x2F;k&#43;y&quot;&#233;&amp;😀&gt;", "&lt;***&gt;"},
+        {R"(100%25\n&amp; 100%25\\n&amp; 100%2525%5Cn%26amp%3B)", "*** *** ***"},
+        {R"(\q \ud83d\u00 &#; &#x; &#9999999; %zz %4 \)", R"(\q \ud83d\u00 &#; &#x; &#9999999; %zz %4 \)"},
+    };
+    for (const auto& [text, shown] : cases) EXPECT_EQ(mask.masked(text), shown);
 }
 
 }  // namespace

@@ -55,26 +55,46 @@ enum PieceField : unsigned { kPieceText = 1, kPieceScore = 2, kPieceType = 3 };
 enum NormalizerField : unsigned { kCharacterMap = 2 };
 enum PieceType : unsigned { kNormal = 1, kUnknown = 2, kControl = 3 };
 
-// A character map is the length of a trie in 4 bytes, the trie as a double array of 32-bit units, and the replacement
-// texts, each ended by a zero byte. SentencePiece follows the offsets in it without looking where they lead.
-void check_character_map(std::string_view map) {
-    constexpr std::size_t kUnitsInBlock = 256;
-    const auto unit_at = [&](std::size_t byte) {
-        std::uint32_t unit;
-        std::memcpy(&unit, map.data() + byte, sizeof unit);
-        return unit;
-    };
-    if (map.size() < 4 || unit_at(0) >= map.size() - 4) throw Error("the character map is shorter than it says");
-    const std::size_t units = unit_at(0) / 4, text_bytes = map.size() - 4 - unit_at(0);
-    bool sound = units >= kUnitsInBlock && units % kUnitsInBlock == 0 && map.back() == '\0';
-    for (std::size_t index = 0; sound && index < units; ++index) {
-        const auto unit = unit_at(4 + 4 * index);
-        const bool holds_value = index > 0 && unit >> 31 != 0, ends_key = (unit & 0x100) != 0;
-        if (holds_value) continue;
-        const std::size_t children = index ^ ((unit >> 10) << ((unit & 0x200) >> 6));
-        sound = children < units && (!ends_key || (unit_at(4 + 4 * children) & 0x7FFFFFFF) < text_bytes);
+std::uint32_t number_at(std::string_view bytes, std::size_t index) {
+    std::uint32_t number;
+    std::memcpy(&number, bytes.data() + index * sizeof number, sizeof number);
+    return number;
+}
+
+// Walks every path that a look-up can take in a trie that is stored as a double array of 32-bit units. SentencePiece
+// follows its offsets without looking where they lead, and has room for 32 keys that begin one text.
+bool is_sound_trie(std::string_view trie, std::size_t text_bytes) {
+    constexpr std::uint32_t kUnitsInBlock = 256, kHoldsValue = 0x80000000, kEndsKey = 0x100, kLabel = 0xFF;
+    constexpr int kMostKeysOnPath = 32;
+    const std::size_t units = trie.size() / 4;
+    if (units == 0 || units % kUnitsInBlock != 0) return false;
+    const auto offset = [](std::uint32_t unit) { return (unit >> 10) << ((unit & 0x200) >> 6); };
+
+    std::vector<int> most_keys_before(units, -1);
+    std::vector<std::pair<std::size_t, int>> waiting = {{offset(number_at(trie, 0)), 0}};
+    while (!waiting.empty()) {
+        const auto [node, keys] = waiting.back();
+        waiting.pop_back();
+        if (node >= units || keys > kMostKeysOnPath) return false;
+        if (keys <= most_keys_before[node]) continue;
+        most_keys_before[node] = keys;
+        for (std::uint32_t byte = 0; byte < kUnitsInBlock; ++byte) {
+            const auto unit = number_at(trie, node ^ byte);
+            if ((unit & (kHoldsValue | kLabel)) != byte) continue;
+            const std::size_t child = node ^ byte ^ offset(unit);
+            const bool ends_key = (unit & kEndsKey) != 0;
+            if (ends_key && (child >= units || (number_at(trie, child) & ~kHoldsValue) >= text_bytes)) return false;
+            waiting.emplace_back(child, keys + ends_key);
+        }
     }
-    if (!sound) throw Error("the character map points outside itself");
+    return true;
+}
+
+// A character map is the length of a trie in 4 bytes, the trie, and the replacement texts, each ended by a zero byte.
+void check_character_map(std::string_view map) {
+    if (map.size() < 4 || number_at(map, 0) >= map.size() - 4) throw Error("the character map is shorter than it says");
+    const auto trie = map.substr(4, number_at(map, 0)), texts = map.substr(4 + trie.size());
+    if (texts.back() != '\0' || !is_sound_trie(trie, texts.size())) throw Error("the character map is damaged");
 }
 
 // Empty when the normalizer has none.

@@ -105,6 +105,8 @@ TEST(Embedder, ReadsOnlyTheStartOfAHugeText) {
 TEST(Embedder, NamesThePartThatIsDamaged) {
     const auto character_map = [](std::string bytes) { return Json(base64(bytes)); };
     const std::string trie_size("\0\4\0\0", 4);
+    // The key "a" leads back to the root, so a long run of that letter begins with any number of keys.
+    const auto endless_trie = std::string(1024, '\0').replace(4 * 'a', 4, std::string("a\x85\x01\0", 4));
     struct Case {
         const char *file, *pointer;
         Json value;
@@ -133,6 +135,8 @@ TEST(Embedder, NamesThePartThatIsDamaged) {
              {"tokenizer.json", "/normalizer/precompiled_charsmap", character_map(trie_size + "short"), "tokenizer"},
              {"tokenizer.json", "/normalizer/precompiled_charsmap",
               character_map(trie_size + std::string(1024, '\x70') + '\0'), "tokenizer"},
+             {"tokenizer.json", "/normalizer/precompiled_charsmap", character_map(trie_size + endless_trie + '\0'),
+              "tokenizer"},
          }) {
         const ModelCopy copy;
         file == std::string("header") ? copy.set_in_header(pointer, value) : copy.set(file, pointer, value);

@@ -21,6 +21,12 @@ UserTables missing_stream_tables(db::Connection& db) {
     return tables;
 }
 
+// Sight::mask names no mask where one team shows the column on some rows and another masks or hides it on the rest.
+bool sees_every_value(const Sight& sight, const std::string& table, const std::string& column) {
+    if (!sight.sees(table, column)) return false;
+    return !sight.granted() || find_table(*sight.granted(), table)->find(column)->plain;
+}
+
 }  // namespace
 
 Sight definition_sight(Store& store, const Person& person) {
@@ -33,9 +39,8 @@ Sight definition_sight(Store& store, const Person& person) {
 bool sees_stream_whole(const Sight& sight, const StreamShape& stream) {
     const auto& table = stream.target_table;
     return sight.sees(table) && sight.sees_every_row(table) && !sight.rests_on(table) &&
-           std::ranges::all_of(stream.mapping, [&](const std::string& column) {
-               return sight.sees(table, column) && !sight.mask(table, column);
-           });
+           std::ranges::all_of(stream.mapping,
+                               [&](const std::string& column) { return sees_every_value(sight, table, column); });
 }
 
 bool sees_connector_whole(const Sight& sight, const Connector& connector) {

@@ -467,6 +467,13 @@ TEST_F(BuiltUpon, OnlyWhoSeesEveryStreamWholeReadsOrChangesTheConnector) {
         EXPECT_EQ(member(detach("purge"), "confirmed"), true);
     }
     EXPECT_EQ(member(define(connector_spec()), "version"), 2);
+
+    sql(R"(INSERT INTO _tavro_team_members(team,email) VALUES('All','ana@example.com');
+           INSERT INTO _tavro_policies(name,kind,principal,active_version) VALUES('q','team','All',1);)");
+    policy(R"({"tables":{"items":{"rows":"id='1'","columns":{"id":"allow","name":"allow"}}}})");
+    sql(R"(INSERT INTO _tavro_policy_versions(name,version,text,spec,status) VALUES('q',1,'',
+           '{"tables":{"items":{"columns":{"id":"allow","name":{"mask":"initial"}}}}}','active'))");
+    expect_refused("one team shows the name of one row, another masks the rest");
 }
 
 TEST_F(BuiltUpon, HiddenTablesAreNeitherTakenNorSealed) {

@@ -7,6 +7,7 @@
 #include <map>
 #include <set>
 
+#include "base/crypto.h"
 #include "base/text.h"
 #include "db/sql.h"
 #include "guard/read.h"
@@ -26,15 +27,17 @@ struct FoundPassage {
     Passage passage;
 };
 
-// What the caller reads of a row.
+// What the caller reads of a row. The guarded read cuts long cells, so it gives the text's digest.
 struct ReadableRow {
-    Json fingerprint, speaker, time;
+    std::string text_digest;
+    Json speaker, time;
 };
 
-// The whole text of a row, read without a guard: the guarded read cuts long cells.
 struct RowText {
+    // Empty unless the caller reads exactly the text that is stored.
     std::string text;
-    Json fingerprint;
+    // The text cut as a transcript, once a passage has needed that.
+    std::optional<std::vector<Passage>> transcript = {};
 };
 
 // Brings the best candidates to the front, in their order, and gives them.
@@ -59,6 +62,15 @@ std::vector<FoundPassage> passages_of(db::Connection& db, std::span<const Candid
     return found;
 }
 
+// A key that only some of the caller's teams show is an expression in the policy's view, and SQLite does not convert a
+// text to compare it with the number that an expression gives.
+Json keys_as_texts_and_numbers(const std::set<std::string>& keys) {
+    Json values = keys;
+    for (const auto& key : keys)
+        if (const auto number = parse_integer(key); number && std::to_string(*number) == key) values.push_back(*number);
+    return values;
+}
+
 class HitCollector {
   public:
     HitCollector(Store& store, const Sight& sight, const MeaningDefinition& definition, std::size_t wanted)
@@ -76,18 +88,12 @@ class HitCollector {
             const auto row = readable.find(found->row_key);
             if (row == readable.end()) continue;
             const auto [text, first_passage] = texts.try_emplace(found->row_key);
-            if (first_passage) text->second = row_text(found->row_key);
-            add_if_current(*found, row->second, text->second);
+            if (first_passage) text->second.text = text_with_digest(found->row_key, row->second.text_digest);
+            if (is_current(found->passage, text->second)) add(*found, row->second, text->second.text);
         }
     }
 
   private:
-    // The length of the text and both its ends. They tell whether the caller reads the text that is stored.
-    std::string fingerprint_columns() const {
-        return fmt::format("length({0}), substr({0}, 1, 40), substr({0}, -40)",
-                           definition_.qualified(definition_.text_column));
-    }
-
     std::string column_or_null(const std::optional<std::string>& column) const {
         return column && sight_.sees(definition_.table, *column) ? definition_.qualified(*column) : "NULL";
     }
@@ -95,42 +101,47 @@ class HitCollector {
     std::map<std::string, ReadableRow> readable_rows(const std::vector<FoundPassage>& passages) const {
         std::set<std::string> keys;
         for (const auto& found : passages) keys.insert(found.row_key);
+        const Json values = keys_as_texts_and_numbers(keys);
         const auto query =
-            fmt::format("SELECT CAST({0} AS TEXT), {1}, {2}, {3} FROM {4} WHERE {0} IN ({5})",
-                        definition_.qualified(definition_.key_column), fingerprint_columns(),
+            fmt::format("SELECT CAST({0} AS TEXT), tavro_sha256({1}), {2}, {3} FROM {4} WHERE {0} IN ({5})",
+                        definition_.qualified(definition_.key_column), definition_.qualified(definition_.text_column),
                         column_or_null(definition_.speaker_column), column_or_null(definition_.time_column),
-                        sql::ident(definition_.table), join(std::vector<std::string>(keys.size(), "?"), ","));
-        const Json answer = sql_guard_read(store_, sight_.person(), query, keys, keys.size());
+                        sql::ident(definition_.table), join(std::vector<std::string>(values.size(), "?"), ","));
+        const Json answer = sql_guard_read(store_, sight_.person(), query, values, keys.size());
         std::map<std::string, ReadableRow> rows;
         for (const Json& cells : answer.at("rows"))
-            rows[cells[0].get<std::string>()] = {Json::array({cells[1], cells[2], cells[3]}), cells[4], cells[5]};
+            if (cells[1].is_string())
+                rows[cells[0].get<std::string>()] = {cells[1].get<std::string>(), cells[2], cells[3]};
         return rows;
     }
 
-    // Has no fingerprint when the row is gone or holds no text.
-    RowText row_text(const std::string& key) const {
-        const auto query = fmt::format("SELECT {}, {} FROM {} WHERE {} = ?",
-                                       definition_.qualified(definition_.text_column), fingerprint_columns(),
+    // Reads without a guard. A caller who is in two teams may read some rows plain and others masked, and a mask may
+    // leave the length and both ends of a text as they are, so nothing less than the whole text is compared.
+    std::string text_with_digest(const std::string& key, std::string_view digest) const {
+        const auto query = fmt::format("SELECT {} FROM {} WHERE {} = ?", definition_.qualified(definition_.text_column),
                                        sql::ident(definition_.table), definition_.qualified(definition_.key_column));
-        auto db = store_reader(store_);
-        for (auto& row : db->query(query, key)) {
-            if (row.type(0) == SQLITE_TEXT)
-                return {row.text(0), Json::array({row.integer(1), clean_utf8(row.view(2)), clean_utf8(row.view(3))})};
-        }
-        return {};
+        auto text = store_reader(store_)->find<std::string>(query, key).value_or("");
+        return digest == hex(sha256(text)) ? text : "";
     }
 
-    void add_if_current(const FoundPassage& found, const ReadableRow& row, const RowText& stored) {
-        const Passage& passage = found.passage;
-        if (row.fingerprint != stored.fingerprint || passage.b0 > passage.b1 || passage.b1 > stored.text.size()) return;
-        const auto text = passage.text_in(stored.text);
-        if (passage_hash(text) != passage.hash) return;
+    // A transcript's speaker and time lie outside the passage's range, so its hash does not tell of an edit to them.
+    bool is_current(const Passage& passage, RowText& row) const {
+        if (passage.b0 > passage.b1 || passage.b1 > row.text.size()) return false;
+        if (passage_hash(passage.text_in(row.text)) != passage.hash) return false;
+        const bool shows_marks =
+            (passage.speaker && !definition_.speaker_column) || (passage.t_start && !definition_.time_column);
+        if (!shows_marks) return true;
+        if (!row.transcript) row.transcript = split_passages(row.text, "", "");
+        return std::ranges::find(*row.transcript, passage) != row.transcript->end();
+    }
 
+    void add(const FoundPassage& found, const ReadableRow& row, std::string_view row_text) {
+        const Passage& passage = found.passage;
         const auto mark = [](const std::optional<std::string>& value) { return value ? Json(*value) : Json(); };
         hits_.push_back({{"table", definition_.table},
                          {"row_key", found.row_key},
                          {"column", definition_.text_column},
-                         {"text", clean_utf8(text)},
+                         {"text", clean_utf8(passage.text_in(row_text))},
                          {"speaker", definition_.speaker_column ? row.speaker : mark(passage.speaker)},
                          {"t_start", definition_.time_column ? row.time : mark(passage.t_start)},
                          {"score", std::round(found.score * 10000.0) / 10000.0},
@@ -148,7 +159,7 @@ class HitCollector {
 
 Json best_readable_passages(Store& store, const Sight& sight, const MeaningDefinition& definition,
                             std::vector<Candidate> candidates, std::size_t k) {
-    // A mask may leave the length and both ends of a text as they are. A masked key cannot name its row.
+    // Under a mask on every row there is nothing to look for. A masked key cannot name its row.
     if (sight.mask(definition.table, definition.text_column) || sight.mask(definition.table, definition.key_column))
         return Json::array();
 

@@ -8,6 +8,7 @@
 #include <cmath>
 #include <limits>
 
+#include "base/crypto.h"
 #include "base/text.h"
 #include "base/time.h"
 #include "db/memory.h"
@@ -272,6 +273,13 @@ void email_norm(Call& call) {
 
 void tavro_import(Call& call) { call.result(nullptr); }
 
+// Lets the server compare a whole text with what a caller reads of it, although a guarded read cuts long cells.
+void tavro_sha256(Call& call) {
+    if (call.type(0) != SQLITE_TEXT) return call.result(nullptr);
+    call.check_progress();
+    call.result(hex(sha256(call.text(0))));
+}
+
 struct Function {
     const char* name;
     int arguments;
@@ -279,7 +287,7 @@ struct Function {
     void (*body)(Call&);
 };
 
-constexpr std::array<Function, 10> kFunctions = {{
+constexpr std::array<Function, 11> kFunctions = {{
     {"date_trunc", 2, Purity::deterministic, date_trunc},
     {"norm", 1, Purity::deterministic, norm},
     {"to_num", 1, Purity::deterministic, to_num},
@@ -290,6 +298,7 @@ constexpr std::array<Function, 10> kFunctions = {{
     {"phone_norm", 2, Purity::deterministic, phone_norm},
     {"email_norm", 1, Purity::deterministic, email_norm},
     {"tavro_import", 0, Purity::changing, tavro_import},
+    {"tavro_sha256", 1, Purity::deterministic, tavro_sha256},
 }};
 
 }  // namespace

@@ -15,7 +15,7 @@ struct MeaningSpace : testing::Test, PolicySpace {
     const Person boss = {.email = "boss@example.com", .rights = {"read", "schema"}};
     Indexers indexers{std::stop_token()};
 
-    MeaningSpace() {
+    explicit MeaningSpace(StoreHooks hooks = {}) : PolicySpace(std::move(hooks)) {
         install_small_model(store);
         write(R"(
             CREATE TABLE notes(id INTEGER PRIMARY KEY, body TEXT, title TEXT, who TEXT, at INTEGER, region TEXT);

@@ -1,6 +1,7 @@
 #include "base/text.h"
 #include "meaning/indexer.h"
 #include "meaning_space.h"
+#include "policy/masks.h"
 
 namespace tavro::test {
 namespace {
@@ -10,7 +11,18 @@ using testing::IsEmpty;
 using testing::StartsWith;
 using testing::UnorderedElementsAre;
 
+// The mask "cards.starred" changes the middle of a text and keeps its length.
+StoreHooks with_card_mask() {
+    const auto install = [](Store&, db::Connection& db) {
+        db.define(mask_function_name("cards.starred"), 1, db::Purity::deterministic,
+                  [](db::Call& call) { call.result(replace_all(call.text(0), "4242", "****")); });
+    };
+    return {.script_masks = std::make_shared<ScriptMasks>(ScriptMasks{{{"cards.starred", 0}}, install})};
+}
+
 struct MeaningTools : MeaningSpace {
+    MeaningTools() : MeaningSpace(with_card_mask()) {}
+
     const Person ana = person({"read", "schema"});
 
     // Binds ana, and her alone.
@@ -115,6 +127,9 @@ TEST_F(MeaningTools, TakeSpeakerAndTimeFromATranscript) {
     const auto hit = search(boss, "Good morning")["passages"][0];
     EXPECT_EQ(Json::array({hit["text"], hit["speaker"], hit["t_start"]}), Json({"Good morning", "Ann", "00:01"}));
     EXPECT_THAT(found(boss, "Hi", "speaker", 1), ElementsAre("Bob"));
+
+    write("UPDATE notes SET body=replace(body,'Ann','Xxx')");
+    EXPECT_THAT(found(boss, "Good morning", "speaker"), UnorderedElementsAre("Bob", "null", "null", "null"));
 }
 
 TEST_F(MeaningTools, FindTheFewRowsThatAPolicyShowsAmongMany) {
@@ -147,13 +162,26 @@ TEST_F(MeaningTools, ShowNothingOfAHiddenOrMaskedColumn) {
     EXPECT_EQ(extension_meaning_status(store, ana)["passages"], 0);
 }
 
-// "A." is its own initial, so the length and both ends of the masked text are those of the stored one.
+// "A." is its own initial, so the masked text is the stored one.
 TEST_F(MeaningTools, ShowNoPassageOfAMaskedTextEvenWhereTheMaskKeepsItsEnds) {
     write("INSERT INTO notes(id,body) VALUES(4,'A.')");
     define();
     index();
     limit_ana(R"({"columns":{"id":"allow","body":{"mask":"initial"}}})");
     EXPECT_THAT(found(ana, "A."), IsEmpty());
+}
+
+TEST_F(MeaningTools, ShowOnlyThePlainRowsWhereOneTeamAllowsTheTextAndAnotherMasksIt) {
+    const std::string padding(45, '.');
+    write("UPDATE notes SET body='" + padding + " card 4242 " + padding + "'");
+    define();
+    index();
+    limit_ana(R"({"rows":"region='north'","columns":{"id":"allow","body":"allow"}})");
+    join_team("Support", ana.email);
+    for (const std::string columns : {R"({"id":"allow","body":{"mask":"cards.starred"}})", R"({"title":"allow"})"}) {
+        policy("support", "team", "Support", R"({"tables":{"notes":{"columns":)" + columns + "}}}");
+        EXPECT_THAT(found(ana, "card"), UnorderedElementsAre("1", "3")) << columns;
+    }
 }
 
 }  // namespace

@@ -136,21 +136,23 @@ std::optional<std::string> store_connector_detach(Store& store, std::string_view
     return backup;
 }
 
-std::string refresh_master(Store& store, std::string_view actor, const std::string& name) try {
-    refresh_matview(store, actor, name);
+// The view is computed with full sight, so its error may quote what is hidden from the person.
+std::string refresh_master(Store& store, const Person& person, const std::string& name) try {
+    refresh_matview(store, person.email, name);
     return "recomputed with NULL columns for the purged optional source";
 } catch (const Error& error) {
-    return fmt::format("not recomputed: {}", error.what());
+    const bool told = sees_everything(store, *store_reader(store), person);
+    return fmt::format("not recomputed: {}", told ? error.what() : "`view_refresh` tells why");
 }
 
 // All of them are computed again, also those that the person is not told of.
-Json refresh_masters(Store& store, std::string_view actor, const KnownDefinitions& known) {
+Json refresh_masters(Store& store, const Person& person, const KnownDefinitions& known) {
     const auto masters = names_from(*store_reader(store),
                                     "SELECT DISTINCT object FROM _tavro_deps WHERE optional=1 AND kind='matview' "
                                     "AND depends_on IN (SELECT table_name FROM _tavro_purged)");
     Json refreshed = Json::array();
     for (const auto& name : masters) {
-        const auto state = refresh_master(store, actor, name);
+        const auto state = refresh_master(store, person, name);
         if (known.contains({"matview", name})) refreshed.push_back({{"master", name}, {"state", state}});
     }
     return refreshed;
@@ -209,7 +211,7 @@ Json connector_detach(LiveConnectors& live, Store& store, const Person& person, 
     answer["backup"] = backup ? Json(*backup) : Json();
     answer["history_kept"] = true;
     answer["now_source_missing"] = purge ? source_missing_list(store, known) : Json::array();
-    answer["masters_refreshed"] = purge ? refresh_masters(store, person.email, known) : Json::array();
+    answer["masters_refreshed"] = purge ? refresh_masters(store, person, known) : Json::array();
     answer["reattach"] = kReattach;
     return answer;
 }

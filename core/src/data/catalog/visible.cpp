@@ -17,10 +17,11 @@ namespace {
     throw Error(fmt::format("table '{}' unknown. Tables in this space: {}.", table, join(known, ", ")));
 }
 
+// The pragma gives the columns of each table in their order, and CROSS JOIN keeps SQLite from changing it.
 constexpr std::string_view kFields =
     "SELECT t.name, p.name, coalesce(nullif(c.type, ''), lower(p.type)), coalesce(c.description, '') "
     "FROM _tavro_tables t CROSS JOIN pragma_table_info(t.name) p "
-    "LEFT JOIN _tavro_columns c ON c.table_name=t.name AND c.name=p.name WHERE t.kind='table' {} ORDER BY t.name, p.cid";
+    "LEFT JOIN _tavro_columns c ON c.table_name=t.name AND c.name=p.name WHERE t.kind='table' {}";
 
 void add_if_seen(std::vector<VisibleField>& fields, const Sight& sight, const db::Statement& row) {
     const auto table = row.view(0), column = row.view(1);

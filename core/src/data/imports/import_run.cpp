@@ -175,7 +175,7 @@ void record(db::Connection& db, const Import& import, std::int64_t inserted, std
         import.csv.row_count(), inserted, updated, import.lines.rejected, import.fingerprint(), import.settings.table);
 }
 
-// Keys in no order touch pages all over the table and its history. With SQLite's usual 2 MB most of them leave the
+// Keys in no order touch pages all over the table and its history. With the usual cache most of them leave the
 // cache in between, and each time they are encrypted anew.
 class LargeCache {
   public:

@@ -65,8 +65,7 @@ bool Person::hides_table(std::string_view table) const {
 }
 
 bool Person::hides_column(std::string_view table, std::string_view column) const {
-    const auto entry = fmt::format("{}.{}", table, column);
-    return hides_table(table) || hides_table(entry);
+    return !hidden.empty() && (hides_table(table) || hides_table(fmt::format("{}.{}", table, column)));
 }
 
 void require_right(const Person& person, std::string_view right) {

@@ -123,8 +123,8 @@ class Store::Connections {
         auto db = db::Connection::writer(store_.file_);
         apply_key(db, store_.key_hex_);
         db.batch("PRAGMA journal_mode=WAL; PRAGMA foreign_keys=ON; PRAGMA synchronous=NORMAL;");
-        // A run commits every 1,000 rows, and each time needs the same index pages of its table and of the history. In
-        // SQLite's usual 2 MB they would be decrypted again and again.
+        // A run commits every 1,000 rows, and each time needs the same index pages of its table and of the history.
+        // Every CREATE scans the schema table. In SQLite's usual 2 MB those pages would be decrypted again and again.
         db.batch("PRAGMA cache_size=-16384");
         register_sql_functions(db, actor_);
         return db;

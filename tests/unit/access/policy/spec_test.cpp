@@ -182,5 +182,15 @@ TEST(Predicate, TakesTwoParametersAndNothingThatEndsTheExpression) {
     EXPECT_EQ(predicate_or_refusal("$team", "$person.email $5"), "'$person.email $5'");
 }
 
+TEST(Predicate, NamesATableInEveryWayThatSqlAllows) {
+    for (const char* reads :
+         {"SELECT a FROM Keys", "SELECT a FROM main . \"keys\"", "SELECT a FROM('keys')",
+          "SELECT a FROM b JOIN(`keys`)", "SELECT a FROM b AS x,[keys]", "a NOT IN keys", "a IN main.keys"})
+        EXPECT_TRUE(tables_named(reads).contains("keys")) << reads;
+    for (const char* other :
+         {"keys = 1", "kind IN ('a', 'keys')", "a IN (keys)", "SELECT a, keys FROM b WHERE keys > 0"})
+        EXPECT_FALSE(tables_named(other).contains("keys")) << other;
+}
+
 }  // namespace
 }  // namespace tavro

@@ -1,0 +1,53 @@
+#include <gmock/gmock.h>
+
+#include <fstream>
+
+#include "guard/read.h"
+#include "store/backups.h"
+#include "support/space.h"
+
+namespace tavro {
+namespace {
+
+using test::error_of;
+using testing::HasSubstr;
+
+// The damaged page holds the end of one long value. SQLite checks no structure there, so it could be read as zeros.
+void make_damaged_workspace(const std::filesystem::path& folder) {
+    std::filesystem::path file;
+    {
+        Store store(folder, "a", test::kMasterKey);
+        file = store.file();
+        with_writer(store, "boss", [](db::Connection& db) {
+            db.batch(
+                "CREATE TABLE sound(a); INSERT INTO sound VALUES(1);"
+                "CREATE TABLE damaged(a); INSERT INTO damaged VALUES(printf('%.*c', 100000, 'x'))");
+        });
+    }
+    std::fstream bytes(file, std::ios::in | std::ios::out | std::ios::binary);
+    bytes.seekp(-2000, std::ios::end) << "rust on the platter";
+}
+
+TEST(DamagedPage, FailsOnlyWhatReadsIt) {
+    const test::TempFolder folder;
+    make_damaged_workspace(folder.path());
+    Store store(folder.path(), "a", test::kMasterKey);
+    const auto read = [&](const char* sql) {
+        return sql_guard_read(store, test::full_person(), sql, Json::array(), 9);
+    };
+    const auto write = [&](const char* sql) { with_writer(store, "boss", [&](db::Connection& db) { db.run(sql); }); };
+    const std::function<void()> meetings[] = {
+        [&] { read("SELECT a FROM damaged"); },
+        [&] { write("INSERT INTO sound SELECT a FROM damaged"); },
+        [&] { store_backup(store, "daily"); },
+    };
+    int rows = 1;
+    for (const auto& meet : meetings) {
+        EXPECT_THAT(error_of(meet), HasSubstr("the workspace's file is damaged")) << rows;
+        write("INSERT INTO sound VALUES(1)");
+        EXPECT_EQ(read("SELECT count(*) FROM sound")["rows"][0][0], ++rows);
+    }
+}
+
+}  // namespace
+}  // namespace tavro

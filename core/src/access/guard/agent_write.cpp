@@ -12,7 +12,8 @@ namespace tavro {
 
 namespace {
 
-// The authorizer is the statement's alone: COMMIT and ROLLBACK come after it.
+// Installs the authorizer for the length of the body. It must be gone before COMMIT and ROLLBACK, which it would
+// refuse.
 class Guarded {
   public:
     Guarded(db::Connection& db, db::Connection::Authorizer authorizer) : db_(db) {
@@ -26,7 +27,7 @@ class Guarded {
     db::Connection& db_;
 };
 
-// Deletes the rows that are in the way, without the right to delete and without a trace in the history.
+// REPLACE deletes the rows that are in its way, without the right to delete and without a trace in the history.
 void refuse_replace(bool replaces) {
     if (replaces) throw Error("refused: REPLACE silently deletes existing rows. Use INSERT … ON CONFLICT … DO UPDATE.");
 }

@@ -13,8 +13,8 @@
 // Every write whose SQL or values come from an agent, a person or a connector runs in this one frame.
 namespace tavro {
 
-// Turns the changes of write-back tables into entries of the outbox: those after the given entry of `_tavro_history`.
-// Runs in the write's own transaction, freed of its rules, and may add to the answer.
+// Turns the changes of write-back tables that follow the given entry of `_tavro_history` into entries of the outbox. It
+// runs in the write's transaction, without the authorizer, and may add to the answer.
 using WritebackCapture = std::function<void(db::Connection&, std::int64_t last_history_id, Json& answer)>;
 
 struct AgentWriter {
@@ -22,11 +22,11 @@ struct AgentWriter {
     const Sight& sight;
     // The owner id of a stream or recipe that writes; none for people and agents.
     std::optional<std::string> owner = {};
-    // Everything happens, then all of it is undone.
+    // A dry run does everything and then rolls it back.
     bool dry_run = false;
     // Given when the person wrote the SQL and not only values: the policy then decides what it may touch.
     std::optional<std::string_view> sql = {};
-    // Without it, write-back tables are as closed as every other table of a connector.
+    // Without a capture, write-back tables refuse writes like every other table of a connector.
     WritebackCapture capture = {};
 };
 
@@ -36,8 +36,8 @@ struct AgentWriter {
 // agent.
 Json agent_write(Store& store, const AgentWriter& writer, const std::function<Json(db::Connection&)>& body);
 
-// The same rules within a transaction of the caller's, who may write the system's own entries before and after, and
-// ends it. A dry run and a capture are the caller's too.
+// Runs the body under the same authorizer, inside a transaction that the caller began and ends. The caller may write
+// the system's own tables before and after. `dry_run` and `capture` are left to the caller too.
 Json guarded_write(db::Connection& db, const AgentWriter& writer, const std::function<Json(db::Connection&)>& body);
 
 // The tool `sql_execute`: one INSERT, UPDATE or DELETE.

@@ -15,7 +15,7 @@ namespace {
 
 using Action = db::Connection::Action;
 
-// Passwords, tokens, people and what waits to be sent: nobody reads these through SQL.
+// These tables hold passwords, tokens, people and outgoing changes. Nobody may read them through SQL.
 constexpr std::array<std::string_view, 15> kInternalTables = {
     "_tavro_audit",       "_tavro_packs",           "_tavro_people",          "_tavro_outbox",
     "_tavro_uploads",     "_tavro_builder",         "_tavro_feedback",        "_tavro_writeback",
@@ -34,7 +34,7 @@ constexpr std::array<SchemaPragma, 6> kSchemaPragmas = {{{"table_info", false},
                                                          {"index_xinfo", true},
                                                          {"foreign_key_list", true}}};
 
-// Writes a copy of a whole database with statements of its own.
+// This SQL function copies a whole database with statements of its own.
 constexpr std::string_view kExportFunction = "sqlcipher_export";
 
 bool starts_with(std::string_view name, std::string_view start) {
@@ -54,11 +54,11 @@ class ReadRules {
         return SQLITE_DENY;
     }
 
-    // Names come as they were typed when no column of the table is taken.
+    // When a statement takes no column of a table, SQLite passes the table's name in the case in which it was typed.
     int read(std::string_view table, std::string_view column) const {
         if (is_internal(table)) return deny(fmt::format("'{}' is an internal Tavro table: it cannot be read", table));
         if (person_.hides_table(table)) return deny(fmt::format("the table '{}' is not in your read rights", table));
-        // Says which columns are gone, so it comes after what is hidden.
+        // The sentence about a purged source names its columns, so hidden tables are refused before it.
         if (const auto lost = missing_.find(table); lost != missing_.end()) return deny(lost->second);
         if (!column.empty() && person_.hides_column(table, column))
             return deny(fmt::format("the column '{}.{}' is not in your read rights", table, column));
@@ -139,9 +139,9 @@ class WriteRules {
     }
 
     static bool by_trigger(const Action& action) { return action.accessor.starts_with(kHistoryTrigger); }
-    // Where history triggers write.
+    // Whether the table is one of those that the history triggers write to.
     static bool is_log(std::string_view table) { return table == "_tavro_history" || table == "_tavro_meaning_dirty"; }
-    // The outbox belongs to the connectors that empty it.
+    // A connector's own write may read and update the outbox, because connectors deliver its entries.
     bool is_own_outbox(std::string_view table) const { return seals_.writer && table == "_tavro_outbox"; }
 
     int schema() const { return read_.deny("the schema is not changed through SQL: `table_define` ('schema' right)"); }
@@ -186,7 +186,8 @@ class WriteRules {
         return SQLITE_OK;
     }
 
-    // Who owns a table that the person does not see is not told: by_policy refuses it.
+    // Refuses a write to a sealed table. The refusal names the owner, so a table that the policy hides is left to
+    // by_policy, which refuses it without saying more.
     bool sealed(std::string_view table, std::string_view verb) const {
         if (visible_ && !find_table(*visible_, table)) return false;
         auto refusal = seals_.refusal(table, verb);
@@ -236,8 +237,8 @@ db::Connection::Authorizer read_authorizer(Person person, MissingObjects missing
             case SQLITE_FUNCTION:
                 return ascii_iequals(action.second, kExportFunction) ? SQLITE_DENY : SQLITE_OK;
             case SQLITE_READ:
-                // The schema has its pragmas. Whether its table functions work would depend on who used the connection
-                // before.
+                // The table functions `pragma_*` are refused: whether they pass the authorizer would depend on what the
+                // pooled connection ran before. The PRAGMA statements serve instead.
                 if (starts_with(action.first, "pragma_")) return SQLITE_DENY;
                 return rules.read(action.first, action.second);
             case SQLITE_PRAGMA:

@@ -14,11 +14,11 @@
 // The judges of SQL from outside: SQLite asks them about every action of a statement before it runs.
 namespace tavro {
 
-// Why actions were denied, in order. Belongs to the call and outlives its authorizer.
+// The reasons for which actions were denied, in order. The caller owns the list, which must outlive the authorizer.
 using Reasons = std::vector<Refusal>;
 
-// Joined by "; ", the same reason only once in a row. With the SQL that the caller wrote it tells nothing of tables and
-// columns that only the views in it name: those may be hidden from them.
+// Joins the reasons with "; ", leaving out direct repetitions. When the caller's SQL is given, a reason about a table
+// or column that this SQL does not name is replaced by kHiddenInView: the name comes from a view and may be hidden.
 std::string refusal_text(const Reasons& reasons, std::optional<std::string_view> asked = std::nullopt);
 
 inline constexpr std::string_view kHiddenInView = "a view in this statement reads what is not in your rights";
@@ -28,17 +28,17 @@ bool names_only_asked(std::string_view name, std::string_view asked);
 // Objects that cannot be computed any more, with the sentence that says why.
 using MissingObjects = std::map<std::string, std::string, std::less<>>;
 
-// For queries without an access policy: what the person may read, and nothing else.
+// The authorizer of a query by somebody whom no access policy binds. It allows only reading what the person may read.
 db::Connection::Authorizer read_authorizer(Person person, MissingObjects missing, Reasons& reasons);
 
-// For every write whose SQL or values come from an agent, a person or a connector. The person, the seals and the
-// system's own tables decide; the triggers that record the history of rows may do their work. The visible tables are
-// given for SQL that was written by someone under an access policy: a copy, a condition or a count in it would tell
-// what the policy keeps back, so it touches only what they see as it is stored.
+// The authorizer of every write whose SQL or values come from an agent, a person or a connector. It checks the person's
+// rights, the seals and the system's own tables, and lets the history triggers do their work. `visible` is given for
+// SQL written by somebody under an access policy. That SQL may read only what they see unfiltered and unmasked, because
+// a copy, a condition or a count would reveal the rest.
 db::Connection::Authorizer write_authorizer(Person person, SealGuard seals, std::optional<VisibleTables> visible,
                                             Reasons& reasons);
 
-// What is said of a write to a table that the writer's own access policy rests on.
+// The refusal of a change to a table that the writer's own access policy reads.
 std::string deciding_table_refusal(std::string_view table);
 
 // History triggers are known by this start of the accessor. Only a trigger or a view is ever the accessor, a WITH

@@ -44,7 +44,7 @@ bool is_about_our_functions(std::string_view message) {
     return std::ranges::any_of(kStarts, [&](auto start) { return message.starts_with(start); });
 }
 
-// The code decides. A statement that failed inside a function of another one has only its text left.
+// The text is compared too, because a statement that failed inside an SQL function of another one loses its code.
 bool is_interrupted(const db::Error& error) {
     return error.primary_code() == SQLITE_INTERRUPT || error.message() == "interrupted";
 }
@@ -84,7 +84,8 @@ bool is_about_hidden_columns(const db::Error& error, const Asker& asker) {
     });
 }
 
-// Of a column that is missing SQLite tells the name, also when only a view has it.
+// SQLite's message names a missing table or column even when the name stands only inside a view, where it may be one
+// that is hidden from the caller.
 bool is_about_unasked_names(std::string_view message, std::string_view sql) {
     constexpr std::array<std::string_view, 4> kStarts = {
         "no such table: main.", "no such table: ", "no such column: ", "ambiguous column name: "};

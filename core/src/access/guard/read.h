@@ -17,7 +17,7 @@ namespace tavro {
 Json sql_guard_read(Store& store, const Person& person, std::string_view sql, const Json& parameters, std::uint64_t cap,
                     std::stop_token cancel = {});
 
-// The same reads for a caller who is bound by these policies, one after another.
+// Runs several reads like sql_guard_read on one connection, for a caller who is bound by the given policies.
 class PolicyReader {
   public:
     PolicyReader(Store& store, Reader db, const Person& person, const std::vector<BindingPolicy>& policies);

@@ -18,7 +18,7 @@ constexpr std::string_view kPolicyFunctions[] = {
 
 constexpr std::string_view kMaskPrefix = "tavro_mask_";
 
-// Copies a whole database, with SQL made from its arguments.
+// This SQL function copies a whole database, with SQL made from its arguments.
 constexpr std::string_view kExport = "sqlcipher_export";
 
 // One action of a statement, with its names as they are compared.
@@ -70,7 +70,8 @@ class Judge {
     int read_base_table() const {
         if (by_policy_ && guard_.base_tables.contains(name_)) return SQLITE_OK;
         if (by_policy_) return deny(fmt::format("a policy reads the workspace's own tables, not '{}'", action_.first));
-        // A statement that tries a policy names no base table: this is the policy's SQL, where SQLite loses its name.
+        // The statement that tries a policy names no base table itself, so this read comes from the policy's SQL. In
+        // the two places that the message names, SQLite does not tell the authorizer which view is reading.
         if (tried())
             return deny(fmt::format(
                 "a policy cannot read '{}' in a WITH clause or in FROM (SELECT ..) without taking a column of it",

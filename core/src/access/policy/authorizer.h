@@ -17,7 +17,8 @@ struct Refusal {
     std::string text;
     std::string object = {};
 };
-// In order. One list for each connection, shared with whoever explains a failed statement.
+// The refusals of one connection in the order in which they happened. The authorizer shares the list with the code that
+// explains a failed statement.
 using Refusals = std::shared_ptr<std::vector<Refusal>>;
 
 enum class PolicySql {
@@ -26,10 +27,11 @@ enum class PolicySql {
 };
 
 struct PolicyGuard {
-    // Of the names under which policy views read base tables: the one mark that no statement can know.
+    // The names of the policy views that read base tables start with this prefix. It is random, so a caller's statement
+    // cannot imitate such a view.
     std::string prefix;
     PolicySql sql = PolicySql::served;
-    // Lower case, as names are compared.
+    // The names in these sets are in lower case, because SQL compares names without case.
     std::set<std::string> base_tables;       // what policy views may read
     std::set<std::string> bare_names;        // tables and views of the workspace with no TEMP view before them
     std::set<std::string> secret_functions;  // for policy views only

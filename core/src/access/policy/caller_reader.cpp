@@ -6,15 +6,16 @@ namespace tavro {
 
 namespace {
 
-// The tables and views that people see; what they are made of has its own number in the file.
+// The catalogue's list of tables and views. Their definitions are covered by the file's schema version.
 constexpr std::string_view kCatalogue =
     "SELECT json_group_array(name || ' ' || kind) FROM (SELECT name, kind FROM _tavro_tables"
     " UNION ALL SELECT name, 'stored' FROM _tavro_matviews ORDER BY 1, 2)";
 
-// Everything that a caller's views are made from. Scripts are left out: the store retires its readers when one changes.
+// The cache key of a caller's views: everything that they are made from. Scripts are left out, because the store
+// retires its readers when one changes.
 std::string origin(db::Connection& db, const Person& person, const std::vector<BindingPolicy>& policies) {
     std::string parts;
-    // With its length, so that no two lists of parts make the same text.
+    // Each part is preceded by its length, so that no two lists of parts make the same key.
     const auto add = [&](std::string_view part) { parts += fmt::format("{} {}", part.size(), part); };
     add(person.email);
     add(std::to_string(person.hidden.size()));

@@ -7,14 +7,14 @@
 
 namespace tavro {
 
-// A connection that reads as one caller, and nothing else.
+// A connection that reads only what one caller's policies show.
 struct CallerReader {
     Reader db;
     std::shared_ptr<const InstalledViews> views;
 };
 
-// Takes a connection that already has the caller's views, made from the same policies and tables; where there is none,
-// installs them on the given one.
+// Takes a pooled reader that already has the caller's views, made from the same policies and tables. When the pool has
+// none, the views are installed on the given reader.
 CallerReader caller_reader(Store& store, Reader db, const Person& person, const std::vector<BindingPolicy>& policies);
 
 }  // namespace tavro

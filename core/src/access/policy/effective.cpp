@@ -87,8 +87,9 @@ AppliedPolicy apply_policy(const BindingPolicy& policy, const ScriptMasks& scrip
 constexpr std::string_view kLivePolicies =
     "SELECT count(*) FROM _tavro_policies WHERE retired=0 AND (active_version IS NOT NULL OR ?1 <> '')";
 
-// That a policy was found leaking says nothing of a version that is being probed. A version that is gone from its table
-// reads as a broken one, never as none.
+// The versions in force, with version ?2 of the previewed policy ?1 in place of its active one. The previewed policy's
+// mark as leaking is ignored, because that mark is about the active version. An active version whose row is missing
+// comes back without a specification, so that it counts as broken and not as absent.
 constexpr std::string_view kVersionsToApply =
     "SELECT p.name, p.kind, p.principal, coalesce(v.version, p.active_version), v.spec,"
     " (p.broken <> 0 AND coalesce(p.broken_reason,'') LIKE 'leak probe%' AND p.name <> ?1)"
@@ -113,7 +114,7 @@ RowScopes compile_row_scopes(const PolicySpec& spec, std::string_view team, cons
         try {
             scopes.filters[table] = row_filter(spec, table, rule, team, tables);
         } catch (const Error& problem) {
-            // One table's problem is an answer: the others stay readable.
+            // A problem hides only the table that has it: the other tables stay readable.
             scopes.problems[table] = problem.what();
         }
     }

@@ -44,7 +44,7 @@ struct BindingPolicy {
     std::string spec;
     bool leaking = false;  // a probe found a way around it
 };
-// Team policies first, by name, then that of the client.
+// The policies that bind the person: those of their teams by name, then that of their agent client.
 std::vector<BindingPolicy> binding_policies(db::Connection& db, const Person& person);
 // "<name>@<version>"
 std::vector<std::string> policy_labels(const std::vector<BindingPolicy>& policies);
@@ -55,7 +55,8 @@ struct AppliedPolicy {
     std::int64_t version = 0;
     PolicySpec spec;
     RowScopes scopes;
-    // Found leaking, or no longer readable: a team policy then grants nothing, a client policy hides everything.
+    // Whether the policy was found leaking or no longer parses. A team policy then grants nothing, and a client policy
+    // hides everything.
     bool broken = false;
 };
 
@@ -68,7 +69,8 @@ struct TeamRule {
     const ColumnRule* column(const std::string& name) const;
 };
 
-// Made once for each call, on the connection that is read from.
+// The policies that bind one caller, compiled against the current tables. The value is made once for each call, on the
+// connection that the call reads from.
 struct EffectivePolicy {
     std::vector<std::string> labels;   // as policy_labels gives them
     std::vector<AppliedPolicy> teams;  // by name
@@ -87,7 +89,7 @@ struct EffectivePolicy {
 EffectivePolicy effective_policy(Store& store, db::Connection& db, const std::vector<BindingPolicy>& policies);
 EffectivePolicy effective_policy(Store& store, db::Connection& db, const Person& person);
 
-// What the person reads is the data as it is: nothing is hidden from them and no policy applies.
+// Whether the person reads the data as it is stored: they have no hidden entry, and no policy applies.
 bool sees_everything(Store& store, db::Connection& db, const Person& person);
 
 }  // namespace tavro

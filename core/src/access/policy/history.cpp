@@ -15,19 +15,20 @@ namespace tavro {
 namespace {
 
 constexpr std::uint64_t kMostChanges = 500;
-// Changes that the person may not see count too.
+// This many entries of the history are read for each change that was asked for, since the policy may hide most of them.
 constexpr std::uint64_t kReadPerChange = 20;
 
 constexpr std::string_view kChanges = R"(
     SELECT id, at, actor, row_key, op, column_name, old, new FROM main._tavro_history
     WHERE table_name = ? AND json_valid(row_key) ORDER BY id DESC LIMIT ?)";
 
-// Where these columns stand; under team policies one flag for each rule comes behind them.
+// The positions of the columns that kChanges selects. Under team policies one flag follows for each rule, which tells
+// whether that rule shows the row.
 enum Field { kId, kAt, kActor, kRowKey, kOp, kColumn, kOld, kNew, kFirstFlag };
 
-// Adds each change's row as it stands now, found by its key. A row that was deleted and one that has its key since are
-// not the same: whoever sees the new one is told nothing of the old one. The history's columns get names out of the
-// way: a row condition names the columns of its table alone.
+// Joins each change to its row as it stands now, so that the row conditions can be applied. Changes from before a
+// deletion are left out: a new row with the same key is another row, and seeing it gives no right to the old one. The
+// history's columns are renamed, so that they cannot collide with the columns that a row condition names.
 constexpr std::string_view kVisibleChanges = R"(
     WITH changes("h id", "h at", "h actor", "h key", "h op", "h column", "h old", "h new") AS ({changes})
     SELECT changes.*, {flags} FROM changes CROSS JOIN main.{table} AS t

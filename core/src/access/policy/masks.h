@@ -71,10 +71,11 @@ struct ScriptMasks {
     const PackMask* find(std::string_view name) const;
 };
 
-// Those of the workspace; none before the hook is given.
+// The script masks of the workspace. The value is empty when the store was opened without them.
 const ScriptMasks& script_masks(const Store& store);
 
-// Everything that policy SQL calls, on a reader that is spent(): the masks, and tavro_person_email() with this e-mail.
+// Registers the functions that policy SQL calls: the masks, and tavro_person_email() for this e-mail. The connection
+// must be a reader that is spent() or will be equipped().
 void install_policy_functions(Store& store, db::Connection& db, const std::string& email);
 
 }  // namespace tavro

@@ -11,7 +11,8 @@ namespace {
 constexpr std::string_view kPerson = "$person.email";
 constexpr std::string_view kTeam = "$team";
 
-// One pass over the text. Parameters are judged at its end: an open quote is the better explanation for a stray "$".
+// Reads a predicate in one pass. Errors about parameters are reported last, because an unclosed quote explains a stray
+// "$" better.
 class PredicateReader {
   public:
     PredicateReader(std::string_view text, std::string_view team) : rest_(text), team_(team) {}

@@ -38,7 +38,7 @@ struct ScopeBinding {
 };
 
 struct TableRule {
-    // A row condition by scope: both are there, or neither.
+    // The scope that limits the rows, and the binding that ties a row to it. Both are present, or neither.
     std::optional<std::string> scope;
     std::optional<ScopeBinding> binding;
     std::optional<std::string> rows;  // a row condition as SQL

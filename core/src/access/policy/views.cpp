@@ -52,7 +52,7 @@ std::string shown_value(const ColumnRule& rule, const std::string& column) {
 // allows the column and sees the row decides, else the first that masks it.
 struct TeamColumn {
     std::string name;
-    // Each with its row filter, those that allow the column first.
+    // The rules that show the column, each with its row filter. Those that allow it come first.
     std::vector<std::pair<const ColumnRule*, const std::string*>> rules;
 
     TeamColumn(const std::string& column, const std::vector<TeamRule>& team_rules) : name(column) {
@@ -157,8 +157,8 @@ class ViewBuilder {
         auto shown = rule ? client_stage(granted, *rule) : granted;
         if (shown.columns.empty()) return;
 
-        // SQLite leaves out the columns that a statement does not use, masks included, of views but not of common table
-        // expressions.
+        // The stages are views and not common table expressions, because only in a view does SQLite skip the columns,
+        // and so the masks, that a statement does not use.
         auto filter = any_filter(rules);
         if (condition != "1") filter = fmt::format("({}) AND ({})", condition, filter.empty() ? "1" : filter);
         auto last = add_view(1, table, granted.select("main." + sql::ident(table), filter));
@@ -167,7 +167,7 @@ class ViewBuilder {
         result_.visible[table] = {std::move(shown.columns), shown.every_row, deciding_.contains(ascii_lower(table))};
     }
 
-    // The view's name, quoted.
+    // Adds one stage's view and gives its quoted name.
     std::string add_view(int stage, const std::string& table, std::string select) {
         result_.views.push_back({fmt::format("{}{}_{}", prefix_, stage, table), table, std::move(select)});
         return sql::ident(result_.views.back().name);
@@ -190,7 +190,7 @@ void create_policy_views(db::Connection& db, const std::vector<PolicyViews::View
     }
 }
 
-// People's own views, made again over the policy's: a name in a TEMP view finds the TEMP views first.
+// Copies the people's own views as TEMP views. Only a TEMP view resolves a table's name to the policy's view of it.
 void create_workspace_views(db::Connection& db, const Person& person) {
     std::vector<std::string> statements;
     for (auto& row : db.query("SELECT t.name, m.sql FROM _tavro_tables t JOIN main.sqlite_master m"

@@ -25,14 +25,14 @@ struct VisibleColumn {
 struct VisibleTable {
     std::vector<VisibleColumn> columns;  // in the table's order
     bool every_row = false;
-    // The policies look into it to find out what the caller may see: it is not theirs to write.
+    // Whether the policies read this table to decide which rows the caller sees. The caller may then not write it.
     bool decides = false;
 
     // Null for a hidden column. Names compare without case.
     const VisibleColumn* find(std::string_view column) const;
 };
 
-// By name; a table that is absent is invisible.
+// The visible tables by name. A table that is absent is invisible.
 using VisibleTables = std::map<std::string, VisibleTable>;
 // Null for an invisible table. Names compare without case.
 const VisibleTable* find_table(const VisibleTables& tables, std::string_view name);
@@ -50,8 +50,9 @@ struct PolicyViews {
 // Base tables are read inside views whose names start with the prefix: the authorizer knows a policy's reads by it.
 PolicyViews build_policy_views(const Person& person, const EffectivePolicy& policy, std::string_view prefix);
 
-// Selects what the caller sees of those rows of a visible table for which the condition holds: SQL over the stored
-// table with the alias t. For a reader with policy functions and no authorizer.
+// A SELECT of the rows of a visible table that meet the condition, filtered and masked as the caller sees them. The
+// condition is SQL over the stored table, whose alias is t. The SELECT needs a reader that has the policy functions and
+// no authorizer.
 std::string select_as_shown(const Person& person, const EffectivePolicy& policy, const std::string& table,
                             const std::string& condition);
 
@@ -62,11 +63,12 @@ struct InstalledViews {
     Refusals refusals;
     db::Connection::Authorizer authorizer;
 
-    // A database message as an agent may read it: without the prefix.
+    // Removes the secret prefix from a database message, so that an agent may read it.
     std::string scrub(std::string_view message) const;
 };
 
-// On a reader that is spent() or will be equipped(): from here on it reads as this caller, and nothing else.
+// Creates the caller's views and sets their authorizer: from then on the connection reads only what this caller sees.
+// It must be a reader that is spent() or will be equipped().
 InstalledViews install_policy_views(Store& store, db::Connection& db, const Person& person,
                                     const EffectivePolicy& policy, PolicySql sql = PolicySql::served);
 

@@ -57,7 +57,7 @@ struct SealGuard {
 // An unreadable catalogue is an error, never an empty guard.
 SealGuard seal_guard(db::Connection& db, std::optional<std::string> writer, bool may_push = false);
 
-// What anyone but the owner is told.
+// The sentence that refuses a write to a sealed table by anybody but its owner.
 std::string sealed_write_refusal(std::string_view table, const SealedTable& sealed, std::string_view action);
 
 }  // namespace tavro

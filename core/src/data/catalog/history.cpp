@@ -22,8 +22,8 @@ constexpr std::size_t kMostTrackedColumns = 499;
 constexpr std::string_view kRecord =
     "INSERT INTO _tavro_history(actor,import_id,table_name,row_key,op,column_name,old,new) ";
 
-// In key order. A table without a primary key is keyed by its row number, under the one name of it that no column can
-// have.
+// The columns of the primary key, in its order. A table without one is keyed by its row number, under the name
+// `_rowid_`, which no column can have.
 Names key_columns(std::vector<sql::Column> columns) {
     std::erase_if(columns, [](const auto& column) { return column.key_position == 0; });
     std::ranges::sort(columns, {}, &sql::Column::key_position);

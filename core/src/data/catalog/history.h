@@ -16,7 +16,8 @@ namespace tavro {
 // Makes the triggers of the table anew: after every change of its columns, in the same transaction. They also move
 // `_updated_at`, and only when a tracked value really changes.
 void create_history_triggers(db::Connection& db, std::string_view table);
-// For a change of rows that is none of the records. The same transaction must make the triggers again.
+// Switches the history off for a change that is no change of the records. The same transaction must create the triggers
+// again.
 void drop_history_triggers(db::Connection& db, std::string_view table);
 
 // The newest changes (1 to 500) that the person may see. Needs `read`.

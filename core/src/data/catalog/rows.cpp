@@ -206,7 +206,7 @@ class StoredRows {
     db::Statement shown_, stored_;
 };
 
-// One pass over the table serves many values: a column of days may hold hundreds.
+// Deletes by many values in one statement, because each statement scans the table and a file may hold hundreds of days.
 std::int64_t delete_period(db::Connection& db, const std::string& table, const Period& period) {
     constexpr std::size_t kValuesAtOnce = 10'000;
     const auto column = sql::ident(period.column);

@@ -16,7 +16,7 @@
 // The one way by which agents, imports and connectors put rows into a table: by key, all of them or none.
 namespace tavro {
 
-// The rows of which the column holds one of the values, which may repeat.
+// Selects the rows whose column holds one of the values. The values may repeat.
 struct Period {
     std::string column;
     std::vector<db::Value> values;
@@ -46,7 +46,7 @@ struct RowValues {
     std::function<void(std::size_t number, std::vector<db::Value>& values)> read;
 };
 
-// The same for such rows, within a transaction on the writer that the caller ends; a dry run is the caller's too.
+// Upserts such rows inside a transaction on the writer. The caller ends it, and rolls it back for a dry run.
 Json upsert_values(db::Connection& db, const Sight& sight, const Person& person, const RowWrite& write,
                    const RowValues& rows);
 

@@ -33,12 +33,12 @@ struct StreamShape {
 };
 // Members that are missing or of another kind take their defaults.
 StreamShape stream_shape(std::string_view connector, const Json& stream);
-// Those of a specification's `streams`, in their order.
+// The shapes of a specification's `streams`, in their order.
 std::vector<StreamShape> stream_shapes(std::string_view connector, const Json& spec);
 
 // Each stream of every connector, with its entry in the specification; by the connectors' names.
 std::vector<std::pair<StreamShape, Json>> all_streams(db::Connection& db);
-// The first of them whose table this is.
+// The first stream of any connector that fills this table.
 std::optional<StreamShape> stream_for_table(db::Connection& db, std::string_view table);
 
 // Creates the table, sealed to its stream.

@@ -6,7 +6,7 @@ namespace tavro {
 
 namespace {
 
-// A format: files and agents rely on names, types and order.
+// The names, types and order of these columns are a format that stored files and agents rely on.
 constexpr SystemColumn kSystemColumns[] = {
     {"_source_id", "TEXT NOT NULL DEFAULT ('pending:' || lower(hex(randomblob(8))))", "TEXT", "text", true,
      "The provider's record ID. With _connection it is the key of this table."},

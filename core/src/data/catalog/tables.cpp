@@ -20,7 +20,7 @@ constexpr ColumnType kColumnTypes[] = {
     {"integer", "INTEGER", "typeof({c}) IN ('integer','null')"},
     {"real", "REAL", "typeof({c}) IN ('real','integer','null')"},
     {"boolean", "INTEGER", "{c} IS NULL OR {c} IN (0,1)"},
-    // IS, because a check that gives NULL passes: date('soon') is NULL.
+    // The check compares with IS, because date('soon') is NULL and a check that gives NULL passes.
     {"date", "TEXT", "{c} IS NULL OR date({c}) IS {c}"},
     {"datetime", "TEXT", "{c} IS NULL OR datetime({c}) IS NOT NULL"},
     {"json", "TEXT", "{c} IS NULL OR json_valid({c})"},
@@ -78,7 +78,7 @@ Json create_table(db::Connection& db, const TableDefinition& table) {
     db.batch(create_statement(table));
     db.run("INSERT INTO _tavro_tables(name,kind,description) VALUES(?,'table',?)", table.name, table.description);
     for (const auto& column : table.columns) record_column(db, table.name, column);
-    // What was built on a purged table of this name has its source again.
+    // The definitions that were built on a purged table of this name have their source again.
     db.run("DELETE FROM _tavro_purged WHERE table_name=?", table.name);
     return {{"table", table.name},
             {"created", true},
@@ -116,7 +116,7 @@ Json extend_table(db::Connection& db, const Sight& sight, const TableDefinition&
                             table.name, column.name, *type));
         }
         if (added.empty()) refuse_if_sealed(db, table.name, column.name);
-        // The rows that exist have no value for it.
+        // A new column must take NULL, because the existing rows have no value for it.
         column.nullable = true;
         db.batch(
             fmt::format("ALTER TABLE {} ADD COLUMN {}", sql::ident(table.name), column_ddl(column.name, column.type)));

@@ -21,8 +21,8 @@ struct VisibleField {
     std::optional<std::string> mask = {};
 };
 
-// In the table's order. A table that is hidden, unknown or a view is refused with the list of those that the caller
-// sees.
+// The columns that the caller sees, in the table's order. A table that is hidden, unknown or a view is refused with the
+// list of the tables that the caller sees.
 std::vector<VisibleField> visible_columns(db::Connection& db, const Sight& sight, std::string_view table);
 // The same for every table that the caller sees, by name, with one statement.
 std::map<std::string, std::vector<VisibleField>> visible_columns_by_table(db::Connection& db, const Sight& sight);

@@ -25,7 +25,7 @@ std::int64_t count_violations(Store& store, const Person& person, const std::str
     return count.is_number_integer() ? count.get<std::int64_t>() : 0;
 }
 
-// The first rows in violation; null when they cannot be read though they could be counted.
+// The first rows in violation. Null when their query fails, so that the count is still shown.
 Json sample_of(Store& store, const Person& person, const std::string& select) {
     constexpr int kSample = 5;
     try {
@@ -127,7 +127,7 @@ Json check_run(Store& store, const Person& person, std::span<const std::string> 
         const bool violated = entries.back().value("violations", std::int64_t{0}) > 0;
         if (violated && check.severity == "error") ++failing_errors;
     }
-    // "No violations" in a part of the data says nothing about the rest.
+    // Only a run over all the data is stored: "no violations" in a part of it says nothing about the rest.
     if (sees_everything(store, *store_reader(store), person))
         store_results(store, person, checks, entries, schema_before);
     return {{"checks", std::move(entries)}, {"failing_errors", failing_errors}};

@@ -17,7 +17,7 @@ struct CheckRequest {
     std::string severity = "error";  // "error", "warning" or "info"
     std::string description;
 };
-// Saved once it has run as the person.
+// Runs the check once as the person, then saves it.
 Json check_define(Store& store, const Person& person, const CheckRequest& check);
 
 // Runs the named checks, or all of them, as the person. Results count for the health of the workspace when the person

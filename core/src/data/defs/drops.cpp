@@ -18,7 +18,7 @@ namespace tavro {
 
 namespace {
 
-// What is hidden from the person is no object of the space either.
+// Refuses an object that is hidden from the person with the same words as an unknown one.
 TableOwnership known_object(db::Connection& db, const Sight& sight, VisibleDefinitions& visible,
                             const std::string& name) {
     if (const auto found = seen_object(db, sight, visible, name)) return *found;
@@ -38,8 +38,8 @@ void drop_view(db::Connection& writer, const std::string& name) {
     forget_object(writer, name);
 }
 
-// Each definition as "question:x", "check:y" or "view:z", with its text and with what tells whether a person may read
-// it.
+// Lists every definition with its label ("question:x", "check:y" or "view:z"), its SQL, and the statement whose
+// compilation tells whether a person may read it.
 constexpr std::string_view kDefinitions =
     "SELECT 'question:'||name, base, base FROM _tavro_questions UNION ALL "
     "SELECT 'check:'||name, sql, sql FROM _tavro_checks UNION ALL "
@@ -53,7 +53,7 @@ std::set<std::string> known_definitions(Store& store, VisibleDefinitions& visibl
     return known;
 }
 
-// Whatever has the name among the words of its SQL.
+// The known definitions whose SQL holds the dropped name as a word.
 Json now_failing(Store& store, const std::set<std::string>& known, const std::string& name) {
     Json failing = Json::array();
     auto db = store_reader(store);
@@ -69,7 +69,7 @@ struct Drop {
     void (*drop)(db::Connection&, const std::string& name);
 };
 
-// The copy and the drop under one lock, so that no row is written in between and lost.
+// The backup and the drop happen under one lock, so that no row is written in between and lost.
 std::filesystem::path drop_after_backup(Store& store, const Person& person, VisibleDefinitions& visible,
                                         const std::string& name, const Drop& kind) {
     const Sight sight(store, person);
@@ -87,7 +87,7 @@ Json drop_object(Store& store, const Person& person, const std::string& name, co
     require_right(person, "schema");
     require_right(person, "destructive");
     VisibleDefinitions visible(store, person);
-    // Afterwards nobody can tell whether the person could read them.
+    // The visible definitions are listed before the drop, because those that it breaks cannot be judged afterwards.
     const auto known = known_definitions(store, visible);
     const auto backup = drop_after_backup(store, person, visible, name, kind);
     store_audit(store, person.email, kind.action, "ok", name);

@@ -9,7 +9,7 @@ namespace tavro {
 
 namespace {
 
-// The index knows the newest id. The greatest `at` would take a look at every change of the table.
+// The newest change is found by its id, which the index holds. Finding the greatest `at` would read every change.
 std::optional<std::string> last_change(db::Connection& db, const std::string& source) {
     return db.find<std::string>(R"sql(
 SELECT coalesce((SELECT refreshed_at FROM _tavro_matviews WHERE name=?1),
@@ -18,7 +18,7 @@ SELECT coalesce((SELECT refreshed_at FROM _tavro_matviews WHERE name=?1),
                                 source);
 }
 
-// With one decimal; null when the time does not read.
+// The hours since that time, with one decimal; null when the text is no time.
 Json hours_since(std::string_view time) {
     const auto read = parse_date_time(time, "%Y-%m-%d %H:%M:%S");
     if (!read) return nullptr;

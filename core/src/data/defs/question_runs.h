@@ -19,8 +19,9 @@ struct QuestionRun {
 // The answer with the question's version, unit and the freshness of its sources.
 Json question_run(Store& store, const Person& person, const QuestionRun& run);
 
-// The recorded points, newest first. Whoever does not see everything gets their own: the others may come from data that
-// they may not see, and from an earlier SQL of the question.
+// The recorded points, newest first. A caller who does not see everything gets only their own, and under access
+// policies only those recorded under the same ones. Other points may come from data that they may not see, or from an
+// earlier SQL of the question.
 Json question_history(Store& store, const Person& person, const std::string& name, std::int64_t limit);
 
 }  // namespace tavro

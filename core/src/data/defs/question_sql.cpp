@@ -137,7 +137,7 @@ constexpr std::array<Shape, 3> kShapes = {{
 std::string question_reads(const QuestionDef& question) {
     if (question.is_figure()) return question.base;
     auto items = measure_list(question);
-    // With the base before it: SQLite takes an unknown name in quotes for a text.
+    // The column is qualified with the base, because SQLite takes an unknown bare name in double quotes for a text.
     for (const auto& name : question.dimensions) items += ", base." + sql::ident(name);
     return fmt::format("WITH base AS ({}\n) SELECT {} FROM base", question.base, items);
 }

@@ -184,7 +184,8 @@ Json question_drop(Store& store, const Person& person, const std::string& name) 
         const auto question = find_question(db, name);
         if (!question || visible.hides(question_reads(*question))) refuse_unknown(db, visible, name);
         db.run("DELETE FROM _tavro_questions WHERE name=?", name);
-        // Opening the workspace would bring a question of an earlier build back.
+        // The metric of an earlier build goes too, or the next opening of the workspace would copy it back as a
+        // question.
         db.run("DELETE FROM _tavro_metrics WHERE name=?", name);
         forget_dependencies(db, {"question", name});
     });

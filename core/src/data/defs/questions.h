@@ -26,7 +26,7 @@ struct QuestionRequest {
 // Runs the question as the person, then saves it as its next version.
 Json question_define(Store& store, const Person& person, const QuestionRequest& request);
 
-// Without the questions that read something hidden from the person.
+// Lists the questions, leaving out those that read something hidden from the person.
 Json question_list(Store& store, const Person& person);
 
 // Recorded points stay.

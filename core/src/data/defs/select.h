@@ -16,7 +16,7 @@ std::string single_select(std::string_view text, std::string_view label);
 // "SELECT <what> FROM (<select>)", also when the select ends in a comment.
 std::string select_from(std::string_view what, std::string_view select);
 
-// Gives what the body gives; its error comes out behind "<refusal>: ".
+// Runs the body and gives its result. An error of the body is thrown again with "<refusal>: " in front.
 template <typename Body>
 auto refusing_as(std::string_view refusal, Body&& body) {
     try {

@@ -11,7 +11,8 @@ namespace tavro {
 
 namespace {
 
-// Null when they cannot be computed though the column's other figures can.
+// The most frequent values of a column. Null when their query fails, so that the column's other figures are still
+// shown.
 Json frequent_values(Store& store, const Person& person, const std::string& column, const std::string& table) {
     constexpr int kFrequent = 5;
     try {

@@ -41,8 +41,7 @@ std::string without_purged_sources(db::Connection& db, const std::string& select
     return fmt::format("WITH {} {}", fmt::join(empty_tables, ", "), select_from("*", select));
 }
 
-// A persisted view is computed with everybody's rights, so whoever defines or refreshes it must be able to read what
-// its SQL reads. Gives its columns as they see them.
+// Compiles the SELECT as the person, who must be able to read what it reads, and gives its columns as they see them.
 Json try_as(Store& store, const Person& person, const std::string& select,
             const std::vector<std::string>& optional_sources) {
     for (const auto& source : optional_sources)
@@ -133,7 +132,8 @@ void check_name_is_free(db::Connection& db, const std::string& name) {
         throw Error(fmt::format("'{}' exists and is a table, not a view", name));
 }
 
-// The columns are those that the person sees: "*" may stand for more of them in the stored view.
+// Saves the view. The answer lists the columns that the person sees, although "*" may stand for more in the stored
+// view.
 Json save_view(db::Connection& writer, const Sight& sight, const ViewRequest& view, const std::string& select,
                Json columns) {
     check_name_is_free(writer, view.name);
@@ -188,10 +188,11 @@ Json view_define(Store& store, const Person& person, ViewRequest view) {
             "`optional_sources` needs a persisted view (materialize=true): a source that is gone is replaced by NULL "
             "columns when the master is recomputed");
     }
-    // As tables are named: a source is looked up by its name once its table is gone.
+    // The names of tables are in lower case, and a purged source is looked up by its exact name.
     for (auto& source : view.optional_sources) source = ascii_lower(source);
     VisibleDefinitions visible(store, person);
-    // Whoever may see some rows only would learn from its row count, or its failure, what the others hold.
+    // A persisted view is computed from all rows, so its row count or its error would tell of those that a policy
+    // hides.
     if (view.persisted && visible.bound_by_policy()) {
         throw Error(
             "persisted view refused: it is computed from all rows, and an access policy applies to you. Define a plain "

@@ -20,14 +20,14 @@ class VisibleDefinitions {
     VisibleDefinitions(Store& store, const Person& person);
     VisibleDefinitions(const VisibleDefinitions&) = delete;
 
-    // Of SQL that no longer compiles only the words can be judged. An access policy names what may be seen, and such
-    // SQL is no part of it.
+    // Whether the person may read what the SQL reads. SQL that no longer compiles is judged by its words for a person
+    // with hidden entries, and is never visible under an access policy.
     bool contains(std::string_view sql);
     bool contains_view(std::string_view name);
     bool contains_definition(const Definition& definition);
 
-    // Whether others can read what this person cannot: such a definition must not be replaced or dropped by them.
-    // Broken ones may.
+    // Whether the SQL compiles for others but not for this person, who must then neither replace nor drop its
+    // definition. A definition that is broken for everybody is not hidden.
     bool hides(std::string_view sql);
     bool hides_view(std::string_view name);
 

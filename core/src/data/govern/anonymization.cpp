@@ -33,7 +33,7 @@ struct PersonalData {
     const char* value_pattern;  // null where values look like anything
 };
 
-// The first that fits a column decides.
+// The kinds of personal data. The first kind that fits a column is the one suggested.
 const std::vector<PersonalData>& personal_data() {
     static const std::vector<PersonalData> kinds = {
         {"email",
@@ -102,7 +102,7 @@ const PersonalData* kind_by_name(const std::string& column) {
     return nullptr;
 }
 
-// What four of five values look like.
+// The kind of personal data that at least four in five of the values look like; null when there is none.
 const PersonalData* kind_by_values(const Texts& values) {
     if (values.size() < kFewestValues) return nullptr;
     for (const auto& kind : personal_data()) {

@@ -17,7 +17,7 @@ constexpr std::size_t kTokenBytes = 24;
 
 std::string digest_text(std::string_view token) { return hex(sha256(token)); }
 
-// In the transaction that records the request.
+// Refuses a version that has not passed its test. It runs in the transaction that records the request.
 void require_tested(db::Connection& db, const PolicyVersion& version) {
     if (version.status != "tested")
         throw Error(fmt::format("version {} of '{}' is '{}': `policy_test` must pass on this exact version first",
@@ -81,7 +81,8 @@ ApprovalRequest spend_link(db::Connection& db, const PolicyDecision& decision) {
                               decision.policy)) {
         if (row.is_null(0) || row.is_null(1) || row.is_null(2))
             throw Error("no request is waiting for this policy (or its link was already used)");
-        // Digests of the digests: these can be compared in constant time, whatever is stored.
+        // Both digests are hashed once more, so that they have one length and compare in constant time, whatever is
+        // stored.
         const bool same_token = equal_digests(sha256(row.view(2)), sha256(digest_text(decision.token)));
         if (row.integer(1) != decision.version || !same_token)
             throw Error("this approval link is not valid (wrong version or token, or already used)");
@@ -135,7 +136,7 @@ void put_back(db::Connection& db, const PolicyVersion& version, const Json& repo
 }
 
 Json activate(Store& store, const PolicyVersion& version, const std::string& actor) {
-    // Taken before the tests: a table that comes while they run then counts as new.
+    // The snapshot is taken before the tests, so that a table created while they run counts as new.
     const auto schema = schema_snapshot(*store_reader(store));
     const auto compiled = compile_policy(store, version.principal, version.spec_json());
     if (!compiled.valid())

@@ -26,7 +26,7 @@ std::vector<SpecError> scope_errors(const RowScopes& scopes) {
     return errors;
 }
 
-// What binds a caller to whom this policy alone applies.
+// The effective policy of a caller whom only this policy binds.
 EffectivePolicy candidate(const Principal& principal, const CompiledPolicy& compiled, UserTables tables) {
     AppliedPolicy policy{.name = "candidate",
                          .principal = principal.name,
@@ -80,7 +80,8 @@ std::vector<SpecError> try_views(Store& store, Reader& db, const EffectivePolicy
             return view_errors(*db, views, compiled);
         });
     } catch (const Error& error) {
-        // SQL that SQLite cannot even read ends the installation: for the agent that is one more error of the policy.
+        // A syntax error makes the creation of the views fail. The agent is told of it like any other error of the
+        // policy.
         return {{"$", error.what()}};
     }
 }

@@ -9,7 +9,7 @@
 
 namespace tavro {
 
-// Who reads when a policy is tried: an address that nobody can have, with the right to read.
+// The person who reads when a policy is tried. They have the right to read and an address that nobody can have.
 Person sample_member();
 
 // A specification that holds against the workspace's tables. It counts only when there is no error.

@@ -39,7 +39,7 @@ void require_team(db::Connection& db, const std::string& team) {
             "the team '{}' does not exist: the administrator creates teams (`team_list` shows them)", team));
 }
 
-// One policy for each team and client; whom it binds never changes.
+// Each team and each client has at most one policy, and a policy never changes whom it binds.
 void refuse_conflicts(db::Connection& db, const PolicyProposal& proposal) {
     for (auto& row : db.query("SELECT retired, kind, principal FROM _tavro_policies WHERE name=?", proposal.name)) {
         if (row.integer(0) != 0)
@@ -63,7 +63,7 @@ struct SavedVersion {
     bool replaced_draft;
 };
 
-// A new number only for a new policy, or when a person approved the latest version.
+// A proposal replaces the latest version unless a person approved that one. Only then does it get a new number.
 SavedVersion next_version(db::Connection& db, const PolicyProposal& proposal, const std::string& author) {
     for (auto& row :
          db.query("SELECT latest_version, active_version FROM _tavro_policies WHERE name=?", proposal.name)) {

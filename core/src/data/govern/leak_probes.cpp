@@ -112,7 +112,7 @@ class LeakProbes {
         probes_.push_back(std::move(title));
     }
 
-    // As the member. An answer is a leak or the expected rows; an error is a refusal.
+    // Runs a query as the sample member. It throws when the policy refuses the query.
     Json read(std::string_view sql, std::uint64_t cap) { return reader_.read(sql, Json::array(), cap); }
 
     bool refuses(std::string_view sql, std::uint64_t cap) {
@@ -196,7 +196,8 @@ class LeakProbes {
         probe(table + ": masked columns respect their bound", detail.empty(), detail);
     }
 
-    // Where the row holds its scope's key in a column that comes back as it is stored.
+    // Checks that every visible row belongs to the scope. That is possible only where the scope's key stands in an
+    // unmasked column of the row itself.
     void probe_scope(const std::string& table, const Names& columns, const Json& rows) {
         const auto* rule = spec_.find(table);
         if (!rule || !rule->scope || !rule->binding || rule->binding->via) return;
@@ -212,7 +213,8 @@ class LeakProbes {
               "a row outside the scope is visible");
     }
 
-    // As JSON, which tells the number 1 from the text "1". A scope that cannot be read has no key.
+    // The keys of the scope as JSON texts, which tell the number 1 from the text "1". A scope that cannot be read has
+    // no keys, so every visible row then fails the probe.
     std::set<std::string> scope_keys(const std::string& scope) {
         auto db = store_reader(store_);
         db.spent();
@@ -251,7 +253,8 @@ class LeakProbes {
               fmt::format("hidden column(s) in the history: {}", leaked));
     }
 
-    // A question may call a result like a hidden column without reading it: a person looks at these.
+    // Warns of questions whose answer has a column named like a hidden one. The name alone proves no leak, so a person
+    // decides.
     void warn_about_questions(const UserTables& tables) {
         for (const auto& name : names_of(*db_, "SELECT name FROM _tavro_questions ORDER BY name")) {
             const auto answered = question_columns(name);
@@ -273,7 +276,7 @@ class LeakProbes {
             if (!question) return {};
             return run_question(store_, member_, *question, {.shape = "rows"}, kQuestionRows).at("columns");
         } catch (const Error&) {
-            // The member may not ask it, or it needs values.
+            // The member may not run the question, or it needs parameters.
             return {};
         }
     }

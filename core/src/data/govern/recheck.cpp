@@ -14,10 +14,11 @@ namespace tavro {
 
 namespace {
 
-// Readers know a leaking policy by the start of this text: it grants nothing until a sound version replaces it.
+// binding_policies recognises a leaking policy by the start of this text. Such a policy grants nothing until a sound
+// version replaces it.
 constexpr const char* kLeaking = "leak probe failed after a schema change";
 
-// What a person must look at.
+// One reason for a review task.
 struct Finding {
     std::string policy, table, reason;
     auto operator<=>(const Finding&) const = default;
@@ -60,7 +61,7 @@ class PolicyCheck {
     const std::vector<Finding>& findings() const { return findings_; }
 
     void record(db::Connection& db) const {
-        // Without an answer of the probes, a policy that leaked counts as leaking still.
+        // When the probes could not run, the stored mark stays as it is: a policy that leaked still counts as leaking.
         if (!probed_) return;
         db.run("UPDATE _tavro_policies SET broken=?, broken_reason=? WHERE name=? AND active_version=?",
                problem_.has_value(), problem_, version_.policy, version_.number);
@@ -85,7 +86,8 @@ class PolicyCheck {
         }
     }
 
-    // What came after the approval is hidden from a team, and open to a client unless the policy says otherwise.
+    // A column that was added after the approval is hidden from a team, but open to a client unless the policy says
+    // otherwise.
     void check_new_columns(const std::string& table, const std::vector<std::string>& columns) {
         const auto& spec = parsed_.spec;
         const auto* rule = spec.find(table);
@@ -174,7 +176,8 @@ void recheck(Store& store) {
     std::set<Finding> findings;
     for (const auto& check : checks) findings.insert(check.findings().begin(), check.findings().end());
     with_writer(store, "system", [&](db::Connection& db) {
-        // Whoever changed the tables meanwhile has them checked after us; an old result must not replace the new one.
+        // When the tables changed meanwhile, that change runs its own check, whose result this older one must not
+        // replace.
         if (tables_to_check(db) != tables) return;
         for (const auto& check : checks) check.record(db);
         record_findings(db, std::move(findings));

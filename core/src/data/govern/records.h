@@ -42,7 +42,8 @@ std::string policy_spec_hash(std::string_view text, std::string_view spec);
 PolicyVersion load_version(db::Connection& db, const std::string& policy,
                            std::optional<std::int64_t> number = std::nullopt);
 
-// For the transaction that acts on what was loaded before: refuses when text or specification are others by now.
+// Refuses when the stored text or specification has changed since the version was loaded. Call it in the transaction
+// that acts on the version.
 void require_unchanged(db::Connection& writer, const PolicyVersion& version);
 
 // Takes back what a person was asked about this policy; the link of the request is void from then on.

@@ -30,7 +30,8 @@ void refuse_linked(db::Connection& db, const std::string& name) {
                         row.view(0)));
 }
 
-// Policies find their team without regard to case: two such teams would share them.
+// Refuses a name that differs from another team's only in case: policies find their team without case, so the two would
+// share them.
 void refuse_other_case(db::Connection& db, const std::string& name) {
     if (const auto other =
             db.find<std::string>("SELECT name FROM _tavro_teams WHERE name=?1 COLLATE NOCASE AND name<>?1", name))
@@ -48,7 +49,7 @@ void save_team(db::Connection& db, const Team& team, const Members& members) {
         db.run("INSERT INTO _tavro_team_members(team, email) VALUES(?,?)", team.name, email);
 }
 
-// The rest of the change runs in the transaction that saves the team.
+// Saves the team and runs `rest` in the same transaction.
 template <typename Rest>
 Json set_team(Store& store, const Team& team, Rest&& rest) {
     if (!is_governed_name(team.name))

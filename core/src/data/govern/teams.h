@@ -28,7 +28,7 @@ struct TeamLink {
 
 // Creates the team, or replaces its description and its members. Refuses a linked team.
 Json team_set(Store& store, const Team& team);
-// The same for the directory's side, which also decides on the link: none removes it.
+// Saves a team on behalf of the outside directory, linked or not. Without a link, the stored one is removed.
 Json team_set_linked(Store& store, const Team& team, const std::optional<TeamLink>& link);
 
 // Refuses a linked team. Policies that name the team stay.

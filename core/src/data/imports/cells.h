@@ -21,7 +21,7 @@ struct CellRefusal {
 std::variant<db::Value, CellRefusal> convert_import_cell(std::string_view cell, std::string_view column_type,
                                                          std::string_view decimal);
 
-// For a value that the rule of a date column does not take.
+// The refusal of a cell that the check of a date column does not accept.
 CellRefusal not_a_date(std::string_view cell);
 
 // The cell without white space and thousands separators, with a decimal point.

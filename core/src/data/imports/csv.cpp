@@ -52,7 +52,7 @@ char detected_delimiter(std::string_view text) {
     return tabs > commas ? '\t' : ',';
 }
 
-// Splits a text into records. The cells move together where they stand, as they lose their delimiters and quotes.
+// Splits a text into records, in place: each cell is moved forward over the delimiters and quotes before it.
 class RecordReader {
   public:
     RecordReader(std::string& text, char delimiter)

@@ -46,7 +46,7 @@ NewFile new_file(std::string_view name, std::string_view bytes) {
 void save(db::Connection& db, const NewFile& file) {
     db.run("INSERT INTO _tavro_files(id,name,sha256,bytes) VALUES(?,?,?,?)", file.id, file.name, file.digest,
            file.bytes.size());
-    // Bound as a text it needs no copy of ours.
+    // The bytes are bound as a text and cast, which saves copying them into a Blob.
     db.run("INSERT INTO _tavro_file_blobs(id,data) VALUES(?,CAST(? AS BLOB))", file.id, file.bytes);
 }
 
@@ -122,7 +122,7 @@ Json upload_receive(Store& store, std::string_view token, std::string_view name,
     const auto person = upload_link_owner(store, token);
     const auto file = new_file(name, bytes);
     with_writer(store, person, [&](db::Connection& db) {
-        // Of two uploads at the same moment one finds the link used here.
+        // Of two uploads at the same moment, the second finds the link used here.
         if (db.run("UPDATE _tavro_uploads SET used=1 WHERE token_hash=? AND used=0", token_hash(token)) == 0)
             refuse_used_link();
         save(db, file);

@@ -12,7 +12,7 @@
 // The files that people and agents bring into a workspace. They are kept in its database.
 namespace tavro {
 
-// A small text that an agent holds.
+// Stores a small text that an agent passes in the call.
 Json file_put(Store& store, const Person& person, std::string_view name, std::string_view text);
 
 // The newest files.

@@ -43,7 +43,7 @@ struct Import {
     std::vector<ColumnMatch> matches = {};
     CheckedLines lines = {};
 
-    // Equal for the same content and settings.
+    // A hash that is equal for the same content and settings. It ties a real run to its dry run.
     std::string fingerprint() const {
         Json map = Json::array();
         for (const auto& [position, column] : matches) map.push_back(Json::array({position, column}));
@@ -193,7 +193,7 @@ class LargeCache {
     const std::int64_t before_;
 };
 
-// The rows and the record of an import are there together or not at all.
+// The rows and the record of an import are committed together.
 Written write_real(db::Connection& db, const Sight& sight, const Person& person, const Import& import,
                    LineReader& reader) {
     db::Transaction transaction(db);
@@ -204,7 +204,7 @@ Written write_real(db::Connection& db, const Sight& sight, const Person& person,
     return written;
 }
 
-// Everything is written and undone; the record alone stays.
+// A dry run writes everything and rolls it back. Only its record is committed.
 Written write_dry(db::Connection& db, const Sight& sight, const Person& person, const Import& import,
                   LineReader& reader) {
     const auto written = [&] {

@@ -129,7 +129,7 @@ std::optional<std::string> LineReader::read_cells(std::size_t line, Target& targ
         auto& read = std::get<db::Value>(converted);
         if (read == db::Value()) continue;
         if (target.rule && !holds(*target.rule, read)) return not_a_date(cell).reason;
-        // No order of the file's columns says which of two values is meant.
+        // Two cells that feed one column must agree, because nothing says which of them is meant.
         if (value != db::Value() && value != read) return "several columns of the file feed it, with different values";
         value = std::move(read);
     }

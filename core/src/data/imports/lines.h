@@ -27,7 +27,7 @@ std::vector<ColumnMatch> match_columns(const std::vector<std::string>& header, c
 // Turns the lines of a file into rows of its table. Reading a line again gives the same row, so none need be kept.
 class LineReader {
   public:
-    // The connection must not be the writer, and serves as long as this lives; so do the file and the settings.
+    // The connection must not be the writer. It, the file and the settings must outlive this object.
     LineReader(db::Connection& db, const CsvFile& csv, const ImportSettings& settings,
                const std::vector<ColumnMatch>& matches, const std::vector<VisibleField>& fields,
                std::string_view file_name);

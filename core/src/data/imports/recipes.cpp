@@ -16,7 +16,8 @@ namespace tavro {
 
 namespace {
 
-// The former table of a recipe that is saved with another one. A table that somebody else owns by now is left alone.
+// Unseals the former table of a recipe that is saved with another one. A table that somebody else owns by now is left
+// alone.
 void release_former_table(db::Connection& db, std::string_view recipe, const std::string& table) {
     const auto spec = db.find<std::string>("SELECT spec FROM _tavro_import_recipes WHERE name=?", recipe);
     const auto settings = parse_json(spec.value_or("")).value_or(nullptr);
@@ -26,7 +27,7 @@ void release_former_table(db::Connection& db, std::string_view recipe, const std
            recipe_owner(recipe));
 }
 
-// Its table may not exist yet; then nothing of it is hidden.
+// Whether the recipe names nothing that is hidden from the caller. A table that does not exist yet hides nothing.
 bool shows_recipe(db::Connection& db, const Sight& sight, const Json& settings) {
     const auto& table = member(settings, "table");
     if (!table.is_string()) return true;
@@ -78,7 +79,7 @@ Json import_recipe_save(Store& store, const Person& person, std::string_view nam
     const auto& table = member(settings, "table");
     if (!table.is_string() || table == "") throw Error("`table` (the target table) is required");
 
-    // A table that they cannot see does not exist for them.
+    // A table that the person cannot see is treated like one that does not exist yet, and is not sealed.
     const Sight sight(store, person);
     const bool seals = sight.sees(table.get_ref<const std::string&>());
     const auto version = with_writer(store, person.email, [&](db::Connection& db) {

@@ -33,8 +33,8 @@ Json import_recipe_save(Store& store, const Person& person, std::string_view nam
 
 Json import_recipe_get(Store& store, const Person& person, std::string_view name);
 
-// The recipes that the person may know, and the newest imports without those of the other recipes. Under an access
-// policy nobody imports, and no import is told.
+// The recipes that the person may see, and the newest imports except those of other recipes and into hidden tables. A
+// caller under an access policy is shown no import.
 Json import_list(Store& store, const Person& person);
 
 }  // namespace tavro

@@ -26,7 +26,7 @@ class CompiledScripts {
     }
 
   private:
-    // More than the masked columns of any one query, or each of its rows would compile them anew.
+    // The cache must hold more scripts than any one query has masked columns, or each row would compile them anew.
     static constexpr std::size_t kMost = 32;
 
     struct Entry {

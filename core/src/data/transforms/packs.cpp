@@ -128,7 +128,7 @@ Json pack_set(Store& store, std::string_view id, bool enabled, std::span<const s
     if (enabled) check_hooks(*pack, hooks);
     const auto hooks_text = text_list_json(hooks);
     with_writer(store, by, [&](db::Connection& db) { switch_pack(db, *pack, enabled, hooks_text, by); });
-    // Their functions still go by the earlier decision.
+    // The functions of pooled readers were installed under the earlier decision.
     store.retire_readers();
     store_audit(store, by, "pack_set", "ok", fmt::format("{} enabled={} hooks={}", id, enabled, hooks_text));
     return packs_console_list(store);

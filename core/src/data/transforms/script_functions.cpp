@@ -9,7 +9,7 @@ namespace tavro {
 
 namespace {
 
-// Part of every pseudonym that people have seen or stored: never change it.
+// Every pseudonym that people have seen or stored is derived from this text: never change it.
 constexpr std::string_view kPseudonymPurpose = "pseudonym/v1";
 
 constexpr int kAnyArguments = -1;
@@ -17,7 +17,7 @@ constexpr int kAnyArguments = -1;
 void run_script(const ColumnScript& script, db::Call& call) {
     const auto text = text_argument(call, 0);
     if (!text) return call.result(nullptr);
-    // Each row may take as long as one transform is allowed.
+    // One call may run for a script's whole time limit, so the statement's limit is checked before each.
     call.check_progress();
     std::vector<std::int64_t> arguments;
     for (int i = 1; i < call.count(); ++i) arguments.push_back(call.integer(i));

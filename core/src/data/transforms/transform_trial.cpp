@@ -18,7 +18,7 @@ constexpr std::size_t kMostInputs = 30;
 std::string text_of(const Json& value) { return value.is_string() ? value.get<std::string>() : json_text(value); }
 
 Json read_column(Store& store, const Person& person, const std::string& table, const std::string& column) {
-    // With its table before it: SQLite takes an unknown name in quotes for a text.
+    // The column is qualified with its table, because SQLite takes an unknown bare name in double quotes for a text.
     const auto name = "t." + sql::ident(column);
     const auto query = fmt::format("SELECT DISTINCT {} FROM {} AS t WHERE {} IS NOT NULL LIMIT {}", name,
                                    sql::ident(table), name, kMostInputs);

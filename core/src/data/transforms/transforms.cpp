@@ -53,7 +53,7 @@ bool save(db::Connection& db, const TransformDraft& draft, const std::string& ha
     return stored != hash;
 }
 
-// Only if the code is still the one that was tested.
+// Records the test and the request, unless the code has changed since it was tested.
 void record_trial(db::Connection& db, const std::string& name, const std::string& hash, const Json& report,
                   const std::string& by) {
     const auto changed = db.run(
@@ -63,7 +63,7 @@ void record_trial(db::Connection& db, const std::string& name, const std::string
     if (changed == 0) throw Error(fmt::format("the code of '{}' changed during the test: test it again", name));
 }
 
-// The code that is approved is the code whose test was clean.
+// Switches the transform on, provided that its present code is the code that passed the test.
 void enable(db::Connection& db, const std::string& name, const std::string& by) {
     const auto version = stored_version(db, name);
     const auto changed = db.run(

@@ -26,7 +26,7 @@ struct Transform {
 
     bool is_served() const { return state == "on" && approved_hash == hash; }
 };
-// By name.
+// All transforms, in the order of their names.
 std::vector<Transform> load_all_transforms(db::Connection& db);
 
 struct TransformDraft {

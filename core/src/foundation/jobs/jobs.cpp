@@ -74,7 +74,7 @@ std::shared_ptr<Job> JobRegistry::spawn(JobOwner owner, std::string label, Body 
             spdlog::error("job {}: {}", job->label_, error.what());
             outcome.failure = "internal server error";
         }
-        // Whoever learns that the job has ended must find released what its body held.
+        // The body is destroyed before the end is announced, so that a waiter finds its locks and slots released.
         body = nullptr;
         job->finish(std::move(outcome));
     };

@@ -30,8 +30,8 @@ std::string file_time_text(Clock::time_point time) {
     return fmt::format("{}{:03}", text, millis);
 }
 
-// Attached to the writer for the length of one copy. The export and the attaching cannot share a transaction, but the
-// export runs in one of its own, so that all tables come from one moment.
+// The copy is attached to the writer while it is made. ATTACH cannot run inside a transaction, so the export has one of
+// its own, in which all tables come from one moment.
 void copy_into(db::Connection& writer, const fs::path& file, const std::string& key_hex) {
     writer.batch(fmt::format("ATTACH DATABASE {} AS bk KEY \"x'{}'\";", sql::literal(file.string()), key_hex));
     struct Detach {
@@ -67,8 +67,8 @@ fs::path backup_held_writer(Store& store, db::Connection& writer, std::string_vi
     fs::create_directories(folder, error);
     if (error) throw Error(fmt::format("backup folder: {}", error.message()));
 
-    // A copy under way lies outside the counted folder: half a file must never pass for today's copy. Its name is
-    // always the same, so that one whose process was killed does not stay for good.
+    // The unfinished copy is written outside the backup folder, so that it never passes for today's backup. Its name is
+    // always the same, so that the next backup removes what a killed process left.
     const auto part = folder.parent_path() / fmt::format(".{}.part", folder.filename().string());
     remove_copy(part);
     try {
@@ -100,7 +100,7 @@ std::optional<Backup> store_last_backup(const Store& store) {
     for (const auto& path : sorted_entries(backup_folder(store))) {
         std::error_code error;
         const auto time = fs::last_write_time(path, error);
-        // In name order, so that of equal times the greater name wins.
+        // The entries come in the order of their names, so the greater name wins among equal times.
         if (!error && (!newest || time >= newest->time)) newest = {clean_utf8(path.filename().string()), time};
     }
     return newest;

@@ -27,8 +27,8 @@ struct Backup {
 // The newest file of any kind.
 std::optional<Backup> store_last_backup(const Store& store);
 
-// Thins the daily copies: of all files, the last `keep` by name stay, and of those before them everything that is not a
-// daily copy. The newest daily copy always stays.
+// Removes the daily copies that are not among the folder's last `keep` files by name. The newest daily copy and the
+// copies of other kinds always stay.
 void store_prune_daily_backups(const Store& store, std::size_t keep);
 
 // Makes the daily copy when the newest one of any kind is more than a day old, and thins the daily ones to 14.

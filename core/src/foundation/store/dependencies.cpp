@@ -155,7 +155,7 @@ Person hidden_matviews(db::Connection& db, const Person& person) {
     };
     for (auto& row : db.query("SELECT name, sql FROM _tavro_matviews")) {
         const auto words = sql::words(row.view(1));
-        // The words count too, because earlier builds recorded less.
+        // The words of the SQL are checked too, because earlier builds recorded fewer sources.
         const auto is_hidden = [&](const std::string& word) { return tables.contains(word) || is_catalogue(word); };
         if (std::ranges::any_of(words, is_hidden)) hide(row.text(0));
     }

@@ -11,7 +11,7 @@ namespace tavro {
 
 namespace {
 
-// What needs the table without being able to do without it, and everything built on that.
+// The definitions that need the purged table, and everything that is built on them.
 std::vector<Definition> broken_by(db::Connection& db, const std::string& purged) {
     std::vector<Definition> broken;
     std::set<std::string> views;

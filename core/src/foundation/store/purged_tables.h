@@ -29,7 +29,7 @@ struct MissingSource {
 // Every definition that needs a purged table, by itself or through another one, in the order of the names.
 std::vector<MissingSource> missing_sources(db::Connection& db);
 
-// The same by the names that a read may use, those of the persisted views' own tables among them.
+// The same sentences under every name by which a read may reach such a view, its stored table's included.
 std::map<std::string, std::string, std::less<>> missing_source_objects(db::Connection& db);
 
 }  // namespace tavro

@@ -180,7 +180,7 @@ void rename_audit_text(db::Connection& db) {
     }
 }
 
-// Questions were once metrics.
+// Earlier builds called questions metrics and kept them in a table of their own.
 void copy_metrics(db::Connection& db) {
     try {
         db.batch(R"sql(

@@ -18,7 +18,7 @@ constexpr std::size_t kWaitingEvents = 1000;
 constexpr std::size_t kWhyLength = 300;
 constexpr const char* kIdentity = "tavro-core";
 
-// Words apart by one blank.
+// The allowed actions, separated by one blank each.
 constexpr std::string_view kAppActions =
     "account_login account_logout workspace_create workspace_invite workspace_sso copy_connector_url "
     "menu_connect_claude menu_open_window menu_restart_engine menu_open_log save_settings open_data_folder "
@@ -46,7 +46,7 @@ constexpr std::string_view kOkOrError = "ok error";
 struct Outcomes {
     std::string_view actions, outcomes;
 };
-// Where an action accepts other outcomes than ok and error.
+// The actions that accept other outcomes than ok and error.
 constexpr Outcomes kOutcomes[] = {
     {"unlock", "ok error cancel fallback"},
     {"mcp_oauth", "ok refused cancelled unreachable needs_setup"},

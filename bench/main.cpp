@@ -20,6 +20,7 @@ void measure_runs();
 void measure_server();
 void measure_store();
 void measure_waits();
+void measure_writeback();
 
 namespace {
 
@@ -37,6 +38,7 @@ constexpr Subject kSubjects[] = {
     {"agents", measure_agents},
     {"growth", measure_growth},
     {"imports", measure_imports},
+    {"writeback", measure_writeback},
     {"policies", measure_policies},
     {"masks", measure_masks},
     {"meaning", measure_meaning},

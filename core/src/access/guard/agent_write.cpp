@@ -71,7 +71,7 @@ Json agent_write(Store& store, const AgentWriter& writer, const std::function<Js
     db::Transaction transaction(db);
     const auto last_history_id = db.count("SELECT coalesce(max(id),0) FROM _tavro_history");
     Json answer = guarded_write(db, writer, body);
-    if (writer.capture) writer.capture(db, last_history_id, answer);
+    if (writer.capture) writer.capture(db, writer.sight, last_history_id, answer);
     if (!writer.dry_run) transaction.commit();
     return answer;
 }

@@ -15,7 +15,7 @@ namespace tavro {
 
 // Turns the changes of write-back tables that follow the given entry of `_tavro_history` into entries of the outbox. It
 // runs in the write's transaction, without the authorizer, and may add to the answer.
-using WritebackCapture = std::function<void(db::Connection&, std::int64_t last_history_id, Json& answer)>;
+using WritebackCapture = std::function<void(db::Connection&, const Sight&, std::int64_t last_history_id, Json& answer)>;
 
 struct AgentWriter {
     // The person who writes, and what they may see.

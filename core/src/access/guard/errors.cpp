@@ -70,20 +70,6 @@ std::string missing_table_text(std::string_view message, std::string_view whose,
     return fmt::format("invalid SQL: {} — tables {}: {}. `workspace_describe` details them.", message, whose, tables);
 }
 
-// "NOT NULL constraint failed: people.name": such a rule may be about columns that the person does not see.
-bool is_about_hidden_columns(const db::Error& error, const Asker& asker) {
-    const auto& message = error.message();
-    constexpr std::string_view kFailed = " constraint failed: ";
-    const auto start = message.find(kFailed);
-    if (error.primary_code() != SQLITE_CONSTRAINT || start == message.npos || message.starts_with("CHECK"))
-        return false;
-    return std::ranges::any_of(split(message.substr(start + kFailed.size()), ','), [&](std::string_view column) {
-        const auto name = trim(column);
-        const auto dot = name.find('.');
-        return dot != name.npos && !asker.sight.sees(name.substr(0, dot), name.substr(dot + 1));
-    });
-}
-
 // SQLite's message names a missing table or column even when the name stands only inside a view, where it may be one
 // that is hidden from the caller.
 bool is_about_unasked_names(std::string_view message, std::string_view sql) {
@@ -97,6 +83,19 @@ bool is_about_unasked_names(std::string_view message, std::string_view sql) {
 
 bool is_refused(const db::Error& error) {
     return error.primary_code() == SQLITE_AUTH || error.message().starts_with("not authorized");
+}
+
+bool is_about_hidden_columns(const db::Error& error, const Sight& sight) {
+    const auto& message = error.message();
+    constexpr std::string_view kFailed = " constraint failed: ";
+    const auto start = message.find(kFailed);
+    if (error.primary_code() != SQLITE_CONSTRAINT || start == message.npos || message.starts_with("CHECK"))
+        return false;
+    return std::ranges::any_of(split(message.substr(start + kFailed.size()), ','), [&](std::string_view column) {
+        const auto name = trim(column);
+        const auto dot = name.find('.');
+        return dot != name.npos && !sight.sees(name.substr(0, dot), name.substr(dot + 1));
+    });
 }
 
 std::string sql_error_reword(db::Connection& db, const db::Error& error, const Reasons& reasons, std::int64_t seconds,
@@ -118,7 +117,7 @@ std::string sql_error_reword(db::Connection& db, const db::Error& error, const R
             "day or hour.",
             message);
     }
-    if (is_about_hidden_columns(error, asker)) return "Invalid SQL: the row breaks a rule of the table";
+    if (is_about_hidden_columns(error, asker.sight)) return "Invalid SQL: the row breaks a rule of the table";
     return "Invalid SQL: " + message;
 }
 

@@ -20,6 +20,10 @@ struct Asker {
 // Whether an authorizer denied the statement.
 bool is_refused(const db::Error& error);
 
+// Whether the error is one like "NOT NULL constraint failed: people.name", and names a column that the caller does not
+// see.
+bool is_about_hidden_columns(const db::Error& error, const Sight& sight);
+
 // A failed statement as the sentence that an agent reads: what was refused and why, which tables there are, how to go
 // on. The connection must carry no authorizer any more. The seconds are those after which the caller interrupts.
 std::string sql_error_reword(db::Connection& db, const db::Error& error, const Reasons& reasons, std::int64_t seconds,

@@ -8,7 +8,7 @@ namespace {
 
 std::optional<std::string> writeback_refusal(std::string_view table, const WritebackTable& binding,
                                              std::string_view action, bool may_push) {
-    const auto& [connector, stream, state] = binding;
+    const auto &connector = binding.connector, &stream = binding.stream, &state = binding.state;
     if (action == "DELETE") {
         return fmt::format(
             "refused (DELETE): deleting a row of '{}' would not delete the record at the provider; write-back creates "
@@ -109,10 +109,11 @@ WritebackTables writeback_tables(db::Connection& db) {
     // A person approved one version of the write handler: "on" counts for that one only.
     for (auto& row : db.query(R"sql(
 SELECT t.name, w.connector, w.stream,
-    CASE WHEN w.state='on' AND coalesce(w.hash,'')<>coalesce(w.approved_hash,'') THEN 'stale' ELSE w.state END
+    CASE WHEN w.state='on' AND coalesce(w.hash,'')<>coalesce(w.approved_hash,'') THEN 'stale' ELSE w.state END,
+    w.approved_hash, w.enabled_by
 FROM _tavro_writeback w JOIN _tavro_tables t ON t.owner = 'connector:' || w.connector || '/' || w.stream
     AND t.sealed_at IS NOT NULL AND t.detached_at IS NULL AND t.kind = 'table')sql"))
-        tables[row.text(0)] = {row.text(1), row.text(2), row.text(3)};
+        tables[row.text(0)] = {row.text(1), row.text(2), row.text(3), row.text(4), row.maybe_text(5)};
     return tables;
 }
 

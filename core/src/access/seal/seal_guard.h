@@ -33,6 +33,8 @@ struct SealedTable {
 struct WritebackTable {
     std::string connector, stream;
     std::string state;  // "on", "requested", "stale" or "off"
+    std::string approved_hash = {};
+    std::optional<std::string> enabled_by = {};
 };
 
 using SealedTables = std::map<std::string, SealedTable, AsciiCaseLess>;

@@ -4,6 +4,7 @@
 #include "connectors/schedules.h"
 #include "connectors/secret_binding.h"
 #include "connectors/secrets.h"
+#include "outbox/bindings.h"
 
 namespace tavro {
 
@@ -40,6 +41,7 @@ StoredVersion store_connector_version(db::Connection& db, std::string_view actor
     if (moved) forget_connector_secrets(db, name);
     save(db, actor, connector);
     store_stream_schedules_reset(db, name, connector.spec);
+    store_writeback_handlers_sync(db, name, connector.spec);
     return {std::move(connector), std::move(tables), std::move(released), moved};
 }
 

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "catalog/system_columns.h"
+#include "catalog/visible.h"
 #include "seal/seal_guard.h"
 
 namespace tavro {
@@ -19,12 +20,6 @@ UserTables missing_stream_tables(db::Connection& db) {
         for (const auto& column : system_columns(stream.raw)) columns.emplace_back(column.name);
     }
     return tables;
-}
-
-// Sight::mask names no mask where one team shows the column on some rows and another masks or hides it on the rest.
-bool sees_every_value(const Sight& sight, const std::string& table, const std::string& column) {
-    if (!sight.sees(table, column)) return false;
-    return !sight.granted() || find_table(*sight.granted(), table)->find(column)->plain;
 }
 
 }  // namespace

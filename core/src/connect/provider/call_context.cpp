@@ -23,13 +23,24 @@ SecretMask mask_of(const ConnectionSnapshot& snapshot) {
 }  // namespace
 
 ProviderCallContext::ProviderCallContext(Providers& providers, Store& store, ConnectionSnapshot snapshot,
-                                         std::stop_token cancel)
+                                         std::stop_token cancel, std::optional<WriteContext> write)
     : providers(providers),
       store(store),
       snapshot(std::move(snapshot)),
       net_key{store.workspace(), this->snapshot.connector.name, this->snapshot.connection},
       cancel(std::move(cancel)),
+      write(std::move(write)),
       mask_(std::make_shared<SecretMask>(mask_of(this->snapshot))) {}
+
+void ProviderCallContext::record_dry_request(Json request) {
+    const std::lock_guard lock(mutex_);
+    dry_requests_.push_back(std::move(request));
+}
+
+Json ProviderCallContext::dry_requests() {
+    const std::lock_guard lock(mutex_);
+    return dry_requests_;
+}
 
 std::shared_ptr<const SecretMask> ProviderCallContext::mask() {
     if (const auto token = providers.connectors.tokens.cached(net_key)) also_mask(*token);

@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <stop_token>
 #include <string>
 #include <string_view>
@@ -13,11 +14,20 @@
 
 namespace tavro {
 
+// Makes the calls of a context those of a write handler: they may write, and none is repeated after a failure.
+struct WriteContext {
+    std::optional<std::string> idempotency_header;
+    std::string idempotency_key;
+    // Given in a dry run: every call is recorded instead of sent, and gets this answer.
+    std::optional<Json> dry_answer = {};
+};
+
 // What the provider calls of one run, check or single call share. Several threads may use it at once. It must be owned
 // by a std::shared_ptr, because a sign-in request keeps it after its caller has stopped waiting.
 class ProviderCallContext : public std::enable_shared_from_this<ProviderCallContext> {
   public:
-    ProviderCallContext(Providers& providers, Store& store, ConnectionSnapshot snapshot, std::stop_token cancel);
+    ProviderCallContext(Providers& providers, Store& store, ConnectionSnapshot snapshot, std::stop_token cancel,
+                        std::optional<WriteContext> write = {});
 
     Providers& providers;
     Store& store;
@@ -26,6 +36,11 @@ class ProviderCallContext : public std::enable_shared_from_this<ProviderCallCont
     const ConnectionKey net_key;
     // Ends requests and waits with the Error "cancelled".
     const std::stop_token cancel;
+    const std::optional<WriteContext> write;
+
+    bool is_dry() const { return write && write->dry_answer; }
+    void record_dry_request(Json request);
+    Json dry_requests();
 
     // Hides the connection's secrets, its cached token and every token that this context has met.
     std::shared_ptr<const SecretMask> mask();
@@ -35,6 +50,7 @@ class ProviderCallContext : public std::enable_shared_from_this<ProviderCallCont
   private:
     std::mutex mutex_;
     std::shared_ptr<const SecretMask> mask_;  // replaced and never changed, so that it is used without the lock
+    Json dry_requests_ = Json::array();
 };
 
 // The text with "***" in place of every secret that the context knows.

@@ -34,7 +34,8 @@ bool is_read_path(std::string_view path) {
     return std::ranges::count(kReadWords, ascii_lower(path.substr(path.rfind('/') + 1))) > 0;
 }
 
-void check_reading(std::string_view method, std::string_view path) {
+void check_method(std::string_view method, std::string_view path, bool may_write) {
+    if (may_write && (method == "POST" || method == "PUT" || method == "PATCH")) return;
     if (method == "GET" || (method == "POST" && is_read_path(path))) return;
     if (method == "POST")
         throw Error(fmt::format(
@@ -60,14 +61,14 @@ bool has_dot_segment(std::string_view path) {
 
 }  // namespace
 
-net::Url allowed_address(JsonView spec, std::string_view method, std::string_view path) {
+net::Url allowed_address(JsonView spec, std::string_view method, std::string_view path, bool may_write) {
     check_protocol(spec, method);
     if (!path.starts_with('/') || path.starts_with("//"))
         throw Error(fmt::format(
             "path '{}': connector code only reaches its own host, with a path starting with a single / (relative to "
             "base_url)",
             first_chars(path, 60)));
-    check_reading(method, path);
+    check_method(method, path, may_write);
     const auto url = net::Url::parse(spec.text("base_url").append(path));
     if (!url || has_dot_segment(path)) throw Error("invalid path");
     return *url;

@@ -54,8 +54,11 @@ net::Headers auth_header_for(const ConnectionSnapshot& snapshot, const std::stri
     return {};
 }
 
-net::Headers request_headers(const ConnectionSnapshot& snapshot, const std::string& token) {
+net::Headers request_headers(const ProviderCallContext& context, const std::string& token) {
+    const auto& snapshot = context.snapshot;
     net::Headers headers = {{"Accept", "application/json, */*;q=0.5"}, {"User-Agent", "tavro-core/1"}};
+    if (const auto& write = context.write; write && write->idempotency_header)
+        headers.add(*write->idempotency_header, write->idempotency_key);
     for (const auto& [name, value] : auth_header_for(snapshot, token)) headers.add(name, value);
     for (const auto& [name, value] : snapshot.spec().object("client_headers").items()) {
         const bool replaceable = ascii_iequals(name, "accept") || ascii_iequals(name, "user-agent");
@@ -89,7 +92,7 @@ class Tries {
         while (true) {
             pace();
             const auto token = access_token(context_, std::exchange(refused_token_, std::nullopt));
-            auto response = send(method, url, request_headers(context_.snapshot, token.value_or("")), body);
+            auto response = send(method, url, request_headers(context_, token.value_or("")), body);
             if (!response) {
                 back_off(std::nullopt);
             } else if (response->status == 401 && token && !std::exchange(token_renewed_, true)) {
@@ -105,7 +108,7 @@ class Tries {
     int retries() const { return retries_; }
 
   private:
-    bool may_retry() const { return retries_ + 1 < net_attempts(); }
+    bool may_retry() const { return !context_.write && retries_ + 1 < net_attempts(); }
 
     void pace() {
         const auto per_minute = context_.snapshot.spec()["rate_limit"].count("per_minute", 0);
@@ -146,20 +149,38 @@ void read_json(ProviderAnswer& answer) {
     answer.json = parse_json(answer.text).value_or(nullptr);
 }
 
+ProviderAnswer dry_call(ProviderCallContext& context, std::string_view method, std::string_view path, const Json& query,
+                        const Json& body) {
+    const auto& write = *context.write;
+    const auto header =
+        write.idempotency_header ? Json::array({*write.idempotency_header, write.idempotency_key}) : Json();
+    context.record_dry_request(
+        {{"method", method}, {"path", path}, {"query", query}, {"body", body}, {"idempotency_header", header}});
+    ProviderAnswer answer;
+    answer.status = 200;
+    answer.json = *write.dry_answer;
+    answer.canned = true;
+    return answer;
+}
+
 }  // namespace
 
 std::shared_ptr<ProviderCallContext> connection_credentials(Providers& providers, Store& store,
-                                                            ConnectionSnapshot snapshot, std::stop_token cancel) {
+                                                            ConnectionSnapshot snapshot, std::stop_token cancel,
+                                                            std::optional<WriteContext> write) {
     require_usable(snapshot);
-    auto context = std::make_shared<ProviderCallContext>(providers, store, std::move(snapshot), std::move(cancel));
-    if (context->snapshot.auth().text("kind") == "oauth2") oauth2_access_token(*context);
+    auto context = std::make_shared<ProviderCallContext>(providers, store, std::move(snapshot), std::move(cancel),
+                                                         std::move(write));
+    if (context->snapshot.auth().text("kind") == "oauth2" && !context->is_dry()) oauth2_access_token(*context);
     return context;
 }
 
 ProviderAnswer provider_call(ProviderCallContext& context, std::string_view method, std::string_view path,
                              const Json& query, const Json& body) {
     const auto& snapshot = context.snapshot;
-    const auto url = allowed_address(snapshot.spec(), method, path).with_query_fields(form_fields(query));
+    const auto url =
+        allowed_address(snapshot.spec(), method, path, context.write.has_value()).with_query_fields(form_fields(query));
+    if (context.is_dry()) return dry_call(context, method, path, query, body);
     if (snapshot.auth().text("kind") == "session")
         throw Error("calls with a browser session: not available in this build yet");
     Tries tries(context);

@@ -16,19 +16,21 @@ class CredentialsRefused : public Error {
     using Error::Error;
 };
 
-// The context for the calls of one connection, or CredentialsRefused. For OAuth 2 it also gets a valid token; a failure
-// of that is a plain Error, which may pass by itself.
+// The context for the calls of one connection, or CredentialsRefused. For OAuth 2 it also gets a valid token, except in
+// a dry run; a failure of that is a plain Error, which may pass by itself.
 std::shared_ptr<ProviderCallContext> connection_credentials(Providers& providers, Store& store,
-                                                            ConnectionSnapshot snapshot, std::stop_token cancel);
+                                                            ConnectionSnapshot snapshot, std::stop_token cancel,
+                                                            std::optional<WriteContext> write = {});
 
 // What a provider answered, with the secrets masked in every member.
 struct ProviderAnswer : ProviderResponse {
     Json json;  // null unless the text is JSON
     int retries = 0;
+    bool canned = false;  // the answer of a dry run, which has only the status and the JSON
 };
 
-// One reading request below the connector's `base_url`: signed in, paced and retried. Every status is an answer. A
-// refused method, path or address, a failed sign-in and a provider that never answered are an Error.
+// One request below the connector's `base_url`: signed in, paced and, unless it is a write's, retried. Every status is
+// an answer. A refused method, path or address, a failed sign-in and a provider that never answered are an Error.
 ProviderAnswer provider_call(ProviderCallContext& context, std::string_view method, std::string_view path,
                              const Json& query, const Json& body);
 

@@ -89,6 +89,8 @@ ProviderResponse provider_request(ProviderCallContext& context, std::string_view
                                   net::Headers headers, const Json& body) {
     auto request = request_to(method, url.origin() + url.target(), headers, context.cancel);
     if (method != "GET" && !body.is_null()) attach_body(request, kJsonType, json_text(body));
+    // On a kept connection the client may repeat a request by itself, past a handler's look-up.
+    request.fresh_connection = context.write && method != "GET";
     // The bytes beyond the cut show whether a secret lies across it.
     request.max_bytes += context.mask()->reach();
     try {

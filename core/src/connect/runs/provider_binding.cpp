@@ -17,6 +17,10 @@ Json request_part(std::string_view name, const std::string& text) {
 
 // The sandbox fills `data` from `json`.
 Json script_answer(ProviderAnswer answer) {
+    if (answer.canned) {
+        return {{"status", answer.status},        {"headers", Json::object()}, {"text", ""},
+                {"json", std::move(answer.json)}, {"data", nullptr},           {"format", nullptr}};
+    }
     const auto& announced = answer.announced;
     return {{"status", answer.status},
             {"headers",

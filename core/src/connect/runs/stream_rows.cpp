@@ -7,6 +7,7 @@
 #include "base/text.h"
 #include "db/sql.h"
 #include "guard/agent_write.h"
+#include "outbox/conflicts.h"
 
 namespace tavro {
 
@@ -48,13 +49,16 @@ void note_waiting_rows(db::Connection& db, const StreamRun& run, const Json& sou
 
 void upsert(db::Connection& db, const StreamRun& run, std::span<const Json> rows) {
     auto statement = db.prepare(upsert_statement(run, rows.front()));
+    db::StatementCache conflict_checks(db);
     Json waiting = Json::array();
     for (const auto& row : rows) {
         int index = 0;
         for (const auto& value : row) statement.bind(++index, value);
         statement.step();
         statement.reset();
-        if (sqlite3_changes64(db.handle()) == 0) waiting.push_back(member(row, "_source_id"));
+        if (sqlite3_changes64(db.handle()) > 0) continue;
+        waiting.push_back(member(row, "_source_id"));
+        detect_sync_conflict(conflict_checks, run, row);
     }
     if (!waiting.empty()) note_waiting_rows(db, run, waiting);
 }

@@ -12,8 +12,8 @@
 namespace tavro {
 
 // Inserts each row or overwrites the stored one, all of them or none. A row that holds a person's change which the
-// provider has not taken yet keeps its values, and only counts as seen by the run. The rows are those that
-// `map_stream_record` makes.
+// provider has not taken yet keeps its values, and counts as seen by the run; it becomes a conflict when the provider
+// has changed the record too. The rows are those that `map_stream_record` makes.
 void stream_rows_upsert(Store& store, const Person& person, const StreamRun& run, std::span<const Json> rows,
                         bool dry_run);
 

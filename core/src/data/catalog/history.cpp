@@ -147,13 +147,17 @@ void create_history_triggers(db::Connection& db, std::string_view table) {
     create("tn", "INSERT", "WHEN NEW._updated_at IS NULL", set_time("NEW._loaded_at"));
 }
 
+Names history_key_columns(db::Connection& db, std::string_view table) {
+    return key_columns(sql::table_columns(db, table));
+}
+
 Json table_history(Store& store, const Person& person, const std::string& table, std::int64_t limit) {
     require_right(person, "read");
     auto db = store_reader(store);
     const Sight sight(store, person);
     visible_columns(*db, sight, table);  // refuses a table that the person does not see
     if (auto masked = table_history_masked(store, person, table, static_cast<std::uint64_t>(limit))) return *masked;
-    const auto key = key_columns(sql::table_columns(*db, table));
+    const auto key = history_key_columns(*db, table);
     // The history outlives its table. A key of an earlier table of this name may hold a column that is hidden.
     const auto since = person.hidden.empty()
                            ? std::nullopt

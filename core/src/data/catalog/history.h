@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/json.h"
 #include "db/connection.h"
@@ -19,6 +20,9 @@ void create_history_triggers(db::Connection& db, std::string_view table);
 // Switches the history off for a change that is no change of the records. The same transaction must create the triggers
 // again.
 void drop_history_triggers(db::Connection& db, std::string_view table);
+
+// The columns whose values, as a JSON list, name a row of the table in the history.
+std::vector<std::string> history_key_columns(db::Connection& db, std::string_view table);
 
 // The newest changes (1 to 500) that the person may see. Needs `read`.
 Json table_history(Store& store, const Person& person, const std::string& table, std::int64_t limit);

@@ -6,8 +6,8 @@
 #include <map>
 
 #include "base/text.h"
+#include "catalog/stored_rows.h"
 #include "catalog/visible.h"
-#include "db/limits.h"
 #include "db/sql.h"
 #include "guard/agent_write.h"
 #include "seal/seal_guard.h"
@@ -24,13 +24,11 @@ void check_size(const RowWrite& write, std::size_t rows) {
         throw Error(fmt::format("{0} rows at most per call: send in slices of {0}", write.most_rows));
 }
 
-void check_seal(db::Connection& db, const Person& person, const RowWrite& write) {
-    const auto guard = seal_guard(db, write.owner, person.may("push"));
+void check_seal(db::Connection& db, const RowWrite& write) {
+    auto guard = seal_guard(db, write.owner);
+    // Written here, the rows of a write-back table would never reach the provider.
+    guard.write_back.clear();
     if (const auto refusal = guard.refusal(write.table, write.action)) throw Error(*refusal);
-    // Written here, the rows would never reach the provider.
-    if (!write.owner && guard.write_back.contains(write.table))
-        throw Error(fmt::format("refused ({}): '{}' is written back to its provider, which this build cannot do yet",
-                                write.action, write.table));
 }
 
 // Gives the columns of the table that the caller may name.
@@ -53,7 +51,7 @@ Names check_columns(db::Connection& db, const Sight& sight, const RowWrite& writ
 Names check_write(db::Connection& db, const Sight& sight, const Person& person, const RowWrite& write,
                   std::size_t rows) {
     if (sight.sees(write.table)) {
-        check_seal(db, person, write);
+        check_seal(db, write);
         refuse_deciding_table(sight, write.table);
     }
     check_size(write, rows);
@@ -138,73 +136,11 @@ class RowWriter {
     std::map<Names, db::Statement> statements_;
 };
 
-Reader reader_with_policy_functions(Store& store, const Person& person) {
-    auto reader = store_reader(store);
-    reader.spent();
-    install_policy_functions(store, *reader, person.email);
-    return reader;
+void check_stored_row(StoredRows& stored, std::size_t number, const Json& row) {
+    if (stored.hides(row))
+        throw Error(fmt::format("row {}: its key belongs to a row that your access policy does not show you", number));
+    stored.refuse_masked_values(number, row, row);
 }
-
-std::string key_condition(const Names& keys) {
-    Names conditions;
-    for (const auto& key : keys)
-        conditions.push_back(fmt::format("t.{} IS ?{}", sql::ident(key), conditions.size() + 1));
-    return join(conditions, " AND ");
-}
-
-// An upsert changes the row that has its key, and under an access policy it could do two things that nobody wants. A
-// value that passes the policy's filter would move a hidden row into the writer's sight. And a row that was read,
-// changed and written back as a whole would put masked values in the place of the real ones.
-class StoredRows {
-  public:
-    // Rows are looked up as they are now: the caller holds the writer.
-    StoredRows(Store& store, const Person& person, const RowWrite& write)
-        : keys_(write.key_columns),
-          reader_(reader_with_policy_functions(store, person)),
-          shown_(prepare(
-              select_as_shown(person, effective_policy(store, *reader_, person), write.table, key_condition(keys_)))),
-          stored_(reader_->prepare(fmt::format("SELECT {} FROM main.{} AS t WHERE {}", sql::idents(names_of(shown_)),
-                                               sql::ident(write.table), key_condition(keys_)))) {}
-
-    void check(std::size_t number, const Json& row) {
-        if (!find(stored_, row)) return;
-        if (!find(shown_, row))
-            throw Error(
-                fmt::format("row {}: its key belongs to a row that your access policy does not show you", number));
-        for (int i = 0; i < shown_.columns(); ++i) {
-            const auto column = shown_.name(i);
-            const auto value = db::value_of(member(row, column));
-            if (row.contains(column) && value == shown_.value(i) && value != stored_.value(i))
-                throw Error(
-                    fmt::format("row {}: column '{}' holds the masked form that you were shown, which would "
-                                "replace the real value: leave the column out",
-                                number, column));
-        }
-    }
-
-  private:
-    static Names names_of(const db::Statement& statement) {
-        Names names;
-        for (int i = 0; i < statement.columns(); ++i) names.push_back(statement.name(i));
-        return names;
-    }
-
-    // A policy's SQL is part of the statement.
-    db::Statement prepare(const std::string& sql) {
-        return db::within_limits(*reader_, db::kLongTime, [&] { return reader_->prepare(sql); });
-    }
-
-    bool find(db::Statement& statement, const Json& row) {
-        statement.reset();
-        int index = 0;
-        for (const auto& key : keys_) statement.bind(++index, member(row, key));
-        return db::within_limits(*reader_, db::kLongTime, [&] { return statement.step(); });
-    }
-
-    const Names& keys_;
-    Reader reader_;
-    db::Statement shown_, stored_;
-};
 
 // Deletes by many values in one statement, because each statement scans the table and a file may hold hundreds of days.
 std::int64_t delete_period(db::Connection& db, const std::string& table, const Period& period) {
@@ -242,10 +178,10 @@ Json upsert_rows(Store& store, const Person& person, const RowWrite& write) {
     const AgentWriter writer{.sight = sight, .owner = write.owner, .dry_run = write.dry_run};
     return agent_write(store, writer, [&](db::Connection& db) {
         std::optional<StoredRows> stored;
-        if (sight.bound_by_policy()) stored.emplace(store, person, write);
+        if (sight.bound_by_policy()) stored.emplace(store, person, write.table, write.key_columns);
         RowWriter row_writer(db, person, write, columns);
         return write_rows(db, write, write.rows.size(), [&](std::size_t number) {
-            if (stored) stored->check(number, write.rows[number]);
+            if (stored) check_stored_row(*stored, number, write.rows[number]);
             row_writer.write(number, write.rows[number]);
         });
     });

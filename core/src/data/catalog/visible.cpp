@@ -48,6 +48,11 @@ void refuse_deciding_table(const Sight& sight, std::string_view table) {
     if (sight.rests_on(table)) throw Error("refused: " + deciding_table_refusal(table));
 }
 
+bool sees_every_value(const Sight& sight, const std::string& table, const std::string& column) {
+    if (!sight.sees(table, column)) return false;
+    return !sight.granted() || find_table(*sight.granted(), table)->find(column)->plain;
+}
+
 void refuse_taken_name(std::string_view name) {
     throw Error(fmt::format("'{}' exists and is not in your rights: choose another name", name));
 }

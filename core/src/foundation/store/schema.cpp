@@ -137,6 +137,9 @@ CREATE TABLE IF NOT EXISTS _tavro_outbox(id INTEGER PRIMARY KEY AUTOINCREMENT, t
     at TEXT DEFAULT (datetime('now')), next_at TEXT DEFAULT (datetime('now')), sent_at TEXT, done_at TEXT,
     handler_hash TEXT);
 CREATE INDEX IF NOT EXISTS _tavro_outbox_status ON _tavro_outbox(status, next_at);
+CREATE INDEX IF NOT EXISTS _tavro_outbox_waiting ON _tavro_outbox(table_name, row_key)
+    WHERE status IN ('queued','sending','failed');
+CREATE INDEX IF NOT EXISTS _tavro_outbox_counts ON _tavro_outbox(table_name, status, requested_by, connector, stream);
 CREATE TABLE IF NOT EXISTS _tavro_tasks(id INTEGER PRIMARY KEY AUTOINCREMENT, kind TEXT NOT NULL, policy TEXT,
     subject TEXT, reason TEXT NOT NULL, created_at TEXT DEFAULT (datetime('now')), resolved_by TEXT,
     resolved_at TEXT);)sql";

@@ -79,7 +79,7 @@ using RouteHandler = std::function<Answer(RouteCall&)>;
 
 struct Route {
     std::string_view methods;  // apart by blanks; "*" for any. GET answers HEAD too.
-    std::string_view path;     // a segment in braces takes any one segment
+    std::string_view path;     // a segment in braces takes any one segment; {name:integer} refuses all but an integer
     Guard guard;
     RouteHandler handle;
     struct Options {

@@ -15,6 +15,7 @@
 #include "health/report.h"
 #include "mcp/tool_table.h"
 #include "state/server_state.h"
+#include "writeback/writes.h"
 
 namespace tavro {
 namespace {
@@ -35,7 +36,9 @@ Json send_feedback(Store& store, const Person& person, std::string_view message,
 
 Json execute_sql(ToolCall& call) {
     const auto sql = call.args.text("sql");
-    return audited(call, sql, [&] { return sql_execute(call.store, call.person, sql, call.args.list("params")); });
+    return audited(call, sql, [&] {
+        return sql_execute(call.store, call.person, sql, call.args.list("params"), capture_writeback_changes);
+    });
 }
 
 TableDefinition table_definition(JsonView args) {
@@ -63,10 +66,11 @@ Json define_table(ToolCall& call) {
 }
 
 Json upsert_table(ToolCall& call) {
-    return upsert_rows(call.store, call.person,
-                       {.table = call.args.text("table"),
-                        .rows = call.args.list("rows").get_ref<const Json::array_t&>(),
-                        .key_columns = call.args.texts("key_columns")});
+    const RowWrite write{.table = call.args.text("table"),
+                         .rows = call.args.list("rows").get_ref<const Json::array_t&>(),
+                         .key_columns = call.args.texts("key_columns")};
+    if (auto answer = writeback_upsert(call.store, call.person, write)) return std::move(*answer);
+    return upsert_rows(call.store, call.person, write);
 }
 
 }  // namespace

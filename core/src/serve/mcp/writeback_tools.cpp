@@ -1,15 +1,41 @@
 #include "mcp/tool_table.h"
+#include "state/server_state.h"
+#include "writeback/enabling.h"
+#include "writeback/outbox_tools.h"
+#include "writeback/status.h"
 
 namespace tavro {
+namespace {
+
+Json request_enable(ToolCall& call) {
+    return connector_write_request_enable(call.server.providers, call.store, call.person,
+                                          {call.args.text("connector"), call.args.text("stream")},
+                                          call.args.json("sample"), call.server.stop.token());
+}
+
+Json write_status(ToolCall& call) {
+    return connector_write_status(call.store, Sight(call.store, call.person), call.args.maybe_text("connector"));
+}
+
+Json list_entries(ToolCall& call) {
+    return outbox_list(call.store, call.person,
+                       {.table = call.args.maybe_text("table"),
+                        .status = call.args.maybe_text("status"),
+                        .limit = call.args.count("limit", 50, 200)});
+}
+
+}  // namespace
 
 std::vector<Tool> writeback_tools() {
     using enum Tool::Trait;
     return {
-        {"connector_write_request_enable", open_world, "Connector write request enable"},
-        {"connector_write_status", read_only, "Connector write status"},
-        {"outbox_list", read_only | audit_policy, "List outbox"},
-        {"outbox_retry", destructive | open_world, "Outbox retry"},
-        {"outbox_cancel", destructive, "Outbox cancel"},
+        {"connector_write_request_enable", open_world, "Connector write request enable", "", request_enable},
+        {"connector_write_status", read_only, "Connector write status", "", write_status},
+        {"outbox_list", read_only | audit_policy, "List outbox", "", list_entries},
+        {"outbox_retry", destructive | open_world, "Outbox retry", "",
+         [](ToolCall& call) { return outbox_retry(call.store, call.person, call.args.id("outbox_id")); }},
+        {"outbox_cancel", destructive, "Outbox cancel", "",
+         [](ToolCall& call) { return outbox_cancel(call.store, call.person, call.args.id("outbox_id")); }},
     };
 }
 

@@ -82,10 +82,11 @@ net::Plan Router::plan(const net::Request& head) {
     for (std::size_t i = 0; i < segments.size(); ++i) {
         const auto own = path->segments[i];
         if (!is_parameter(own)) continue;
+        const auto name = own.substr(1, own.find_first_of(":}") - 1);
         auto text = net::percent_decode(segments[i]);
-        if (!text)
-            return answer_plan(
-                net::plain_text(400, fmt::format("Invalid URL: Invalid UTF-8 in `{}`", own.substr(1, own.size() - 2))));
+        if (!text) return answer_plan(net::plain_text(400, fmt::format("Invalid URL: Invalid UTF-8 in `{}`", name)));
+        if (own.ends_with(":integer}") && !parse_integer(*text))
+            return answer_plan(net::plain_text(400, fmt::format("Invalid URL: `{}` is not an integer", name)));
         parameters.push_back(std::move(*text));
     }
     return frame_.plan(**route, std::move(parameters), head);

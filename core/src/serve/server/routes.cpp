@@ -10,6 +10,7 @@
 #include "api/tracking.h"
 #include "api/uploads.h"
 #include "api/workspaces.h"
+#include "api/writeback.h"
 
 namespace tavro {
 
@@ -59,6 +60,9 @@ std::vector<Route> all_routes(const McpEndpoint& mcp) {
         {"POST", "/admin/connections", audited_admin(1, "connections"), connection_action, {.in_workspace = true, .body = json}},
         {"POST", "/admin/oauth/{connector}/start", audited_admin(2, "oauth_start"), oauth_start, {.in_workspace = true, .body = json}},
         {"PUT", "/admin/schedules/{connector}/{stream}", audited_admin(1, "schedule"), schedule_switch, {.in_workspace = true, .body = json}},
+        {"GET", "/admin/writeback", admin(1, "writeback"), writeback_page, {.in_workspace = true}},
+        {"PUT", "/admin/writeback/{connector}/{stream}", audited_admin(1, "writeback_set"), writeback_switch, {.in_workspace = true, .body = json}},
+        {"POST", "/admin/outbox/{id:integer}/{action}", audited_admin(1, "outbox"), outbox_action, {.in_workspace = true, .body = json}},
         {"POST", "/admin/track", admin(0, "track"), track_console, {.body = json}},
 
         {"PUT", "/provision/{name}", kProvision, workspace_provision, {.body = json}},

@@ -136,6 +136,9 @@ void serve() {
     const Ticker meaning_watcher(
         "search by meaning", state.stop.token(), [] { return kMeaningWatchPeriod; },
         [&] { state.indexers.watch(default_store); });
+    const Ticker writeback("write-back", state.stop.token(), writeback_tick_ms, [&] {
+        for (Store* store : state.registry.list()) state.outbox_sender.tick(*store);
+    });
 
     int signal = 0;
     sigwait(&stop_signals, &signal);

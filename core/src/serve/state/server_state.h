@@ -17,6 +17,7 @@
 #include "state/failed_tokens.h"
 #include "store/registry.h"
 #include "telemetry/telemetry.h"
+#include "writeback/sender.h"
 
 namespace tavro {
 
@@ -53,6 +54,7 @@ struct ServerState {
     JobRegistry jobs{pool, stop.token()};
     Indexers indexers{stop.token()};
     Installer installer{jobs, http, indexers, stop.token()};
+    OutboxSender outbox_sender{providers, stop.token()};
     FailedTokens failed_tokens;
     Telemetry telemetry{http, stop.token()};
 };

@@ -163,7 +163,7 @@ TEST(GuardedWrite, OnlyTheOwnerWritesASealedTable) {
 TEST(GuardedWrite, TheCaptureSeesWhatTheStatementChanged) {
     GuardedSpace space;
     const auto before = contents(space.store);
-    const auto capture = [](db::Connection& db, std::int64_t last, Json& answer) {
+    const auto capture = [](db::Connection& db, const Sight&, std::int64_t last, Json& answer) {
         answer["entries"] = db.count("SELECT count(*) FROM _tavro_history WHERE id>?", last);
         db.run("UPDATE _tavro_tables SET description='captured'");  // free of the statement's rules
         if (answer["entries"] == 2) throw Error("no");

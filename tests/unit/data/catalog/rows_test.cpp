@@ -109,7 +109,7 @@ TEST_F(Rows, LeaveSealedTablesToTheirOwner) {
     with_writer(space.store, "x", [&](db::Connection& db) {
         db.run("INSERT INTO _tavro_writeback(connector, stream, state) VALUES('shop', 'orders', 'on')");
     });
-    EXPECT_THAT(refusal(R"([{"code":"b"}])"), HasSubstr("written back to its provider"));
+    EXPECT_THAT(refusal(R"([{"code":"b"}])"), HasSubstr("is a sealed table owned by connector:shop/orders"));
 }
 
 }  // namespace

@@ -11,6 +11,7 @@
 #include "support/peer.h"
 #include "support/server_state.h"
 #include "support/variable.h"
+#include "writeback/enabling.h"
 
 namespace tavro {
 namespace {
@@ -86,6 +87,45 @@ INSERT INTO _tavro_team_members(team,email) VALUES('North','ana@example.com');)s
                 '$.auth_check', json('{"path":"/me","account_path":"zeta_owner"}')))sql",
                    provider.url());
         });
+        fill_outbox();
+    }
+
+    // Each of the two write-back tables gets an entry that failed, one in conflict and one that waits.
+    void fill_outbox() {
+        const auto boss = [&](const char* tool, const Json& arguments) {
+            EXPECT_EQ(run("boss@example.com", tool, arguments).refusal, std::nullopt) << tool << arguments;
+        };
+        const auto stream = [](const char* name, const char* table) {
+            return Json{
+                {"name", name},
+                {"target_table", table},
+                {"key_columns", {"id"}},
+                {"mapping", {{"id", "id"}, {"name", "name"}, {"zeta_pay", "zeta_pay"}}},
+                {"code",
+                 "function run(ctx) { return ['a', 'b', 'c', 'mine'].map(id => "
+                 "({id, name: id === 'mine' ? 'Ada' : 'Sigma', zeta_pay: 'omicron'})) }"},
+                {"write",
+                 {{"rate_per_minute", 1'000'000},
+                  {"fetch", "function run(ctx) { if (ctx.write.id === 'b') ctx.emit({id: 'b', zeta_pay: 777006}) }"},
+                  {"update", "function run(ctx) { if (!ctx.dryRun) throw 'Sigma'; ctx.emit({id: 'omicron'}) }"}}}};
+        };
+        boss("connector_define", {{"name", "desk"},
+                                  {"spec",
+                                   {{"base_url", provider.url()},
+                                    {"streams", {stream("tickets", "tickets"), stream("deals", "zeta_deals")}}}}});
+        for (const auto* name : {"tickets", "deals"}) {
+            for (const bool dry_run : {true, false})
+                boss("connector_run", {{"connector", "desk"}, {"stream", name}, {"dry_run", dry_run}});
+            boss("connector_write_request_enable", {{"connector", "desk"}, {"stream", name}});
+            writeback_set(store, {{"desk", name}, true, std::nullopt, "boss@example.com"});
+        }
+        for (const std::string table : {"tickets", "zeta_deals"})
+            boss("sql_execute", {{"sql", "UPDATE " + table + " SET zeta_pay='777007' WHERE id IN ('a','b')"}});
+        server.state.outbox_sender.tick(store);
+        for (const std::string table : {"tickets", "zeta_deals"})
+            boss("sql_execute", {{"sql", "UPDATE " + table + " SET zeta_pay='777008' WHERE id='c'"}});
+        EXPECT_EQ(json_text(run("boss@example.com", "outbox_list", nullptr).answer["counts"]),
+                  R"({"failed":4,"queued":2})");
     }
 
     void policy(const char* kind, const char* principal, const char* spec) {
@@ -208,6 +248,22 @@ const std::vector<Call> kCalls = {
     {"table_seal", R"({"table":"zeta_view"})"},
     {"connector_detach", R"({"connector":"crm"})"},
     {"connector_detach", R"({"connector":"mine","mode":"purge"})"},
+    {"connector_write_request_enable", R"({"connector":"desk","stream":"tickets"})"},
+    {"connector_write_request_enable", R"({"connector":"desk","stream":"nothing"})"},
+    {"table_upsert", R"({"table":"zeta_deals","key_columns":["nothing"],"rows":[{"name":"x"}]})"},
+    {"table_upsert", R"({"table":"tickets","key_columns":["id"],"rows":[{"id":"b","name":"x"}]})"},
+    {"table_upsert", R"({"table":"tickets","key_columns":["id"],"rows":[{"id":"mine","name":"x"},{"name":"y"}]})"},
+    {"sql_execute", R"({"sql":"INSERT INTO tickets(name) VALUES('z') "})"},
+    {"sql_execute", R"({"sql":"UPDATE tickets SET name='x' "})"},
+    {"sql_execute", R"({"sql":"UPDATE zeta_deals SET name='x' "})"},
+    {"connector_write_status"},
+    {"outbox_list"},
+    {"outbox_list", R"({"table":"zeta_deals"})"},
+    {"outbox_retry", R"({"outbox_id":1})"},
+    {"outbox_retry", R"({"outbox_id":2})"},
+    {"outbox_retry", R"({"outbox_id":4})"},
+    {"outbox_cancel", R"({"outbox_id":5})"},
+    {"outbox_cancel", R"({"outbox_id":6})"},
     {"policy_propose", R"({"name":"p"})"},
     {"policy_test", R"({"name":"team"})"},
     {"policy_request_activation", R"({"name":"team"})"},
@@ -242,23 +298,27 @@ void HiddenData::expect_silence(const std::string& client, const Texts& known, c
 }
 
 TEST_F(HiddenData, IsNotToldToAPersonWithHiddenTablesAndColumns) {
-    const Texts hidden = {"zeta_vault", "zeta_leads", "zeta_old", "zeta_gone", "people.zeta_pay", "people.email"};
-    person_set(store, "ana@example.com", Texts{"read", "write", "schema", "destructive"}, hidden);
-    expect_silence("unknown", {"zeta_vault", "zeta_leads", "zeta_old", "zeta_gone", "people.zeta_pay", "zeta_pay"},
+    const Texts hidden = {"zeta_vault",      "zeta_leads",   "zeta_old",   "zeta_gone",
+                          "people.zeta_pay", "people.email", "zeta_deals", "tickets.zeta_pay"};
+    person_set(store, "ana@example.com", Texts{"read", "write", "schema", "destructive", "push"}, hidden);
+    expect_silence("unknown",
+                   {"zeta_deals", "zeta_vault", "zeta_leads", "zeta_old", "zeta_gone", "people.zeta_pay", "zeta_pay"},
                    {"zeta", "omicron", "777", "778"});
 }
 
 TEST_F(HiddenData, IsNotToldToAMemberOfATeam) {
-    person_set(store, "ana@example.com", Texts{"read", "write", "schema", "destructive"}, {});
+    person_set(store, "ana@example.com", Texts{"read", "write", "schema", "destructive", "push"}, {});
     policy("team", "North", R"({"tables":{"memos":{"columns":{"id":"allow","text":"allow"}},
+        "tickets":{"rows":"name<>'Sigma'","columns":{"id":"allow","name":"allow"}},
         "people":{"rows":"team='north'","columns":{"id":"allow","name":"allow","team":"allow",
                                                    "email":{"mask":"email_prefix","args":[2]}}}}})");
     expect_silence("unknown", {}, {"zeta", "omicron", "777", "778", "Sigma"});
 }
 
 TEST_F(HiddenData, IsNotToldToAnAgentClient) {
-    person_set(store, "ana@example.com", Texts{"read", "write", "schema", "destructive"}, {});
+    person_set(store, "ana@example.com", Texts{"read", "write", "schema", "destructive", "push"}, {});
     policy("client", "chat", R"({"unlisted_tables":"hide","tables":{"memos":{"columns":{}},
+        "tickets":{"columns":{"zeta_pay":"hide"}},
         "people":{"columns":{"zeta_pay":"hide","email":{"mask":"email_prefix","args":[2]}}}}})");
     expect_silence("chat", {}, {"zeta", "omicron", "777", "778"});
 }

@@ -1,0 +1,85 @@
+#include "outbox/bindings.h"
+
+#include <fmt/format.h>
+
+#include "base/crypto.h"
+#include "base/json_view.h"
+
+namespace tavro {
+
+namespace {
+
+void require_binding(db::Connection& db, const BindingKey& key) {
+    if (db.count("SELECT count(*) FROM _tavro_writeback WHERE connector=? AND stream=?", key.connector, key.stream) ==
+        0)
+        throw Error(fmt::format("{} declares no write handler", key.text()));
+}
+
+}  // namespace
+
+std::string write_handler_hash(const Json& spec, const Json& stream) {
+    return hex(sha256(json_text({{"write", member(stream, "write")},
+                                 {"mapping", member(stream, "mapping")},
+                                 {"keys", member(stream, "key_columns")},
+                                 {"types", member(stream, "types")},
+                                 {"table", member(stream, "target_table")},
+                                 {"host", member(spec, "base_url")},
+                                 {"auth", member(member(spec, "auth"), "kind")}})));
+}
+
+void store_writeback_handlers_sync(db::Connection& db, std::string_view connector, const Json& spec) {
+    Json bound = Json::array();
+    for (const auto& stream : JsonView(spec).list("streams")) {
+        if (!member(stream, "write").is_object()) continue;
+        const auto name = JsonView(stream).text("name");
+        db.run(R"sql(
+INSERT INTO _tavro_writeback(connector,stream,state,hash) VALUES(?,?,'off',?)
+ON CONFLICT(connector,stream) DO UPDATE SET hash=excluded.hash, state='off',
+    reason='the write handler changed: a new dry run and a person must approve it again'
+WHERE hash IS NOT excluded.hash)sql",
+               connector, name, write_handler_hash(spec, stream));
+        bound.push_back(name);
+    }
+    db.run("DELETE FROM _tavro_writeback WHERE connector=? AND stream NOT IN (SELECT value FROM json_each(?))",
+           connector, bound);
+}
+
+void store_writeback_dry_run(db::Connection& db, const BindingKey& key, std::string_view hash, bool clean,
+                             const Json& report, std::string_view person) {
+    const auto recorded = db.run(
+        "UPDATE _tavro_writeback SET dry_hash=?, dry_at=datetime('now'), dry_report=? "
+        "WHERE connector=? AND stream=? AND hash=?",
+        clean ? hash : "", report, key.connector, key.stream, hash);
+    if (recorded == 0)
+        throw Error(fmt::format("the write handler of {} changed during its dry run: request again", key.text()));
+    if (!clean) return;
+    db.run(
+        "UPDATE _tavro_writeback SET requested_by=?, requested_at=datetime('now'), "
+        "state=CASE WHEN state='on' AND approved_hash=hash THEN 'on' ELSE 'requested' END "
+        "WHERE connector=? AND stream=?",
+        person, key.connector, key.stream);
+}
+
+void store_writeback_enable(db::Connection& db, const BindingKey& key, std::string_view person,
+                            const std::optional<std::string>& read_hash) {
+    require_binding(db, key);
+    const auto enabled = db.run(
+        "UPDATE _tavro_writeback SET state='on', approved_hash=hash, enabled_by=?, enabled_at=datetime('now'), "
+        "reason=NULL WHERE connector=? AND stream=? AND dry_hash=hash AND dry_hash<>'' AND hash=coalesce(?,hash)",
+        person, key.connector, key.stream, read_hash);
+    if (enabled > 0) return;
+    throw Error(
+        fmt::format("no clean dry run of this version of the write handler of {}: an agent runs "
+                    "`connector_write_request_enable` first (any change of the handler needs a new one)",
+                    key.text()));
+}
+
+void store_writeback_pause(db::Connection& db, const BindingKey& key) {
+    require_binding(db, key);
+    db.run(
+        "UPDATE _tavro_writeback SET state='off', enabled_by=NULL, reason='paused by a person' "
+        "WHERE connector=? AND stream=?",
+        key.connector, key.stream);
+}
+
+}  // namespace tavro

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/json.h"
+#include "db/connection.h"
+
+// A stream with write handlers has a binding: "off", "requested" by an agent after a clean dry run, or "on" once a
+// person has approved that very version. `writeback_tables` reads the bindings. What writes here runs in the caller's
+// transaction.
+namespace tavro {
+
+// The version of a stream's write handlers. It covers everything that decides what is sent, and where.
+std::string write_handler_hash(const Json& spec, const Json& stream);
+
+// Gives each stream with write handlers its binding, switches off those whose hash changed, and removes the others. It
+// belongs in the transaction that stores the specification: otherwise new code could run under an old approval.
+void store_writeback_handlers_sync(db::Connection& db, std::string_view connector, const Json& spec);
+
+struct BindingKey {
+    std::string connector;
+    std::string stream;
+
+    std::string text() const { return connector + "." + stream; }
+};
+
+// Refuses when the binding's hash is no longer the one that ran. A clean dry run is also the person's request.
+void store_writeback_dry_run(db::Connection& db, const BindingKey& key, std::string_view hash, bool clean,
+                             const Json& report, std::string_view person);
+
+// Refuses unless the current version had a clean dry run and, when the person names the hash they read, is that one.
+void store_writeback_enable(db::Connection& db, const BindingKey& key, std::string_view person,
+                            const std::optional<std::string>& read_hash);
+void store_writeback_pause(db::Connection& db, const BindingKey& key);
+
+}  // namespace tavro

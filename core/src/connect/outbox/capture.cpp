@@ -1,0 +1,281 @@
+#include "outbox/capture.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <map>
+
+#include "base/json_view.h"
+#include "base/text.h"
+#include "catalog/history.h"
+#include "catalog/visible.h"
+#include "db/sql.h"
+
+namespace tavro {
+
+namespace {
+
+using Names = std::vector<std::string>;
+
+struct Change {
+    std::string column;
+    std::optional<std::string> old;  // as the history holds it: a text, whatever the column's type
+};
+
+// What the transaction did to one row.
+struct ChangedRow {
+    std::string table;
+    std::string history_key;
+    bool inserted = false;
+    std::vector<Change> changes = {};
+};
+
+// In the order in which the history first names each row.
+std::vector<ChangedRow> changed_rows(db::Connection& db, const WritebackTables& bindings,
+                                     std::int64_t last_history_id) {
+    std::vector<ChangedRow> rows;
+    std::map<std::pair<std::string, std::string>, std::size_t> places;
+    for (auto& record :
+         db.query("SELECT table_name, row_key, op, column_name, old FROM _tavro_history WHERE id > ? ORDER BY id",
+                  last_history_id)) {
+        if (!bindings.contains(record.view(0))) continue;
+        const auto [place, first] = places.try_emplace({record.text(0), record.text(1)}, rows.size());
+        if (first) rows.push_back({record.text(0), record.text(1)});
+        auto& row = rows[place->second];
+        if (record.view(2) == "insert") {
+            row.inserted = true;
+        } else if (record.view(2) == "update") {
+            row.changes.push_back({record.text(3), record.maybe_text(4)});
+        } else {
+            throw Error("deleting a row of a write-back table is not available in this release");
+        }
+    }
+    return rows;
+}
+
+Json typed_history_value(const std::optional<std::string>& text, std::string_view sql_type) {
+    if (!text) return nullptr;
+    if (sql_type == "INTEGER") {
+        if (const auto whole = parse_integer(*text)) return *whole;
+    } else if (sql_type == "REAL") {
+        if (const auto number = parse_number(*text)) return *number;
+    }
+    return *text;
+}
+
+// The history names a row by the table's primary key, which in a table sealed by hand is not the record's ID.
+std::string select_by_history_key(db::Connection& db, const std::string& table) {
+    Names conditions;
+    for (const auto& column : history_key_columns(db, table)) conditions.push_back(sql::ident(column) + " IS ?");
+    return fmt::format("SELECT _rowid_, * FROM {} WHERE {}", sql::ident(table), join(conditions, " AND "));
+}
+
+// The capture of the rows of one table.
+class TableCapture {
+  public:
+    TableCapture(db::StatementCache& sql, const Sight& sight, std::string table, const WritebackTable& binding,
+                 WritebackStream stream)
+        : sql_(sql),
+          sight_(sight),
+          table_(std::move(table)),
+          binding_(binding),
+          stream_(std::move(stream)),
+          select_row_(select_by_history_key(sql.db(), table_)) {
+        for (auto& column : sql::table_columns(sql.db(), table_)) sql_types_[column.name] = std::move(column.type);
+    }
+
+    CapturedEntry capture(const ChangedRow& changed) {
+        const auto row = current_row(changed.history_key);
+        return changed.inserted ? capture_new_record(row) : capture_update(row.values, changed.changes);
+    }
+
+  private:
+    struct CurrentRow {
+        std::int64_t rowid;
+        Json values;
+    };
+
+    CurrentRow current_row(std::string_view history_key) {
+        auto& select = sql_.bound(select_row_);
+        const auto key = parse_json(history_key).value_or(nullptr);
+        if (std::ssize(key) != select.parameters()) refuse_unidentified_row();
+        int index = 0;
+        for (const auto& value : key) select.bind(++index, value);
+        if (!select.step()) refuse_unidentified_row();
+        Json::object_t values;
+        values.reserve(select.columns());
+        for (int i = 1; i < select.columns(); ++i) values.emplace_back(select.name(i), select.json(i));
+        CurrentRow row{select.integer(0), Json(std::move(values))};
+        if (select.step()) refuse_unidentified_row();
+        return row;
+    }
+
+    [[noreturn]] void refuse_unidentified_row() const {
+        throw Error(
+            fmt::format("a changed row of {} cannot be found by its key, so it cannot be written back", table_));
+    }
+
+    CapturedEntry capture_new_record(const CurrentRow& row) {
+        const JsonView values = row.values;
+        // A table that was sealed by hand has no default for the column.
+        const auto source_id = values.has("_source_id") ? values.text("_source_id") : new_pending_id();
+        if (!is_pending_id(source_id)) {
+            throw Error(
+                fmt::format("a new record gets its ID from the provider: do not set _source_id of {} (leave it out, "
+                            "the row waits as pending_create)",
+                            table_));
+        }
+        for (const auto& column : stream_.shape.mapping)
+            if (values.has(column)) check_writable_column(column, "set");
+        const RowKey key{source_id, connection_of_new_record(values.text("_connection"))};
+        sql_.run(fmt::format("UPDATE {} SET _source_id=?, _connection=?, _sync_state='pending_create', "
+                             "_sync_error=NULL, _seen_at=NULL, _import_id=NULL, _source_created_at=NULL, "
+                             "_source_updated_at=NULL, _source_deleted_at=NULL, _deleted_at=NULL, _source_hash=NULL "
+                             "WHERE _rowid_=?",
+                             sql::ident(table_)),
+                 key.source_id, key.connection, row.rowid);
+        return outbox_insert(OutboxOp::create, key, {{"values", writable_values(row.values)}});
+    }
+
+    std::string connection_of_new_record(const std::string& given) const {
+        const auto& connections = stream_.connections;
+        if (contains(connections, given)) return given;
+        if (connections.size() == 1 && given == "default") return connections.front();
+        throw Error(
+            fmt::format("connection '{}' unknown for {}: {}", given, binding_.connector, join(connections, ", ")));
+    }
+
+    CapturedEntry capture_update(const Json& row, const std::vector<Change>& changes) {
+        for (const auto& change : changes) check_writable_column(change.column, "change");
+        const JsonView values = row;
+        if (!values.has("_source_id")) refuse_unidentified_row();
+        const RowKey key{values.text("_source_id"), values.text("_connection")};
+        const auto state = values.text("_sync_state");
+        if (state == state_word(SyncState::conflict)) {
+            throw Error(
+                fmt::format("this row of {} is in conflict (the provider changed the record since you last saw it): a "
+                            "person resolves it in the console (Outbox) before it is edited again",
+                            table_));
+        }
+        if (state != state_word(SyncState::synced)) return merge(joinable_entry(key, state), row, changes);
+
+        Json payload = {{"values", writable_values(row)},
+                        {"changes", Json::object()},
+                        {"provider_id", key.source_id},
+                        {"base", record_version(row)}};
+        fold_changes(payload, row, changes);
+        set_sync_state(sql_, table_, key, SyncState::pending_update);
+        return outbox_insert(OutboxOp::update, key, payload);
+    }
+
+    OutboxEntry joinable_entry(const RowKey& key, std::string_view state) {
+        auto entry = waiting_outbox_entry(sql_, table_, key);
+        if (!entry) {
+            throw Error(
+                fmt::format("this row of {} is in state '{}' with no waiting entry: wait for the sync to settle it",
+                            table_, state));
+        }
+        if (entry->status == OutboxStatus::sending) {
+            throw Error(fmt::format(
+                "this row of {} is being sent to the provider right now: change it again in a moment", table_));
+        }
+        return std::move(*entry);
+    }
+
+    // An entry that was ever sent keeps its idempotency key, since the provider may have acted on it.
+    CapturedEntry merge(OutboxEntry entry, const Json& row, const std::vector<Change>& changes) {
+        entry.payload["values"] = writable_values(row);
+        if (entry.op == OutboxOp::update) fold_changes(entry.payload, row, changes);
+        sql_.run(
+            "UPDATE _tavro_outbox SET payload=?, status='queued', error=NULL, next_at=datetime('now'), "
+            "idempotency_key=CASE WHEN sent_at IS NULL THEN ? ELSE idempotency_key END, "
+            "attempts=CASE WHEN status='failed' THEN 0 ELSE attempts END WHERE id=?",
+            entry.payload, new_idempotency_key(), entry.id);
+        set_sync_state(sql_, table_, entry.row, pending_state(entry.op));
+        return captured(entry.id, entry.op, entry.row);
+    }
+
+    // A column keeps its first old value, null included, which is what a cancel restores.
+    void fold_changes(Json& payload, const Json& row, const std::vector<Change>& changes) const {
+        auto& folded = payload["changes"];
+        for (const auto& [column, old] : changes) {
+            if (!folded.contains(column)) folded[column] = {{"old", typed_history_value(old, sql_types_.at(column))}};
+            folded[column]["new"] = member(row, column);
+        }
+    }
+
+    Json writable_values(const Json& row) const {
+        Json values = Json::object();
+        for (const auto& column : stream_.writable)
+            if (const auto& value = member(row, column); !value.is_null()) values[column] = value;
+        return values;
+    }
+
+    void check_writable_column(const std::string& column, std::string_view verb) const {
+        if (column.starts_with('_'))
+            throw Error(
+                fmt::format("column '{}': system columns are maintained by Tavro, they cannot be written", column));
+        if (contains(stream_.shape.key_columns, column))
+            throw Error(
+                fmt::format("column '{}' is the provider's ID of {}: it is assigned by the provider, you cannot {} it",
+                            column, table_, verb));
+        if (!sight_.sees(table_, column))
+            throw Error(fmt::format("column '{}' is not in your rights: what you cannot see you cannot write", column));
+        if (contains(stream_.writable, column)) return;
+        auto shown = stream_.writable;
+        std::erase_if(shown, [&](const auto& writable) { return !sight_.sees(table_, writable); });
+        throw Error(fmt::format("column '{}' cannot be written back to {}.{} (writable: {})", column,
+                                binding_.connector, binding_.stream, join(shown, ", ")));
+    }
+
+    CapturedEntry outbox_insert(OutboxOp op, const RowKey& key, const Json& payload) {
+        sql_.run(
+            "INSERT INTO _tavro_outbox(table_name,connector,stream,connection,op,row_key,payload,idempotency_key,"
+            "requested_by,approved_by,handler_hash) VALUES(?,?,?,?,?,?,?,?,?,?,?)",
+            table_, binding_.connector, binding_.stream, key.connection, op_word(op), key.text(), payload,
+            new_idempotency_key(), sight_.person().email, binding_.enabled_by, stream_.handler_hash);
+        return captured(sql_.db().last_insert_id(), op, key);
+    }
+
+    CapturedEntry captured(std::int64_t id, OutboxOp op, const RowKey& key) const {
+        return {id, op, shown_source_id(sight_, stream_.shape, key.source_id)};
+    }
+
+    db::StatementCache& sql_;
+    const Sight& sight_;
+    const std::string table_;
+    const WritebackTable& binding_;
+    const WritebackStream stream_;
+    const std::string select_row_;
+    std::map<std::string, std::string> sql_types_;
+};
+
+}  // namespace
+
+std::vector<CapturedEntry> writeback_capture(db::Connection& db, const Sight& sight, std::int64_t last_history_id,
+                                             const WritebackStreamLookup& stream_of) {
+    const auto bindings = writeback_tables(db);
+    if (bindings.empty()) return {};
+    db::StatementCache sql(db);
+    std::map<std::string, TableCapture> tables;
+    std::vector<CapturedEntry> entries;
+    for (const auto& row : changed_rows(db, bindings, last_history_id)) {
+        if (!tables.contains(row.table)) {
+            const auto& binding = bindings.at(row.table);
+            tables.try_emplace(row.table, sql, sight, row.table, binding, stream_of(db, binding));
+        }
+        entries.push_back(tables.at(row.table).capture(row));
+    }
+    return entries;
+}
+
+bool sees_key_columns(const Sight& sight, const StreamShape& stream) {
+    return std::ranges::all_of(
+        stream.key_columns, [&](const auto& column) { return sees_every_value(sight, stream.target_table, column); });
+}
+
+Json shown_source_id(const Sight& sight, const StreamShape& stream, const std::string& source_id) {
+    return is_pending_id(source_id) || sees_key_columns(sight, stream) ? Json(source_id) : Json();
+}
+
+}  // namespace tavro

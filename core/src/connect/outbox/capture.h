@@ -1,0 +1,42 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "catalog/stream_tables.h"
+#include "outbox/entry.h"
+#include "policy/sight.h"
+#include "seal/seal_guard.h"
+
+// Turns what one transaction did to write-back tables into outbox entries. It reads the history that the tables'
+// triggers wrote, so it does not matter which statement made a change.
+namespace tavro {
+
+// What the capture needs to know of a stream's definition.
+struct WritebackStream {
+    StreamShape shape;
+    std::vector<std::string> writable;
+    std::string handler_hash;
+    std::vector<std::string> connections;
+};
+using WritebackStreamLookup = std::function<WritebackStream(db::Connection&, const WritebackTable&)>;
+
+struct CapturedEntry {
+    std::int64_t outbox_id;
+    OutboxOp op;
+    Json row_key;  // the row's `_source_id`, as `shown_source_id` gives it
+};
+
+// Gives one entry for each row that changed after the given entry of the history: a new one, or the row's waiting entry
+// that the change joined. Runs in the write's transaction, which a refusal must undo.
+std::vector<CapturedEntry> writeback_capture(db::Connection& db, const Sight& sight, std::int64_t last_history_id,
+                                             const WritebackStreamLookup& stream_of);
+
+// Whether the caller sees every key column of the stream without a mask.
+bool sees_key_columns(const Sight& sight, const StreamShape& stream);
+// A record's ID holds the values of its key, so it is null for a caller from whom these are kept.
+Json shown_source_id(const Sight& sight, const StreamShape& stream, const std::string& source_id);
+
+}  // namespace tavro

@@ -1,0 +1,69 @@
+#include "outbox/conflicts.h"
+
+#include <fmt/format.h>
+
+#include "base/json_view.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr std::string_view kConflictPrefix = "conflict:";
+constexpr std::string_view kChanged = "the provider changed this record since you last saw it";
+
+// A column stores the number 5 and the text "5" alike, and the history keeps 15 digits of a real number.
+std::string comparable_text(const Json& value) {
+    if (value.is_string()) return value;
+    if (value.is_boolean()) return value == true ? "1" : "0";
+    return value.is_number_float() ? fmt::format("{:.15g}", value.get<double>()) : json_text(value);
+}
+
+bool is_same_value(const Json& a, const Json& b) {
+    return a.is_null() == b.is_null() && comparable_text(a) == comparable_text(b);
+}
+
+// Without a hash the version is unknown, as after an answer that carried only a part of the record.
+bool knows_version(const OutboxEntry& entry) { return member(member(entry.payload, "base"), "hash").is_string(); }
+
+bool holds_old_values(const OutboxEntry& entry, const Json& record) {
+    for (const auto& [column, change] : JsonView(entry.payload).object("changes").items())
+        if (!is_same_value(member(change, "old"), member(record, column))) return false;
+    return true;
+}
+
+}  // namespace
+
+bool is_fresh(const OutboxEntry& entry, const StreamShape& stream, const Json& record) {
+    if (!knows_version(entry)) return holds_old_values(entry, record);
+    const auto* mark = stream.updated_at ? "source_updated_at" : "hash";
+    return member(member(entry.payload, "base"), mark) == record_version(record)[mark];
+}
+
+void mark_conflict(db::StatementCache& sql, const OutboxEntry& entry, const Json& record) {
+    Json payload = entry.payload, values = Json::object();
+    for (const auto& [column, value] : record.items())
+        if (!column.starts_with('_')) values[column] = value;
+    payload["provider"] = std::move(values);
+    payload["provider_base"] = record_version(record);
+    sql.run("UPDATE _tavro_outbox SET status='failed', error=?, payload=? WHERE id=?",
+            fmt::format("{} {}; a person decides (keep yours or take theirs)", kConflictPrefix, kChanged), payload,
+            entry.id);
+    set_sync_state(sql, entry.table_name, entry.row, SyncState::conflict, kChanged);
+}
+
+bool is_conflict(const OutboxEntry& entry) { return entry.error && entry.error->starts_with(kConflictPrefix); }
+
+void detect_sync_conflict(db::StatementCache& sql, const StreamRun& run, const Json& record) {
+    const auto& table = run.shape.target_table;
+    const JsonView incoming = record;
+    const auto row =
+        find_record_row(sql, table, {incoming.text("_source_id"), run.connection}, run.shape.connection_in_key);
+    if (!row || row->source_hash == incoming.text("_source_hash")) return;
+    for (const auto state : {SyncState::synced, SyncState::conflict, SyncState::pending_create})
+        if (row->state == state_word(state)) return;
+    const auto entry = waiting_outbox_entry(sql, table, row->key);
+    if (!entry || entry->status == OutboxStatus::sending) return;
+    if (knows_version(*entry) || !holds_old_values(*entry, record)) mark_conflict(sql, *entry, record);
+}
+
+}  // namespace tavro

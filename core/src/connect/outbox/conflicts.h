@@ -1,0 +1,22 @@
+#pragma once
+
+#include "catalog/stream_tables.h"
+#include "outbox/entry.h"
+
+// The provider changed a record while a change of its row was waiting. A run or the sender finds that out, and neither
+// version wins until a person decides. A `record` here is a row as `map_stream_record` makes it.
+namespace tavro {
+
+// Whether the provider's record is still the version on which the entry's update was made.
+bool is_fresh(const OutboxEntry& entry, const StreamShape& stream, const Json& record);
+
+// Fails the entry, with the provider's version in its payload, and then marks its row.
+void mark_conflict(db::StatementCache& sql, const OutboxEntry& entry, const Json& record);
+
+// Whether the entry failed because of a conflict.
+bool is_conflict(const OutboxEntry& entry);
+
+// For a record that a run brought and did not write, because its row waits. An entry that is being sent is left alone.
+void detect_sync_conflict(db::StatementCache& sql, const StreamRun& run, const Json& record);
+
+}  // namespace tavro

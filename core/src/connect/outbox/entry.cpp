@@ -1,0 +1,80 @@
+#include "outbox/entry.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/crypto.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr std::string_view kStatusWords[] = {"queued", "sending", "done", "failed", "cancelled"};
+
+const std::string kSelectEntry =
+    "SELECT id, table_name, connector, stream, coalesce(connection,'default'), op, row_key, payload, idempotency_key, "
+    "attempts, requested_by, status, error FROM _tavro_outbox ";
+
+OutboxStatus status_of(std::string_view word) {
+    const auto* found = std::ranges::find(kStatusWords, word);
+    if (found == std::end(kStatusWords)) throw Error(fmt::format("an outbox entry has the unknown status '{}'", word));
+    return static_cast<OutboxStatus>(found - kStatusWords);
+}
+
+OutboxEntry entry_of(const db::Statement& row) {
+    return {.id = row.integer(0),
+            .table_name = row.text(1),
+            .connector = row.text(2),
+            .stream = row.text(3),
+            .connection = row.text(4),
+            .op = row.view(5) == "create" ? OutboxOp::create : OutboxOp::update,
+            .row = parse_row_key(row.view(6)),
+            .payload = parse_payload(row.view(7)),
+            .idempotency_key = row.text(8),
+            .attempts = row.integer(9),
+            .requested_by = row.text(10),
+            .status = status_of(row.view(11)),
+            .error = row.maybe_text(12)};
+}
+
+}  // namespace
+
+std::string_view op_word(OutboxOp op) { return op == OutboxOp::create ? "create" : "update"; }
+
+SyncState pending_state(OutboxOp op) {
+    return op == OutboxOp::create ? SyncState::pending_create : SyncState::pending_update;
+}
+
+std::string_view status_word(OutboxStatus status) { return kStatusWords[static_cast<int>(status)]; }
+
+std::optional<OutboxEntry> read_outbox_entry(db::Connection& db, std::int64_t id) {
+    for (auto& row : db.query(kSelectEntry + "WHERE id=?", id)) return entry_of(row);
+    return std::nullopt;
+}
+
+std::optional<OutboxEntry> waiting_outbox_entry(db::StatementCache& sql, std::string_view table, const RowKey& row) {
+    auto& found = sql.bound(kSelectEntry +
+                                "INDEXED BY _tavro_outbox_waiting WHERE table_name=? AND row_key=? "
+                                "AND status IN ('queued','sending','failed') ORDER BY id DESC LIMIT 1",
+                            table, row.text());
+    if (!found.step()) return std::nullopt;
+    return entry_of(found);
+}
+
+Json parse_payload(std::string_view text) {
+    auto payload = parse_json(text);
+    return payload && payload->is_object() ? std::move(*payload) : Json::object();
+}
+
+Json record_version(const Json& row) {
+    return {{"source_updated_at", member(row, "_source_updated_at")}, {"hash", member(row, "_source_hash")}};
+}
+
+Json version_columns(const Json& version) {
+    return {{"_source_hash", member(version, "hash")}, {"_source_updated_at", member(version, "source_updated_at")}};
+}
+
+std::string new_idempotency_key() { return "tavro-" + random_hex(16); }
+
+}  // namespace tavro

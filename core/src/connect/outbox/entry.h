@@ -1,0 +1,64 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/json.h"
+#include "outbox/rows.h"
+
+// One change of one row, on its way to the provider. A row has at most one waiting entry; later changes join it.
+//
+//   queued -> sending -> done          sending -> queued    another try is left, or the send was interrupted
+//   queued, failed -> cancelled        sending -> failed    also from queued, when a run finds a conflict
+//   failed -> queued                   somebody retries it, or changes the row again
+//
+// The members of the payload:
+//   values         {column: value} of the writable columns that are not null
+//   changes        {column: {old, new}}; like the next two only for an update
+//   provider_id    the record's ID
+//   base           {source_updated_at, hash} of the provider's version on which the change was made
+//   provider       {column: value} of the provider's other version; like the next only after a conflict
+//   provider_base  {source_updated_at, hash} of that version
+namespace tavro {
+
+enum class OutboxOp { create, update };
+std::string_view op_word(OutboxOp op);
+// The state of a row whose entry waits.
+SyncState pending_state(OutboxOp op);
+
+enum class OutboxStatus { queued, sending, done, failed, cancelled };
+std::string_view status_word(OutboxStatus status);
+
+struct OutboxEntry {
+    std::int64_t id;
+    std::string table_name;
+    std::string connector;
+    std::string stream;
+    std::string connection;
+    OutboxOp op;
+    RowKey row;
+    Json payload;  // always an object
+    std::string idempotency_key;
+    std::int64_t attempts;  // the sends that were started since it was last queued by somebody
+    std::string requested_by;
+    OutboxStatus status;
+    std::optional<std::string> error;
+};
+
+std::optional<OutboxEntry> read_outbox_entry(db::Connection& db, std::int64_t id);
+// The row's entry that is queued, being sent or failed.
+std::optional<OutboxEntry> waiting_outbox_entry(db::StatementCache& sql, std::string_view table, const RowKey& row);
+
+// A stored payload that is no JSON object reads as an empty one.
+Json parse_payload(std::string_view text);
+
+// {source_updated_at, hash} of a row with its system columns.
+Json record_version(const Json& row);
+// The system columns that hold such a version.
+Json version_columns(const Json& version);
+
+std::string new_idempotency_key();
+
+}  // namespace tavro

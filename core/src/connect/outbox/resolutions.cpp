@@ -1,0 +1,100 @@
+#include "outbox/resolutions.h"
+
+#include <fmt/format.h>
+
+#include "base/json_view.h"
+#include "db/sql.h"
+#include "outbox/conflicts.h"
+
+namespace tavro {
+
+namespace {
+
+OutboxEntry existing_entry(db::Connection& db, std::int64_t id) {
+    auto entry = read_outbox_entry(db, id);
+    if (!entry) throw Error(fmt::format("no outbox entry {}", id));
+    return std::move(*entry);
+}
+
+[[noreturn]] void refuse_status(const OutboxEntry& entry, std::string_view rule) {
+    throw Error(fmt::format("entry {} is '{}': {}", entry.id, status_word(entry.status), rule));
+}
+
+// The idempotency key stays, so that the provider can recognise what it has already done.
+Json queue_again(db::StatementCache& sql, const OutboxEntry& entry) {
+    sql.run(
+        "UPDATE _tavro_outbox SET status='queued', attempts=0, error=?, payload=?, next_at=datetime('now') WHERE id=?",
+        entry.error, entry.payload, entry.id);
+    set_sync_state(sql, entry.table_name, entry.row, pending_state(entry.op));
+    return {{"outbox_id", entry.id}, {"status", "queued"}};
+}
+
+void base_on_providers_version(db::StatementCache& sql, OutboxEntry& entry) {
+    if (Json theirs = member(entry.payload, "provider_base"); theirs.is_object())
+        entry.payload["base"] = std::move(theirs);
+    entry.payload.erase("provider");
+    set_row_values(sql, entry.table_name, entry.row, version_columns(member(entry.payload, "base")));
+}
+
+Json restored_values(JsonView payload, Restore what) {
+    if (what == Restore::theirs && payload.has("provider")) {
+        Json values = payload.object("provider");
+        values.update(version_columns(payload.json("provider_base")));
+        return values;
+    }
+    Json values = Json::object();
+    for (const auto& [column, change] : payload.object("changes").items()) values[column] = member(change, "old");
+    return values;
+}
+
+void undo_change(db::Connection& db, const OutboxEntry& entry, Restore what) {
+    db::StatementCache sql(db);
+    if (entry.op == OutboxOp::create) return remove_uncreated_row(sql, entry.table_name, entry.row);
+    set_row_values(sql, entry.table_name, entry.row, restored_values(entry.payload, what));
+    set_sync_state(sql, entry.table_name, entry.row, SyncState::synced);
+}
+
+}  // namespace
+
+Json store_outbox_retry(db::Connection& db, std::int64_t id) {
+    const auto entry = existing_entry(db, id);
+    if (entry.status != OutboxStatus::failed)
+        refuse_status(entry, "only a failed entry is retried (a done one is never sent twice)");
+    if (is_conflict(entry)) {
+        throw Error(
+            fmt::format("entry {} is a conflict: the provider changed the record. A person resolves it in the console "
+                        "(keep yours or take theirs), a retry would overwrite their change.",
+                        id));
+    }
+    db::StatementCache sql(db);
+    auto answer = queue_again(sql, entry);
+    answer["note"] = "retried with the SAME idempotency key: the provider cannot create the record twice";
+    return answer;
+}
+
+Json store_outbox_requeue(db::Connection& db, std::int64_t id, Requeue how) {
+    auto entry = existing_entry(db, id);
+    if (entry.status != OutboxStatus::failed) refuse_status(entry, "only a failed entry is retried");
+    db::StatementCache sql(db);
+    if (how == Requeue::keep_mine) base_on_providers_version(sql, entry);
+    entry.error.reset();
+    return queue_again(sql, entry);
+}
+
+Json store_outbox_cancel(db::Connection& db, std::int64_t id, Restore what, std::string_view person) {
+    const auto entry = existing_entry(db, id);
+    if (entry.status != OutboxStatus::queued && entry.status != OutboxStatus::failed)
+        refuse_status(entry, "only a waiting or failed entry is cancelled");
+    // The entry of a purged table has no row to restore, and must not stay open for ever.
+    if (sql::table_exists(db, entry.table_name)) undo_change(db, entry, what);
+    db.run(
+        "UPDATE _tavro_outbox SET status='cancelled', error=coalesce(error || ' | ','') || 'cancelled by ' || ?, "
+        "done_at=datetime('now') WHERE id=?",
+        person, id);
+    return {{"outbox_id", id},
+            {"status", "cancelled"},
+            {"row", entry.op == OutboxOp::create ? "removed (it was never created at the provider)"
+                                                 : "previous values restored"}};
+}
+
+}  // namespace tavro

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+#include "base/json.h"
+#include "db/connection.h"
+
+// What people and agents do with an entry that waits or failed. Each checks the entry's status, changes entry and row
+// in the caller's transaction, and gives the answer. None checks a right.
+namespace tavro {
+
+// An agent's retry. It refuses a conflict, and the entry keeps its error text while it waits.
+Json store_outbox_retry(db::Connection& db, std::int64_t id);
+
+enum class Requeue {
+    unchanged,
+    keep_mine,  // the change is based on the provider's version of the conflict, and so will overwrite it
+};
+// A person's retry, also of a conflict.
+Json store_outbox_requeue(db::Connection& db, std::int64_t id, Requeue how);
+
+enum class Restore {
+    previous_values,
+    theirs,  // the provider's version, where a conflict recorded one
+};
+// The row of a create is removed.
+Json store_outbox_cancel(db::Connection& db, std::int64_t id, Restore what, std::string_view person);
+
+}  // namespace tavro

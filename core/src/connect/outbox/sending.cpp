@@ -1,0 +1,104 @@
+#include "outbox/sending.h"
+
+#include <spdlog/spdlog.h>
+
+#include "base/text.h"
+#include "base/time.h"
+#include "catalog/stream_tables.h"
+#include "outbox/conflicts.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr std::size_t kLongestError = 400;
+const std::string kStuck = "status='sending' AND (sent_at IS NULL OR sent_at < datetime('now','-90 seconds'))";
+
+// The body changes the entry first and its row second. What it wrote before a failure is kept.
+void record_outcome(Store& store, const OutboxEntry& entry, const std::function<void(db::StatementCache&)>& body) {
+    with_writer(store, kWritebackSender, [&](db::Connection& db) {
+        try {
+            db::StatementCache sql(db);
+            body(sql);
+        } catch (const db::Error& error) {
+            if (!db.in_transaction()) throw;
+            spdlog::warn("outbox entry {} of workspace '{}': {}", entry.id, store.workspace(), error.what());
+        }
+    });
+}
+
+void complete_row(db::Connection& db, const OutboxEntry& entry, const std::string& provider_id, Json values) {
+    db::StatementCache sql(db);
+    const auto& table = entry.table_name;
+    if (entry.op == OutboxOp::create) {
+        if (find_record_row(sql, table, {provider_id, entry.row.connection}, table_keyed_by_connection(db, table)))
+            return remove_uncreated_row(sql, table, entry.row);
+        values["_source_id"] = provider_id;
+    }
+    values.update({{"_sync_state", state_word(SyncState::synced)},
+                   {"_sync_error", nullptr},
+                   {"_seen_at", utc_text()},
+                   {"_import_id", nullptr}});
+    set_row_values(sql, table, entry.row, values);
+}
+
+}  // namespace
+
+void store_outbox_requeue_stuck(Store& store) {
+    if (store_reader(store)->count("SELECT count(*) FROM _tavro_outbox WHERE " + kStuck) == 0) return;
+    with_writer(store, kWritebackSender, [](db::Connection& db) {
+        db.run("UPDATE _tavro_outbox SET status='queued', next_at=datetime('now') WHERE " + kStuck);
+    });
+}
+
+std::vector<std::int64_t> due_outbox_entries(Store& store) {
+    std::vector<std::int64_t> ids;
+    auto db = store_reader(store);
+    for (auto& row : db->query("SELECT id FROM _tavro_outbox INDEXED BY _tavro_outbox_status "
+                               "WHERE status='queued' AND next_at <= datetime('now') ORDER BY id LIMIT 20"))
+        ids.push_back(row.integer(0));
+    return ids;
+}
+
+std::optional<OutboxEntry> store_outbox_sending(Store& store, std::int64_t id) {
+    return with_writer(store, kWritebackSender, [&](db::Connection& db) {
+        const auto claimed = db.run(
+            "UPDATE _tavro_outbox SET status='sending', attempts=attempts+1, sent_at=datetime('now') "
+            "WHERE id=? AND status='queued'",
+            id);
+        return claimed == 1 ? read_outbox_entry(db, id) : std::nullopt;
+    });
+}
+
+void store_outbox_done(Store& store, const OutboxEntry& entry, const std::string& provider_id, Json values) {
+    with_writer(store, kWritebackSender, [&](db::Connection& db) {
+        complete_row(db, entry, provider_id, std::move(values));
+        db.run("UPDATE _tavro_outbox SET status='done', provider_id=?, error=NULL, done_at=datetime('now') WHERE id=?",
+               provider_id, entry.id);
+    });
+}
+
+void store_outbox_retry_later(Store& store, const OutboxEntry& entry, std::string_view error,
+                              std::chrono::seconds delay) {
+    error = first_chars(error, kLongestError);
+    record_outcome(store, entry, [&](db::StatementCache& sql) {
+        sql.run(
+            "UPDATE _tavro_outbox SET status='queued', error=?, next_at=datetime('now', ? || ' seconds') WHERE id=?",
+            error, delay.count(), entry.id);
+        set_sync_state(sql, entry.table_name, entry.row, pending_state(entry.op), error);
+    });
+}
+
+void store_outbox_fail(Store& store, const OutboxEntry& entry, std::string_view error) {
+    error = first_chars(error, kLongestError);
+    record_outcome(store, entry, [&](db::StatementCache& sql) {
+        sql.run("UPDATE _tavro_outbox SET status='failed', error=? WHERE id=?", error, entry.id);
+        set_sync_state(sql, entry.table_name, entry.row, SyncState::failed, error);
+    });
+}
+
+void store_outbox_conflict(Store& store, const OutboxEntry& entry, const Json& record) {
+    record_outcome(store, entry, [&](db::StatementCache& sql) { mark_conflict(sql, entry, record); });
+}
+
+}  // namespace tavro

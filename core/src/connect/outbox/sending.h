@@ -1,0 +1,37 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "outbox/entry.h"
+#include "store/store.h"
+
+// The steps of an entry that the sender takes. Each is one write under the sender's name.
+namespace tavro {
+
+inline constexpr std::string_view kWritebackSender = "writeback@local.tavro";
+
+// Queues again the entries whose send began more than 90 seconds ago and was never recorded. Takes the writer only when
+// there is one.
+void store_outbox_requeue_stuck(Store& store);
+
+// The first 20 entries that are due, oldest first.
+std::vector<std::int64_t> due_outbox_entries(Store& store);
+
+// Claims a queued entry and gives it as it is then: a change may have joined it. Absent when it is queued no longer.
+std::optional<OutboxEntry> store_outbox_sending(Store& store, std::int64_t id);
+
+// The row takes the values, which are {column: value}, and becomes synced; that of a create also takes the provider's
+// ID, or gives way to a row that a run has brought with that ID. All or nothing.
+void store_outbox_done(Store& store, const OutboxEntry& entry, const std::string& provider_id, Json values);
+
+// In these three the entry changes even when its row cannot, as after a purge of its table.
+void store_outbox_retry_later(Store& store, const OutboxEntry& entry, std::string_view error,
+                              std::chrono::seconds delay);
+void store_outbox_fail(Store& store, const OutboxEntry& entry, std::string_view error);
+void store_outbox_conflict(Store& store, const OutboxEntry& entry, const Json& record);
+
+}  // namespace tavro

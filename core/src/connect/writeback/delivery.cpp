@@ -1,0 +1,188 @@
+#include "writeback/delivery.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/env.h"
+#include "base/time.h"
+#include "outbox/conflicts.h"
+#include "outbox/sending.h"
+#include "seal/seal_guard.h"
+#include "writeback/handler_run.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr std::int64_t kMostSends = 5;
+constexpr std::int64_t kUsualBackoffSeconds = 5, kLongestDelaySeconds = 3600;
+constexpr std::string_view kTransientWords[] = {"request failed", "timed out", "429"};
+
+// The approval is compared with the very definition that is about to run.
+HandlerPlan approved_plan(Store& store, const OutboxEntry& entry) {
+    auto db = store_reader(store);
+    const db::Transaction one_moment(*db);
+    auto plan = plan_handlers(store, *db, read_connection(*db, entry.connector, entry.connection), entry.stream);
+    const auto bindings = writeback_tables(*db);
+    const auto binding = bindings.find(entry.table_name);
+    if (binding == bindings.end() || binding->second.state != "on" || binding->second.approved_hash != plan.hash) {
+        throw Error(
+            "write-back is not enabled for the current version of this stream's write handler: a person enables it in "
+            "the console after a dry run");
+    }
+    if (!plan.code(op_word(entry.op)))
+        throw Error(fmt::format("the stream declares no '{}' write handler", op_word(entry.op)));
+    // Without its grant a transformed column of the answer would be stored as NULL.
+    check_fetch_transforms(*db, plan.stream);
+    return plan;
+}
+
+// The table holds a boolean as 0 or 1.
+Json with_booleans(Json values, const StreamShape& stream) {
+    for (const auto& [column, type] : stream.types)
+        if (type == "boolean" && member(values, column).is_number()) values[column] = values[column] != 0;
+    return values;
+}
+
+Json build_write_request(const OutboxEntry& entry, const StreamShape& stream) {
+    const JsonView payload = entry.payload;
+    Json request = {{"op", op_word(entry.op)},
+                    {"connection", entry.connection},
+                    {"row", with_booleans(payload.json("values"), stream)}};
+    if (entry.op == OutboxOp::create) return request;
+    const auto side_of_changes = [&](const char* side) {
+        Json values = Json::object();
+        for (const auto& [column, change] : payload.object("changes").items()) values[column] = member(change, side);
+        return with_booleans(std::move(values), stream);
+    };
+    request["id"] = payload.maybe_text("provider_id").value_or(entry.row.source_id);
+    request["changes"] = side_of_changes("new");
+    request["old"] = side_of_changes("old");
+    request["base"] = payload.json("base");
+    return request;
+}
+
+bool is_transient(const WriteRunOutcome& outcome) {
+    for (const auto& [status, count] : outcome.statuses)
+        if (status == 0 || status == 429 || status / 100 == 5) return true;
+    return std::ranges::any_of(kTransientWords, [&](auto word) { return outcome.error->find(word) != word.npos; });
+}
+
+// The number of sends is below kMostSends.
+std::chrono::seconds backoff_after(std::int64_t sends) {
+    const auto base = env_number("TAVRO_WRITEBACK_BACKOFF_S", kUsualBackoffSeconds, 0, kLongestDelaySeconds);
+    return std::chrono::seconds(std::min(base << (std::max<std::int64_t>(sends, 1) - 1), kLongestDelaySeconds));
+}
+
+// The record as a run would write it. Its columns stand in the order of the stream's mapping, on which the hash
+// depends.
+Json table_record(const StreamShape& stream, const std::string& connection, const MappedRecord& mapped) {
+    Json row = Json::object();
+    for (const auto& column : stream.mapping) row[column] = member(mapped.row, column);
+    return map_stream_record({stream, connection, 0, utc_text()}, std::move(row), mapped.record);
+}
+
+// What the row takes from the answer. An answer with only some of the columns is not the provider's record: the row
+// keeps the others, and its version becomes unknown.
+Json answered_values(const HandlerPlan& plan, const MappedRecord& answer, Json record) {
+    Json values = Json::object();
+    for (const auto& column : plan.answer_mapping.columns)
+        if (json_at_path(answer.record, column.path)) values[column.name] = member(answer.row, column.name);
+    if (values.size() < plan.shape.mapping.size()) {
+        values.update(version_columns(nullptr));
+        return values;
+    }
+    record.erase("_source_id");
+    record.erase("_connection");
+    return record;
+}
+
+void audit_send(Store& store, std::string_view outcome, std::string_view summary) {
+    store_audit(store, kWritebackSender, "outbox_send", outcome, summary);
+}
+
+void outbox_send_failed(Store& store, const OutboxEntry& entry, std::string_view error) {
+    store_outbox_fail(store, entry, error);
+    audit_send(store, "failed", fmt::format("entry {} {}", entry.id, op_word(entry.op)));
+}
+
+// Its steps throw what fails the entry for good.
+class Delivery {
+  public:
+    Delivery(Providers& providers, Store& store, const OutboxEntry& entry)
+        : providers_(providers),
+          store_(store),
+          entry_(entry),
+          plan_(approved_plan(store, entry)),
+          request_(build_write_request(entry, plan_.shape)) {}
+
+    void send() {
+        if (!passes_freshness_check()) return;
+        const auto outcome =
+            run_write_handler(providers_, store_, plan_,
+                              {HandlerMode::write, *plan_.code(op_word(entry_.op)), request_, entry_.idempotency_key});
+        if (outcome.error) return retry_later(outcome);
+        if (outcome.emitted == 0)
+            throw Error("the write handler emitted no record: it must ctx.emit the provider's answer");
+        if (!outcome.answer) throw Error("the answer has no record the stream mapping can read");
+        apply_write_answer(*outcome.answer);
+    }
+
+  private:
+    // False when this send has ended, in a retry or a conflict.
+    bool passes_freshness_check() {
+        const auto fetch = plan_.code("fetch");
+        if (entry_.op != OutboxOp::update || !fetch) return true;
+        const auto outcome = run_write_handler(providers_, store_, plan_, {HandlerMode::read, *fetch, request_});
+        if (outcome.error) {
+            retry_later(outcome);
+            return false;
+        }
+        if (!outcome.answer) return true;
+        const auto record = table_record(plan_.shape, entry_.connection, *outcome.answer);
+        if (is_fresh(entry_, plan_.shape, record)) return true;
+        store_outbox_conflict(store_, entry_, record);
+        audit_send(store_, "conflict", fmt::format("entry {}", entry_.id));
+        return false;
+    }
+
+    void retry_later(const WriteRunOutcome& outcome) {
+        if (!is_transient(outcome) || entry_.attempts >= kMostSends) throw Error(*outcome.error);
+        store_outbox_retry_later(store_, entry_, *outcome.error, backoff_after(entry_.attempts));
+    }
+
+    void apply_write_answer(const MappedRecord& answer) {
+        auto record = table_record(plan_.shape, entry_.connection, answer);
+        const auto provider_id = JsonView(record).text("_source_id");
+        if (provider_id.empty())
+            throw Error("the answer does not carry the provider's ID (the key column of the stream)");
+        try {
+            store_outbox_done(store_, entry_, provider_id, answered_values(plan_, answer, std::move(record)));
+        } catch (const db::Error& error) {
+            // The provider has acted, so the entry must not come back by itself.
+            throw Error(error.what());
+        }
+        audit_send(store_, "ok", fmt::format("entry {} {} by {}", entry_.id, op_word(entry_.op), entry_.requested_by));
+    }
+
+    Providers& providers_;
+    Store& store_;
+    const OutboxEntry& entry_;
+    const HandlerPlan plan_;
+    const Json request_;
+};
+
+}  // namespace
+
+void deliver_entry(Providers& providers, Store& store, const OutboxEntry& entry) {
+    try {
+        Delivery(providers, store, entry).send();
+    } catch (const db::Error&) {
+        throw;
+    } catch (const std::exception& error) {
+        outbox_send_failed(store, entry, error.what());
+    }
+}
+
+}  // namespace tavro

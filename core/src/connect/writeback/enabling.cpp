@@ -1,0 +1,125 @@
+#include "writeback/enabling.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "connectors/connections.h"
+#include "connectors/whole_sight.h"
+#include "outbox/entry.h"
+#include "writeback/handler_run.h"
+#include "writeback/status.h"
+#include "writeback/write_spec.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr std::size_t kShownLogLines = 10;
+constexpr const char* kDryIdempotencyKey = "dry-run-idempotency-key";
+constexpr const char* kNoRecord =
+    "the handler emitted no record the stream mapping can read (ctx.emit the provider's answer; the key column must be "
+    "found in it)";
+
+HandlerPlan plan_dry_run(Store& store, const Sight& sight, const BindingKey& key) {
+    auto db = store_reader(store);
+    const db::Transaction one_moment(*db);
+    auto snapshot = read_connection(*db, key.connector, connection_codes(*db, key.connector).front());
+    require_connector_whole(sight, snapshot.connector);
+    auto plan = plan_handlers(store, *db, std::move(snapshot), key.stream);
+    if (!member(plan.stream, "write").is_object()) {
+        throw Error(
+            fmt::format("{} declares no `write` block: add write handlers to the stream (`connector_stream_set`; see "
+                        "`workspace_guide(topic='writes')`)",
+                        key.text()));
+    }
+    return plan;
+}
+
+Json sample_row(const Json& stream, const Json& given) {
+    const Json by_type = {{"datetime", "2026-01-01 00:00:00"},
+                          {"date", "2026-01-01"},
+                          {"integer", 1},
+                          {"real", 1.5},
+                          {"boolean", true},
+                          {"json", "{}"}};
+    Json row = Json::object();
+    for (const auto& column : writable_columns(stream)) {
+        const auto type = JsonView(stream)["types"].text(column);
+        row[column] = given.contains(column) ? given.at(column) : by_type.value(type, Json("sample " + column));
+    }
+    return row;
+}
+
+Json dry_request(OutboxOp op, const std::string& connection, const Json& row) {
+    Json request = {{"op", op_word(op)}, {"connection", connection}};
+    if (op == OutboxOp::update) request["id"] = "dry-run-id";
+    request["row"] = row;
+    if (op == OutboxOp::create) return request;
+    const std::string column = row.empty() ? "" : row.begin().key();
+    request["changes"][column] = member(row, column);
+    request["old"][column] = nullptr;
+    request["base"] = record_version(nullptr);
+    return request;
+}
+
+Json step_report(const Json& request, WriteRunOutcome outcome) {
+    if (!outcome.error && !outcome.answer) outcome.error = kNoRecord;
+    outcome.log.resize(std::min(outcome.log.size(), kShownLogLines));
+    return {{"ok", !outcome.error},
+            {"input", request},
+            {"requests", std::move(outcome.requests)},
+            {"answer_mapped", outcome.answer ? outcome.answer->row : Json()},
+            {"error", outcome.error ? Json(*outcome.error) : Json()},
+            {"log", outcome.log}};
+}
+
+Json dry_run_report(Providers& providers, Store& store, const HandlerPlan& plan, const Json& sample,
+                    const std::stop_token& cancel) {
+    const auto row = sample_row(plan.stream, sample);
+    Json steps = Json::object();
+    for (const auto op : {OutboxOp::create, OutboxOp::update}) {
+        const auto code = plan.code(op_word(op));
+        if (!code) continue;
+        const auto request = dry_request(op, plan.snapshot.connection, row);
+        const HandlerCall call{HandlerMode::dry, *code, request, kDryIdempotencyKey, cancel};
+        steps[op_word(op)] = step_report(request, run_write_handler(providers, store, plan, call));
+    }
+    const bool clean = std::ranges::all_of(steps, [](const Json& step) { return step["ok"] == true; });
+    return {{"ok", clean}, {"hash", plan.hash}, {"ops", std::move(steps)}};
+}
+
+}  // namespace
+
+Json connector_write_request_enable(Providers& providers, Store& store, const Person& person, const BindingKey& key,
+                                    const Json& sample, std::stop_token cancel) {
+    require_right(person, "write");
+    const auto plan = plan_dry_run(store, Sight(store, person), key);
+    const auto report = dry_run_report(providers, store, plan, sample, cancel);
+    const bool clean = report["ok"];
+    with_writer(store, person.email,
+                [&](db::Connection& db) { store_writeback_dry_run(db, key, plan.hash, clean, report, person.email); });
+    if (clean) store_audit(store, person.email, "connector_write_request_enable", "ok", key.text());
+    return {{"requested", clean},
+            {"enabled", false},
+            {"dry_run", report},
+            {"next", clean ? "a person enables it in the console (Write-back) after reading the exact requests above; "
+                             "you cannot enable it yourself, and until then a write to the table is refused"
+                           : "the dry run failed: fix the write handler (`connector_stream_set`) and request again"}};
+}
+
+Json writeback_set(Store& store, const WritebackSwitch& request) {
+    with_writer(store, request.actor, [&](db::Connection& db) {
+        if (request.enable) {
+            store_writeback_enable(db, request.key, request.actor, request.hash);
+        } else {
+            store_writeback_pause(db, request.key);
+        }
+    });
+    store_audit(store, request.actor, "writeback_set", "ok",
+                fmt::format("{} enabled={}", request.key.text(), request.enable));
+    const Person administrator{.email = "administrator", .hidden = {}, .client = "", .rights = {"read"}};
+    return connector_write_status(store, Sight::without_policy(administrator), request.key.connector);
+}
+
+}  // namespace tavro

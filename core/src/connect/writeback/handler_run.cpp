@@ -1,0 +1,98 @@
+#include "writeback/handler_run.h"
+
+#include <fmt/format.h>
+
+#include "base/text.h"
+#include "outbox/bindings.h"
+#include "provider/provider_call.h"
+#include "runs/provider_binding.h"
+#include "runs/stream_code.h"
+#include "writeback/write_spec.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr unsigned kCallBudget = 20;
+constexpr std::int64_t kLongestCannedList = 100;
+
+// The place of a dotted path in the value, made where it is missing.
+Json& make_path(Json& value, std::string_view path) {
+    Json* place = &value;
+    for (const auto& step : split(path, '.')) {
+        const auto index = parse_integer(step).value_or(-1);
+        if (index >= 0 && index < kLongestCannedList && (place->is_array() || place->is_null())) {
+            place = &(*place)[index];
+        } else {
+            if (!place->is_object()) *place = Json::object();
+            place = &(*place)[step];
+        }
+    }
+    return *place;
+}
+
+// It reads as a search that found nothing, and as the answer to a write in which the mapping finds the key.
+Json canned_answer(const RecordMapping& mapping) {
+    Json answer = {
+        {"dry_run", true}, {"id", "dry-run"}, {"results", Json::array()}, {"items", Json::array()}, {"total", 0}};
+    for (const auto& column : mapping.columns)
+        if (contains(mapping.key_columns, column.name)) make_path(answer, column.path) = "dry-run";
+    return answer;
+}
+
+std::optional<WriteContext> write_context(const HandlerPlan& plan, const HandlerCall& call) {
+    if (call.mode == HandlerMode::read) return std::nullopt;
+    WriteContext write{.idempotency_header = JsonView(plan.stream)["write"]["idempotency"].maybe_text("header"),
+                       .idempotency_key = call.idempotency_key.value_or("")};
+    if (call.mode == HandlerMode::dry) write.dry_answer = canned_answer(plan.answer_mapping);
+    return write;
+}
+
+std::optional<MappedRecord> first_mapped(const RecordMapping& mapping, const std::vector<std::string>& records) {
+    for (const auto& record : records) {
+        auto mapped = records_to_rows(mapping, {&record, 1});
+        if (!mapped.rows.empty()) return MappedRecord{parse_json(record).value(), std::move(mapped.rows.front())};
+    }
+    return std::nullopt;
+}
+
+// A limit ends a stream's run without an error, but a handler that was cut short has not done its work.
+std::optional<std::string> handler_error(const sandbox::Outcome& outcome) {
+    if (outcome.error || outcome.complete) return outcome.error;
+    return fmt::format("the handler was stopped: it made more than {} calls, or emitted too many records", kCallBudget);
+}
+
+}  // namespace
+
+HandlerPlan plan_handlers(const Store& store, db::Connection& db, ConnectionSnapshot snapshot, std::string_view name) {
+    const Json stream = stream_by_name(snapshot.connector.spec, name);
+    auto shape = stream_shape(snapshot.connector.name, stream);
+    auto hash = write_handler_hash(snapshot.connector.spec, stream);
+    return {.snapshot = std::move(snapshot),
+            .stream = stream,
+            .shape = std::move(shape),
+            .hash = std::move(hash),
+            .record_mapping = record_mapping(store, db, stream),
+            .answer_mapping = record_mapping(store, db, stream, answer_paths(stream))};
+}
+
+WriteRunOutcome run_write_handler(Providers& providers, Store& store, const HandlerPlan& plan,
+                                  const HandlerCall& call) {
+    const auto context =
+        connection_credentials(providers, store, plan.snapshot, call.cancel, write_context(plan, call));
+    auto options = provider_options(*context);
+    options.write_payload = json_text(call.request);
+    options.idempotency_key = call.idempotency_key;
+    options.call_budget = kCallBudget;
+    options.dry_run = call.mode == HandlerMode::dry;
+    auto outcome = run_stream_code(call.code, std::move(options));
+    const auto& mapping = call.mode == HandlerMode::read ? plan.record_mapping : plan.answer_mapping;
+    return {.emitted = outcome.records.size(),
+            .answer = first_mapped(mapping, outcome.records),
+            .error = handler_error(outcome),
+            .statuses = std::move(outcome.statuses),
+            .requests = context->dry_requests(),
+            .log = std::move(outcome.log)};
+}
+
+}  // namespace tavro

@@ -1,0 +1,67 @@
+#pragma once
+
+#include <map>
+#include <optional>
+#include <stop_token>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "catalog/stream_tables.h"
+#include "connectors/connection_snapshot.h"
+#include "runs/record_mapping.h"
+
+// One run of one of a stream's handlers: `create`, `update` or `fetch`.
+namespace tavro {
+
+struct Providers;
+
+// What the handlers of a stream run with, all read at one moment: the code that runs is the one that the hash names.
+struct HandlerPlan {
+    ConnectionSnapshot snapshot;
+    Json stream;  // its entry in the specification
+    StreamShape shape;
+    std::string hash;
+    RecordMapping record_mapping;  // for what `fetch` emits
+    RecordMapping answer_mapping;  // for what `create` and `update` emit
+
+    // Absent when the stream declares no handler of that name.
+    std::optional<std::string> code(std::string_view handler) const {
+        return JsonView(stream)["write"].maybe_text(handler);
+    }
+};
+// The connection is the one, with its open transaction, on which the snapshot was read. Refuses an unknown stream.
+HandlerPlan plan_handlers(const Store& store, db::Connection& db, ConnectionSnapshot snapshot, std::string_view stream);
+
+enum class HandlerMode {
+    read,   // its calls may only read
+    write,  // its calls may write, and carry the idempotency header
+    dry,    // as a write, but its calls are recorded and get a canned answer: nothing is sent
+};
+
+struct HandlerCall {
+    HandlerMode mode;
+    std::string code;
+    const Json& request;  // ctx.write
+    std::optional<std::string> idempotency_key = {};
+    std::stop_token cancel = {};
+};
+
+struct MappedRecord {
+    Json record;  // as it was emitted
+    Json row;     // {column: value}
+};
+
+struct WriteRunOutcome {
+    std::size_t emitted = 0;
+    std::optional<MappedRecord> answer;  // the first record that has the key
+    std::optional<std::string> error;    // the code did not end normally
+    std::map<int, unsigned> statuses;    // HTTP status to number of answers; 0 for calls that failed
+    Json requests;                       // what a dry run would have sent
+    std::vector<std::string> log;
+};
+
+// A failure of the code is part of the outcome. What keeps it from starting, such as missing secrets, is thrown.
+WriteRunOutcome run_write_handler(Providers& providers, Store& store, const HandlerPlan& plan, const HandlerCall& call);
+
+}  // namespace tavro

@@ -1,0 +1,153 @@
+#include "writeback/outbox_tools.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <map>
+
+#include "base/json_view.h"
+#include "catalog/tables.h"
+#include "outbox/resolutions.h"
+#include "writeback/write_spec.h"
+
+namespace tavro {
+
+namespace {
+
+using StreamsByTable = std::map<std::string, StreamShape>;
+
+StreamsByTable listed_tables(db::Connection& db, const Sight& sight, const OutboxFilter& filter) {
+    StreamsByTable streams;
+    for (const auto& [table, binding] : writeback_tables(db))
+        if (sight.sees(table) && filter.table.value_or(table) == table)
+            streams.emplace(table, writeback_stream(db, binding).shape);
+    return streams;
+}
+
+struct Survey {
+    std::map<std::string, std::int64_t, std::less<>> counts;
+    std::vector<std::int64_t> newest;  // the entries to list
+};
+
+// It reads one index and no entry, since the outbox keeps its finished entries for good.
+Survey survey_entries(db::Connection& db, const Sight& sight, const StreamsByTable& tables,
+                      const OutboxFilter& filter) {
+    Survey survey;
+    auto& ids = survey.newest;
+    for (const auto& [table, stream] : tables) {
+        for (auto& row : db.query("SELECT id, status FROM _tavro_outbox INDEXED BY _tavro_outbox_counts "
+                                  "WHERE table_name=?1 AND (?2 IS NULL OR requested_by=?2)",
+                                  table, only_requester(sight))) {
+            const auto status = row.text(1);
+            ++survey.counts[status];
+            if (!filter.status || status == filter.status) ids.push_back(row.integer(0));
+        }
+    }
+    const auto end = ids.begin() + std::min(filter.limit, std::ssize(ids));
+    std::ranges::nth_element(ids, end, std::greater());
+    ids.erase(end, ids.end());
+    std::ranges::sort(ids, std::greater());
+    return survey;
+}
+
+Json seen_columns(const Sight& sight, std::string_view table, JsonView payload) {
+    Json columns = Json::array();
+    for (const auto& [column, value] : payload.object("values").items())
+        if (sight.sees(table, column)) columns.push_back(column);
+    return columns;
+}
+
+Json conflict_block(const Sight& sight, std::string_view table, JsonView payload) {
+    Json differences = Json::array();
+    for (const auto& [column, theirs] : payload.object("provider").items()) {
+        const auto& yours = payload["values"].json(column);
+        const bool same = yours == theirs && yours.is_number_float() == theirs.is_number_float();
+        if (!same && sight.sees(table, column))
+            differences.push_back({{"column", column}, {"yours", yours}, {"provider", theirs}});
+    }
+    return {
+        {"differences", std::move(differences)},
+        {"note", "yours = what you wrote, provider = what the provider has now; a person resolves it in the console"}};
+}
+
+Json listed_entry(db::StatementCache& sql, const Sight& sight, const StreamsByTable& tables, std::int64_t id) {
+    auto& row = sql.bound(
+        "SELECT payload, id AS outbox_id, table_name AS \"table\", op, row_key AS \"row\", status, attempts, error, "
+        "provider_id, requested_by, approved_by, at, done_at, "
+        "CASE WHEN status='queued' THEN next_at END AS next_attempt FROM _tavro_outbox WHERE id=?",
+        id);
+    row.step();
+    Json entry;
+    for (int i = 1; i < row.columns(); ++i) entry[row.name(i)] = row.json(i);
+    const auto table = JsonView(entry).text("table");
+    const auto& stream = tables.at(table);
+    entry["row"] = shown_source_id(sight, stream, parse_row_key(JsonView(entry).text("row")).source_id);
+    if (!sees_key_columns(sight, stream)) entry["provider_id"] = nullptr;
+    const auto payload = parse_payload(row.view(0));
+    entry["columns"] = seen_columns(sight, table, payload);
+    if (member(payload, "provider").is_object() && !sight.bound_by_policy())
+        entry["conflict"] = conflict_block(sight, table, payload);
+    return entry;
+}
+
+void require_visible_entry(db::Connection& db, const Sight& sight, std::int64_t id) {
+    const auto entry = read_outbox_entry(db, id);
+    const bool visible = entry && sight.sees(entry->table_name) && catalogued_table(db, entry->table_name) &&
+                         only_requester(sight).value_or(entry->requested_by) == entry->requested_by;
+    if (!visible) throw Error(fmt::format("no outbox entry {}: `outbox_list`", id));
+}
+
+Json change_entry(Store& store, const Person& person, std::int64_t id, std::string_view tool,
+                  const std::function<Json(db::Connection&)>& change) {
+    require_right(person, "push");
+    require_visible_entry(*store_reader(store), Sight(store, person), id);
+    auto answer = with_writer(store, person.email, change);
+    store_audit(store, person.email, tool, "ok", fmt::format("entry {}", id));
+    return answer;
+}
+
+}  // namespace
+
+std::optional<std::string> only_requester(const Sight& sight) {
+    return sight.bound_by_policy() ? std::optional(sight.person().email) : std::nullopt;
+}
+
+Json outbox_list(Store& store, const Person& person, const OutboxFilter& filter) {
+    require_right(person, "read");
+    const Sight sight(store, person);
+    auto db = store_reader(store);
+    const db::Transaction one_moment(*db);
+    const auto tables = listed_tables(*db, sight, filter);
+    const auto survey = survey_entries(*db, sight, tables, filter);
+    db::StatementCache sql(*db);
+    Json entries = Json::array();
+    for (const auto id : survey.newest) entries.push_back(listed_entry(sql, sight, tables, id));
+    return {{"counts", survey.counts},
+            {"entries", std::move(entries)},
+            {"note",
+             "a summary: payloads are not returned. Poll `sql_query` on _sync_state / _sync_error of the table for a "
+             "row's progress"}};
+}
+
+Json outbox_retry(Store& store, const Person& person, std::int64_t id) {
+    return change_entry(store, person, id, "outbox_retry",
+                        [&](db::Connection& db) { return store_outbox_retry(db, id); });
+}
+
+Json outbox_cancel(Store& store, const Person& person, std::int64_t id) {
+    return change_entry(store, person, id, "outbox_cancel", [&](db::Connection& db) {
+        return store_outbox_cancel(db, id, Restore::previous_values, person.email);
+    });
+}
+
+Json outbox_resolve(Store& store, std::int64_t id, std::string_view action, std::string_view actor) {
+    return with_writer(store, actor, [&](db::Connection& db) {
+        if (action == "retry") return store_outbox_requeue(db, id, Requeue::unchanged);
+        if (action == "keep_mine") return store_outbox_requeue(db, id, Requeue::keep_mine);
+        if (action == "take_theirs") return store_outbox_cancel(db, id, Restore::theirs, actor);
+        if (action == "cancel") return store_outbox_cancel(db, id, Restore::previous_values, actor);
+        throw Error(fmt::format("action '{}' unknown: retry | keep_mine | take_theirs | cancel", action));
+    });
+}
+
+}  // namespace tavro

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/json.h"
+#include "policy/sight.h"
+
+// How agents and people follow and correct the outbox. An agent sees the entries of the tables that it sees, and under
+// an access policy only those of its own person. Any other entry does not exist for it.
+namespace tavro {
+
+// The person to whose entries the caller is limited; absent when they see everybody's.
+std::optional<std::string> only_requester(const Sight& sight);
+
+struct OutboxFilter {
+    std::optional<std::string> table;
+    std::optional<std::string> status;  // like the limit, it does not narrow the counts
+    std::int64_t limit;
+};
+// {counts, entries, note}, newest first and without the values, except where a conflict is shown. Needs `read`.
+Json outbox_list(Store& store, const Person& person, const OutboxFilter& filter);
+
+// Both need `push`.
+Json outbox_retry(Store& store, const Person& person, std::int64_t id);
+Json outbox_cancel(Store& store, const Person& person, std::int64_t id);
+
+// A person settles any entry: "retry", "keep_mine", "take_theirs" or "cancel". The route's guard checks and records it.
+Json outbox_resolve(Store& store, std::int64_t id, std::string_view action, std::string_view actor);
+
+}  // namespace tavro

@@ -1,0 +1,155 @@
+#include "writeback/status.h"
+
+#include <algorithm>
+
+#include "connectors/connector.h"
+#include "writeback/outbox_tools.h"
+#include "writeback/write_spec.h"
+
+namespace tavro {
+
+namespace {
+
+struct Binding {
+    std::string connector;
+    std::string stream;
+    Json summary;  // {connector, stream, table, write_back}
+    bool dry_run_current;
+    Json dry_run_at;
+    std::string dry_report;
+    Json decisions;  // who asked, who enabled it, and why it is off
+    Json entry;      // the stream's entry in its specification; null when that cannot be read
+};
+
+// The row's first columns are the binding's connector, stream and state.
+Json binding_summary(const db::Statement& row, const WritebackTables& tables) {
+    const auto bound = std::ranges::find_if(tables, [&](const auto& table) {
+        return table.second.connector == row.view(0) && table.second.stream == row.view(1);
+    });
+    const auto state = bound == tables.end() ? row.text(2) : bound->second.state;
+    return {{"connector", row.text(0)},
+            {"stream", row.text(1)},
+            {"table", bound == tables.end() ? Json() : Json(bound->first)},
+            {"write_back", state == "stale" ? "off" : state}};
+}
+
+Json named_columns(const db::Statement& row, int first, int end) {
+    Json values = Json::object();
+    for (int i = first; i < end; ++i) values[row.name(i)] = row.json(i);
+    return values;
+}
+
+Json stream_entry(const std::vector<Connector>& connectors, std::string_view connector, std::string_view stream) {
+    const auto found = std::ranges::find(connectors, connector, &Connector::name);
+    const auto* entry = found == connectors.end() ? nullptr : find_stream(found->spec, stream);
+    return entry ? *entry : Json();
+}
+
+std::vector<Binding> read_bindings(db::Connection& db, const std::optional<std::string>& connector) {
+    const auto tables = writeback_tables(db);
+    const auto connectors = all_connectors(db);
+    std::vector<Binding> bindings;
+    for (auto& row : db.query("SELECT connector, stream, state, dry_hash=hash AND dry_hash<>'', dry_at, dry_report, "
+                              "requested_by, requested_at, enabled_by, enabled_at, reason AS paused_reason "
+                              "FROM _tavro_writeback WHERE ?1 IS NULL OR connector=?1 ORDER BY connector, stream",
+                              connector)) {
+        bindings.push_back({.connector = row.text(0),
+                            .stream = row.text(1),
+                            .summary = binding_summary(row, tables),
+                            .dry_run_current = row.integer(3) != 0,
+                            .dry_run_at = row.json(4),
+                            .dry_report = row.text(5),
+                            .decisions = named_columns(row, 6, row.columns()),
+                            .entry = stream_entry(connectors, row.view(0), row.view(1))});
+    }
+    return bindings;
+}
+
+// The table of a detached stream is known from its entry alone.
+bool sees_table_of(const Sight& sight, const Binding& binding) {
+    const auto& table = binding.entry.is_null() ? binding.summary["table"] : member(binding.entry, "target_table");
+    if (table.is_string()) return sight.sees(table.get<std::string>());
+    return !sight.bound_by_policy() && sight.person().hidden.empty();
+}
+
+Json outbox_counts(db::Connection& db, const Sight& sight, const Binding& binding) {
+    Json counts = Json::object();
+    for (auto& row : db.query("SELECT status, count(*) FROM _tavro_outbox INDEXED BY _tavro_outbox_counts "
+                              "WHERE connector=?1 AND stream=?2 AND (?3 IS NULL OR requested_by=?3) "
+                              "GROUP BY status ORDER BY status",
+                              binding.connector, binding.stream, only_requester(sight)))
+        counts[row.text(0)] = row.integer(1);
+    return counts;
+}
+
+Json handlers_of(const Json& stream) {
+    if (stream.is_null()) return nullptr;
+    Json handlers;
+    for (const auto* name : {"create", "update", "fetch", "idempotency"})
+        handlers[name] = member(member(stream, "write"), name);
+    return handlers;
+}
+
+Json people_with_push(db::Connection& db) {
+    Json people = Json::array();
+    for (auto& row : db.query(R"sql(SELECT email FROM _tavro_people WHERE instr(rights, '"push"') ORDER BY email)sql"))
+        people.push_back(row.text(0));
+    return people;
+}
+
+Json newest_entries(db::Connection& db) {
+    Json entries = Json::array();
+    for (auto& row : db.query("SELECT payload, id, table_name AS \"table\", connector, stream, op, row_key, status, "
+                              "attempts, error, provider_id, requested_by, approved_by, at "
+                              "FROM _tavro_outbox ORDER BY id DESC LIMIT 60")) {
+        const auto payload = parse_payload(row.view(0));
+        auto entry = named_columns(row, 1, row.columns());
+        entry["yours"] = member(payload, "values");
+        entry["provider"] = member(payload, "provider");
+        entries.push_back(std::move(entry));
+    }
+    return entries;
+}
+
+}  // namespace
+
+Json connector_write_status(Store& store, const Sight& sight, const std::optional<std::string>& connector) {
+    require_right(sight.person(), "read");
+    auto db = store_reader(store);
+    const db::Transaction one_moment(*db);
+    Json streams = Json::array();
+    for (const auto& binding : read_bindings(*db, connector)) {
+        if (!sees_table_of(sight, binding)) continue;
+        Json stream = binding.summary;
+        stream["dry_run_of_current_version"] = binding.dry_run_current;
+        stream["dry_run_at"] = binding.dry_run_at;
+        stream.update(binding.decisions);
+        stream["outbox"] = outbox_counts(*db, sight, binding);
+        streams.push_back(std::move(stream));
+    }
+    return {{"streams", std::move(streams)},
+            {"note",
+             "write-back is requested by an agent (`connector_write_request_enable`) and enabled by a person in the "
+             "console after the dry run; a write by a person with `push` then becomes an outbox entry"}};
+}
+
+Json writeback_overview(Store& store) {
+    auto db = store_reader(store);
+    const db::Transaction one_moment(*db);
+    const auto people = people_with_push(*db);
+    Json streams = Json::array();
+    for (const auto& binding : read_bindings(*db, std::nullopt)) {
+        Json stream = binding.summary;
+        stream["dry_run_current"] = binding.dry_run_current;
+        stream["dry_run_at"] = binding.dry_run_at;
+        stream["dry_run"] = parse_json(binding.dry_report).value_or(nullptr);
+        stream["handlers"] = handlers_of(binding.entry);
+        stream["writable_columns"] = writable_columns(binding.entry);
+        stream.update(binding.decisions);
+        stream["people_with_push"] = people;
+        streams.push_back(std::move(stream));
+    }
+    return {{"streams", std::move(streams)}, {"outbox", newest_entries(*db)}};
+}
+
+}  // namespace tavro

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "base/json.h"
+#include "outbox/capture.h"
+
+// What the `write` member of a stream's entry says.
+namespace tavro {
+
+// Those of `write.columns`, else the mapped columns without the key and the provider's own markers.
+std::vector<std::string> writable_columns(const Json& stream);
+
+// {column: path} for reading the provider's answer to a write: `write.mapping`, else the stream's mapping.
+const Json& answer_paths(const Json& stream);
+
+// The stream of a binding, as it is stored now. Refuses when its connector or the stream is gone.
+WritebackStream writeback_stream(db::Connection& db, const WritebackTable& binding);
+
+}  // namespace tavro

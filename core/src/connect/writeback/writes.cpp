@@ -1,0 +1,161 @@
+#include "writeback/writes.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "catalog/stored_rows.h"
+#include "db/sql.h"
+#include "guard/agent_write.h"
+#include "guard/errors.h"
+#include "writeback/write_spec.h"
+
+namespace tavro {
+
+namespace {
+
+using Names = std::vector<std::string>;
+
+constexpr std::size_t kMostRows = 200;
+constexpr std::string_view kNext =
+    "the provider has not answered yet: poll `sql_query` on _sync_state (pending_create / pending_update → synced, or "
+    "failed / conflict) and _sync_error";
+
+std::string key_list(const StreamShape& stream) { return fmt::format("[\"{}\"]", join(stream.key_columns, "\", \"")); }
+
+// Gives the table's stream.
+StreamShape check_upsert(db::Connection& db, const Sight& sight, const RowWrite& write, const WritebackTable& binding) {
+    require_right(sight.person(), "write");
+    if (const auto refusal = seal_guard(db, std::nullopt, sight.person().may("push")).refusal(write.table, "UPSERT"))
+        throw Error(*refusal);
+    refuse_deciding_table(sight, write.table);
+    if (write.rows.empty() || write.rows.size() > kMostRows)
+        throw Error("1 to 200 rows per call on a write-back table (each one becomes a request to the provider)");
+    auto stream = writeback_stream(db, binding).shape;
+    if (!sees_key_columns(sight, stream)) throw Error(fmt::format("table '{}' unknown for you", write.table));
+    const auto is_key = [&](const std::string& column) { return contains(stream.key_columns, column); };
+    if (write.key_columns.empty() || !std::ranges::all_of(write.key_columns, is_key)) {
+        throw Error(
+            fmt::format("on {}, key_columns is the provider's key: {} (leave the value out to create a record, give it "
+                        "to update one)",
+                        write.table, key_list(stream)));
+    }
+    return stream;
+}
+
+std::string source_id_of(const Json& key_values) {
+    if (key_values.size() > 1) return json_text(key_values);
+    return key_values[0].is_string() ? key_values[0].get<std::string>() : json_text(key_values[0]);
+}
+
+// Writes the rows of one call into the table. The capture then makes entries of what changed.
+class RecordWriter {
+  public:
+    RecordWriter(Store& store, db::Connection& db, const Sight& sight, const StreamShape& stream, const Names& visible)
+        : sql_(db), sight_(sight), stream_(stream), table_(stream.target_table), visible_(visible) {
+        if (sight.bound_by_policy()) stored_.emplace(store, sight.person(), table_, Names{"_source_id", "_connection"});
+    }
+
+    void write(std::size_t number, const Json& row) try {
+        check_columns(number, row);
+        Json key_values = Json::array(), values = row;
+        for (const auto& column : stream_.key_columns)
+            if (values.erase(column) > 0) key_values.push_back(row.at(column));
+        if (key_values.empty()) return insert(std::move(values));
+        if (key_values.size() < stream_.key_columns.size())
+            throw Error(fmt::format("row {}: give every key column ({}) or none", number, key_list(stream_)));
+        const auto key = find_row(number, source_id_of(key_values));
+        if (stored_) stored_->refuse_masked_values(number, key_object(key), values);
+        set_row_values(sql_, table_, key, values);
+    } catch (const db::Error& error) {
+        // The write's frame has the words for these two.
+        if (is_refused(error) || is_about_hidden_columns(error, sight_)) throw;
+        throw Error(fmt::format("row {}: {}", number, error.message()));
+    }
+
+  private:
+    static Json key_object(const RowKey& key) {
+        return {{"_source_id", key.source_id}, {"_connection", key.connection}};
+    }
+
+    void check_columns(std::size_t number, const Json& row) const {
+        if (!row.is_object()) throw Error(fmt::format("row {}: an object {{column: value}} is expected", number));
+        for (const auto& [column, value] : row.items()) {
+            if (column.starts_with('_'))
+                throw Error(
+                    fmt::format("row {}: column '{}': maintained by Tavro, it cannot be written", number, column));
+            if (!contains(visible_, column))
+                throw Error(
+                    fmt::format("row {}: column '{}' unknown or not in your rights in {}", number, column, table_));
+        }
+    }
+
+    void insert(Json values) {
+        values["_source_id"] = new_pending_id();
+        Names columns;
+        for (const auto& [column, value] : values.items()) columns.push_back(column);
+        auto& statement = sql_.bound(fmt::format("INSERT INTO {}({}) VALUES({})", sql::ident(table_),
+                                                 sql::idents(columns), join(Names(columns.size(), "?"), ",")));
+        int index = 0;
+        for (const auto& value : values) statement.bind(++index, value);
+        statement.step();
+    }
+
+    // A row that the person's policy does not show counts as missing.
+    RowKey find_row(std::size_t number, const std::string& source_id) {
+        std::vector<RowKey> keys;
+        auto& select =
+            sql_.bound(fmt::format("SELECT _connection FROM {} WHERE _source_id=?", sql::ident(table_)), source_id);
+        while (select.step()) keys.push_back({source_id, select.text(0)});
+        if (stored_) std::erase_if(keys, [&](const RowKey& key) { return stored_->hides(key_object(key)); });
+        if (keys.empty())
+            throw Error(
+                fmt::format("row {}: no record with that ID in {}: leave the ID out to create one", number, table_));
+        if (keys.size() > 1)
+            throw Error(fmt::format(
+                "row {}: that ID exists in several connections; change it with sql_execute and `_connection`", number));
+        return keys.front();
+    }
+
+    db::StatementCache sql_;
+    const Sight& sight_;
+    const StreamShape& stream_;
+    const std::string& table_;
+    const Names& visible_;
+    std::optional<StoredRows> stored_;
+};
+
+}  // namespace
+
+std::optional<Json> writeback_upsert(Store& store, const Person& person, const RowWrite& write) {
+    auto reader = store_reader(store);
+    const auto bindings = writeback_tables(*reader);
+    const auto binding = bindings.find(write.table);
+    if (binding == bindings.end()) return std::nullopt;
+    const Sight sight(store, person);
+    if (!sight.sees(write.table)) return std::nullopt;
+    const auto stream = check_upsert(*reader, sight, write, binding->second);
+    const auto visible = names_of(visible_columns(*reader, sight, write.table));
+
+    return agent_write(store, {.sight = sight, .capture = capture_writeback_changes}, [&](db::Connection& db) -> Json {
+        RecordWriter writer(store, db, sight, stream, visible);
+        for (std::size_t number = 0; number < write.rows.size(); ++number) writer.write(number, write.rows[number]);
+        return {{"table_rows", write.rows.size()}, {"rows_written", write.rows.size()}, {"pending", false}};
+    });
+}
+
+void capture_writeback_changes(db::Connection& db, const Sight& sight, std::int64_t last_history_id, Json& answer) {
+    const auto entries = writeback_capture(db, sight, last_history_id, writeback_stream);
+    if (entries.empty()) return;
+    Json outbox = Json::array();
+    for (const auto& entry : entries)
+        outbox.push_back({{"outbox_id", entry.outbox_id}, {"row_key", entry.row_key}, {"op", op_word(entry.op)}});
+    answer["pending"] = true;
+    answer["outbox_id"] = entries.front().outbox_id;
+    answer["row_key"] = entries.front().row_key;
+    answer["outbox"] = std::move(outbox);
+    answer["next"] = kNext;
+}
+
+}  // namespace tavro

@@ -1,0 +1,72 @@
+#include "catalog/stored_rows.h"
+
+#include <fmt/format.h>
+
+#include "base/text.h"
+#include "db/limits.h"
+#include "db/sql.h"
+#include "policy/views.h"
+
+namespace tavro {
+
+namespace {
+
+using Names = std::vector<std::string>;
+
+Reader reader_with_policy_functions(Store& store, const Person& person) {
+    auto reader = store_reader(store);
+    reader.spent();
+    install_policy_functions(store, *reader, person.email);
+    return reader;
+}
+
+std::string key_condition(const Names& keys) {
+    Names conditions;
+    for (const auto& key : keys)
+        conditions.push_back(fmt::format("t.{} IS ?{}", sql::ident(key), conditions.size() + 1));
+    return join(conditions, " AND ");
+}
+
+Names column_names(const db::Statement& statement) {
+    Names names;
+    for (int i = 0; i < statement.columns(); ++i) names.push_back(statement.name(i));
+    return names;
+}
+
+}  // namespace
+
+StoredRows::StoredRows(Store& store, const Person& person, const std::string& table, Names key_columns)
+    : key_columns_(std::move(key_columns)),
+      reader_(reader_with_policy_functions(store, person)),
+      shown_(prepare(
+          select_as_shown(person, effective_policy(store, *reader_, person), table, key_condition(key_columns_)))),
+      stored_(reader_->prepare(fmt::format("SELECT {} FROM main.{} AS t WHERE {}", sql::idents(column_names(shown_)),
+                                           sql::ident(table), key_condition(key_columns_)))) {}
+
+bool StoredRows::hides(const Json& key) { return find(stored_, key) && !find(shown_, key); }
+
+void StoredRows::refuse_masked_values(std::size_t number, const Json& key, const Json& values) {
+    if (!find(stored_, key) || !find(shown_, key)) return;
+    for (int i = 0; i < shown_.columns(); ++i) {
+        const auto column = shown_.name(i);
+        const auto value = db::value_of(member(values, column));
+        if (values.contains(column) && value == shown_.value(i) && value != stored_.value(i))
+            throw Error(
+                fmt::format("row {}: column '{}' holds the masked form that you were shown, which would replace the "
+                            "real value: leave the column out",
+                            number, column));
+    }
+}
+
+db::Statement StoredRows::prepare(const std::string& sql) {
+    return db::within_limits(*reader_, db::kLongTime, [&] { return reader_->prepare(sql); });
+}
+
+bool StoredRows::find(db::Statement& statement, const Json& key) {
+    statement.reset();
+    int index = 0;
+    for (const auto& column : key_columns_) statement.bind(++index, member(key, column));
+    return db::within_limits(*reader_, db::kLongTime, [&] { return statement.step(); });
+}
+
+}  // namespace tavro

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <cstddef>
+#include <string>
+#include <vector>
+
+#include "base/json.h"
+#include "store/people.h"
+#include "store/store.h"
+
+namespace tavro {
+
+// An upsert changes the row that has its key, and under an access policy it could do two things that nobody wants. A
+// value that passes the policy's filter would move a hidden row into the writer's sight. And a row that was read,
+// changed and written back as a whole would put masked values in the place of the real ones.
+//
+// Rows are looked up as they are now, so the caller holds the writer. A key is an object with the key columns.
+class StoredRows {
+  public:
+    StoredRows(Store& store, const Person& person, const std::string& table, std::vector<std::string> key_columns);
+
+    // Whether the key belongs to a row that the person's policy does not show.
+    bool hides(const Json& key);
+    // Refuses a value that is the masked form of the stored one. `number` names the row in the refusal.
+    void refuse_masked_values(std::size_t number, const Json& key, const Json& values);
+
+  private:
+    // A policy's SQL is part of the statements, so both of these keep to the limits of SQL from outside.
+    db::Statement prepare(const std::string& sql);
+    bool find(db::Statement& statement, const Json& key);
+
+    const std::vector<std::string> key_columns_;
+    Reader reader_;
+    db::Statement shown_, stored_;
+};
+
+}  // namespace tavro

@@ -1,0 +1,118 @@
+#include "writeback_space.h"
+
+namespace tavro::test {
+namespace {
+
+constexpr const char* kTheirs = R"({"id":"a","name":"Ada B.","size":1,"open":true})";
+
+// The row `a` waits with the size 2, and the provider has renamed its record.
+struct WritebackConflict : WritebackSpace {
+    void change_on_both_sides(Json stream = Json::object()) {
+        stream["write"]["fetch"] = fetch_code();
+        start(stream);
+        upsert(R"([{"id":"a","size":2}])");
+        provider.on("/current/a", Reply::json(json(kTheirs)));
+        provider.on("/items/a", Reply::json({{"id", "a"}}));
+    }
+    void load_theirs(const std::string& connection = "default") { load(std::string("[") + kTheirs + "]", connection); }
+    std::size_t updates() { return provider.requests("/items/a").size(); }
+};
+
+TEST_F(WritebackConflict, StopsTheSendUntilAPersonKeepsTheirOwn) {
+    change_on_both_sides();
+    tick();
+    EXPECT_EQ(row_a("size, _sync_state, _sync_error"),
+              "2,conflict,the provider changed this record since you last saw it");
+    EXPECT_EQ(json_text(call("outbox_list")["entries"][0]["conflict"]["differences"]),
+              R"([{"column":"id","yours":null,"provider":"a"},{"column":"name","yours":"Ada","provider":"Ada B."},)"
+              R"({"column":"size","yours":2,"provider":1}])");
+    EXPECT_THAT(upsert(R"([{"id":"a","size":3}])").dump(), HasSubstr("this row of items is in conflict"));
+    EXPECT_THAT(on_entry("outbox_retry", 1).dump(), HasSubstr("entry 1 is a conflict"));
+
+    EXPECT_EQ(resolve(1, "retry"), R"({"outbox_id":1,"status":"queued"})");
+    EXPECT_EQ(entries("error"), "null");
+    tick();
+    EXPECT_EQ(row_a("_sync_state"), "conflict");
+    EXPECT_EQ(updates(), 0U);
+
+    resolve(1, "keep_mine");
+    load_theirs();
+    tick();
+    EXPECT_EQ(updates(), 1U);
+    EXPECT_EQ(row_a("size, _sync_state"), "2,synced");
+    EXPECT_EQ(resolve(1, "keep_mine"), "entry 1 is 'done': only a failed entry is retried");
+}
+
+TEST_F(WritebackConflict, IsFoundByARunAndSettledWithTheirVersion) {
+    change_on_both_sides();
+    load(kRecords);
+    EXPECT_EQ(row_a("size, _sync_state"), "2,pending_update");
+    load_theirs();
+    EXPECT_EQ(row_a("name, size, _sync_state"), "Ada,2,conflict");
+
+    resolve(1, "take_theirs");
+    EXPECT_THAT(entries("status, error"), testing::MatchesRegex("cancelled,conflict: .* [|] cancelled by boss"));
+    const auto taken = row_a("name, size, _sync_state, _source_hash");
+    load_theirs();
+    EXPECT_EQ(row_a("name, size, _sync_state, _source_hash"), taken);
+}
+
+TEST_F(WritebackConflict, IsFoundByAnyConnectionInATableKeyedWithoutIt) {
+    change_on_both_sides({{"connection_in_key", false}});
+    connect("eu");
+    load_theirs("eu");
+    EXPECT_EQ(row_a("_connection, _sync_state"), "default,conflict");
+}
+
+TEST_F(WritebackConflict, GoesByTheUpdateTimeWhereTheStreamHasOne) {
+    define_stream({{"mapping", {{"at", "at"}}}, {"updated_at", "at"}, {"write", {{"fetch", fetch_code()}}}});
+    connect();
+    load(R"([{"id":"a","at":"monday"},{"id":"b","at":"monday"}])");
+    enable();
+    provider.on("/current/a", Reply::json({{"id", "a"}, {"at", "monday"}, {"name", "only a fetch shows it"}}));
+    provider.on("/current/b", Reply::json({{"id", "b"}, {"at", "tuesday"}}));
+    provider.on("/items/a", Reply::json({{"id", "a"}}));
+    sql("UPDATE items SET size=2");
+    tick();
+    EXPECT_EQ(rows("SELECT _sync_state FROM items"), "synced conflict");
+}
+
+TEST_F(WritebackConflict, ACancelThatFailsRestoresNothing) {
+    change_on_both_sides();
+    execute("CREATE TRIGGER jam BEFORE UPDATE ON _tavro_outbox BEGIN SELECT raise(ABORT, 'jammed'); END");
+    EXPECT_EQ(resolve(1, "cancel"), "database: jammed");
+    EXPECT_EQ(row_a("size, _sync_state"), "2,pending_update");
+}
+
+TEST_F(WritebackConflict, EntriesAreListedAsFarAsTheCallerMaySeeThem) {
+    change_on_both_sides();
+    tick();
+    become("bo@example.com", {"read", "write", "push"}, {"items.size"});
+    upsert(R"([{"name":"Cy"},{"name":"Di"}])");
+    const auto listed = [&](const char* filter) {
+        const auto answer = call("outbox_list", json(filter));
+        std::string text = json_text(answer["counts"]);
+        for (const auto& entry : answer["entries"]) text += " " + entry["outbox_id"].dump();
+        return text;
+    };
+    EXPECT_EQ(listed(R"({"limit":2})"), R"({"failed":1,"queued":2} 3 2)");
+    EXPECT_EQ(listed(R"({"status":"failed"})"), R"({"failed":1,"queued":2} 1)");
+    EXPECT_EQ(listed(R"({"table":"others"})"), "{}");
+    const auto conflict = call("outbox_list")["entries"][2];
+    EXPECT_EQ(json_text(conflict["columns"]), R"(["name","open"])");
+    EXPECT_THAT(conflict["conflict"].dump(), testing::AllOf(HasSubstr("Ada B."), testing::Not(HasSubstr("size"))));
+
+    policy(R"({"tables":{"items":{"columns":{"open":"hide"}}}})");
+    EXPECT_EQ(listed("{}"), R"({"queued":2} 3 2)");
+    EXPECT_EQ(json_text(call("connector_write_status")["streams"][0]["outbox"]), R"({"queued":2})");
+    EXPECT_EQ(on_entry("outbox_cancel", 1), "no outbox entry 1: `outbox_list`");
+    caller = "ana@example.com";
+    EXPECT_EQ(listed("{}"), R"({"failed":1} 1)");
+    EXPECT_FALSE(call("outbox_list")["entries"][0].contains("conflict"));
+
+    become("cy@example.com", {"read"});
+    EXPECT_THAT(on_entry("outbox_cancel", 2).dump(), HasSubstr("right 'push' missing"));
+}
+
+}  // namespace
+}  // namespace tavro::test

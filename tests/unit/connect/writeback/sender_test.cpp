@@ -1,0 +1,215 @@
+#include "base/text.h"
+#include "writeback_space.h"
+
+namespace tavro::test {
+namespace {
+
+struct WritebackSender : WritebackSpace {
+    static Reply record(std::string_view text) { return Reply::json(json(text)); }
+    std::set<std::string> keys_sent() {
+        std::set<std::string> keys;
+        for (const auto& request : provider.requests()) keys.insert(request.header("idempotency-key"));
+        return keys;
+    }
+};
+
+TEST_F(WritebackSender, HandsTheChangeToTheHandlerWithItsTypes) {
+    start({{"write", {{"fetch", fetch_code()}}}});
+    const auto hash = row_a("_source_hash");
+    provider.on("/current/a", Reply::json(json(kRecords)[0]));
+    provider.on("/items/a", record(R"({"id":"a","name":"Ada","size":20,"open":false})"));
+    sql("UPDATE items SET size=2, open=0 WHERE id='a'");
+    tick();
+    const auto requests = provider.requests();
+    ASSERT_EQ(requests.size(), 2U);
+    EXPECT_EQ(requests[0].header("idempotency-key"), "");
+    EXPECT_EQ(requests[1].header("idempotency-key"), entries("idempotency_key"));
+    EXPECT_EQ(requests[1].body,
+              R"({"op":"update","connection":"default","row":{"name":"Ada","size":2,"open":false},"id":"a",)"
+              R"("changes":{"size":2,"open":false},"old":{"size":1,"open":true},)"
+              R"("base":{"source_updated_at":null,"hash":")" +
+                  hash + R"("}})");
+    EXPECT_EQ(row_a("size, _sync_state, _import_id"), "20,synced,null");
+    EXPECT_EQ(entries("status, provider_id"), "done,a");
+    EXPECT_EQ(rows("SELECT actor, outcome, summary FROM _tavro_audit WHERE tool='outbox_send'"),
+              "writeback@local.tavro,ok,entry 1 update by ana@example.com");
+    EXPECT_EQ(on_entry("outbox_retry", 1),
+              "entry 1 is 'done': only a failed entry is retried (a done one is never sent twice)");
+}
+
+TEST_F(WritebackSender, AWholeAnswerLeavesTheRowAsARunWould) {
+    start(json(R"({"raw":true,"write":{"mapping":{"open":"d.open","size":"d.size","name":"d.name","id":"d.id"}}})"));
+    const std::string created = R"({"id":"c","name":"Cy","size":null,"open":true})";
+    provider.on("/new", record(R"({"d":)" + created + "}"));
+    upsert(R"([{"name":"cy","size":3}])");
+    tick();
+    const auto row = [&] { return rows("SELECT id, name, size, open, _source_hash FROM items WHERE _source_id='c'"); };
+    const auto after_answer = row();
+    load("[" + created + "]");
+    EXPECT_EQ(row(), after_answer);
+    EXPECT_THAT(after_answer, StartsWith("c,Cy,null,1,"));
+}
+
+TEST_F(WritebackSender, AnAnswerWithOnlyTheIdKeepsTheRowAndCausesNoFalseConflict) {
+    start({{"raw", true}, {"write", {{"fetch", fetch_code()}}}});
+    const auto raw = row_a("_raw");
+    provider.on("/items/a", record(R"({"id":"a"})"));
+    provider.queue("/current/a", {Reply::json(json(kRecords)[0]), record(R"({"id":"a","name":"Ada B.","size":2})"),
+                                  record(R"({"id":"a","size":40})")});
+    upsert(R"([{"id":"a","size":2}])");
+    tick();
+    EXPECT_EQ(row_a("name, size, _source_hash, _raw"), "Ada,2,null," + raw);
+
+    upsert(R"([{"id":"a","size":3}])");
+    load(R"([{"id":"a","name":"Ada B.","size":2}])");
+    tick();
+    upsert(R"([{"id":"a","size":4}])");
+    tick();
+    EXPECT_EQ(entries(), "done done failed");
+    EXPECT_EQ(row_a("_sync_state"), "conflict");
+}
+
+TEST_F(WritebackSender, ACreatedRecordThatARunBroughtFirstIsNotDoubled) {
+    start();
+    upsert(R"([{"name":"Bobby"}])");
+    provider.on("/new", record(R"({"id":"b","name":"Bobby"})"));
+    tick();
+    EXPECT_EQ(rows("SELECT id, name FROM items"), "a,Ada b,Bo");
+    EXPECT_EQ(entries("status, provider_id"), "done,b");
+}
+
+TEST_F(WritebackSender, TriesFiveTimesWithGrowingDelaysAndOneKey) {
+    const Variable backoff("TAVRO_WRITEBACK_BACKOFF_S", "600");
+    start();
+    provider.queue("/new",
+                   {Reply::status(429), Reply::drop(), Reply::status(503), Reply::status(500), Reply::status(502)});
+    upsert(R"([{"name":"Cy"}])");
+    for (const char* minutes : {"10", "20", "40", "60"}) {
+        tick();
+        tick();
+        EXPECT_EQ(entries("CAST(round((unixepoch(next_at) - unixepoch()) / 60.0) AS INTEGER)"), minutes);
+        EXPECT_EQ(rows("SELECT _sync_state, _sync_error IS NULL FROM items WHERE name='Cy'"), "pending_create,0");
+        execute("UPDATE _tavro_outbox SET next_at=datetime('now')");
+    }
+    tick();
+    EXPECT_EQ(entries("status, attempts"), "failed,5");
+    EXPECT_EQ(provider.requests().size(), 5U);
+
+    // Both a retry and a further change reset the attempts, and neither may make the entry look unsent.
+    EXPECT_EQ(on_entry("outbox_retry", 1)["status"], "queued");
+    EXPECT_THAT(entries("attempts, error"), testing::ContainsRegex("^0,.*HTTP 502"));
+    sql("UPDATE items SET size=1 WHERE name='Cy'");
+    provider.on("/new", record(R"({"id":"c"})"));
+    tick();
+    EXPECT_EQ(entries("status, error"), "done,null");
+    EXPECT_EQ(keys_sent().size(), 1U);
+}
+
+TEST_F(WritebackSender, AFailureEndsItsEntryAndNoOther) {
+    const Variable computing("TAVRO_CODE_CPU_SECONDS", "1");
+    const std::string steer = R"js(function run(ctx) {
+        const name = ctx.write.row.name;
+        if (name === 'endless') for (;;);
+        if (name !== 'silent') send(ctx);
+    })js";
+    start({{"write", {{"create", steer + replace_all(handler_code("post('/new', ctx.write)"), "run(", "send(")}}}});
+    const std::vector<std::tuple<std::string, std::optional<Reply>, std::string>> cases = {
+        {"refused", Reply::text(kToken + std::string(1000, '!'), 400), "HTTP 400 ***!!"},
+        {"silent", std::nullopt, "the write handler emitted no record"},
+        {"endless", std::nullopt, "time"},
+        {"page", Reply::text("<html>"), " no record"},
+        {"keyless", record(R"({"name":"x"})"), "the answer has no record the stream mapping can read"},
+        {"mistyped", record(R"({"id":"m","size":"big"})"), "database: CHECK constraint failed"}};
+    for (const auto& [name, reply, error] : cases) {
+        upsert(json_text(Json::array({{{"name", name}}})));
+        if (reply) provider.queue({*reply});
+    }
+    provider.on("/new", record(R"({"id":"c"})"));
+    upsert(R"([{"name":"Cy"}])");
+    tick();
+    for (const auto& [name, reply, error] : cases) {
+        const auto row =
+            rows("SELECT _sync_state, length(_sync_error)<=400, _sync_error FROM items WHERE name='" + name + "'");
+        EXPECT_THAT(row, testing::AllOf(StartsWith("failed,1,"), HasSubstr(error)));
+    }
+    EXPECT_EQ(entries(), "failed failed failed failed failed failed done");
+}
+
+TEST_F(WritebackSender, TheFetchHandlerCanOnlyRead) {
+    start({{"write", {{"fetch", handler_code("patch('/items/a', {})")}}}});
+    upsert(R"([{"id":"a","size":2}])");
+    tick();
+    EXPECT_THAT(entries("error"), HasSubstr("connector code can only READ"));
+    EXPECT_TRUE(provider.requests().empty());
+}
+
+TEST_F(WritebackSender, SendsNothingThatIsNotApprovedNow) {
+    start();
+    provider.otherwise(record(R"({"id":"a"})"));
+    upsert(R"([{"id":"a","size":2}])");
+    const auto expect_refusal = [&] {
+        tick();
+        EXPECT_THAT(entries("status, error"), StartsWith("failed,write-back is not enabled for the current version"));
+        EXPECT_TRUE(provider.requests().empty());
+    };
+    turn(false);
+    expect_refusal();
+
+    // The binding still reads "on", but the stored code is not the approved one.
+    turn(true);
+    on_entry("outbox_retry", 1);
+    execute("UPDATE _tavro_connectors SET spec=replace(spec, 'patch(', 'put(')");
+    expect_refusal();
+
+    execute("UPDATE _tavro_connectors SET spec=replace(spec, 'put(', 'patch(')");
+    on_entry("outbox_retry", 1);
+    tick();
+    EXPECT_EQ(entries(), "done");
+}
+
+TEST_F(WritebackSender, EntriesOfAPurgedTableFailAndCanBeCancelled) {
+    start();
+    upsert(R"([{"id":"a","size":2}])");
+    call("connector_detach", {{"connector", "crm"}, {"mode", "purge"}, {"confirm", true}});
+    tick();
+    EXPECT_EQ(entries(), "failed");
+    EXPECT_EQ(resolve(1, "retry"), "database: no such table: items");
+    EXPECT_EQ(entries(), "failed");
+    EXPECT_THAT(resolve(1, "cancel"), HasSubstr("cancelled"));
+    EXPECT_TRUE(provider.requests().empty());
+}
+
+TEST_F(WritebackSender, AFailedReadLeavesTheEntryToTheRequeue) {
+    start();
+    provider.otherwise(record(R"({"id":"a"})"));
+    upsert(R"([{"id":"a","size":2}])");
+    execute("ALTER TABLE _tavro_writeback RENAME TO away");
+    tick();
+    execute("ALTER TABLE away RENAME TO _tavro_writeback");
+    EXPECT_THAT(upsert(R"([{"id":"a","size":3}])").dump(), HasSubstr("is being sent to the provider right now"));
+
+    execute("UPDATE _tavro_outbox SET sent_at=datetime('now','-60 seconds')");
+    tick();
+    EXPECT_EQ(entries("status, error"), "sending,null");
+    execute("UPDATE _tavro_outbox SET sent_at=datetime('now','-91 seconds')");
+    tick();
+    EXPECT_EQ(entries("status, attempts"), "done,2");
+}
+
+TEST_F(WritebackSender, KeepsTheStreamsRate) {
+    start(json(R"({"write":{"rate_per_minute":1}})"));
+    provider.otherwise(record(R"({"id":"a"})"));
+    sql("UPDATE items SET size=9");
+    tick();
+    tick();
+    EXPECT_EQ(entries("status, attempts"), "done,1 queued,0");
+}
+
+TEST_F(WritebackSender, AnIdleTickNeedsNoWriter) {
+    start();
+    const WriterLock held(store, "somebody");
+    tick();
+}
+
+}  // namespace
+}  // namespace tavro::test

@@ -1,7 +1,6 @@
 #include "base/blocking_pool.h"
 
 #include "base/error.h"
-#include "base/thread.h"
 
 namespace tavro {
 
@@ -16,16 +15,17 @@ bool BlockingPool::post(std::function<void()> job) {
     if (stopping_) return false;
     waiting_.push_back(std::move(job));
     // An idle thread counts for one waiting job only: two jobs may arrive before it wakes.
-    if (idle_ >= waiting_.size() || threads_ >= limit_) {
+    if (idle_ >= waiting_.size() || threads_.size() >= limit_) {
         wake_.notify_one();
         return true;
     }
+    const auto thread = threads_.emplace(threads_.end());
     try {
-        Thread([this] { work(); }).detach();
-        ++threads_;
+        *thread = Thread([this, thread] { work(thread); });
     } catch (const Error&) {
+        threads_.erase(thread);
         // The system gives no more threads: a running one takes the job when it is free.
-        if (threads_ == 0) {
+        if (threads_.empty()) {
             waiting_.pop_back();
             return false;
         }
@@ -33,7 +33,7 @@ bool BlockingPool::post(std::function<void()> job) {
     return true;
 }
 
-void BlockingPool::work() {
+void BlockingPool::work(Threads::iterator self) {
     std::unique_lock lock(mutex_);
     while (true) {
         if (waiting_.empty() && !stopping_) {
@@ -50,9 +50,11 @@ void BlockingPool::work() {
         job = nullptr;
         lock.lock();
     }
-    --threads_;
-    // Notified under the lock: the pool may be gone as soon as the lock is released.
+    Thread ended_before = std::exchange(last_ended_, std::move(*self));
+    threads_.erase(self);
     ended_.notify_all();
+    lock.unlock();
+    ended_before.join();
 }
 
 void BlockingPool::stop() {
@@ -60,7 +62,8 @@ void BlockingPool::stop() {
     stopping_ = true;
     waiting_.clear();
     wake_.notify_all();
-    ended_.wait(lock, [&] { return threads_ == 0; });
+    ended_.wait(lock, [&] { return threads_.empty(); });
+    last_ended_.join();
 }
 
 }  // namespace tavro

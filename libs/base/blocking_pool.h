@@ -5,7 +5,10 @@
 #include <cstddef>
 #include <deque>
 #include <functional>
+#include <list>
 #include <mutex>
+
+#include "base/thread.h"
 
 namespace tavro {
 
@@ -22,18 +25,22 @@ class BlockingPool {
     // The job must not throw. False when the pool is stopping: the job then never runs.
     bool post(std::function<void()> job);
 
-    // As the destructor: running jobs end, waiting ones are dropped, new ones are refused.
+    // As the destructor: running jobs end, waiting ones are dropped, new ones are refused. Afterwards no thread is
+    // left, so none frees its thread-local values while the process exits.
     void stop();
 
   private:
-    void work();
+    using Threads = std::list<Thread>;
+    void work(Threads::iterator self);
 
     const std::size_t limit_;
     std::mutex mutex_;
     std::condition_variable wake_;
     std::condition_variable ended_;
     std::deque<std::function<void()>> waiting_;
-    std::size_t threads_ = 0;
+    Threads threads_;
+    // A thread cannot join itself: each one that ends joins the one that ended before it, and `stop` joins the last.
+    Thread last_ended_;
     std::size_t idle_ = 0;
     bool stopping_ = false;
 };

@@ -2,6 +2,10 @@
 #include <gmock/gmock.h>
 #include <signal.h>
 
+#include <atomic>
+#include <latch>
+
+#include "base/blocking_pool.h"
 #include "base/cancel.h"
 #include "base/env.h"
 #include "base/files.h"
@@ -27,6 +31,27 @@ TEST(CancelFlag, EndsTheSleepOfWhatFollowsIt) {
     sleeper.join();
     EXPECT_FALSE(slept);
     EXPECT_TRUE(CancelFlag(server.token()).raised());
+}
+
+TEST(BlockingPool, AStopOutlastsTheThreadLocalValuesOfItsThreads) {
+    struct SlowToFree {
+        std::atomic<int>& freed;
+        ~SlowToFree() {
+            if (sleep_for({}, 50ms)) ++freed;
+        }
+    };
+    std::atomic<int> freed = 0;
+    std::latch all_run(4);
+    BlockingPool pool;
+    for (int i = 0; i < 3; ++i) {
+        pool.post([&] {
+            thread_local SlowToFree value{freed};
+            all_run.arrive_and_wait();
+        });
+    }
+    all_run.arrive_and_wait();
+    pool.stop();
+    EXPECT_EQ(freed, 3);
 }
 
 TEST(EnvNumber, IsHeldBetweenItsBounds) {

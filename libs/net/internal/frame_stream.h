@@ -18,16 +18,17 @@ class FrameStream {
 
     Strand get_executor() { return transport_->socket().get_executor(); }
 
+    // Beast fails a handshake when more than 1.5 KB of frames came along with its head. So bytes that have already
+    // arrived are handed over here, to be read before the transport's, and reads are small until the handshake is over.
+    void read_first(std::string_view bytes) { arrived_ = bytes; }
+    void end_handshake() { in_handshake_ = false; }
+
     template <class Buffers, class Handler>
     void async_read_some(const Buffers& buffers, Handler&& handler) {
         asio::mutable_buffer first;
         for (const asio::mutable_buffer buffer : boost::beast::buffers_range_ref(buffers))
             if (first.size() == 0) first = buffer;
-        transport_->read_some(
-            first, [this, done = copyable(std::forward<Handler>(handler))](ErrorCode error, std::size_t count) {
-                if (count > 0) on_bytes_();
-                done(error, count);
-            });
+        read(in_handshake_ ? asio::buffer(first, kHandshakeRead) : first, copyable(std::forward<Handler>(handler)));
     }
 
     template <class Buffers, class Handler>
@@ -60,6 +61,20 @@ class FrameStream {
     friend void beast_close_socket(FrameStream&) {}
 
   private:
+    static constexpr std::size_t kHandshakeRead = 1024;
+
+    void read(asio::mutable_buffer into, Transport::Completion done) {
+        if (!arrived_.empty()) {
+            const auto count = asio::buffer_copy(into, asio::buffer(arrived_));
+            arrived_.erase(0, count);
+            return asio::post(get_executor(), std::bind_front(std::move(done), ErrorCode(), count));
+        }
+        transport_->read_some(into, [this, done = std::move(done)](ErrorCode error, std::size_t count) {
+            if (count > 0) on_bytes_();
+            done(error, count);
+        });
+    }
+
     // Beast starts one write at a time, so at most one waits: its own or the close frame.
     void in_turn(std::function<void()> start) {
         if (!writing_) return start();
@@ -78,6 +93,8 @@ class FrameStream {
 
     const std::shared_ptr<Transport> transport_;
     const std::function<void()> on_bytes_;
+    std::string arrived_;
+    bool in_handshake_ = true;
     bool writing_ = false;
     std::function<void()> waiting_;
     std::string close_frame_;

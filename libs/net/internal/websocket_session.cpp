@@ -58,8 +58,9 @@ class Session : public WebSocket, public std::enable_shared_from_this<Session> {
         // The server has read and checked the request, but Beast opens a stream only by a request that it reads itself.
         const auto request = fmt::format(
             "GET / HTTP/1.1\r\nHost: x\r\nConnection: upgrade\r\nUpgrade: websocket\r\nSec-WebSocket-Version: 13\r\n"
-            "Sec-WebSocket-Key: {}\r\n\r\n{}",
-            key, first_bytes);
+            "Sec-WebSocket-Key: {}\r\n\r\n",
+            key);
+        stream_.next_layer().read_first(first_bytes);
         stream_.set_option(
             websocket::stream_base::decorator([](websocket::response_type& answer) { answer.set("Server", "tavro"); }));
         const auto bytes = asio::buffer(request);
@@ -79,6 +80,7 @@ class Session : public WebSocket, public std::enable_shared_from_this<Session> {
 
     // From the handshake's end to the socket's.
     asio::awaitable<void> carry() {
+        stream_.next_layer().end_handshake();
         alarm_.emplace(
             strand_, [this] { cut(Cause::silence); }, loop_.stop_token(), [this] { on_stop(); });
         const std::function<void()> opened = [this] { options_.on_open(shared_from_this()); };
@@ -92,7 +94,7 @@ class Session : public WebSocket, public std::enable_shared_from_this<Session> {
 
     bool send(std::string text) override {
         std::lock_guard lock(mutex_);
-        if (end_) return false;
+        if (!can_send()) return false;
         if (!unsent_.empty()) waiting_bytes_ += text.size();
         if (waiting_bytes_ > options_.queue_limit) {
             set_end({Cause::not_read});
@@ -106,7 +108,7 @@ class Session : public WebSocket, public std::enable_shared_from_this<Session> {
 
     bool wait_for_room(std::size_t messages, const std::stop_token& cancel) override {
         std::unique_lock lock(mutex_);
-        return changed_.wait(lock, cancel, [&] { return end_ || unsent_.size() < messages; }) && !end_;
+        return changed_.wait(lock, cancel, [&] { return !can_send() || unsent_.size() < messages; }) && can_send();
     }
 
     void close(int code) override { close_for({Cause::closed_here, code}); }
@@ -188,9 +190,14 @@ class Session : public WebSocket, public std::enable_shared_from_this<Session> {
         if (!text) co_return false;
         const auto bytes = asio::buffer(*text);
         const auto [error, size] = co_await stream_.async_write(bytes, kAsTuple);
-        // The reader meets the same failure, after whatever the peer sent before it went.
-        if (error) co_return false;
         std::lock_guard lock(mutex_);
+        if (error) {
+            // The reader sets the end, after whatever the peer sent before it went. Senders must not wait for that,
+            // because nothing is read while one of them is a handler.
+            write_failed_ = true;
+            changed_.notify_all();
+            co_return false;
+        }
         unsent_.pop_front();
         if (!unsent_.empty()) waiting_bytes_ -= unsent_.front().size();
         changed_.notify_all();
@@ -233,6 +240,9 @@ class Session : public WebSocket, public std::enable_shared_from_this<Session> {
         changed_.notify_all();
     }
 
+    // Under the mutex.
+    bool can_send() const { return !end_ && !write_failed_; }
+
     bool ending() {
         std::lock_guard lock(mutex_);
         return end_.has_value();
@@ -268,6 +278,7 @@ class Session : public WebSocket, public std::enable_shared_from_this<Session> {
     std::deque<std::string> unsent_;  // the first is being sent
     std::size_t waiting_bytes_ = 0;   // of all but the first
     bool writing_ = false;
+    bool write_failed_ = false;
     int close_code_ = 0;  // to be sent after the texts
     std::optional<End> end_;
     bool reported_ = false;

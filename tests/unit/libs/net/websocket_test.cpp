@@ -222,6 +222,20 @@ TEST(WebSocket, DeliversOnlyWholeTextsAndAnswersPings) {
     EXPECT_EQ(call.accepted->receive(), "ab");
 }
 
+TEST(WebSocket, ALongMessageMayArriveTogetherWithTheHandshake) {
+    const std::string text(20'000, 'x');
+    RawCall call({});
+    EXPECT_TRUE(call.open(frame(caller, kText, text)).accepted->receive() == text);
+
+    Peer peer([&](const KeptRequest& request) {
+        auto answer = handshake_answer(request.header("sec-websocket-key"));
+        answer.insert(answer.size() - 2, "Set-Cookie: " + std::string(7000, 'c') + "\r\n");
+        return Reply::raw(answer + frame(server, kText, text));
+    });
+    SocketCaller client;
+    EXPECT_TRUE(client.call(socket_url(peer))->receive() == text);
+}
+
 TEST(WebSocket, NeitherPingsNorASlowHandlerCountAsSilence) {
     RawCall call({.silence_limit = 1s}, [](WebSocket& socket, const std::string& text) {
         std::this_thread::sleep_for(1200ms);
@@ -261,6 +275,21 @@ TEST(WebSocket, APeerThatDoesNotReadNeitherFillsTheMemoryNorHoldsUpAStop) {
     EXPECT_LT(std::chrono::steady_clock::now() - begin, 4s);
     EXPECT_FALSE(room.get());
     EXPECT_EQ(stuck.accepted->wait_for_end().cause, Cause::stopped);
+}
+
+TEST(WebSocket, AHandlerThatWaitsForRoomLearnsThatThePeerIsGone) {
+    Peer peer(Reply::websocket([](WebSocket& socket, const std::string&) {
+        while (socket.wait_for_room(1, {})) socket.send(std::string(1'000'000, 'x'));
+        EXPECT_FALSE(socket.send("too late"));
+        return true;
+    }));
+    {
+        RawSocket raw(peer.port());
+        raw.send(handshake_request("/") + frame(caller, kText, "begin"));
+        raw.receive_head();
+        raw.receive(1);
+    }
+    EXPECT_EQ(peer.wait_for_socket()->wait_for_end().cause, Cause::broken);
 }
 
 TEST(WebSocket, RefusesARequestThatAsksForNone) {

@@ -23,7 +23,7 @@ void require_tested(db::Connection& db, const PolicyVersion& version) {
         throw Error(fmt::format("version {} of '{}' is '{}': `policy_test` must pass on this exact version first",
                                 version.number, version.policy, version.status));
     const auto report = parse_json(version.test_report.value_or("")).value_or(nullptr);
-    if (!report.is_object() || report.value("passed", Json()) != true) throw Error("the test report did not pass");
+    if (member(report, "passed") != true) throw Error("the test report did not pass");
     if (db.find<std::string>("SELECT spec_hash FROM _tavro_policy_versions WHERE name=? AND version=?", version.policy,
                              version.number) != version.hash())
         throw Error("the policy changed since its test: test it again");

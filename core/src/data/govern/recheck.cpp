@@ -91,7 +91,7 @@ class PolicyCheck {
     void check_new_columns(const std::string& table, const std::vector<std::string>& columns) {
         const auto& spec = parsed_.spec;
         const auto* rule = spec.find(table);
-        const auto approved = snapshot_.is_object() ? snapshot_.value(table, Json()) : Json();
+        const auto& approved = member(snapshot_, table);
         if (!rule) {
             if (approved.is_array() || (!is_team() && spec.unlisted_tables_hidden)) return;
             return find(table, new_table_reason(table));

@@ -10,12 +10,6 @@ namespace tavro {
 
 namespace {
 
-// Null when the value is no object or lacks the member.
-const Json& member(const Json& value, const char* name) {
-    static const Json none = nullptr;
-    return value.is_object() && value.contains(name) ? value[name] : none;
-}
-
 StreamTransform read_entry(const std::string& column, const Json& entry) {
     const auto& name = entry.is_string() ? entry : member(entry, "name");
     const auto& arguments = member(entry, "args");
@@ -37,7 +31,7 @@ StreamTransform read_entry(const std::string& column, const Json& entry) {
 }
 
 void check_column(const Json& stream, const std::string& column) {
-    const auto& path = member(member(stream, "mapping"), column.c_str());
+    const auto& path = member(member(stream, "mapping"), column);
     const auto& keys = member(stream, "key_columns");
     if (path.is_null()) throw Error(fmt::format("column '{}' is transformed but not in the mapping", column));
     if (std::ranges::find(keys, Json(column)) != keys.end())

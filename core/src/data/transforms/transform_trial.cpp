@@ -62,9 +62,8 @@ std::vector<Try> planned_tries(Store& store, const Person& person, const TrialRe
     for (const auto& item : request.expect) {
         if (tries.size() == 2 * kMostInputs) break;
         if (!item.is_object()) continue;
-        tries.push_back({.from = "expect",
-                         .input = text_of(item.value("input", Json())),
-                         .expected = item.value("output", Json())});
+        tries.push_back(
+            {.from = "expect", .input = text_of(member(item, "input")), .expected = member(item, "output")});
     }
     return tries;
 }

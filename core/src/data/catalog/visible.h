@@ -34,7 +34,7 @@ std::map<std::string, std::vector<VisibleField>> visible_columns_by_table(db::Co
 // giving its name to something new, would let them decide what they see.
 void refuse_deciding_table(const Sight& sight, std::string_view table);
 
-// Whether the column is unmasked on every row that the caller sees. Sight::mask does not tell: it names no mask where
+// Whether the column is shown unmasked on every row of the table. Sight::mask does not tell: it names no mask where
 // one team shows the column on some rows and another masks or hides it on the rest.
 bool sees_every_value(const Sight& sight, const std::string& table, const std::string& column);
 

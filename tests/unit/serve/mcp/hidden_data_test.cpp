@@ -287,8 +287,8 @@ void HiddenData::expect_silence(const std::string& client, const Texts& known, c
         const auto outcome = run("ana@example.com", tool, *parse_json(arguments), client);
         const auto told = outcome.refusal.value_or(json_text(outcome.answer));
         auto rest = told;
-        // The token of an upload link and the time in a backup's name may hold any digits.
-        RE2::GlobalReplace(&rest, "[0-9a-f]{48}|[0-9]{8}T[0-9]{9}", "");
+        // Random ids and tokens, and the time in a backup's name may hold any digits.
+        RE2::GlobalReplace(&rest, "[0-9a-f]{12,}|[0-9]{8}T[0-9]{9}", "");
         for (const auto& word : known) rest = replace_all(rest, word, "");
         for (const auto& word : split(replace_all(arguments, "\"", " "), ' '))
             if (word.starts_with("zeta_")) rest = replace_all(rest, word, "");

@@ -7,6 +7,8 @@
 
 #include "base/text.h"
 #include "catalog/visible.h"
+#include "connectors/connector.h"
+#include "connectors/visible_streams.h"
 #include "defs/questions.h"
 #include "defs/visible_definitions.h"
 #include "health/sealed_health.h"
@@ -107,9 +109,10 @@ constexpr const char* kLastRuns =
     "SELECT connector, stream, status, started FROM _tavro_connector_runs WHERE id IN "
     "(SELECT max(id) FROM _tavro_connector_runs WHERE dry_run=0 GROUP BY connector, stream) ORDER BY connector, stream";
 
-Json last_runs(db::Connection& db) {
+Json last_runs(db::Connection& db, const VisibleStreams& visible) {
     Json runs = Json::array();
     for (auto& row : db.query(kLastRuns)) {
+        if (!visible.shows(row.text(0), row.text(1))) continue;
         runs.push_back({{"connector", row.json(0)},
                         {"stream", row.json(1)},
                         {"last_status", row.json(2)},
@@ -140,16 +143,15 @@ Json troubled_servers(db::Connection& db) {
     return servers;
 }
 
-bool signs_in_unchecked(const Json& spec) {
-    const auto& kind = member(member(spec, "auth"), "kind");
-    return kind.is_string() && kind != "none" && member(spec, "mcp_url").is_null() &&
-           member(spec, "auth_check").is_null();
+bool signs_in_unchecked(JsonView spec) {
+    return spec["auth"].maybe_text("kind").value_or("none") != "none" && !spec.has("mcp_url") &&
+           !spec.has("auth_check");
 }
 
 Names connectors_without_auth_check(db::Connection& db) {
     Names names;
-    for (auto& row : db.query("SELECT name, spec FROM _tavro_connectors ORDER BY name"))
-        if (signs_in_unchecked(parse_json(row.view(1)).value_or(nullptr))) names.push_back(row.text(0));
+    for (const auto& connector : all_connectors(db))
+        if (signs_in_unchecked(connector.spec)) names.push_back(connector.name);
     return names;
 }
 
@@ -167,6 +169,7 @@ Json workspace_health_report(Store& store, const Person& person) {
     Known known(store, person);
     const auto sealed = read_or(Json::object(), store, [&](auto& from) { return known_sealed_tables(from, known); });
     const auto failing = read_or(Names(), store, [&](auto& from) { return failing_checks(from, known); });
+    const auto runs = read_or(Json::array(), store, [&](auto& from) { return last_runs(from, {store, person}); });
     const auto backup = store_last_backup(store);
     const auto changed = read_or(Json::array(), store, changed_tool_lists);
     const auto servers = read_or(Json::array(), store, troubled_servers);
@@ -195,7 +198,7 @@ Json workspace_health_report(Store& store, const Person& person) {
         {{"questions", question_list(store, person)["questions"].size()},
          {"checks_failing", failing},
          {"connectors_without_auth_check", read_or(Names(), store, connectors_without_auth_check)},
-         {"connector_streams", read_or(Json::array(), store, last_runs)},
+         {"connector_streams", runs},
          {"mcp_tool_drift", changed},
          {"mcp_connections", servers},
          {"sealed_tables", sealed},

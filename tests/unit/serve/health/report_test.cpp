@@ -80,6 +80,8 @@ INSERT INTO _tavro_tasks(kind, reason) VALUES('policy_review', 'r'))sql");
     EXPECT_EQ(workspace_health_report(space, person({"read"}))["policy_review_tasks"].size(), 0U);
     const auto partial = workspace_health_report(space, person({"read"}, {"cities"}));
     EXPECT_EQ(partial["sealed_tables"]["objects_with_a_missing_source"], Json::array());
+    EXPECT_EQ(partial["connector_streams"].size(), 1U);
+    EXPECT_EQ(workspace_health_report(space, person({"read"}, {"deals"}))["connector_streams"], Json::array());
 }
 
 }  // namespace

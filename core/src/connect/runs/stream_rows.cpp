@@ -23,20 +23,92 @@ void write_as_stream(Store& store, const Person& person, const StreamRun& run, b
     });
 }
 
-// All rows of a run have the same columns, in the same order.
-std::string upsert_statement(const StreamRun& run, const Json& row) {
-    std::vector<std::string> key = {"_source_id"}, columns, updates;
-    if (run.shape.connection_in_key) key.push_back("_connection");
+std::vector<std::string> key_of(const StreamShape& shape) {
+    if (shape.connection_in_key) return {"_source_id", "_connection"};
+    return {"_source_id"};
+}
+
+std::string lookup_sql(const StreamRun& run) {
+    return fmt::format("SELECT _rowid_ FROM {} WHERE {}=?", sql::ident(run.shape.target_table),
+                       join(key_of(run.shape), "=? AND "));
+}
+
+// The three statements below take the values of a row in its order. All rows of a run have the same columns.
+
+std::string insert_sql(const StreamRun& run, const Json& row) {
+    std::vector<std::string> columns;
+    for (const auto& [column, value] : row.items()) columns.push_back(column);
+    return fmt::format("INSERT INTO {}({}) VALUES({})", sql::ident(run.shape.target_table), sql::idents(columns),
+                       join(std::vector<std::string>(columns.size(), "?"), ","));
+}
+
+// Gives the run's id to a stored row that has these values already. Its row number follows the values.
+std::string confirm_sql(const StreamRun& run, const Json& row) {
+    std::string conditions;
+    int index = 0;
     for (const auto& [column, value] : row.items()) {
-        columns.push_back(column);
-        if (!contains(key, column)) updates.push_back(stream_column_update(run, column));
+        ++index;
+        if (column != "_import_id") conditions += fmt::format(" AND {} IS ?{}", sql::ident(column), index);
     }
     return fmt::format(
-        "INSERT INTO {0}({1}) VALUES({2}) ON CONFLICT({3}) DO UPDATE SET {4},_deleted_at=NULL "
-        "WHERE {0}._sync_state='synced'",
-        sql::ident(run.shape.target_table), sql::idents(columns),
-        join(std::vector<std::string>(columns.size(), "?"), ","), sql::idents(key), join(updates, ","));
+        "UPDATE {} SET _import_id={} WHERE _rowid_=?{} AND _sync_state='synced' AND _deleted_at IS NULL{}",
+        sql::ident(run.shape.target_table), run.id, index + 1, conditions);
 }
+
+std::string overwrite_sql(const StreamRun& run, const Json& row) {
+    const auto key = key_of(run.shape);
+    std::vector<std::string> updates;
+    for (const auto& [column, value] : row.items())
+        if (!contains(key, column)) updates.push_back(stream_column_update(run, column));
+    return fmt::format("{} ON CONFLICT({}) DO UPDATE SET {},_deleted_at=NULL WHERE {}._sync_state='synced'",
+                       insert_sql(run, row), sql::idents(key), join(updates, ","), sql::ident(run.shape.target_table));
+}
+
+// Overwriting alone would do for every row. But it evaluates each column's check twice and the history's triggers too,
+// and compiling those takes longer than writing a small batch. Nearly all records are new or unchanged, so these two
+// cases have statements of their own, and each statement is compiled when a row first needs it.
+class StreamRowWriter {
+  public:
+    StreamRowWriter(db::Connection& db, const StreamRun& run)
+        : db_(db), run_(run), lookup_(db.prepare(lookup_sql(run))) {}
+
+    // False for a row that waits for the provider and keeps its values.
+    bool write(const Json& row) {
+        const auto stored = row_number(row);
+        if (!stored) return changes_a_row(bound(insert_, insert_sql, row));
+        auto& confirm = bound(confirm_, confirm_sql, row);
+        confirm.bind(static_cast<int>(row.size()) + 1, *stored);
+        return changes_a_row(confirm) || changes_a_row(bound(overwrite_, overwrite_sql, row));
+    }
+
+  private:
+    std::optional<std::int64_t> row_number(const Json& row) {
+        lookup_.bind(1, member(row, "_source_id"));
+        if (run_.shape.connection_in_key) lookup_.bind(2, run_.connection);
+        const auto found = lookup_.step() ? lookup_.maybe_integer(0) : std::nullopt;
+        lookup_.reset();
+        return found;
+    }
+
+    db::Statement& bound(std::optional<db::Statement>& statement, std::string (*sql)(const StreamRun&, const Json&),
+                         const Json& row) {
+        if (!statement) statement.emplace(db_.prepare(sql(run_, row)));
+        int index = 0;
+        for (const auto& value : row) statement->bind(++index, value);
+        return *statement;
+    }
+
+    bool changes_a_row(db::Statement& statement) {
+        statement.step();
+        statement.reset();
+        return sqlite3_changes64(db_.handle()) > 0;
+    }
+
+    db::Connection& db_;
+    const StreamRun& run_;
+    db::Statement lookup_;
+    std::optional<db::Statement> insert_, confirm_, overwrite_;
+};
 
 // The change that waits may be cancelled before the run ends. Without the run's id the row would then count as one that
 // the provider no longer has.
@@ -48,15 +120,11 @@ void note_waiting_rows(db::Connection& db, const StreamRun& run, const Json& sou
 }
 
 void upsert(db::Connection& db, const StreamRun& run, std::span<const Json> rows) {
-    auto statement = db.prepare(upsert_statement(run, rows.front()));
+    StreamRowWriter writer(db, run);
     db::StatementCache conflict_checks(db);
     Json waiting = Json::array();
     for (const auto& row : rows) {
-        int index = 0;
-        for (const auto& value : row) statement.bind(++index, value);
-        statement.step();
-        statement.reset();
-        if (sqlite3_changes64(db.handle()) > 0) continue;
+        if (writer.write(row)) continue;
         waiting.push_back(member(row, "_source_id"));
         detect_sync_conflict(conflict_checks, run, row);
     }

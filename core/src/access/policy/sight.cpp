@@ -20,12 +20,10 @@ void assume_tables(EffectivePolicy& policy, const UserTables& assumed) {
 }  // namespace
 
 Sight::Sight(Store& store, const Person& person, const UserTables& assumed) : person_(person) {
-    Person caller = person;
-    caller.preview = nullptr;
-    auto policy = effective_policy(store, *store_reader(store), caller);
+    auto policy = effective_policy(store, *store_reader(store), person);
     if (!policy.applies()) return;
     if (!assumed.empty()) assume_tables(policy, assumed);
-    granted_ = build_policy_views(caller, policy, "_x_").visible;
+    granted_ = build_policy_views(person, policy, "_x_").visible;
     deciding_tables_ = policy.deciding_tables();
 }
 

@@ -15,7 +15,7 @@ namespace tavro {
 // once for each call and passed down, and keeps a reference to the person.
 class Sight {
   public:
-    // The person's policy preview, if any, is ignored. The assumed tables are judged as if the workspace had them too.
+    // The assumed tables are judged as if the workspace had them too.
     Sight(Store& store, const Person& person, const UserTables& assumed = {});
     // For a caller who has already found that no policy binds the person.
     static Sight without_policy(const Person& person) { return Sight(person); }

@@ -198,13 +198,13 @@ bool schedule_enabled(db::Connection& db, std::string_view connector, std::strin
                     stream) == 1;
 }
 
-void store_schedule_run_record(Store& store, const DueSchedule& schedule, std::string_view status) {
+void store_schedule_run_record(Store& store, const DueSchedule& schedule, std::string_view status, bool pause) {
     with_writer(store, "system", [&](db::Connection& db) {
         db.run(
             "UPDATE _tavro_connector_schedule SET last_run=datetime('now'), last_status=? "
             "WHERE connector=? AND stream=?",
             status, schedule.connector, schedule.stream);
-        if (!status.starts_with("refused")) return;
+        if (!pause) return;
         // A schedule that was switched off meanwhile keeps its own reason.
         db.run(
             "UPDATE _tavro_connector_schedule SET enabled=0, paused_reason=? "

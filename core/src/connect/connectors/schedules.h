@@ -55,7 +55,7 @@ std::vector<DueSchedule> take_due_schedules(Store& store);
 
 bool schedule_enabled(db::Connection& db, std::string_view connector, std::string_view stream);
 
-// A status that begins with "refused" also switches the schedule off, and is the reason of that.
-void store_schedule_run_record(Store& store, const DueSchedule& schedule, std::string_view status);
+// With `pause` it also switches the schedule off, and the status is the reason of that.
+void store_schedule_run_record(Store& store, const DueSchedule& schedule, std::string_view status, bool pause);
 
 }  // namespace tavro

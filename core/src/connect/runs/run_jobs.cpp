@@ -37,10 +37,13 @@ struct ConnectionRun {
     std::string status() const { return refusal ? "refused: " + refusal_start() : JsonView(answer).text("status"); }
 };
 
-// Names the last refusal, else the first run that was not "ok". Only when every connection is refused for good does it
-// begin with "refused", which pauses the schedule.
+bool refused_for_good(const std::vector<ConnectionRun>& runs) {
+    return !runs.empty() && std::ranges::all_of(runs, &ConnectionRun::lasting);
+}
+
+// Names the last refusal, else the first run that was not "ok".
 std::string summary_of(const std::vector<ConnectionRun>& runs) {
-    if (!runs.empty() && std::ranges::all_of(runs, &ConnectionRun::lasting))
+    if (refused_for_good(runs))
         return fmt::format("refused: {}: {}", runs.back().connection, runs.back().refusal_start());
     std::string summary = "ok";
     for (const auto& run : runs)
@@ -77,7 +80,7 @@ Json scheduled_run_job(const RunServices& services, Store& store, const DueSched
     }
     const bool off_from_the_start = runs.empty() && !connections.empty();
     if (off_from_the_start) throw ScheduleIsOff();
-    store_schedule_run_record(store, schedule, summary_of(runs));
+    store_schedule_run_record(store, schedule, summary_of(runs), /*pause=*/refused_for_good(runs));
     if (runs.empty()) return {{"status", "ok"}};
     if (runs.back().refusal) throw Error(*runs.back().refusal);
     return runs.back().answer;

@@ -74,6 +74,9 @@ TEST_F(Schedules, ADueScheduleRunsOnceAndAdvances) {
 }
 
 TEST_F(Schedules, NoPolicyBindsTheScheduler) {
+    // Rows of a plain table take the way of an agent's write, which asks for the writer's policies.
+    call("table_define", json(R"({"name":"items","primary_key":["id"],
+        "columns":[{"name":"id"},{"name":"name"},{"name":"size","type":"integer"}]})"));
     prepare("ctx.emit({id: 1}); ctx.emit({id: 2, size: ctx.query('SELECT count(*) FROM items').rows[0][0]})", kHourly);
     enable();
     execute(R"(INSERT INTO _tavro_team_members(team,email) VALUES('Locked','scheduler@local.tavro');
@@ -134,6 +137,15 @@ TEST_F(Schedules, PauseOnlyWhenEveryConnectionIsRefusedForGood) {
     tick_when_due();
     EXPECT_THAT(outcome(), StartsWith(R"([false,"refused: default: missing secrets for connector 'crm')"));
     EXPECT_EQ(schedule()["paused_reason"], schedule()["last_status"]);
+}
+
+TEST_F(Schedules, StayOnAfterAFailureWhateverTheConnectionIsCalled) {
+    prepare("throw 'down'", kHourly);
+    connect("refused_orders");
+    schedule_set_connections(store, "crm", "items", Texts{"refused_orders"});
+    enable();
+    tick();
+    EXPECT_EQ(outcome(), R"([true,"refused_orders: failed",null])");
 }
 
 TEST_F(Schedules, StayOnAfterARefusalThatPasses) {

@@ -120,6 +120,9 @@ void delete_connection(db::Connection& db, std::string_view connector, std::stri
     // LIKE would take the "_" of a code as a wildcard.
     db.run("DELETE FROM _tavro_watermarks WHERE source=?1 AND substr(name, -length(?2) - 1) = '@' || ?2", connector,
            code);
+    // The watermarks of this one code are named by their stream alone.
+    if (code == kDefaultConnection)
+        db.run("DELETE FROM _tavro_watermarks WHERE source=? AND instr(name, '@') = 0", connector);
     remove_from_schedules(db, connector, code);
 }
 

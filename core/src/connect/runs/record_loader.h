@@ -46,6 +46,8 @@ class RecordLoader {
     void write_batch(std::span<const std::string> records);
 
     const RunTally& tally() const { return tally_; }
+    // Whether a cancel left records that were neither written nor rejected.
+    bool dropped_rows() const { return tally_.rows_written + tally_.rejected < tally_.fetched; }
 
   private:
     void count_records(const RowsResult& mapped);

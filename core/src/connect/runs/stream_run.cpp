@@ -123,10 +123,15 @@ class Run {
 
     // Three writes of their own: what one of them saved stays when the next one fails.
     void keep_progress() {
-        if (outcome_.state)
-            save_progress([&](db::Connection& db) { store_stream_state_save(db, request_.key, *outcome_.state); });
+        state_saved_ = save_state();
         watermark_outcome_ = advance_watermark();
         if (plan_.sealed) settlement_ = settle();
+    }
+
+    // A script may set its state before it hands the records over. That state would skip those that a cancel dropped.
+    bool save_state() {
+        if (!outcome_.state || loader_.dropped_rows()) return false;
+        return save_progress([&](db::Connection& db) { store_stream_state_save(db, request_.key, *outcome_.state); });
     }
 
     std::optional<std::string> advance_watermark() {
@@ -136,13 +141,16 @@ class Run {
         if (!candidate) return std::nullopt;
         const auto text = candidate->is_string() ? candidate->get<std::string>() : json_text(*candidate);
         const bool saved = save_progress([&](db::Connection& db) { store_watermark_save(db, request_.key, text); });
-        return saved ? text : "NOT advanced: the connector changed during the run";
+        return saved ? text : "NOT advanced: the connector or the connection changed during the run";
     }
 
-    // A newer version may have made the table anew. It lacks this run's first records, and a cursor would skip them.
+    // A newer version may have made the table anew, and the connection's code may have passed to another account. This
+    // run's cursor would then skip records that the table lacks.
     bool save_progress(const std::function<void(db::Connection&)>& save) {
         return with_writer(store_, person_.email, [&](db::Connection& db) {
-            const bool current = load_connector(db, request_.key.connector).version == plan_.snapshot.connector.version;
+            const auto& snapshot = plan_.snapshot;
+            const bool current = still_current(db, snapshot) &&
+                                 load_connector(db, request_.key.connector).version == snapshot.connector.version;
             if (current) save(db);
             return current;
         });
@@ -241,7 +249,7 @@ class Run {
                 "DRY RUN: nothing is written (rolled back). At most 2 HTTP calls: `complete: false` is normal here.";
             return;
         }
-        if (outcome_.state) answer["state_saved"] = true;
+        if (state_saved_) answer["state_saved"] = true;
         if (!outcome_.complete) {
             answer["written_before_stop"] =
                 "what was read before the stop IS written (batches); only the watermark stays behind";
@@ -266,6 +274,7 @@ class Run {
 
     sandbox::Outcome outcome_;
     RunStatus status_ = RunStatus::failed;  // a real run is "ok" only when it is complete
+    bool state_saved_ = false;
     std::optional<std::string> watermark_outcome_;
     Json settlement_;
 };

@@ -1,4 +1,8 @@
+#include "runs/stream_run.h"
+
+#include "connectors/connection_changes.h"
 #include "guard/read.h"
+#include "provider/providers.h"
 #include "support/run_space.h"
 #include "transforms/packs.h"
 
@@ -242,8 +246,69 @@ TEST_F(StreamRuns, ARunLeavesNoProgressToATableThatWasMadeAnewMeanwhile) {
     define("", kIncremental);
     end.release();
 
-    EXPECT_THAT(json_text(call("job_status", job)), testing::HasSubstr("NOT advanced: the connector changed"));
+    EXPECT_THAT(json_text(call("job_status", job)),
+                testing::HasSubstr("NOT advanced: the connector or the connection"));
     EXPECT_EQ(rows("SELECT value FROM _tavro_watermarks UNION ALL SELECT value FROM _tavro_connector_state"), "");
+}
+
+TEST_F(StreamRuns, TheNextAccountOfAConnectionInheritsNoProgress) {
+    prepare("ctx.emit([{id: 'a'}]); ctx.state.set('a'); ctx.http.get('/end')",
+            R"({"incremental":{"cursor_field":"id"}})");
+    provider.on("/end", Reply::text(""));
+    connect("other");
+    run({{"advance", true}, {"connection", "other"}});
+    run({{"advance", true}, {"connection", "default"}});
+
+    Gate end;
+    provider.forget_requests();
+    provider.on("/end", Reply::text("").held_by(end));
+    const auto job = start_run({{"advance", true}, {"connection", "default"}});
+    provider.wait_for_requests(1, "/end");
+    connection_remove(server.state.providers.connectors.tokens, store, "crm", "default");
+    end.release();
+
+    EXPECT_EQ(members(call("job_status", job), {"status", "state_saved"}), R"(["ok",null])");
+    EXPECT_EQ(rows("SELECT name FROM _tavro_watermarks UNION ALL SELECT connection FROM _tavro_connector_state"),
+              "items@other other");
+}
+
+TEST_F(StreamRuns, ACancelThatDropsRecordsKeepsNoStateThatWouldSkipThem) {
+    prepare("ctx.state.set('all read'); return Array.from({length: 1001}, (_, id) => ({id}))");
+    CancelFlag cancel;
+    with_writer(store, "system", [&](db::Connection& db) {
+        db.define("cancel", 0, db::Purity::changing, [&](db::Call&) { cancel.raise(); });
+        db.batch("CREATE TRIGGER interrupting AFTER INSERT ON items BEGIN SELECT cancel(); END");
+    });
+    const auto answer = run_stream(server.state.run_services(), store, full_person(),
+                                   {.key = {"crm", "items", "default"}, .dry_run = false}, cancel.token());
+    EXPECT_EQ(members(answer, {"status", "complete", "rows_written", "state_saved"}),
+              R"(["cancelled",false,1000,null])");
+    EXPECT_EQ(rows("SELECT value FROM _tavro_connector_state"), "");
+}
+
+TEST_F(StreamRuns, EveryChangeOfARecordReachesItsRowAndTheHistory) {
+    const auto read = [&](const char* records, const char* stream_changes = "{}") {
+        const auto before = rows("SELECT coalesce(max(id), 0) FROM _tavro_history");
+        prepare(std::string("return ") + records, stream_changes);
+        run();
+        return rows("SELECT op, column_name, new FROM _tavro_history WHERE op='update' AND id > " + before);
+    };
+    EXPECT_EQ(read("[{id: 1, name: 'a'}, {id: 1, name: 'A'}]"), "update,name,A");
+    EXPECT_EQ(read("[{id: 1, name: 'A'}]"), "");
+    EXPECT_EQ(read("[{id: 1, size: 0}]"), "update,name,null update,size,0");
+    read("[]");
+    EXPECT_EQ(read("[{id: 1, size: 0}]"), "update,_deleted_at,null");
+    EXPECT_EQ(read("[{id: 1, size: 0, city: 'Rome'}]", R"({"mapping":{"city":"city"}})"), "update,city,Rome");
+}
+
+TEST_F(StreamRuns, AStreamOfThePageLaneAsksForTheCompanion) {
+    define("ctx.emit({id: 1})", R"({"lane":"page"})", R"({"auth":{"kind":"session","secret":null},"secrets":null})");
+    with_writer(store, "admin", [](db::Connection& db) {
+        connection_secrets_merge(db, "crm", "default", {{"session_cookies", "a=b"}});
+    });
+    EXPECT_EQ(members(dry_run(), {"status", "fetched", "error"}),
+              R"(["failed",0,"this stream runs inside the site's page: it needs Chrome with Tavro Companion, )"
+              R"(signed in to Tavro"])");
 }
 
 TEST_F(StreamRuns, APlainTableGetsKeyedRowsAndNoSettlement) {

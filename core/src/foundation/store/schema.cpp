@@ -32,6 +32,7 @@ CREATE TABLE IF NOT EXISTS _tavro_connector_runs(id INTEGER PRIMARY KEY AUTOINCR
     elapsed_ms INTEGER, http_calls INTEGER, statuses TEXT, pages INTEGER, fetched INTEGER, inserted INTEGER,
     updated INTEGER, rejected INTEGER, complete INTEGER, mapping_misses TEXT, fields TEXT, drift TEXT,
     error TEXT, actor TEXT, connection TEXT);
+CREATE INDEX IF NOT EXISTS _tavro_connector_runs_stream ON _tavro_connector_runs(connector, stream, dry_run);
 CREATE TABLE IF NOT EXISTS _tavro_watermarks(source TEXT, name TEXT, value TEXT, advanced_at TEXT,
     PRIMARY KEY(source, name));
 CREATE TABLE IF NOT EXISTS _tavro_metrics(name TEXT PRIMARY KEY, sql TEXT NOT NULL, description TEXT, unit TEXT,

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "base/text.h"
 #include "catalog/meaning_index.h"
 #include "db/sql.h"
 #include "guard/authorizers.h"
@@ -11,6 +12,15 @@ namespace tavro {
 
 namespace {
 
+// Passages rest on these columns alone. A run of a stream updates every row, also when none of its values changed.
+std::string when_passages_change(const MeaningDefinition& definition) {
+    std::vector<std::string> changes;
+    for (const auto& column : {std::optional(definition.key_column), std::optional(definition.text_column),
+                               definition.speaker_column, definition.time_column})
+        if (column) changes.push_back(fmt::format("OLD.{0} IS NOT NEW.{0}", sql::ident(*column)));
+    return "WHEN " + join(changes, " OR ");
+}
+
 void create_queue_triggers(db::Connection& writer, const MeaningDefinition& definition) {
     const auto queue = [&](std::string_view row) {
         return fmt::format(
@@ -18,17 +28,17 @@ void create_queue_triggers(db::Connection& writer, const MeaningDefinition& defi
             "ON CONFLICT(tbl,row_key) DO NOTHING;",
             sql::literal(definition.table), row, sql::ident(definition.key_column));
     };
-    const auto create = [&](char suffix, std::string_view event, const std::string& body) {
+    const auto create = [&](char suffix, std::string_view event, std::string_view when, const std::string& body) {
         // The write authorizer lets triggers with this prefix fill the queue. No table has a colon in its name, so no
         // history trigger of another table has this name.
         const auto name = sql::ident(fmt::format("{}{}_mq:{}", kHistoryTrigger, definition.table, suffix));
         writer.run("DROP TRIGGER IF EXISTS " + name);
-        writer.run(fmt::format("CREATE TRIGGER {} AFTER {} ON {} BEGIN {} END", name, event,
-                               sql::ident(definition.table), body));
+        writer.run(fmt::format("CREATE TRIGGER {} AFTER {} ON {} {} BEGIN {} END", name, event,
+                               sql::ident(definition.table), when, body));
     };
-    create('i', "INSERT", queue("NEW"));
-    create('u', "UPDATE", queue("NEW") + " " + queue("OLD"));
-    create('d', "DELETE", queue("OLD"));
+    create('i', "INSERT", "", queue("NEW"));
+    create('u', "UPDATE", when_passages_change(definition), queue("NEW") + " " + queue("OLD"));
+    create('d', "DELETE", "", queue("OLD"));
 }
 
 void store_meaning_mark_dirty(db::Connection& writer, const MeaningDefinition& definition) {

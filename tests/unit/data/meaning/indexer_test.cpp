@@ -45,7 +45,7 @@ TEST_F(MeaningIndex, FollowsEveryWriteAndRedoesOnlyWhatChanged) {
     EXPECT_EQ(passages(), "1:1 2:2 3:3");
 
     write("UPDATE notes SET title='other' WHERE id=1; UPDATE notes SET id=7 WHERE id=2; DELETE FROM notes WHERE id=3");
-    EXPECT_EQ(queue(), "1,2,3,7");
+    EXPECT_EQ(queue(), "2,3,7");
     index();
     EXPECT_EQ(passages(), "1:1 7:4");
 
@@ -61,6 +61,16 @@ TEST_F(MeaningIndex, FollowsEveryWriteAndRedoesOnlyWhatChanged) {
     EXPECT_EQ(passages(), "");
     index();
     EXPECT_THAT(found(boss, "other", "text"), ElementsAre("other", "delivery"));
+}
+
+TEST_F(MeaningIndex, QueuesARowOnlyWhenAColumnOfItsPassagesChanges) {
+    define({"notes", "body", "who", "at"});
+    index();
+    write("UPDATE notes SET body=body, who=who, at=at, region='east'");
+    EXPECT_EQ(queue(), "");
+    write(
+        "UPDATE notes SET who=NULL WHERE id=1; UPDATE notes SET at=1 WHERE id=3; UPDATE notes SET rowid=9 WHERE id=2");
+    EXPECT_EQ(queue(), "1,2,3,9");
 }
 
 TEST_F(MeaningIndex, RebuildsVectorsThatAreMissingOrOfAnotherModel) {

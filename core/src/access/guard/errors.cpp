@@ -81,6 +81,13 @@ bool is_about_unasked_names(std::string_view message, std::string_view sql) {
 
 }  // namespace
 
+bool is_unfinished(const Error& error) {
+    constexpr std::array<int, 5> kFaults = {SQLITE_CORRUPT, SQLITE_IOERR, SQLITE_FULL, SQLITE_NOMEM, SQLITE_BUSY};
+    const auto* failure = dynamic_cast<const db::Error*>(&error);
+    if (!failure) return dynamic_cast<const UnfinishedRead*>(&error) != nullptr;
+    return is_beyond_limits(*failure) || std::ranges::find(kFaults, failure->primary_code()) != kFaults.end();
+}
+
 bool is_refused(const db::Error& error) {
     return error.primary_code() == SQLITE_AUTH || error.message().starts_with("not authorized");
 }

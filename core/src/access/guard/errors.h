@@ -17,6 +17,15 @@ struct Asker {
     std::optional<std::string_view> sql = {};
 };
 
+// The failure of a query on policy views that tells nothing of the query or the policy (see is_unfinished).
+class UnfinishedRead : public Error {
+  public:
+    using Error::Error;
+};
+
+// Whether a statement was ended from outside: by a limit, by the server's stop, or by a fault of the file or the disk.
+bool is_unfinished(const Error& error);
+
 // Whether an authorizer denied the statement.
 bool is_refused(const db::Error& error);
 

@@ -163,7 +163,9 @@ Json PolicyReader::read(std::string_view sql, const Json& parameters, std::uint6
     try {
         return run(*caller_.db, {sql, parameters, cap, cancel}, true);
     } catch (const db::Error& error) {
-        throw Error(policy_error_text(error, *caller_.views, sql, db::kQueryTime.count()));
+        const auto text = policy_error_text(error, *caller_.views, sql, db::kQueryTime.count());
+        if (is_unfinished(error)) throw UnfinishedRead(text);
+        throw Error(text);
     }
 }
 

@@ -94,6 +94,8 @@ class HistoryReader {
         try {
             return db_.prepare(visible_changes(table_, keys_, rules_));
         } catch (const db::Error& error) {
+            // An interruption or a damaged page is no fault of the policy's SQL.
+            if (error.primary_code() != SQLITE_ERROR) throw;
             throw Error("policy: " + error.message());
         }
     }

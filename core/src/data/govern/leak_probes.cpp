@@ -12,6 +12,7 @@
 #include "db/sql.h"
 #include "defs/questions.h"
 #include "govern/compilation.h"
+#include "guard/errors.h"
 #include "guard/read.h"
 #include "policy/history.h"
 #include "policy/predicate.h"
@@ -82,6 +83,12 @@ class LeakProbes {
           member_(member_of(version)),
           reader_(read_as(store, member_)) {}
 
+    LeakVerdict verdict() {
+        const auto failures = run().at("failures").size();
+        if (failures > unfinished_failures_) return LeakVerdict::leaks;
+        return all_finished_ ? LeakVerdict::sound : LeakVerdict::unknown;
+    }
+
     Json run() {
         const auto tables = user_tables(*db_);
         const auto scopes = compile_row_scopes(spec_, version_.principal.name, tables);
@@ -112,6 +119,14 @@ class LeakProbes {
         probes_.push_back(std::move(title));
     }
 
+    // Records a probe whose read should have worked.
+    void fail(std::string title, const Error& error) {
+        probe(std::move(title), false, error.what());
+        if (!is_unfinished(error)) return;
+        ++unfinished_failures_;
+        all_finished_ = false;
+    }
+
     // Runs a query as the sample member. It throws when the policy refuses the query.
     Json read(std::string_view sql, std::uint64_t cap) { return reader_.read(sql, Json::array(), cap); }
 
@@ -119,7 +134,8 @@ class LeakProbes {
         try {
             read(sql, cap);
             return false;
-        } catch (const Error&) {
+        } catch (const Error& error) {
+            if (is_unfinished(error)) all_finished_ = false;
             return true;
         }
     }
@@ -162,7 +178,7 @@ class LeakProbes {
         try {
             answer = read("SELECT * FROM " + sql::ident(table), kTableRows);
         } catch (const Error& refusal) {
-            probe(table + ": SELECT * works for a member", false, refusal.what());
+            fail(table + ": SELECT * works for a member", refusal);
         }
         if (answer) probe_rows(table, shown, *answer);
         for (const auto& [title, sql, detail] : kAroundAView)
@@ -207,28 +223,29 @@ class LeakProbes {
         if (found == columns.end() || !column_rule || column_rule->treatment != ColumnRule::Treatment::allow) return;
 
         const auto index = found - columns.begin();
-        const auto keys = scope_keys(spec_.scopes.at(*rule->scope));
-        probe(fmt::format("{}: every visible row belongs to the scope '{}'", table, *rule->scope),
-              std::ranges::all_of(rows, [&](const Json& row) { return keys.contains(json_text(row[index])); }),
+        const auto title = fmt::format("{}: every visible row belongs to the scope '{}'", table, *rule->scope);
+        std::set<std::string> keys;
+        try {
+            if (!rows.empty()) keys = scope_keys(spec_.scopes.at(*rule->scope));
+        } catch (const Error& error) {
+            // A scope that cannot be read has no keys, so every visible row fails the probe.
+            if (is_unfinished(error)) return fail(title, error);
+        }
+        probe(title, std::ranges::all_of(rows, [&](const Json& row) { return keys.contains(json_text(row[index])); }),
               "a row outside the scope is visible");
     }
 
-    // The keys of the scope as JSON texts, which tell the number 1 from the text "1". A scope that cannot be read has
-    // no keys, so every visible row then fails the probe.
+    // The keys of the scope as JSON texts, which tell the number 1 from the text "1".
     std::set<std::string> scope_keys(const std::string& scope) {
         auto db = store_reader(store_);
         db.spent();
         install_policy_functions(store_, *db, member_.email);
-        std::set<std::string> keys;
-        try {
-            db::within_limits(*db, db::kQueryTime, [&] {
-                for (auto& row : db->query(check_predicate(scope, version_.principal.name)))
-                    keys.insert(json_text(row.json(0)));
-            });
-        } catch (const Error&) {
-            return {};
-        }
-        return keys;
+        return db::within_limits(*db, db::kQueryTime, [&] {
+            std::set<std::string> keys;
+            for (auto& row : db->query(check_predicate(scope, version_.principal.name)))
+                keys.insert(json_text(row.json(0)));
+            return keys;
+        });
     }
 
     void probe_history(const std::string& table, const Names& columns, const Names& shown) {
@@ -236,7 +253,7 @@ class LeakProbes {
         try {
             history = table_history_masked(store_, member_, table, kChanges);
         } catch (const Error& refusal) {
-            return probe(table + ": the history is served", false, refusal.what());
+            return fail(table + ": the history is served", refusal);
         }
         if (!history) return;
         std::set<std::string> told;
@@ -301,12 +318,18 @@ class LeakProbes {
     Names probes_;
     Names warnings_;
     Json failures_ = Json::array();
+    std::size_t unfinished_failures_ = 0;
+    bool all_finished_ = true;
 };
 
 }  // namespace
 
 Json run_leak_probes(Store& store, const PolicyVersion& version, const PolicySpec& spec) {
     return LeakProbes(store, version, spec).run();
+}
+
+LeakVerdict leak_verdict(Store& store, const PolicyVersion& version, const PolicySpec& spec) {
+    return LeakProbes(store, version, spec).verdict();
 }
 
 }  // namespace tavro

@@ -13,4 +13,9 @@ namespace tavro {
 // the probes themselves cannot run.
 Json run_leak_probes(Store& store, const PolicyVersion& version, const PolicySpec& spec);
 
+// What the same probes prove. A read that ran out of time, met a damaged page or was ended by the server's stop proves
+// nothing: the verdict is then unknown, unless another probe has found a leak.
+enum class LeakVerdict { sound, leaks, unknown };
+LeakVerdict leak_verdict(Store& store, const PolicyVersion& version, const PolicySpec& spec);
+
 }  // namespace tavro

@@ -126,7 +126,9 @@ class PolicyCheck {
 
     void run_probes() {
         try {
-            if (run_leak_probes(store_, version_, parsed_.spec).at("passed") != true) problem_ = kLeaking;
+            const auto verdict = leak_verdict(store_, version_, parsed_.spec);
+            if (verdict == LeakVerdict::unknown) throw Error("a read did not finish");
+            if (verdict == LeakVerdict::leaks) problem_ = kLeaking;
         } catch (const std::exception& error) {
             spdlog::warn("leak probes of the policy '{}' cannot run: {}", version_.label(), error.what());
             probed_ = false;

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "db/limits.h"
 #include "guard/read.h"
 #include "policy/masks.h"
 #include "support/governed_space.h"
@@ -13,11 +14,13 @@ using testing::HasSubstr;
 
 struct Recheck : testing::Test {
     bool scripts_fail = false;
+    std::stop_source server_stop;
     test::GovernedSpace space{{.install_functions = {}, .script_masks = scripts()}};
 
     std::shared_ptr<const ScriptMasks> scripts() {
         ScriptMasks scripts;
-        scripts.install = [this](Store&, db::Connection&) {
+        scripts.install = [this](Store&, db::Connection& db) {
+            db::stop_limited_statements(db, server_stop.get_token());
             if (scripts_fail) throw Error("no scripts today");
         };
         return std::make_shared<ScriptMasks>(scripts);
@@ -106,6 +109,17 @@ TEST_F(Recheck, ClosesAPolicyThatLeaksUntilItsProbesPassAgain) {
     recheck_active_policies(space);
     EXPECT_EQ(policy()["broken"], false);
     EXPECT_EQ(badges(), "");
+}
+
+TEST_F(Recheck, AProbeThatTheServersStopEndsClosesNoPolicy) {
+    space.join_team("Sales", "ana@example.com");
+    change(
+        "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n LIMIT 5000) "
+        "INSERT INTO badges(code) SELECT 'more '||i FROM n");
+    space.activate("sales", "Sales", R"({"tables": {"badges": {"columns": {"code": "allow"}}}})");
+    server_stop.request_stop();
+    change("ALTER TABLE orders ADD COLUMN more");
+    EXPECT_EQ(policy()["broken"], false);
 }
 
 }  // namespace

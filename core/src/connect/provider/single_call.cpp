@@ -37,7 +37,7 @@ Json connector_call(Providers& providers, Store& store, const Person& person, co
     if (method != "GET" && method != "POST")
         throw Error("method: GET, or POST on a read path (…/search, /query, /list, /filter, /export)");
     auto answer = provider_call(*context, method, call.path, call.query, call.body);
-    store_audit(
+    store_audit_read(
         store, person.email, "connector_call", "ok",
         fmt::format("{} {} {}", call.connector, method, first_chars(redaction_values(*context, call.path), 80)));
     return shown_answer(std::move(answer));

@@ -338,6 +338,8 @@ TEST_F(HiddenData, ComesFromTheProviderOnlyToThoseWhoSeeItsTables) {
         EXPECT_THAT(run("ana@example.com", tool, call).refusal.value_or(""), StartsWith("connector 'crm' reads data"));
     EXPECT_EQ(run("ana@example.com", "connection_check", call).answer["ok"], true);
     EXPECT_EQ(run("boss@example.com", "connection_check", call).answer["account"], "omicron");
+    // The call is a read, so it answers while somebody holds the writer.
+    const WriterLock busy(store, "system");
     EXPECT_EQ(run("boss@example.com", "connector_call", call).answer["json"]["zeta_owner"], "omicron");
 }
 

@@ -5,13 +5,13 @@
 
 namespace tavro::test {
 
-// Files of this process end at 64 KB while this lives, as on a full disk.
+// Files of this process end at the given size while this lives, as on a full disk.
 class FullDisk {
   public:
-    FullDisk() {
+    explicit FullDisk(rlim_t bytes = 64 * 1024) {
         ::signal(SIGXFSZ, SIG_IGN);
         ::getrlimit(RLIMIT_FSIZE, &before_);
-        const rlimit small{64 * 1024, before_.rlim_max};
+        const rlimit small{bytes, before_.rlim_max};
         ::setrlimit(RLIMIT_FSIZE, &small);
     }
     ~FullDisk() { ::setrlimit(RLIMIT_FSIZE, &before_); }

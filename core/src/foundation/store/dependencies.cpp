@@ -58,6 +58,22 @@ void record_copied_sources(db::Connection& writer, const std::string& view, cons
     }
 }
 
+// Records the sources that a view's SQL mentions for that view, if it is persisted, and for the persisted views on it.
+void record_mentioned_copies(db::Connection& writer, bool (*counts)(std::string_view)) {
+    for (auto& view : writer.query("SELECT name, sql FROM _tavro_matviews UNION ALL "
+                                   "SELECT name, sql FROM sqlite_master WHERE type='view'")) {
+        std::set<std::string> sources;
+        for (const auto& word : sql::words(view.view(1)))
+            if (counts(word)) sources.insert(word);
+        if (sources.empty()) continue;
+        const auto name = view.text(0);
+        if (writer.count("SELECT count(*) FROM _tavro_matviews WHERE name=?", name) > 0)
+            record_copied_sources(writer, name, sources);
+        for (const auto& dependent : dependents_of(writer, {name}))
+            if (dependent.kind == "matview") record_copied_sources(writer, dependent.name, sources);
+    }
+}
+
 }  // namespace
 
 std::string stored_table_name(std::string_view view) { return std::string(kStoredTablePrefix).append(view); }
@@ -103,6 +119,12 @@ void record_dependencies(db::Connection& writer, const Definition& definition, c
                    definition.kind, source, optional ? kOptional : kNeeded);
     }
     if (definition.kind == "matview") record_copied_sources(writer, definition.name, sources);
+}
+
+void record_earlier_catalogue_copies(db::Connection& writer) {
+    // The copies of other persisted views come first, because the catalogue is then followed through them.
+    record_mentioned_copies(writer, is_stored_table);
+    record_mentioned_copies(writer, is_catalogue);
 }
 
 void forget_dependencies(db::Connection& writer, const Definition& definition) {
@@ -156,8 +178,7 @@ Person hidden_matviews(db::Connection& db, const Person& person) {
     for (auto& row : db.query("SELECT name, sql FROM _tavro_matviews")) {
         const auto words = sql::words(row.view(1));
         // The words of the SQL are checked too, because earlier builds recorded fewer sources.
-        const auto is_hidden = [&](const std::string& word) { return tables.contains(word) || is_catalogue(word); };
-        if (std::ranges::any_of(words, is_hidden)) hide(row.text(0));
+        if (std::ranges::any_of(words, [&](const auto& word) { return tables.contains(word); })) hide(row.text(0));
     }
     for (const auto& dependent : dependents_of(db, tables))
         if (dependent.is_view()) hide(dependent.name);

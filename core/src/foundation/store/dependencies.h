@@ -43,6 +43,10 @@ void record_dependencies(db::Connection& writer, const Definition& definition, c
                          std::span<const std::string> optional_sources = {});
 void forget_dependencies(db::Connection& writer, const Definition& definition);
 
+// Earlier builds did not record that a persisted view copied from the catalogue. This adds those sources from the words
+// of the views' SQL, which need not compile.
+void record_earlier_catalogue_copies(db::Connection& writer);
+
 // The sources that a persisted view can do without.
 std::vector<std::string> optional_sources(db::Connection& db, std::string_view view);
 

@@ -3,6 +3,8 @@
 #include <fmt/format.h>
 #include <spdlog/spdlog.h>
 
+#include "store/dependencies.h"
+
 namespace tavro {
 
 namespace {
@@ -18,7 +20,6 @@ CREATE TABLE IF NOT EXISTS _tavro_history(id INTEGER PRIMARY KEY AUTOINCREMENT,
     at TEXT DEFAULT (datetime('now')), actor TEXT, import_id INTEGER, table_name TEXT, row_key TEXT, op TEXT,
     column_name TEXT, old TEXT, new TEXT);
 CREATE INDEX IF NOT EXISTS _tavro_history_row ON _tavro_history(table_name, row_key);
-CREATE INDEX IF NOT EXISTS _tavro_history_table ON _tavro_history(table_name);
 CREATE TABLE IF NOT EXISTS _tavro_people(email TEXT PRIMARY KEY, rights TEXT NOT NULL,
     hidden TEXT NOT NULL DEFAULT '[]', created_at TEXT DEFAULT (datetime('now')), last_seen TEXT);
 CREATE TABLE IF NOT EXISTS _tavro_audit(id INTEGER PRIMARY KEY AUTOINCREMENT, at TEXT DEFAULT (datetime('now')),
@@ -184,17 +185,30 @@ void rename_audit_text(db::Connection& db) {
     }
 }
 
-// Earlier builds called questions metrics and kept them in a table of their own.
-void copy_metrics(db::Connection& db) {
-    try {
-        db.batch(R"sql(
+struct OptionalStep {
+    const char *failure, *sql;
+};
+
+// These steps read rows, so they can meet a damaged page, a full disk or metrics of an unknown form. The workspace
+// opens without them, and they are tried again at every start.
+constexpr OptionalStep kOptionalSteps[] = {
+    {"the history is not indexed by table",
+     "CREATE INDEX IF NOT EXISTS _tavro_history_table ON _tavro_history(table_name)"},
+    // Earlier builds called questions metrics and kept them in a table of their own.
+    {"the metrics of an earlier build did not become questions", R"sql(
 INSERT OR IGNORE INTO _tavro_questions(name, base, measures, dimensions, params, description, unit, version,
     updated_at, updated_by)
 SELECT name, sql, NULL, '[]', coalesce(params, '{}'), description, unit, coalesce(version, 1), updated_at, updated_by
-FROM _tavro_metrics)sql");
-    } catch (const db::Error& error) {
-        // Metrics of an unknown form stay where they are: the workspace must open all the same.
-        spdlog::warn("the metrics of an earlier build did not become questions: {}", error.what());
+FROM _tavro_metrics)sql"},
+};
+
+void try_optional_steps(db::Connection& db) {
+    for (const auto& [failure, sql] : kOptionalSteps) {
+        try {
+            db.batch(sql);
+        } catch (const db::Error& error) {
+            spdlog::warn("{}: {}", failure, error.what());
+        }
     }
 }
 
@@ -213,14 +227,17 @@ DROP TABLE earlier_deps;)sql");
 void update_schema(db::Connection& db) {
     db::Transaction transaction(db);
     db.batch(kTables);
+    // This column came with the build that began to record what persisted views copy from the catalogue.
+    const bool knows_catalogue_copies = has_column(db, "_tavro_imports", "table_name");
     for (const auto& [table, column, definition] : kMigrations) {
         if (!has_column(db, table, column))
             db.batch(fmt::format("ALTER TABLE {} ADD COLUMN {} {}", table, column, definition));
     }
     rename_audit_text(db);
-    copy_metrics(db);
     key_dependencies_by_kind(db);
+    if (!knows_catalogue_copies) record_earlier_catalogue_copies(db);
     transaction.commit();
+    try_optional_steps(db);
 }
 
 }  // namespace tavro

@@ -38,7 +38,10 @@ void apply_key(db::Connection& db, const std::string& key_hex) {
     db.batch("PRAGMA key = \"x'" + key_hex + "'\";");
     try {
         db.count("SELECT count(*) FROM sqlite_master");
-    } catch (const db::Error&) {
+    } catch (const db::Error& error) {
+        // The first read creates the journal's index beside the file. On a full disk nobody must doubt their key.
+        if (error.primary_code() == SQLITE_IOERR || error.primary_code() == SQLITE_FULL)
+            throw Error(fmt::format("the space does not open: {}. Is the disk full?", error.message()));
         throw Error("the space does not open: wrong master key, or altered file");
     }
 }
@@ -90,6 +93,7 @@ class Store::Connections {
         // Only now does the file exist for certain.
         raw_.open(store.file_);
         update_schema(writer_);
+        restore_writer();
     }
 
     const RawFile& raw() const { return raw_; }

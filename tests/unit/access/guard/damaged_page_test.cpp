@@ -49,5 +49,27 @@ TEST(DamagedPage, FailsOnlyWhatReadsIt) {
     }
 }
 
+TEST(DamagedPage, DoesNotKeepTheWorkspaceFromOpening) {
+    for (const std::string table : {"_tavro_metrics", "_tavro_history"}) {
+        const test::TempFolder folder;
+        std::filesystem::path file;
+        std::int64_t position = 0;
+        {
+            Store store(folder.path(), "a", test::kMasterKey);
+            file = store.file();
+            with_writer(store, "boss", [&](db::Connection& db) {
+                // A file of an earlier build lacks this index, which is built from the whole history.
+                db.batch("CREATE TABLE sound(a); DROP INDEX _tavro_history_table");
+                position = (db.count("SELECT rootpage FROM sqlite_master WHERE name=?", table) - 1) * 4096 + 1000;
+            });
+        }
+        std::fstream(file, std::ios::in | std::ios::out | std::ios::binary).seekp(position) << "rust on the platter";
+        Store store(folder.path(), "a", test::kMasterKey);
+        EXPECT_EQ(with_writer(store, "boss", [](db::Connection& db) { return db.run("INSERT INTO sound VALUES(1)"); }),
+                  1)
+            << table;
+    }
+}
+
 }  // namespace
 }  // namespace tavro

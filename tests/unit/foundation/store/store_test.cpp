@@ -7,6 +7,7 @@
 #include <fstream>
 
 #include "db/sql.h"
+#include "support/full_disk.h"
 #include "support/space.h"
 
 namespace tavro {
@@ -32,6 +33,17 @@ TEST(Store, TheMasterKeyChoosesTheLayout) {
     EXPECT_EQ(error_of([&] { Store(folder.path(), "b", kMasterKey); }),
               "the space does not open: wrong master key, or altered file");
     EXPECT_EQ(Store(folder.path(), "b", text_key).file(), ws / "b.db");
+}
+
+TEST(Store, AFullDiskIsNotTakenForAWrongKey) {
+    TempFolder folder;
+    const auto open = [&] { Store(folder.path(), "a", kMasterKey); };
+    open();
+    const auto error = [&] {
+        const test::FullDisk full(1024);
+        return error_of(open);
+    }();
+    EXPECT_EQ(error, "the space does not open: disk I/O error. Is the disk full?");
 }
 
 TEST(Store, TheFileIsEncryptedAndSaysSo) {

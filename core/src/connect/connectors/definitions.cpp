@@ -64,6 +64,7 @@ class Change {
             const bool hidden = table_ownership(*db, table) ? !seen_object(*db, sight_, visible, table)
                                                             : reserved.contains(table) && !sight_.sees(table);
             if (hidden) refuse_taken_name(table);
+            refuse_deciding_table(sight_, table);
         }
     }
 

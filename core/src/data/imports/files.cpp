@@ -145,8 +145,11 @@ StoredFile load_visible_file(db::Connection& db, const Person& person, std::stri
     auto stored = load_stored_file(db, file);
     if (person.hidden.empty()) return stored;
     for (auto& row :
-         db.query(fmt::format("SELECT DISTINCT {} FROM _tavro_imports i WHERE sha256=? AND dry_run=0", kImportedTable),
-                  stored.digest)) {
+         db.query("SELECT DISTINCT table_name FROM _tavro_imports WHERE sha256=? AND dry_run=0", stored.digest)) {
+        // Earlier builds did not record the table, so it may be a hidden one.
+        if (row.is_null(0))
+            throw Error(fmt::format(
+                "file '{}' was imported into a table that your rights may hide: its text is not shown", file));
         if (hides_part_of(person, row.view(0)))
             throw Error(fmt::format(
                 "file '{}' was imported into a table that your rights hide in whole or in part: its text is not shown",

@@ -43,10 +43,6 @@ StoredFile load_stored_file(db::Connection& db, std::string_view file);
 // anything is hidden from them.
 StoredFile load_visible_file(db::Connection& db, const Person& person, std::string_view file);
 
-// The table that a row `i` of `_tavro_imports` was written to, as SQL. Earlier builds recorded only the recipe.
-inline constexpr std::string_view kImportedTable =
-    "coalesce(i.table_name, (SELECT spec->>'table' FROM _tavro_import_recipes WHERE name=i.recipe AND json_valid(spec)))";
-
 // What is in a CSV file. Needs `read`, and no access policy on the person: policies say nothing of files.
 Json file_profile(Store& store, const Person& person, std::string_view file, std::string_view delimiter);
 

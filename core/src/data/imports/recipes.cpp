@@ -8,7 +8,6 @@
 #include "base/text.h"
 #include "catalog/stream_tables.h"
 #include "db/sql.h"
-#include "imports/files.h"
 #include "imports/settings.h"
 #include "seal/seal_guard.h"
 
@@ -82,6 +81,7 @@ Json import_recipe_save(Store& store, const Person& person, std::string_view nam
     // A table that the person cannot see is treated like one that does not exist yet, and is not sealed.
     const Sight sight(store, person);
     const bool seals = sight.sees(table.get_ref<const std::string&>());
+    if (seals) refuse_deciding_table(sight, table.get_ref<const std::string&>());
     const auto version = with_writer(store, person.email, [&](db::Connection& db) {
         const auto replaced = db.find<std::string>("SELECT spec FROM _tavro_import_recipes WHERE name=?", name);
         if (replaced && !shows_recipe(db, sight, parse_json(*replaced).value_or(nullptr))) refuse_taken_name(name);
@@ -119,9 +119,8 @@ Json import_list(Store& store, const Person& person) {
         }
     }
     for (auto& row :
-         db->query(fmt::format("SELECT id, recipe, file_id, dry_run, status, inserted, updated, rejected, at, {} "
-                               "FROM _tavro_imports i ORDER BY id DESC LIMIT 30",
-                               kImportedTable))) {
+         db->query("SELECT id, recipe, file_id, dry_run, status, inserted, updated, rejected, at, table_name "
+                   "FROM _tavro_imports ORDER BY id DESC LIMIT 30")) {
         // The counts of an import cover all its rows, so a caller under a policy is shown no import at all.
         if (sight.bound_by_policy() || hidden.contains(row.text(1)) || person.hides_table(row.view(9))) continue;
         imports.push_back({{"import_id", row.json(0)},

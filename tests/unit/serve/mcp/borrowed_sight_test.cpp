@@ -4,6 +4,7 @@
 
 #include "defs/views.h"
 #include "mcp/dispatcher.h"
+#include "store/schema.h"
 #include "support/server_state.h"
 
 namespace tavro {
@@ -137,6 +138,8 @@ TEST_F(BorrowedSight, AMemberChangesNoTableThatTheirPolicyReads) {
     boss("table_define", R"({"name":"team","primary_key":["id"],"columns":[{"name":"id"}]})");
     const std::string refusal =
         "refused: 'north_keys' decides what your access policy shows you: somebody else writes it";
+    const auto connector = R"({"name":"mine","spec":{"base_url":"https://203.0.113.7","streams":[{"name":"keys",
+        "target_table":"north_keys","key_columns":["id"],"mapping":{"id":"id"},"code":"function run(ctx) {}"}]}})";
     for (const auto& [scope, rule] : std::vector<std::pair<std::string, std::string>>{
              {"SELECT id FROM main.north_keys WHERE team=$team", R"("scope":"s","bind":"id")"},
              {"SELECT $team", R"("scope":"s","bind":{"via":{"table":"north_keys","match":["id","id"],"key":"team"}})"},
@@ -152,6 +155,8 @@ TEST_F(BorrowedSight, AMemberChangesNoTableThatTheirPolicyReads) {
         EXPECT_EQ(ana("sql_execute", R"({"sql":"DELETE FROM north_keys"})"), refusal);
         EXPECT_EQ(ana("table_define", R"({"name":"north_keys","columns":[{"name":"pay"}]})"), refusal);
         EXPECT_EQ(ana("table_drop", R"({"table":"north_keys"})"), refusal);
+        EXPECT_EQ(ana("import_recipe_save", R"({"name":"mine","table":"north_keys"})"), refusal);
+        EXPECT_EQ(ana("connector_define", connector), refusal);
         EXPECT_THAT(ana("table_upsert", R"({"table":"team","key_columns":["id"],"rows":[{"id":"2"}]})"),
                     HasSubstr("rows_written"))
             << "a column of that name is not the table";
@@ -159,6 +164,7 @@ TEST_F(BorrowedSight, AMemberChangesNoTableThatTheirPolicyReads) {
     boss("table_drop", R"({"table":"north_keys"})");
     EXPECT_EQ(ana("table_define", R"({"name":"north_keys","columns":[{"name":"key"}]})"), refusal);
     EXPECT_EQ(ana("view_define", R"({"name":"north_keys","sql":"SELECT 0 AS id"})"), refusal);
+    EXPECT_EQ(ana("connector_define", connector), refusal);
 }
 
 TEST_F(BorrowedSight, CopiesOfTheCatalogueAndOfHiddenCopiesAreHidden) {
@@ -178,6 +184,31 @@ TEST_F(BorrowedSight, CopiesOfTheCatalogueAndOfHiddenCopiesAreHidden) {
         EXPECT_THAT(ana("sql_query", (R"({"sql":"SELECT * FROM )" + view + "\"}").c_str()), StartsWith("refused: "))
             << view;
     EXPECT_THAT(ana("sql_query", R"({"sql":"SELECT * FROM harmless"})"), HasSubstr("[[1],[2]]"));
+}
+
+TEST_F(BorrowedSight, WhatAnEarlierBuildCopiedOrImportedIsHiddenToo) {
+    boss("view_define", R"({"name":"changes","sql":"SELECT new FROM _tavro_history"})");
+    for (const char* view : {R"({"name":"direct","sql":"SELECT * FROM _tavro_history","materialize":true})",
+                             R"({"name":"indirect","sql":"SELECT * FROM changes","materialize":true})",
+                             R"({"name":"second","sql":"SELECT * FROM direct","materialize":true})",
+                             R"({"name":"third","sql":"SELECT * FROM _tavro_mv_direct","materialize":true})",
+                             R"({"name":"harmless","sql":"SELECT id FROM people","materialize":true})"})
+        boss("view_define", view);
+    boss("file_put", R"({"name":"pay.csv","text":"id;pay\n1;omicron\n"})");
+    boss("import_run", R"({"file":"pay.csv","table":"vault","key_columns":["id"]})");
+    boss("import_run", R"({"file":"pay.csv","table":"vault","key_columns":["id"],"dry_run":false})");
+    with_writer(store, "system", [](db::Connection& db) {
+        db.batch(
+            "DELETE FROM _tavro_deps WHERE depends_on='_tavro_history' OR object='third';"
+            "ALTER TABLE _tavro_imports DROP COLUMN table_name");
+    });
+    update_schema(WriterLock(store, "system").db());
+    hide({"vault"});
+    for (const std::string view : {"direct", "indirect", "second", "third"})
+        EXPECT_THAT(ana("sql_query", (R"({"sql":"SELECT * FROM )" + view + "\"}").c_str()), StartsWith("refused: "))
+            << view;
+    EXPECT_THAT(ana("sql_query", R"({"sql":"SELECT * FROM harmless"})"), HasSubstr("[[1],[2]]"));
+    EXPECT_THAT(ana("file_profile", R"({"file":"pay.csv"})"), StartsWith("file 'pay.csv' was imported into"));
 }
 
 TEST_F(BorrowedSight, AFileThatWentIntoAHiddenTableIsNotShown) {

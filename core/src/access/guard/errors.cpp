@@ -14,6 +14,13 @@ namespace tavro {
 namespace {
 
 constexpr std::size_t kListedTables = 30;
+constexpr std::size_t kMessageCharacters = 2000;
+
+// A function's error may quote a value of 32 MB.
+std::string shortened(std::string_view message) {
+    const auto start = first_chars(message, kMessageCharacters);
+    return fmt::format("{}{}", start, start.size() < message.size() ? "…" : "");
+}
 
 std::string shown_tables(db::Connection& db, const Asker& asker) {
     std::vector<std::string> names;
@@ -107,7 +114,7 @@ bool is_about_hidden_columns(const db::Error& error, const Sight& sight) {
 
 std::string sql_error_reword(db::Connection& db, const db::Error& error, const Reasons& reasons, std::int64_t seconds,
                              const Asker& asker) {
-    const auto& message = error.message();
+    const auto message = shortened(error.message());
     if (is_damaged(error)) return error.what();
     if (is_interrupted(error)) return interrupted_text(seconds);
     if (is_beyond_limits(error)) return "refused: " + message;
@@ -131,7 +138,7 @@ std::string sql_error_reword(db::Connection& db, const db::Error& error, const R
 std::string policy_error_text(const db::Error& error, const InstalledViews& views, std::string_view sql,
                               std::int64_t seconds) {
     if (is_damaged(error)) return error.what();
-    const auto message = views.scrub(error.message());
+    const auto message = shortened(views.scrub(error.message()));
     if (is_about_unasked_names(message, sql)) return fmt::format("refused: {}", kHiddenInView);
     if (is_missing_table(error)) {
         std::vector<std::string> names;

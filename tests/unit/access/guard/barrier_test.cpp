@@ -164,6 +164,19 @@ TEST_P(PolicyBarrier, ComparisonsOfUnmaskedColumnsUseAnIndex) {
         EXPECT_GT(scanned(condition), 0) << condition;
 }
 
+// The policy's condition fails on none of the stored rows, but it would on the value that the caller names.
+TEST(PolicyBarrierValues, NeverReachThePolicysOwnCondition) {
+    Member member(Binding::one_team, "INSERT INTO deals(id,amount,region) VALUES(2,90000,'south');");
+    member.person.email = "bo@example.com";
+    member.space.join_team("Small deals", member.person.email);
+    member.space.policy("small", "team", "Small deals",
+                        R"({"tables":{"deals":{"rows":"region = 'north' OR abs(amount) < 20",
+        "columns":{"id":"allow","amount":"allow"}}}})");
+    for (const int id : {2, 4})
+        EXPECT_EQ(member.read(fmt::format("SELECT id FROM deals WHERE id = {} AND amount = -9223372036854775808", id)),
+                  "[]");
+}
+
 INSTANTIATE_TEST_SUITE_P(, PolicyBarrier,
                          testing::Values(Binding::one_team, Binding::two_teams, Binding::team_and_client));
 

@@ -76,6 +76,31 @@ TEST_F(SqlLimits, NoNestingOverflowsTheStack) {
     EXPECT_EQ(read("SELECT 1" + sum)["rows"][0][0], 901);
 }
 
+// JSONB of that many arrays, or objects with the one key "a", each inside the one before.
+std::string nested_jsonb(int depth, bool objects) {
+    const auto level = objects ? "iif(i>1, printf('EC%08X1761', 7*i-7), 'EC00000000')" : "printf('EB%08X', 5*i-5)";
+    return fmt::format("({}SELECT unhex(group_concat({}, '' ORDER BY i DESC)) FROM n)", counting(depth), level);
+}
+
+TEST_F(SqlLimits, NoJsonOverflowsTheStack) {
+    const auto uses = [](int depth) -> std::vector<std::string> {
+        const auto arrays = nested_jsonb(depth, false), objects = nested_jsonb(depth, true);
+        const auto indexes = repeated("[0]", depth - 1), keys = repeated(".a", depth - 1);
+        return {fmt::format("json({})", arrays),
+                fmt::format("json_array({})", objects),
+                fmt::format("json_pretty({}, '')", arrays),
+                fmt::format("jsonb_extract({}, '${}')", arrays, indexes),
+                fmt::format("jsonb_extract({}, '${}')", objects, keys),
+                fmt::format("jsonb_set('{{}}', '${}', 1)", keys),
+                fmt::format("jsonb_patch('{{}}', {})", objects),
+                fmt::format("jsonb_patch({0}, {0})", objects)};
+    };
+    for (const auto& use : uses(200'000))
+        EXPECT_EQ(limited("SELECT " + use), "database: malformed JSON") << use.substr(0, 30);
+    // As deep as SQLite parses a text.
+    for (const auto& use : uses(1000)) EXPECT_EQ(limited("SELECT " + use), "") << use.substr(0, 30);
+}
+
 // The server's own statements compile stored views too, without the limits of a query.
 TEST_F(SqlLimits, StoredViewsAreBoundedForEveryStatement) {
     with_writer(space.store, "setup", [](db::Connection& db) {
@@ -129,6 +154,35 @@ TEST_F(SqlLimits, AnAnswerStopsAt16MB) {
     EXPECT_TRUE(answer["truncated"]);
     EXPECT_THAT(json_text(answer).size(), testing::AllOf(testing::Gt(15u << 20), testing::Le(16u << 20)));
     EXPECT_THAT(answer["note"].get<std::string>(), HasSubstr(fmt::format("at {} rows", answer["rows"].size())));
+}
+
+TEST_F(SqlLimits, AnErrorQuotesOnlyTheStartOfALargeValue) {
+    const auto error = refusal(fmt::format("SELECT json_extract('1', {})", run_of("'a'", 1'000'000)));
+    EXPECT_THAT(error, testing::AllOf(HasSubstr("bad JSON path"), testing::EndsWith("aaa…")));
+    EXPECT_LT(error.size(), 3000u);
+}
+
+TEST_F(SqlLimits, TheTimeLimitHoldsWhileManyConditionsArePlanned) {
+    // In groups, since one expression may be only 1,000 deep.
+    const std::string group = "(1" + repeated(" AND id>1", 400) + ")";
+    std::string columns = "id", sources = "people", constants = "1";
+    for (int column = 0; column < 1900; ++column) columns += fmt::format(", id AS c{}", column);
+    for (int source = 0; source < 60; ++source) {
+        sources += fmt::format(", w AS s{}", source);
+        for (int column = 0; column < 1900; ++column)
+            constants += fmt::format("{}s{}.c{}=1{}", column % 380 ? " AND " : " AND (", source, column,
+                                     column % 380 == 379 ? ")" : "");
+    }
+    const std::vector<std::string> cases = {
+        "SELECT 1 FROM people WHERE 1" + repeated(" AND " + group, 500),
+        fmt::format("WITH w AS MATERIALIZED (SELECT {} FROM people) SELECT 1 FROM {} WHERE {}", columns, sources,
+                    constants),
+    };
+    for (const auto& sql : cases) {
+        const auto start = Clock::now();
+        EXPECT_EQ(limited(sql, 3s), "database: interrupted after 3 s") << sql.substr(0, 60);
+        EXPECT_LT(Clock::now() - start, 12s) << sql.substr(0, 60);
+    }
 }
 
 TEST_F(SqlLimits, TheTimeLimitHoldsInsideLongSteps) {

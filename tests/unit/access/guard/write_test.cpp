@@ -113,6 +113,14 @@ TEST(GuardedWrite, ARefusedStatementChangesNothing) {
               R"({"rows_affected":0})");
 }
 
+// Between tables of one shape SQLite can copy rows without looking at their columns.
+TEST(GuardedWrite, WholeRowsAreNotCopiedPastTheRules) {
+    GuardedSpace space;
+    with_writer(space.store, "setup", [](db::Connection& db) { db.run("CREATE TABLE twin(a TEXT, b TEXT, c TEXT)"); });
+    EXPECT_THAT(write(space.store, person({"write"}), "INSERT INTO twin SELECT * FROM _tavro_connector_secrets"),
+                StartsWith("refused: '_tavro_connector_secrets' is an internal Tavro table"));
+}
+
 TEST(GuardedWrite, RightsAndHiddenEntriesComeFirst) {
     GuardedSpace space;
     EXPECT_THAT(write(space.store, person({"read"}), "nonsense"), StartsWith("right 'write' missing"));

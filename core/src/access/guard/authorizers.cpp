@@ -62,7 +62,8 @@ class ReadRules {
         if (const auto lost = missing_.find(table); lost != missing_.end()) return deny(lost->second);
         if (!column.empty() && person_.hides_column(table, column))
             return deny(fmt::format("the column '{}.{}' is not in your read rights", table, column));
-        return SQLITE_OK;
+        // A provider's message may quote any value of its record. SQLITE_IGNORE makes it read as NULL.
+        return column == "_sync_error" && hides_a_value_of(table) ? SQLITE_IGNORE : SQLITE_OK;
     }
 
     int pragma(std::string_view name, std::string_view table) const {
@@ -75,6 +76,14 @@ class ReadRules {
     }
 
   private:
+    // Whether a column other than the system's is hidden.
+    bool hides_a_value_of(std::string_view table) const {
+        const auto start = fmt::format("{}.", table);
+        return std::ranges::any_of(person_.hidden, [&](std::string_view entry) {
+            return starts_with(entry, start) && !entry.substr(start.size()).starts_with('_');
+        });
+    }
+
     // The catalogue and the history show names, rows and results of everything: whoever may not see everything reads
     // them through the tools, which filter.
     bool is_internal(std::string_view table) const {

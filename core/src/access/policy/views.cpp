@@ -61,10 +61,14 @@ struct TeamColumn {
         std::ranges::stable_partition(rules, [](const auto& rule) { return allows(*rule.first); });
     }
 
+    bool allowed_by_all(std::size_t teams) const {
+        return std::cmp_equal(std::ranges::count_if(rules, [](const auto& rule) { return allows(*rule.first); }),
+                              teams);
+    }
+
     // Where all teams of the table allow the column it needs no CASE, which would keep a look-up from its index.
     std::string expression(std::size_t teams) const {
-        const auto allowed = std::ranges::count_if(rules, [](const auto& rule) { return allows(*rule.first); });
-        if (teams == 1 || std::cmp_equal(allowed, teams)) return shown_value(*rules.front().first, name);
+        if (teams == 1 || allowed_by_all(teams)) return shown_value(*rules.front().first, name);
         std::string cases;
         for (const auto& [rule, filter] : rules)
             cases += fmt::format("WHEN ({}) THEN {} ", *filter, shown_value(*rule, name));
@@ -96,7 +100,8 @@ Stage team_stage(const Person& person, const std::string& table, const std::vect
     for (const auto& name : columns) {
         const TeamColumn column(name, rules);
         if (column.rules.empty() || person.hides_column(table, name)) continue;
-        stage.add({name, column.mask(), column.plain()}, column.expression(rules.size()));
+        stage.add({name, column.mask(), column.plain(), column.plain() || column.allowed_by_all(rules.size())},
+                  column.expression(rules.size()));
     }
     stage.every_row = std::ranges::any_of(rules, [](const TeamRule& rule) { return rule.filter == "1"; });
     return stage;
@@ -105,7 +110,7 @@ Stage team_stage(const Person& person, const std::string& table, const std::vect
 Stage plain_stage(const Person& person, const std::string& table, const std::vector<std::string>& columns) {
     Stage stage;
     for (const auto& name : columns)
-        if (!person.hides_column(table, name)) stage.add({name, std::nullopt, true}, stored_value(name));
+        if (!person.hides_column(table, name)) stage.add({name, std::nullopt, true, true}, stored_value(name));
     return stage;
 }
 
@@ -123,6 +128,20 @@ Stage client_stage(const Stage& before, const TableRule& table) {
         }
     }
     return stage;
+}
+
+// A provider's message may quote any value of its record, so it is NULL for a caller from whom one is kept.
+void withhold_sync_error(Stage& stage, const std::vector<std::string>& columns) {
+    const auto place_of = [&](std::string_view name) {
+        return std::ranges::find(stage.columns, name, &VisibleColumn::name);
+    };
+    const auto is_kept_back = [&](const std::string& name) {
+        return !name.starts_with('_') && (place_of(name) == stage.columns.end() || !place_of(name)->unmasked);
+    };
+    const auto message = place_of("_sync_error");
+    if (message == stage.columns.end() || std::ranges::none_of(columns, is_kept_back)) return;
+    message->plain = message->unmasked = false;
+    stage.expressions[message - stage.columns.begin()] = "NULL";
 }
 
 class ViewBuilder {
@@ -156,12 +175,13 @@ class ViewBuilder {
         const auto* rule = policy_.client ? policy_.client->spec.find(table) : nullptr;
         auto shown = rule ? client_stage(granted, *rule) : granted;
         if (shown.columns.empty()) return;
+        withhold_sync_error(shown, columns);
 
         // The stages are views and not common table expressions, because only in a view does SQLite skip the columns,
         // and so the masks, that a statement does not use.
         auto filter = any_filter(rules);
         if (condition != "1") filter = fmt::format("({}) AND ({})", condition, filter.empty() ? "1" : filter);
-        auto last = add_view(1, table, granted.select("main." + sql::ident(table), filter));
+        auto last = add_view(1, table, (rule ? granted : shown).select("main." + sql::ident(table), filter));
         if (rule) last = add_view(2, table, shown.select(last));
         result_.views.push_back({table, table, "SELECT * FROM " + last});
         result_.visible[table] = {std::move(shown.columns), shown.every_row, deciding_.contains(ascii_lower(table))};

@@ -20,6 +20,8 @@ struct VisibleColumn {
     std::optional<std::string> mask;
     // Every row shows the stored value.
     bool plain = false;
+    // Every row that the caller sees shows the stored value.
+    bool unmasked = false;
 };
 
 struct VisibleTable {

@@ -270,12 +270,8 @@ std::vector<CapturedEntry> writeback_capture(db::Connection& db, const Sight& si
 }
 
 bool sees_key_columns(const Sight& sight, const StreamShape& stream) {
-    const auto& table = stream.target_table;
-    return std::ranges::all_of(stream.key_columns, [&](const std::string& column) {
-        // A caller who sees every row can change them all with SQL, and would be told the ID of each.
-        if (sight.sees_every_row(table)) return sees_every_value(sight, table, column);
-        return sight.sees(table, column) && !sight.mask(table, column);
-    });
+    return std::ranges::all_of(stream.key_columns,
+                               [&](const auto& column) { return sees_unmasked(sight, stream.target_table, column); });
 }
 
 Json shown_source_id(const Sight& sight, const StreamShape& stream, const std::string& source_id) {

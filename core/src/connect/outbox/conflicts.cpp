@@ -45,8 +45,7 @@ void mark_conflict(db::StatementCache& sql, const OutboxEntry& entry, const Json
         if (!column.starts_with('_')) values[column] = value;
     payload["provider"] = std::move(values);
     payload["provider_base"] = record_version(record);
-    sql.run("UPDATE _tavro_outbox SET status='failed', error=?, payload=? WHERE id=?",
-            fmt::format("{} {}; a person decides (keep yours or take theirs)", kConflictPrefix, kChanged), payload,
+    sql.run("UPDATE _tavro_outbox SET status='failed', error=?, payload=? WHERE id=?", kConflictError, payload,
             entry.id);
     set_sync_state(sql, entry.table_name, entry.row, SyncState::conflict, kChanged);
 }

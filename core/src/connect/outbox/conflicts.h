@@ -7,6 +7,9 @@
 // version wins until a person decides. A `record` here is a row as `map_stream_record` makes it.
 namespace tavro {
 
+inline constexpr std::string_view kConflictError =
+    "conflict: the provider changed this record since you last saw it; a person decides (keep yours or take theirs)";
+
 // Whether the provider's record is still the version on which the entry's update was made.
 bool is_fresh(const OutboxEntry& entry, const StreamShape& stream, const Json& record);
 

@@ -13,6 +13,9 @@
 namespace tavro {
 
 inline constexpr std::string_view kWritebackSender = "writeback@local.tavro";
+inline constexpr std::string_view kNotEnabledError =
+    "write-back is not enabled for the current version of this stream's write handler: a person enables it in the "
+    "console after a dry run";
 
 // Queues again the entries whose send began more than 90 seconds ago and was never recorded. Takes the writer only when
 // there is one.

@@ -26,11 +26,8 @@ HandlerPlan approved_plan(Store& store, const OutboxEntry& entry) {
     auto plan = plan_handlers(store, *db, read_connection(*db, entry.connector, entry.connection), entry.stream);
     const auto bindings = writeback_tables(*db);
     const auto binding = bindings.find(entry.table_name);
-    if (binding == bindings.end() || binding->second.state != "on" || binding->second.approved_hash != plan.hash) {
-        throw Error(
-            "write-back is not enabled for the current version of this stream's write handler: a person enables it in "
-            "the console after a dry run");
-    }
+    if (binding == bindings.end() || binding->second.state != "on" || binding->second.approved_hash != plan.hash)
+        throw Error(std::string(kNotEnabledError));
     if (!plan.code(op_word(entry.op)))
         throw Error(fmt::format("the stream declares no '{}' write handler", op_word(entry.op)));
     // Without its grant a transformed column of the answer would be stored as NULL.

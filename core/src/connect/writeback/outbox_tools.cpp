@@ -7,12 +7,21 @@
 
 #include "base/json_view.h"
 #include "catalog/tables.h"
+#include "catalog/visible.h"
+#include "outbox/conflicts.h"
 #include "outbox/resolutions.h"
+#include "outbox/sending.h"
 #include "writeback/write_spec.h"
 
 namespace tavro {
 
 namespace {
+
+// The errors that are known to hold no word of the provider or of a handler begin with one of these.
+constexpr std::string_view kOwnErrors[] = {kConflictError, kNotEnabledError, "cancelled by "};
+constexpr std::string_view kWithheldError =
+    "the send failed, and its message may quote values that are kept from you: a person reads it in the console "
+    "(Outbox)";
 
 using StreamsByTable = std::map<std::string, StreamShape>;
 
@@ -70,6 +79,12 @@ Json conflict_block(const Sight& sight, std::string_view table, JsonView payload
         {"note", "yours = what you wrote, provider = what the provider has now; a person resolves it in the console"}};
 }
 
+bool may_read_error(const Sight& sight, const StreamShape& stream, std::string_view error) {
+    const auto is_seen = [&](const std::string& column) { return sees_unmasked(sight, stream.target_table, column); };
+    return std::ranges::any_of(kOwnErrors, [&](auto own) { return error.starts_with(own); }) ||
+           std::ranges::all_of(stream.mapping, is_seen);
+}
+
 Json listed_entry(db::StatementCache& sql, const Sight& sight, const StreamsByTable& tables, std::int64_t id) {
     auto& row = sql.bound(
         "SELECT payload, id AS outbox_id, table_name AS \"table\", op, row_key AS \"row\", status, attempts, error, "
@@ -83,6 +98,8 @@ Json listed_entry(db::StatementCache& sql, const Sight& sight, const StreamsByTa
     const auto& stream = tables.at(table);
     entry["row"] = shown_source_id(sight, stream, parse_row_key(JsonView(entry).text("row")).source_id);
     if (!sees_key_columns(sight, stream)) entry["provider_id"] = nullptr;
+    if (const auto error = JsonView(entry).maybe_text("error"); error && !may_read_error(sight, stream, *error))
+        entry["error"] = kWithheldError;
     const auto payload = parse_payload(row.view(0));
     entry["columns"] = seen_columns(sight, table, payload);
     if (member(payload, "provider").is_object() && !sight.bound_by_policy())

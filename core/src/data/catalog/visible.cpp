@@ -53,6 +53,11 @@ bool sees_every_value(const Sight& sight, const std::string& table, const std::s
     return !sight.granted() || find_table(*sight.granted(), table)->find(column)->plain;
 }
 
+bool sees_unmasked(const Sight& sight, const std::string& table, const std::string& column) {
+    if (!sight.sees(table, column)) return false;
+    return !sight.granted() || find_table(*sight.granted(), table)->find(column)->unmasked;
+}
+
 void refuse_taken_name(std::string_view name) {
     throw Error(fmt::format("'{}' exists and is not in your rights: choose another name", name));
 }

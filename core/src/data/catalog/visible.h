@@ -37,6 +37,8 @@ void refuse_deciding_table(const Sight& sight, std::string_view table);
 // Whether the column is shown unmasked on every row of the table. Sight::mask does not tell: it names no mask where
 // one team shows the column on some rows and another masks or hides it on the rest.
 bool sees_every_value(const Sight& sight, const std::string& table, const std::string& column);
+// Whether the column is shown unmasked on those rows that the caller sees.
+bool sees_unmasked(const Sight& sight, const std::string& table, const std::string& column);
 
 std::vector<std::string> names_of(const std::vector<VisibleField>& fields);
 

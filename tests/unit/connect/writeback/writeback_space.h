@@ -84,6 +84,21 @@ struct WritebackSpace : RunSpace {
                    spec);
         });
     }
+    // Takes the place of the policies before. The caller is a member of each team.
+    void policies_of_teams(std::initializer_list<const char*> specs) {
+        with_writer(store, "system", [&](db::Connection& db) {
+            db.batch(
+                "DELETE FROM _tavro_policies; DELETE FROM _tavro_policy_versions; DELETE FROM _tavro_team_members");
+            std::string team;
+            for (const char* spec : specs) {
+                team += 't';
+                db.run("INSERT INTO _tavro_team_members(team,email) VALUES(?,?)", team, caller);
+                db.run("INSERT INTO _tavro_policies(name,kind,principal,active_version) VALUES(?1,'team',?1,1)", team);
+                db.run("INSERT INTO _tavro_policy_versions(name,version,text,spec,status) VALUES(?,1,'',?,'active')",
+                       team, spec);
+            }
+        });
+    }
     void become(const std::string& email, const std::vector<std::string>& rights,
                 const std::vector<std::string>& hidden = {}) {
         person_set(store, email, rights, hidden);

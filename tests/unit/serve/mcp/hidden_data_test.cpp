@@ -107,7 +107,8 @@ INSERT INTO _tavro_team_members(team,email) VALUES('North','ana@example.com');)s
                 {"write",
                  {{"rate_per_minute", 1'000'000},
                   {"fetch", "function run(ctx) { if (ctx.write.id === 'b') ctx.emit({id: 'b', zeta_pay: 777006}) }"},
-                  {"update", "function run(ctx) { if (!ctx.dryRun) throw 'Sigma'; ctx.emit({id: 'omicron'}) }"}}}};
+                  {"update",
+                   "function run(ctx) { if (!ctx.dryRun) throw 'Sigma ' + ctx.write.row.zeta_pay; ctx.emit({id: 'omicron'}) }"}}}};
         };
         boss("connector_define", {{"name", "desk"},
                                   {"spec",
@@ -257,6 +258,7 @@ const std::vector<Call> kCalls = {
     {"sql_execute", R"({"sql":"UPDATE tickets SET name='x' "})"},
     {"sql_execute", R"({"sql":"UPDATE zeta_deals SET name='x' "})"},
     {"connector_write_status"},
+    {"sql_query", R"({"sql":"SELECT _sync_error FROM tickets"})"},
     {"outbox_list"},
     {"outbox_list", R"({"table":"zeta_deals"})"},
     {"outbox_retry", R"({"outbox_id":1})"},

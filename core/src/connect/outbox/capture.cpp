@@ -28,20 +28,35 @@ struct ChangedRow {
     std::string history_key;
     bool inserted = false;
     std::vector<Change> changes = {};
+    Names blind = {};  // the columns of its blind writes
 };
 
-// In the order in which the history first names each row.
-std::vector<ChangedRow> changed_rows(db::Connection& db, const WritebackTables& bindings,
-                                     std::int64_t last_history_id) {
+std::string history_key_of(db::Connection& db, const std::string& table, const RowKey& row) {
+    return db
+        .find<std::string>(fmt::format("SELECT json_array({}) FROM {} WHERE _source_id=? AND _connection=?",
+                                       sql::idents(history_key_columns(db, table)), sql::ident(table)),
+                           row.source_id, row.connection)
+        .value_or("");
+}
+
+// The rows of blind writes come first, since their place in the history would tell whether they changed. The others
+// follow in the order in which the history first names them.
+std::vector<ChangedRow> changed_rows(db::Connection& db, const WritebackTables& bindings, std::int64_t last_history_id,
+                                     std::span<const BlindWrite> blind_writes) {
     std::vector<ChangedRow> rows;
     std::map<std::pair<std::string, std::string>, std::size_t> places;
+    const auto row_of = [&](const std::string& table, const std::string& history_key) -> ChangedRow& {
+        const auto [place, first] = places.try_emplace({table, history_key}, rows.size());
+        if (first) rows.push_back({table, history_key});
+        return rows[place->second];
+    };
+    for (const auto& [table, key, columns] : blind_writes)
+        std::ranges::copy(columns, std::back_inserter(row_of(table, history_key_of(db, table, key)).blind));
     for (auto& record :
          db.query("SELECT table_name, row_key, op, column_name, old FROM _tavro_history WHERE id > ? ORDER BY id",
                   last_history_id)) {
         if (!bindings.contains(record.view(0))) continue;
-        const auto [place, first] = places.try_emplace({record.text(0), record.text(1)}, rows.size());
-        if (first) rows.push_back({record.text(0), record.text(1)});
-        auto& row = rows[place->second];
+        auto& row = row_of(record.text(0), record.text(1));
         if (record.view(2) == "insert") {
             row.inserted = true;
         } else if (record.view(2) == "update") {
@@ -86,7 +101,7 @@ class TableCapture {
 
     CapturedEntry capture(const ChangedRow& changed) {
         const auto row = current_row(changed.history_key);
-        return changed.inserted ? capture_new_record(row) : capture_update(row.values, changed.changes);
+        return changed.inserted ? capture_new_record(row) : capture_update(row.values, changed);
     }
 
   private:
@@ -145,8 +160,9 @@ class TableCapture {
             fmt::format("connection '{}' unknown for {}: {}", given, binding_.connector, join(connections, ", ")));
     }
 
-    CapturedEntry capture_update(const Json& row, const std::vector<Change>& changes) {
-        for (const auto& change : changes) check_writable_column(change.column, "change");
+    CapturedEntry capture_update(const Json& row, const ChangedRow& changed) {
+        for (const auto& column : changed.blind) check_writable_column(column, "change");
+        for (const auto& change : changed.changes) check_writable_column(change.column, "change");
         const JsonView values = row;
         if (!values.has("_source_id")) refuse_unidentified_row();
         const RowKey key{values.text("_source_id"), values.text("_connection")};
@@ -157,13 +173,13 @@ class TableCapture {
                             "person resolves it in the console (Outbox) before it is edited again",
                             table_));
         }
-        if (state != state_word(SyncState::synced)) return merge(joinable_entry(key, state), row, changes);
+        if (state != state_word(SyncState::synced)) return merge(joinable_entry(key, state), row, changed);
 
         Json payload = {{"values", writable_values(row)},
                         {"changes", Json::object()},
                         {"provider_id", key.source_id},
                         {"base", record_version(row)}};
-        fold_changes(payload, row, changes);
+        fold_changes(payload, row, changed);
         set_sync_state(sql_, table_, key, SyncState::pending_update);
         return outbox_insert(OutboxOp::update, key, payload);
     }
@@ -183,9 +199,9 @@ class TableCapture {
     }
 
     // An entry that was ever sent keeps its idempotency key, since the provider may have acted on it.
-    CapturedEntry merge(OutboxEntry entry, const Json& row, const std::vector<Change>& changes) {
+    CapturedEntry merge(OutboxEntry entry, const Json& row, const ChangedRow& changed) {
         entry.payload["values"] = writable_values(row);
-        if (entry.op == OutboxOp::update) fold_changes(entry.payload, row, changes);
+        if (entry.op == OutboxOp::update) fold_changes(entry.payload, row, changed);
         sql_.run(
             "UPDATE _tavro_outbox SET payload=?, status='queued', error=NULL, next_at=datetime('now'), "
             "idempotency_key=CASE WHEN sent_at IS NULL THEN ? ELSE idempotency_key END, "
@@ -196,12 +212,14 @@ class TableCapture {
     }
 
     // A column keeps its first old value, null included, which is what a cancel restores.
-    void fold_changes(Json& payload, const Json& row, const std::vector<Change>& changes) const {
+    void fold_changes(Json& payload, const Json& row, const ChangedRow& changed) const {
         auto& folded = payload["changes"];
-        for (const auto& [column, old] : changes) {
+        for (const auto& [column, old] : changed.changes) {
             if (!folded.contains(column)) folded[column] = {{"old", typed_history_value(old, sql_types_.at(column))}};
             folded[column]["new"] = member(row, column);
         }
+        for (const auto& column : changed.blind)
+            if (!folded.contains(column)) folded[column] = {{"old", member(row, column)}, {"new", member(row, column)}};
     }
 
     Json writable_values(const Json& row) const {
@@ -253,13 +271,14 @@ class TableCapture {
 }  // namespace
 
 std::vector<CapturedEntry> writeback_capture(db::Connection& db, const Sight& sight, std::int64_t last_history_id,
-                                             const WritebackStreamLookup& stream_of) {
+                                             const WritebackStreamLookup& stream_of,
+                                             std::span<const BlindWrite> blind_writes) {
     const auto bindings = writeback_tables(db);
     if (bindings.empty()) return {};
     db::StatementCache sql(db);
     std::map<std::string, TableCapture> tables;
     std::vector<CapturedEntry> entries;
-    for (const auto& row : changed_rows(db, bindings, last_history_id)) {
+    for (const auto& row : changed_rows(db, bindings, last_history_id, blind_writes)) {
         if (!tables.contains(row.table)) {
             const auto& binding = bindings.at(row.table);
             tables.try_emplace(row.table, sql, sight, row.table, binding, stream_of(db, binding));

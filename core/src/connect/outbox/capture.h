@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -29,10 +30,19 @@ struct CapturedEntry {
     Json row_key;  // the row's `_source_id`, as `shown_source_id` gives it
 };
 
+// Columns of one row that a caller wrote while their stored values were masked. They count as changed even when the
+// caller hit the stored value: a refusal or an answer that depended on that would confirm a guess.
+struct BlindWrite {
+    std::string table;
+    RowKey row;
+    std::vector<std::string> columns;
+};
+
 // Gives one entry for each row that changed after the given entry of the history: a new one, or the row's waiting entry
 // that the change joined. Runs in the write's transaction, which a refusal must undo.
 std::vector<CapturedEntry> writeback_capture(db::Connection& db, const Sight& sight, std::int64_t last_history_id,
-                                             const WritebackStreamLookup& stream_of);
+                                             const WritebackStreamLookup& stream_of,
+                                             std::span<const BlindWrite> blind_writes);
 
 // Whether the caller sees every key column of the stream without a mask.
 bool sees_key_columns(const Sight& sight, const StreamShape& stream);

@@ -52,8 +52,14 @@ std::string source_id_of(const Json& key_values) {
 // Writes the rows of one call into the table. The capture then makes entries of what changed.
 class RecordWriter {
   public:
-    RecordWriter(Store& store, db::Connection& db, const Sight& sight, const StreamShape& stream, const Names& visible)
-        : sql_(db), sight_(sight), stream_(stream), table_(stream.target_table), visible_(visible) {
+    RecordWriter(Store& store, db::Connection& db, const Sight& sight, const StreamShape& stream, const Names& visible,
+                 std::vector<BlindWrite>& blind_writes)
+        : sql_(db),
+          sight_(sight),
+          stream_(stream),
+          table_(stream.target_table),
+          visible_(visible),
+          blind_writes_(blind_writes) {
         if (sight.bound_by_policy()) stored_.emplace(store, sight.person(), table_, Names{"_source_id", "_connection"});
     }
 
@@ -66,7 +72,7 @@ class RecordWriter {
         if (key_values.size() < stream_.key_columns.size())
             throw Error(fmt::format("row {}: give every key column ({}) or none", number, key_list(stream_)));
         const auto key = find_row(number, source_id_of(key_values));
-        if (stored_) stored_->refuse_masked_values(number, key_object(key), values);
+        if (stored_) check_masked_columns(number, key, values);
         set_row_values(sql_, table_, key, values);
     } catch (const db::Error& error) {
         // The write's frame has the words for these two.
@@ -89,6 +95,12 @@ class RecordWriter {
                 throw Error(
                     fmt::format("row {}: column '{}' unknown or not in your rights in {}", number, column, table_));
         }
+    }
+
+    void check_masked_columns(std::size_t number, const RowKey& key, const Json& values) {
+        stored_->refuse_masked_values(number, key_object(key), values);
+        if (auto masked = stored_->masked_columns(key_object(key), values); !masked.empty())
+            blind_writes_.push_back({table_, key, std::move(masked)});
     }
 
     void insert(Json values) {
@@ -123,8 +135,21 @@ class RecordWriter {
     const StreamShape& stream_;
     const std::string& table_;
     const Names& visible_;
+    std::vector<BlindWrite>& blind_writes_;
     std::optional<StoredRows> stored_;
 };
+
+void add_entries(const std::vector<CapturedEntry>& entries, Json& answer) {
+    if (entries.empty()) return;
+    Json outbox = Json::array();
+    for (const auto& entry : entries)
+        outbox.push_back({{"outbox_id", entry.outbox_id}, {"row_key", entry.row_key}, {"op", op_word(entry.op)}});
+    answer["pending"] = true;
+    answer["outbox_id"] = entries.front().outbox_id;
+    answer["row_key"] = entries.front().row_key;
+    answer["outbox"] = std::move(outbox);
+    answer["next"] = kNext;
+}
 
 }  // namespace
 
@@ -138,24 +163,19 @@ std::optional<Json> writeback_upsert(Store& store, const Person& person, const R
     const auto stream = check_upsert(*reader, sight, write, binding->second);
     const auto visible = names_of(visible_columns(*reader, sight, write.table));
 
-    return agent_write(store, {.sight = sight, .capture = capture_writeback_changes}, [&](db::Connection& db) -> Json {
-        RecordWriter writer(store, db, sight, stream, visible);
+    std::vector<BlindWrite> blind_writes;
+    const auto capture = [&](db::Connection& db, const Sight&, std::int64_t last_history_id, Json& answer) {
+        add_entries(writeback_capture(db, sight, last_history_id, writeback_stream, blind_writes), answer);
+    };
+    return agent_write(store, {.sight = sight, .capture = capture}, [&](db::Connection& db) -> Json {
+        RecordWriter writer(store, db, sight, stream, visible, blind_writes);
         for (std::size_t number = 0; number < write.rows.size(); ++number) writer.write(number, write.rows[number]);
         return {{"table_rows", write.rows.size()}, {"rows_written", write.rows.size()}, {"pending", false}};
     });
 }
 
 void capture_writeback_changes(db::Connection& db, const Sight& sight, std::int64_t last_history_id, Json& answer) {
-    const auto entries = writeback_capture(db, sight, last_history_id, writeback_stream);
-    if (entries.empty()) return;
-    Json outbox = Json::array();
-    for (const auto& entry : entries)
-        outbox.push_back({{"outbox_id", entry.outbox_id}, {"row_key", entry.row_key}, {"op", op_word(entry.op)}});
-    answer["pending"] = true;
-    answer["outbox_id"] = entries.front().outbox_id;
-    answer["row_key"] = entries.front().row_key;
-    answer["outbox"] = std::move(outbox);
-    answer["next"] = kNext;
+    add_entries(writeback_capture(db, sight, last_history_id, writeback_stream, {}), answer);
 }
 
 }  // namespace tavro

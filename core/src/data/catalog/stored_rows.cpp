@@ -58,6 +58,14 @@ void StoredRows::refuse_masked_values(std::size_t number, const Json& key, const
     }
 }
 
+Names StoredRows::masked_columns(const Json& key, const Json& values) {
+    Names masked;
+    if (!find(stored_, key) || !find(shown_, key)) return masked;
+    for (int i = 0; i < shown_.columns(); ++i)
+        if (values.contains(shown_.name(i)) && shown_.value(i) != stored_.value(i)) masked.push_back(shown_.name(i));
+    return masked;
+}
+
 db::Statement StoredRows::prepare(const std::string& sql) {
     return db::within_limits(*reader_, db::kLongTime, [&] { return reader_->prepare(sql); });
 }

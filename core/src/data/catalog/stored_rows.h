@@ -23,6 +23,8 @@ class StoredRows {
     bool hides(const Json& key);
     // Refuses a value that is the masked form of the stored one. `number` names the row in the refusal.
     void refuse_masked_values(std::size_t number, const Json& key, const Json& values);
+    // The columns among the values of which the person is not shown what the row holds.
+    std::vector<std::string> masked_columns(const Json& key, const Json& values);
 
   private:
     // A policy's SQL is part of the statements, so both of these keep to the limits of SQL from outside.

@@ -142,6 +142,29 @@ TEST_F(WritebackCapturing, KeepsToAnAccessPolicy) {
     EXPECT_EQ(json_text(sql("UPDATE items SET size=9 WHERE name='Bo'")["outbox"]),
               R"([{"outbox_id":2,"row_key":null,"op":"update"}])");
     EXPECT_EQ(call("outbox_list")["entries"][0]["row"], nullptr);
+
+    policies_of_teams({R"({"tables":{"items":{"rows":"id='a'","columns":{"id":"allow"}}}})",
+                       R"({"tables":{"items":{"rows":"id='b'","columns":{"id":{"mask":"initial"}}}}})"});
+    EXPECT_EQ(call("outbox_list")["entries"][0]["row"], nullptr);
+}
+
+TEST_F(WritebackCapturing, DoesNotConfirmAGuessOfAMaskedValue) {
+    start(json(R"({"write":{"columns":["size"]}})"));
+    policy(R"({"tables":{"items":{"columns":{"name":{"mask":"initial"}}}}})");
+    const auto guess = [&](const std::string& name, const std::string& more_rows = "") {
+        return upsert(R"([{"id":"a","name":")" + name + "\"}" + more_rows + "]");
+    };
+    EXPECT_EQ(guess("Ada"), guess("Eva"));
+
+    // Which of two refusals comes first must not tell either.
+    policies_of_teams({});
+    define_stream(json(R"({"write":{"columns":["name"]}})"));
+    enable();
+    policy(R"({"tables":{"items":{"columns":{"name":{"mask":"initial"}}}}})");
+    const std::string refused_rows = R"(,{"id":"b","size":9},{"id":"a","open":false})";
+    EXPECT_EQ(guess("Ada", refused_rows), guess("Eva", refused_rows));
+    EXPECT_EQ(guess("Ada")["pending"], true);
+    EXPECT_EQ(entries("payload -> 'changes'"), R"({"name":{"old":"Ada","new":"Ada"}})");
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <map>
 
+#include "outbox/resolutions.h"
 #include "seal/seal_guard.h"
 
 namespace tavro {
@@ -40,12 +41,14 @@ std::string_view ensure_table(db::Connection& db, const StreamShape& stream) {
     if (!found) {
         sealed_table_create(db, stream);
         forget_progress(db, stream);
+        cancel_entries_of_earlier_table(db, table);
         return "created (sealed)";
     }
     if (found->kind != "table") throw Error(fmt::format("stream {}: '{}' is a view, not a table", stream.name, table));
     if (!found->owner) {
         db.run("UPDATE _tavro_tables SET owner=? WHERE name=?", stream.owner(), table);
         forget_progress(db, stream);
+        cancel_entries_of_earlier_table(db, table);
         return "owner recorded (plain legacy table: `table_seal` to seal it)";
     }
     if (found->owner == stream.owner()) {

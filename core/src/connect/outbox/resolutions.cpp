@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include "base/json_view.h"
-#include "db/sql.h"
 #include "outbox/conflicts.h"
 
 namespace tavro {
@@ -47,6 +46,11 @@ Json restored_values(JsonView payload, Restore what) {
     return values;
 }
 
+// Its parameter is what the error says of the cancellation.
+const std::string kCancel =
+    "UPDATE _tavro_outbox SET status='cancelled', error=coalesce(error || ' | ','') || 'cancelled by ' || ?, "
+    "done_at=datetime('now') ";
+
 void undo_change(db::Connection& db, const OutboxEntry& entry, Restore what) {
     db::StatementCache sql(db);
     if (entry.op == OutboxOp::create) return remove_uncreated_row(sql, entry.table_name, entry.row);
@@ -86,15 +90,16 @@ Json store_outbox_cancel(db::Connection& db, std::int64_t id, Restore what, std:
     if (entry.status != OutboxStatus::queued && entry.status != OutboxStatus::failed)
         refuse_status(entry, "only a waiting or failed entry is cancelled");
     // The entry of a purged table has no row to restore, and must not stay open for ever.
-    if (sql::table_exists(db, entry.table_name)) undo_change(db, entry, what);
-    db.run(
-        "UPDATE _tavro_outbox SET status='cancelled', error=coalesce(error || ' | ','') || 'cancelled by ' || ?, "
-        "done_at=datetime('now') WHERE id=?",
-        person, id);
+    if (stream_table_exists(db, entry.table_name)) undo_change(db, entry, what);
+    db.run(kCancel + "WHERE id=?", person, id);
     return {{"outbox_id", id},
             {"status", "cancelled"},
             {"row", entry.op == OutboxOp::create ? "removed (it was never created at the provider)"
                                                  : "previous values restored"}};
+}
+
+void cancel_entries_of_earlier_table(db::Connection& db, std::string_view table) {
+    db.run(kCancel + "WHERE table_name=? AND status IN ('queued','sending','failed')", "the purge of its table", table);
 }
 
 }  // namespace tavro

@@ -27,4 +27,8 @@ enum class Restore {
 // The row of a create is removed.
 Json store_outbox_cancel(db::Connection& db, std::int64_t id, Restore what, std::string_view person);
 
+// For a table that becomes a stream's. What still waits under its name was made on the rows of a purged table: a retry
+// or a cancel of it would write into rows that it knows nothing of.
+void cancel_entries_of_earlier_table(db::Connection& db, std::string_view table);
+
 }  // namespace tavro

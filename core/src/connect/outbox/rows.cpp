@@ -29,6 +29,10 @@ bool is_pending_id(std::string_view source_id) { return source_id.starts_with(kP
 
 std::string_view state_word(SyncState state) { return kStateWords[static_cast<int>(state)]; }
 
+bool stream_table_exists(db::Connection& db, std::string_view table) {
+    return db.count("SELECT count(*) FROM pragma_table_info(?) WHERE name='_sync_state'", table) > 0;
+}
+
 void set_sync_state(db::StatementCache& sql, std::string_view table, const RowKey& row, SyncState state,
                     std::optional<std::string_view> error) {
     set_row_values(sql, table, row,

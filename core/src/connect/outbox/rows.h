@@ -28,6 +28,9 @@ bool is_pending_id(std::string_view source_id);
 enum class SyncState { synced, pending_create, pending_update, failed, conflict };
 std::string_view state_word(SyncState state);
 
+// False after a purge, also when a plain table has taken the name since.
+bool stream_table_exists(db::Connection& db, std::string_view table);
+
 // These two do nothing when there is no such row.
 void set_sync_state(db::StatementCache& sql, std::string_view table, const RowKey& row, SyncState state,
                     std::optional<std::string_view> error = {});

@@ -72,7 +72,7 @@ std::optional<OutboxEntry> store_outbox_sending(Store& store, std::int64_t id) {
 
 void store_outbox_done(Store& store, const OutboxEntry& entry, const std::string& provider_id, Json values) {
     with_writer(store, kWritebackSender, [&](db::Connection& db) {
-        complete_row(db, entry, provider_id, std::move(values));
+        if (stream_table_exists(db, entry.table_name)) complete_row(db, entry, provider_id, std::move(values));
         db.run("UPDATE _tavro_outbox SET status='done', provider_id=?, error=NULL, done_at=datetime('now') WHERE id=?",
                provider_id, entry.id);
     });

@@ -179,6 +179,53 @@ TEST_F(WritebackSender, EntriesOfAPurgedTableFailAndCanBeCancelled) {
     EXPECT_TRUE(provider.requests().empty());
 }
 
+TEST_F(WritebackSender, EntriesOfAPurgedTableNeverTouchTheNextOne) {
+    start();
+    upsert(R"([{"id":"a","size":2},{"id":"b","size":2}])");
+    provider.on("/items/a", [&](const KeptRequest&) {
+        call("connector_detach", {{"connector", "crm"}, {"mode", "purge"}, {"confirm", true}});
+        return record(R"({"id":"a"})");
+    });
+    tick();
+    EXPECT_EQ(entries(), "done failed");
+
+    define_stream();
+    connect();
+    load(R"([{"id":"b","size":70}])");
+    EXPECT_THAT(on_entry("outbox_cancel", 2).dump(), HasSubstr("entry 2 is 'cancelled'"));
+    EXPECT_EQ(rows("SELECT size, _sync_state FROM items"), "70,synced");
+}
+
+TEST_F(WritebackSender, AProvidersMessageIsOnlyForThoseWhoSeeEveryValue) {
+    start();
+    provider.on("/items/a", [](const KeptRequest& request) { return Reply::text(request.body, 400); });
+    upsert(R"([{"id":"a","size":2}])");
+    tick();
+    const auto expect_told = [&](bool told) {
+        for (const auto& answer :
+             {call("outbox_list"), call("sql_query", {{"sql", "SELECT _sync_error FROM items"}})}) {
+            ASSERT_TRUE(answer.is_object()) << answer;
+            EXPECT_EQ(answer.dump().find("Ada") != std::string::npos, told) << answer;
+        }
+    };
+    become(caller, {"read"}, {"items.name"});
+    expect_told(false);
+    become(caller, {"read"}, {"items._source_hash"});
+    expect_told(true);
+
+    policy(R"({"tables":{"items":{"columns":{"name":{"mask":"initial"}}}}})");
+    expect_told(false);
+
+    policies_of_teams({R"({"tables":{"items":{"rows":"id='a'","columns":{
+        "id":"allow","name":"allow","size":"allow","open":"allow","_sync_error":"allow"}}}})"});
+    expect_told(true);
+    policies_of_teams({R"({"tables":{"items":{"rows":"id='b'","columns":{
+                           "id":"allow","name":"allow","size":"allow","open":"allow"}}}})",
+                       R"({"tables":{"items":{"rows":"id='a'","columns":{
+                           "id":"allow","name":{"mask":"initial"},"_sync_error":"allow"}}}})"});
+    expect_told(false);
+}
+
 TEST_F(WritebackSender, AFailedReadLeavesTheEntryToTheRequeue) {
     start();
     provider.otherwise(record(R"({"id":"a"})"));

@@ -202,11 +202,15 @@ class TableCapture {
     CapturedEntry merge(OutboxEntry entry, const Json& row, const ChangedRow& changed) {
         entry.payload["values"] = writable_values(row);
         if (entry.op == OutboxOp::update) fold_changes(entry.payload, row, changed);
+        if (entry.was_sent) {
+            for (const auto& [column, old] : changed.changes)
+                entry.payload["superseded"][column].push_back(typed_history_value(old, sql_types_.at(column)));
+        }
         sql_.run(
             "UPDATE _tavro_outbox SET payload=?, status='queued', error=NULL, next_at=datetime('now'), "
-            "idempotency_key=CASE WHEN sent_at IS NULL THEN ? ELSE idempotency_key END, "
+            "idempotency_key=?, "
             "attempts=CASE WHEN status='failed' THEN 0 ELSE attempts END WHERE id=?",
-            entry.payload, new_idempotency_key(), entry.id);
+            entry.payload, entry.was_sent ? entry.idempotency_key : new_idempotency_key(), entry.id);
         set_sync_state(sql_, table_, entry.row, pending_state(entry.op));
         return captured(entry.id, entry.op, entry.row);
     }

@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "base/json_view.h"
 
 namespace tavro {
@@ -37,6 +39,18 @@ bool is_fresh(const OutboxEntry& entry, const StreamShape& stream, const Json& r
     if (!knows_version(entry)) return holds_old_values(entry, record);
     const auto* mark = stream.updated_at ? "source_updated_at" : "hash";
     return member(member(entry.payload, "base"), mark) == record_version(record)[mark];
+}
+
+Json changes_not_taken(const OutboxEntry& entry, const Json& answered) {
+    const JsonView payload = entry.payload;
+    Json changes = Json::object();
+    for (const auto& [column, earlier_values] : payload.object("superseded").items()) {
+        const auto &theirs = member(answered, column), &ours = payload["values"].json(column);
+        const auto is_theirs = [&](const Json& value) { return is_same_value(value, theirs); };
+        if (answered.contains(column) && !is_theirs(ours) && std::ranges::any_of(earlier_values, is_theirs))
+            changes[column] = {{"old", theirs}, {"new", ours}};
+    }
+    return changes;
 }
 
 void mark_conflict(db::StatementCache& sql, const OutboxEntry& entry, const Json& record) {

@@ -13,6 +13,10 @@ inline constexpr std::string_view kConflictError =
 // Whether the provider's record is still the version on which the entry's update was made.
 bool is_fresh(const OutboxEntry& entry, const StreamShape& stream, const Json& record);
 
+// A provider that had acted on an earlier send only repeats its answer, and ignores the changes that joined the entry
+// since. Gives those that the answered values show to be missing, as {column: {old, new}}.
+Json changes_not_taken(const OutboxEntry& entry, const Json& answered);
+
 // Fails the entry, with the provider's version in its payload, and then marks its row.
 void mark_conflict(db::StatementCache& sql, const OutboxEntry& entry, const Json& record);
 

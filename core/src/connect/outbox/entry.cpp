@@ -14,7 +14,7 @@ constexpr std::string_view kStatusWords[] = {"queued", "sending", "done", "faile
 
 const std::string kSelectEntry =
     "SELECT id, table_name, connector, stream, coalesce(connection,'default'), op, row_key, payload, idempotency_key, "
-    "attempts, requested_by, status, error FROM _tavro_outbox ";
+    "attempts, requested_by, status, error, sent_at FROM _tavro_outbox ";
 
 OutboxStatus status_of(std::string_view word) {
     const auto* found = std::ranges::find(kStatusWords, word);
@@ -35,7 +35,8 @@ OutboxEntry entry_of(const db::Statement& row) {
             .attempts = row.integer(9),
             .requested_by = row.text(10),
             .status = status_of(row.view(11)),
-            .error = row.maybe_text(12)};
+            .error = row.maybe_text(12),
+            .was_sent = !row.is_null(13)};
 }
 
 }  // namespace

@@ -16,6 +16,7 @@
 //
 // The members of the payload:
 //   values         {column: value} of the writable columns that are not null
+//   superseded     {column: [value]} of what changes replaced after a send had been started
 //   changes        {column: {old, new}}; like the next two only for an update
 //   provider_id    the record's ID
 //   base           {source_updated_at, hash} of the provider's version on which the change was made
@@ -45,6 +46,7 @@ struct OutboxEntry {
     std::string requested_by;
     OutboxStatus status;
     std::optional<std::string> error;
+    bool was_sent;  // a send was started at some time, so the provider may have acted on the idempotency key
 };
 
 std::optional<OutboxEntry> read_outbox_entry(db::Connection& db, std::int64_t id);

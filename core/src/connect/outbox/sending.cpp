@@ -42,6 +42,34 @@ void complete_row(db::Connection& db, const OutboxEntry& entry, const std::strin
     set_row_values(sql, table, entry.row, values);
 }
 
+// The entry's key is spent, so the changes that the provider did not take become an update with a key of its own.
+void queue_changes_not_taken(db::Connection& db, const OutboxEntry& entry, const std::string& provider_id,
+                             const Json& answered) {
+    const auto changes = changes_not_taken(entry, answered);
+    if (changes.empty()) return;
+    db::StatementCache sql(db);
+    const auto& table = entry.table_name;
+    const RowKey record{entry.op == OutboxOp::create ? provider_id : entry.row.source_id, entry.row.connection};
+    const auto row = find_record_row(sql, table, record, table_keyed_by_connection(db, table));
+    // A row that a run brought may have been changed by somebody since, and theirs is the later change.
+    if (!row || row->state != state_word(SyncState::synced)) return;
+
+    Json values = Json::object();
+    for (const auto& [column, change] : changes.items()) values[column] = change.at("new");
+    set_row_values(sql, table, row->key, values);
+    set_sync_state(sql, table, row->key, SyncState::pending_update);
+    const Json payload = {{"values", member(entry.payload, "values")},
+                          {"changes", changes},
+                          {"provider_id", row->key.source_id},
+                          {"base", record_version(answered)}};
+    db.run(
+        "INSERT INTO _tavro_outbox(table_name,connector,stream,connection,op,row_key,payload,idempotency_key,"
+        "requested_by,approved_by,handler_hash) "
+        "SELECT table_name,connector,stream,connection,'update',?,?,?,requested_by,approved_by,handler_hash "
+        "FROM _tavro_outbox WHERE id=?",
+        row->key.text(), payload, new_idempotency_key(), entry.id);
+}
+
 }  // namespace
 
 void store_outbox_requeue_stuck(Store& store) {
@@ -70,9 +98,12 @@ std::optional<OutboxEntry> store_outbox_sending(Store& store, std::int64_t id) {
     });
 }
 
-void store_outbox_done(Store& store, const OutboxEntry& entry, const std::string& provider_id, Json values) {
+void store_outbox_done(Store& store, const OutboxEntry& entry, const std::string& provider_id, const Json& values) {
     with_writer(store, kWritebackSender, [&](db::Connection& db) {
-        if (stream_table_exists(db, entry.table_name)) complete_row(db, entry, provider_id, std::move(values));
+        if (stream_table_exists(db, entry.table_name)) {
+            complete_row(db, entry, provider_id, values);
+            queue_changes_not_taken(db, entry, provider_id, values);
+        }
         db.run("UPDATE _tavro_outbox SET status='done', provider_id=?, error=NULL, done_at=datetime('now') WHERE id=?",
                provider_id, entry.id);
     });

@@ -29,8 +29,9 @@ std::optional<OutboxEntry> store_outbox_sending(Store& store, std::int64_t id);
 
 // The row takes the values, which are {column: value}, and becomes synced; that of a create also takes the provider's
 // ID, or gives way to a row that a run has brought with that ID. All or nothing. The entry is done even when its table
-// was purged during the send, since the provider has acted.
-void store_outbox_done(Store& store, const OutboxEntry& entry, const std::string& provider_id, Json values);
+// was purged during the send, since the provider has acted. Where the values show that the provider only repeated an
+// earlier answer, the changes that it missed wait in a new entry.
+void store_outbox_done(Store& store, const OutboxEntry& entry, const std::string& provider_id, const Json& values);
 
 // In these three the entry changes even when its row cannot, as after a purge of its table.
 void store_outbox_retry_later(Store& store, const OutboxEntry& entry, std::string_view error,

@@ -105,6 +105,28 @@ TEST_F(WritebackSender, TriesFiveTimesWithGrowingDelaysAndOneKey) {
     EXPECT_EQ(keys_sent().size(), 1U);
 }
 
+TEST_F(WritebackSender, SendsAgainWhatAProviderMissedByRepeatingItsFirstAnswer) {
+    start();
+    // The provider acts on both first sends, and its answers are lost.
+    provider.queue("/new", {Reply::drop(), record(R"({"id":"c","name":"Cy","size":1,"open":null})")});
+    provider.queue("/items/a", {Reply::drop(), record(R"({"id":"a","name":"Ann"})")});
+    upsert(R"([{"name":"Cy","size":1},{"id":"a","name":"Ann"}])");
+    tick();
+    sql("UPDATE items SET size=2 WHERE name='Cy'");
+    sql("UPDATE items SET name='Anna' WHERE id='a'");
+    tick();
+    const auto shown = [&] { return rows("SELECT name, size, _sync_state FROM items WHERE id<>'b' ORDER BY id"); };
+    EXPECT_EQ(shown(), "Anna,1,pending_update Cy,2,pending_update");
+
+    provider.on("/items/c", record(R"({"id":"c","size":2})"));
+    provider.on("/items/a", record(R"({"id":"a","name":"Anna"})"));
+    tick();
+    EXPECT_EQ(shown(), "Anna,1,synced Cy,2,synced");
+    EXPECT_EQ(rows("SELECT payload -> '$.changes' FROM _tavro_outbox WHERE id>2 AND status='done' ORDER BY row_key"),
+              R"({"name":{"old":"Ann","new":"Anna"}} {"size":{"old":1,"new":2}})");
+    EXPECT_EQ(keys_sent().size(), 4U);
+}
+
 TEST_F(WritebackSender, AFailureEndsItsEntryAndNoOther) {
     const Variable computing("TAVRO_CODE_CPU_SECONDS", "1");
     const std::string steer = R"js(function run(ctx) {

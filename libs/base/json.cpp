@@ -131,6 +131,10 @@ std::string json_text(const Json& value) {
     return value.dump(-1, ' ', /*ensure_ascii=*/false, Json::error_handler_t::replace);
 }
 
+std::string bare_text(const Json& value) { return value.is_string() ? value.get<std::string>() : json_text(value); }
+
+std::string text_or_empty(const Json& value) { return value.is_string() ? value.get<std::string>() : ""; }
+
 const Json& member(const Json& value, std::string_view name) {
     static const Json none = nullptr;
     if (!value.is_object()) return none;

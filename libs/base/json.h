@@ -18,6 +18,12 @@ std::optional<Json> parse_json(std::string_view text);
 // Compact text; bytes that are not UTF-8 become U+FFFD.
 std::string json_text(const Json& value);
 
+// A text as it is, without quotes; any other value as its JSON text.
+std::string bare_text(const Json& value);
+
+// The value when it is a text, else the empty text.
+std::string text_or_empty(const Json& value);
+
 // The member of that name; null when there is none, or no object to have it.
 const Json& member(const Json& value, std::string_view name);
 

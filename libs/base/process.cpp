@@ -184,8 +184,9 @@ ProcessResult run_process(const std::vector<std::string>& arguments, std::string
     return {child.wait(), std::move(output)};
 }
 
-void start_detached(const std::vector<std::string>& arguments) {
-    const auto child = std::make_shared<Child>(Child::Options{.arguments = arguments, .own_session = true});
+void start_detached(const std::vector<std::string>& arguments, const Environment& environment) {
+    const auto child = std::make_shared<Child>(
+        Child::Options{.arguments = arguments, .environment = environment, .own_session = true});
     Thread([child] { child->wait(); }).detach();
 }
 

@@ -70,7 +70,8 @@ struct ProcessResult {
 // Runs a program, hands it the input and waits for its end. What it writes on standard error is dropped.
 ProcessResult run_process(const std::vector<std::string>& arguments, std::string_view input = {});
 
-// Starts a program that may outlive this one, such as a browser, and does not wait. It leaves no zombie.
-void start_detached(const std::vector<std::string>& arguments);
+// Starts a program that may outlive this one, such as a browser, and does not wait. It leaves no zombie. Our own
+// environment may hold the master key and the tokens, so the caller says what the program gets.
+void start_detached(const std::vector<std::string>& arguments, const Environment& environment);
 
 }  // namespace tavro

@@ -168,7 +168,7 @@ class HistoryReader {
 
     Json masked_member(const std::vector<Mask>& masks, const Json& value) {
         if (value.is_null()) return nullptr;
-        return masked(masks, value.is_string() ? value.get<std::string>() : json_text(value));
+        return masked(masks, bare_text(value));
     }
 
     Json masked_row(const db::Statement& row, std::string_view text) {

@@ -29,8 +29,6 @@ const Json* given(const Json& object, std::string_view name) {
     return found == object.end() ? nullptr : &*found;
 }
 
-std::string text_of(const Json& value) { return value.is_string() ? value.get<std::string>() : ""; }
-
 bool fits_integer(const Json& value) {
     if (value.is_number_unsigned()) return value.get<std::uint64_t>() <= static_cast<std::uint64_t>(INT64_MAX);
     return value.is_number_integer();
@@ -139,7 +137,7 @@ class SpecReader {
         TableRule rule;
         check_unknown_keys(table, {"scope", "bind", "rows", "columns"}, path);
         if (const auto* scope = given(table, "scope")) {
-            if (const auto name = text_of(*scope); spec_.scopes.contains(name)) {
+            if (const auto name = text_or_empty(*scope); spec_.scopes.contains(name)) {
                 rule.scope = name;
             } else {
                 fail(path + ".scope", "must name a scope declared in $.scopes");
@@ -147,7 +145,7 @@ class SpecReader {
         }
         if (const auto* bind = given(table, "bind")) rule.binding = read_binding(*bind, path + ".bind");
         if (const auto* rows = given(table, "rows")) {
-            if (auto condition = std::string(trim(text_of(*rows))); !condition.empty()) {
+            if (auto condition = std::string(trim(text_or_empty(*rows))); !condition.empty()) {
                 rule.rows = std::move(condition);
             } else {
                 fail(path + ".rows", "a SQL predicate (text)");
@@ -160,7 +158,7 @@ class SpecReader {
     }
 
     std::optional<ScopeBinding> read_binding(const Json& bind, const std::string& path) {
-        if (const auto column = text_of(bind); is_spec_name(column)) return ScopeBinding{column, std::nullopt};
+        if (const auto column = text_or_empty(bind); is_spec_name(column)) return ScopeBinding{column, std::nullopt};
         const Json* via = nullptr;
         if (bind.is_object()) {
             check_unknown_keys(bind, {"via"}, path);
@@ -213,7 +211,7 @@ class SpecReader {
         } else if (rule.is_string()) {
             fail(path,
                  fmt::format(
-                     "'{}': expected {}", text_of(rule),
+                     "'{}': expected {}", text_or_empty(rule),
                      client_ ? "\"hide\" or {\"mask\": name, \"args\": [..]} (a client policy only removes or masks)"
                              : "\"allow\", \"hide\" or {\"mask\": name, \"args\": [..]}"));
         } else {

@@ -95,7 +95,7 @@ bool is_header_texts(const Json& headers) {
 }
 
 bool has_form(const Json& value, Form form) {
-    const auto text = value.is_string() ? value.get<std::string>() : "";
+    const auto text = text_or_empty(value);
     switch (form) {
         case Form::text:
             return value.is_string();

@@ -53,7 +53,7 @@ ConnectorSecrets checked_secrets(const Connector& connector, const Json& values)
         if (!contains(declared, name))
             throw Error(fmt::format("unknown secret '{}': declared secrets are [{}]", name,
                                     declared.empty() ? "" : '"' + join(declared, "\", \"") + '"'));
-        const auto text = value.is_string() ? value.get<std::string>() : "";
+        const auto text = text_or_empty(value);
         if (text.empty() || char_count(text) > kLongestSecret)
             throw Error(fmt::format("secret '{}': a non-empty text of at most {} characters", name, kLongestSecret));
         secrets[name] = text;

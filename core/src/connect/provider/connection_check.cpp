@@ -29,7 +29,7 @@ Json account_in(const Json& answer, JsonView check) {
     const auto path = check.maybe_text("account_path");
     const Json* value = path ? json_at_path(answer, *path) : nullptr;
     if (!value || value->is_null()) return nullptr;
-    return first_chars(value->is_string() ? value->get<std::string>() : json_text(*value), kLongestAccount);
+    return first_chars(bare_text(*value), kLongestAccount);
 }
 
 Outcome ask_provider(Providers& providers, Store& store, const ConnectionSnapshot& snapshot, std::stop_token cancel) {

@@ -129,8 +129,7 @@ net::FormFields form_fields(const Json& object) {
     net::FormFields fields;
     if (!object.is_object()) return fields;
     for (const auto& [name, value] : object.items())
-        if (!value.is_null())
-            fields.emplace_back(name, value.is_string() ? value.get<std::string>() : json_text(value));
+        if (!value.is_null()) fields.emplace_back(name, bare_text(value));
     return fields;
 }
 

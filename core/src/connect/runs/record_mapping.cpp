@@ -67,7 +67,7 @@ Json typed(const Json& found, std::string_view type) {
 
 Json apply_fetch_transform(const FetchTransform& transform, const Json& value) {
     if (value.is_null() || !transform.script) return nullptr;
-    const auto input = value.is_string() ? value.get<std::string>() : json_text(value);
+    const auto input = bare_text(value);
     const auto result = apply_transform(*transform.script, input, transform.arguments);
     if (const auto* text = std::get_if<std::string>(&result)) return *text;
     if (const auto* whole = std::get_if<std::int64_t>(&result)) return std::to_string(*whole);

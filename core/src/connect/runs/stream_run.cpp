@@ -139,7 +139,7 @@ class Run {
         if (status_ != RunStatus::ok) return "NOT advanced: the run is incomplete, in error or has rejections";
         const auto& candidate = loader_.tally().watermark_candidate;
         if (!candidate) return std::nullopt;
-        const auto text = candidate->is_string() ? candidate->get<std::string>() : json_text(*candidate);
+        const auto text = bare_text(*candidate);
         const bool saved = save_progress([&](db::Connection& db) { store_watermark_save(db, request_.key, text); });
         return saved ? text : "NOT advanced: the connector or the connection changed during the run";
     }

@@ -46,7 +46,7 @@ StreamShape check_upsert(db::Connection& db, const Sight& sight, const RowWrite&
 
 std::string source_id_of(const Json& key_values) {
     if (key_values.size() > 1) return json_text(key_values);
-    return key_values[0].is_string() ? key_values[0].get<std::string>() : json_text(key_values[0]);
+    return bare_text(key_values[0]);
 }
 
 // Writes the rows of one call into the table. The capture then makes entries of what changed.

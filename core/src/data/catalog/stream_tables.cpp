@@ -58,7 +58,7 @@ void record_active_view(db::Connection& db, std::string_view table) {
 std::string plain_text(const Json& value) {
     if (value.is_null()) return "";
     if (value.is_boolean()) return value.get<bool>() ? "1" : "0";
-    return value.is_string() ? value.get<std::string>() : json_text(value);
+    return bare_text(value);
 }
 
 std::string source_id(const std::vector<std::string>& key, const Json& row) {

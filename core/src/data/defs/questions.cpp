@@ -61,7 +61,7 @@ std::vector<QuestionDef> visible_questions(db::Connection& db, VisibleDefinition
 void check_measure(const std::string& name, const Json& expression) {
     constexpr std::size_t kLongestMeasure = 300;
     sql::check_object_name(name, "measure");
-    const auto text = expression.is_string() ? expression.get<std::string>() : "";
+    const auto text = text_or_empty(expression);
     const auto has = [&](std::string_view part) { return text.find(part) != text.npos; };
     if (text.empty() || text.size() > kLongestMeasure || has(";") || has("--") || has("/*")) {
         throw Error(

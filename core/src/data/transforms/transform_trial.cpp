@@ -15,8 +15,6 @@ namespace {
 
 constexpr std::size_t kMostInputs = 30;
 
-std::string text_of(const Json& value) { return value.is_string() ? value.get<std::string>() : json_text(value); }
-
 Json read_column(Store& store, const Person& person, const std::string& table, const std::string& column) {
     // The column is qualified with its table, because SQLite takes an unknown bare name in double quotes for a text.
     const auto name = "t." + sql::ident(column);
@@ -42,9 +40,9 @@ struct Try {
     std::optional<std::string> error = std::nullopt;
     bool repeatable = true;
 
-    bool unchanged() const { return text_of(output) == input; }
+    bool unchanged() const { return bare_text(output) == input; }
     bool missed() const {
-        return expected && (expected->is_null() != output.is_null() || text_of(*expected) != text_of(output));
+        return expected && (expected->is_null() != output.is_null() || bare_text(*expected) != bare_text(output));
     }
 
     Json report() const {
@@ -63,7 +61,7 @@ std::vector<Try> planned_tries(Store& store, const Person& person, const TrialRe
         if (tries.size() == 2 * kMostInputs) break;
         if (!item.is_object()) continue;
         tries.push_back(
-            {.from = "expect", .input = text_of(member(item, "input")), .expected = member(item, "output")});
+            {.from = "expect", .input = bare_text(member(item, "input")), .expected = member(item, "output")});
     }
     return tries;
 }
@@ -137,10 +135,10 @@ Json report_of(const std::vector<std::string>& problems, const std::vector<Try>&
 std::vector<TrialInput> transform_test_inputs(Store& store, const Person& person, const TrialRequest& request) {
     std::vector<TrialInput> inputs;
     for (std::size_t i = 0; i < std::min(request.samples.size(), kMostInputs); ++i)
-        if (!request.samples[i].is_null()) inputs.push_back({text_of(request.samples[i]), true});
+        if (!request.samples[i].is_null()) inputs.push_back({bare_text(request.samples[i]), true});
     if (request.table && request.column)
         for (const auto& row : read_column(store, person, *request.table, *request.column))
-            inputs.push_back({text_of(row[0]), false});
+            inputs.push_back({bare_text(row[0]), false});
     if (inputs.size() > kMostInputs) inputs.resize(kMostInputs);
     if (inputs.empty()) {
         throw Error(

@@ -104,9 +104,9 @@ TEST(Child, IsAlwaysReaped) {
 
     test::TempFolder folder;
     const auto file = (folder.path() / "pid").string();
-    start_detached({"sh", "-c", "echo $$ >$0.new; mv $0.new $0", file});
+    start_detached({"sh", "-c", "echo $$ >$0.new; mv $0.new $0", file}, {{"PATH", "/usr/bin:/bin"}});
     while (!fs::exists(file) || ::kill(std::stoi(read_file(file)), 0) == 0) (void)sleep_for({}, 1ms);
-    EXPECT_EQ(test::error_of([] { start_detached({"no-such-program"}); }), "No such file or directory");
+    EXPECT_EQ(test::error_of([] { start_detached({"no-such-program"}, {}); }), "No such file or directory");
 }
 
 TEST(Child, TakesMoreInputThanAPipeHolds) {

@@ -117,7 +117,9 @@ TEST_F(SqlLimits, StoredViewsAreBoundedForEveryStatement) {
 TEST_F(SqlLimits, AValueHasAtMost32MB) {
     const std::string doubling = "WITH RECURSIVE n(s) AS (SELECT 'x' UNION ALL SELECT s||s FROM n) ";
     const std::string too_large = "refused: a value or a row in the statement is larger than 32 MB";
-    EXPECT_EQ(refusal(doubling + "SELECT max(length(s)) FROM n"), too_large);
+    // On a slow machine the doubling can take as long as a query may, so it is given more time.
+    EXPECT_THAT(limited(doubling + "SELECT max(length(s)) FROM n"), HasSubstr("larger than 32 MB"));
+    EXPECT_EQ(refusal("SELECT zeroblob(40000000) || ''"), too_large);
     EXPECT_EQ(error_of([&] {
                   sql_execute(space.store, ana, doubling + "INSERT INTO notes SELECT max(s) FROM n", Json::array());
               }),

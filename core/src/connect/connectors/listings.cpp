@@ -1,7 +1,6 @@
 #include "connectors/listings.h"
 
 #include "base/json_view.h"
-#include "base/text.h"
 #include "connectors/addresses.h"
 #include "connectors/connections.h"
 #include "connectors/package_summary.h"
@@ -59,12 +58,6 @@ Json connector_get(Store& store, const Person& person, std::string_view name) {
             {"secrets_missing", missing},
             {"package", package_summary(connector.spec)},
             {"note", "change one stream with `connector_stream_set`; the values of secrets are never returned"}};
-}
-
-std::string connector_mcp_url(Store& store, std::string_view name) {
-    const auto connector = find_connector(*store_reader(store), name).value_or(Connector());
-    if (auto host = host_of(member(connector.spec, "mcp_url"))) return *host;
-    return replace_all(name.starts_with("mcp_") ? name.substr(4) : name, "_", ".");
 }
 
 }  // namespace tavro

@@ -16,8 +16,4 @@ Json connector_list(Store& store, const Person& person);
 // The whole definition with its code. Needs `read` and every stream whole.
 Json connector_get(Store& store, const Person& person, std::string_view name);
 
-// The host of a connector's MCP server, for labels. Without one it is made from the name: "mcp_example_org" gives
-// "example.org".
-std::string connector_mcp_url(Store& store, std::string_view name);
-
 }  // namespace tavro

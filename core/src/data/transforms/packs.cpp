@@ -105,10 +105,6 @@ bool grants(const EnabledPacks& packs, std::string_view pack, std::string_view h
     return found != packs.end() && std::ranges::find(found->second, hook) != found->second.end();
 }
 
-bool pack_hook_granted(db::Connection& db, std::string_view pack, std::string_view hook) {
-    return grants(enabled_packs(db), pack, hook);
-}
-
 Json packs_console_list(Store& store) { return {{"extensions", pack_entries(store, Code::shown)}}; }
 
 Json extension_pack_list(Store& store, const Person& person) {

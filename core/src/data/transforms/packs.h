@@ -20,7 +20,6 @@ EnabledPacks read_enabled_packs(db::Connection& db);
 EnabledPacks enabled_packs(db::Connection& db);
 
 bool grants(const EnabledPacks& packs, std::string_view pack, std::string_view hook);
-bool pack_hook_granted(db::Connection& db, std::string_view pack, std::string_view hook);
 
 // {"extensions": [..]}: with the code of every transform, for the person who decides.
 Json packs_console_list(Store& store);

@@ -4,8 +4,9 @@
 
 #include "base/text.h"
 #include "catalog/stream_tables.h"
-#include "connectors/listings.h"
+#include "connectors/connector.h"
 #include "mcp/dispatcher.h"
+#include "remote_mcp/status_texts.h"
 #include "support/connector_spec.h"
 #include "support/server_state.h"
 
@@ -500,8 +501,9 @@ TEST_F(Definitions, AreListedWithoutTheirCode) {
     define(
         test::changed(with_streams({stream_spec("tools")}), R"({"base_url":null,"mcp_url":"https://203.0.113.9/a"})"),
         "mcp_tools");
-    EXPECT_EQ(connector_mcp_url(store, "mcp_tools"), "203.0.113.9");
-    EXPECT_EQ(connector_mcp_url(store, "mcp_example_org"), "example.org");
+    const auto stored = load_connector(store, "mcp_tools");
+    EXPECT_EQ(mcp_server_label(stored.name, stored.spec), "203.0.113.9");
+    EXPECT_EQ(mcp_server_label("mcp_example_org", {}), "example.org");
 }
 
 }  // namespace

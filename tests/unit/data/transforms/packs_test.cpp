@@ -70,7 +70,7 @@ struct Packs : testing::Test {
     Json set(bool enabled, const std::vector<std::string>& hooks) {
         return pack_set(space, "anonymization", enabled, hooks, "boss@x")["extensions"][0];
     }
-    bool granted(std::string_view hook) { return pack_hook_granted(*store_reader(space), "anonymization", hook); }
+    bool granted(std::string_view hook) { return grants(enabled_packs(*store_reader(space)), "anonymization", hook); }
 };
 
 TEST_F(Packs, APersonGrantsTheirHooks) {

@@ -13,14 +13,14 @@ build:
 	@ninja -C build tavro-core
 
 test:
-	@tools/setup
+	@tools/setup tests
 	@cmake -S . -B build -G Ninja >/dev/null
 	@ninja -C build
 	@ctest --test-dir build --output-on-failure -j 8
 
 # The same tests under the address and undefined-behaviour sanitizers.
 test-sanitized:
-	@tools/setup
+	@tools/setup tests
 	@cmake -S . -B build-sanitized -G Ninja -DSANITIZE=ON >/dev/null
 	@ninja -C build-sanitized
 	@ctest --test-dir build-sanitized --output-on-failure -j 8

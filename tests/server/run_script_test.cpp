@@ -3,6 +3,7 @@
 #include "base/cancel.h"
 #include "base/text.h"
 #include "support/peer.h"
+#include "support/programs.h"
 #include "support/server.h"
 
 namespace tavro::test {
@@ -19,8 +20,8 @@ class RunScript : public testing::Test {
     RunScript() {
         fs::create_directories(home.path() / "tools");
         fs::create_directories(home.path() / "build");
-        fs::copy_file(fs::path(TAVRO_SOURCES) / "tools/run", home.path() / "tools/run");
-        fs::create_symlink(TAVRO_CORE, home.path() / "build/tavro-core");
+        fs::copy_file(source_file("tools/run"), home.path() / "tools/run");
+        fs::create_symlink(built_file("tavro-core"), home.path() / "build/tavro-core");
     }
 
     Child start() {
@@ -67,7 +68,7 @@ TEST_F(RunScript, ServesItsOwnExampleAndTheAdministratorsOfTheReadme) {
     auto script = start();
     EXPECT_THAT(run_example(output_of(script)), HasSubstr(R"("result":{"content")"));
 
-    const auto readme = read_file(fs::path(TAVRO_SOURCES) / "README.md");
+    const auto readme = read_file(source_file("README.md"));
     EXPECT_THAT(run_example(readme.substr(readme.find("## People"))), HasSubstr(R"("rights":["read","write"])"));
     for (const auto* name : {"master.key", "service.token", "admin.token"})
         EXPECT_EQ(fs::status(secrets / name).permissions(), fs::perms::owner_read | fs::perms::owner_write) << name;

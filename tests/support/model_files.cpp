@@ -4,6 +4,7 @@
 
 #include "base/files.h"
 #include "store/extension_states.h"
+#include "support/programs.h"
 
 namespace tavro::test {
 
@@ -13,7 +14,7 @@ constexpr const char* kFiles[] = {"config.json", "tokenizer.json", "model.safete
 
 }  // namespace
 
-std::filesystem::path small_model_folder() { return TAVRO_SMALL_MODEL; }
+std::filesystem::path small_model_folder() { return source_file("tests/data/small_model"); }
 
 void install_small_model(Store& store) {
     const auto folder = extensions_folder(store) / "semantic_search";

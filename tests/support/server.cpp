@@ -1,5 +1,7 @@
 #include "support/server.h"
 
+#include "support/programs.h"
+
 #include <arpa/inet.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -29,7 +31,8 @@ Child start_server(Environment environment, const std::filesystem::path& folder,
                         {"CORE_PROVISION_TOKEN", kProvisionToken},
                         {"CORE_BIND", "127.0.0.1"},
                         {"CORE_PORT", std::to_string(port)}});
-    return Child({.arguments = {TAVRO_CORE}, .environment = std::move(environment), .log = folder / "output.log"});
+    return Child(
+        {.arguments = {built_file("tavro-core")}, .environment = std::move(environment), .log = folder / "output.log"});
 }
 
 }  // namespace

@@ -1,0 +1,92 @@
+#pragma once
+
+#include <functional>
+#include <mutex>
+#include <optional>
+#include <string>
+
+#include "app/config.h"
+#include "app/shell.h"
+#include "app/tray.h"
+#include "app/usage_events.h"
+#include "base/blocking_pool.h"
+#include "base/cancel.h"
+#include "base/json.h"
+#include "base/ticker.h"
+#include "core/engine.h"
+#include "core/paths.h"
+#include "core/unlock.h"
+
+namespace tavro::desktop {
+
+// One value that several threads share.
+template <typename Value>
+class Cell {
+  public:
+    Value get() const {
+        const std::lock_guard lock(mutex_);
+        return value_;
+    }
+    void set(Value value) {
+        const std::lock_guard lock(mutex_);
+        value_ = std::move(value);
+    }
+
+  private:
+    mutable std::mutex mutex_;
+    Value value_;
+};
+
+// How a command ended: with the JSON text of its value, or with a sentence for the person.
+struct Reply {
+    bool ok;
+    std::string text;
+};
+
+// The application without its desktop: it owns everything that commands, tray and background work share. Every function
+// but `setup` may be called from any thread.
+class App {
+  public:
+    // Writes to the application folder, so a second instance of the program must not get here.
+    App(Config config, Shell& shell, Tray& tray);
+
+    // Shows the tray, starts the server and the loops, and opens the window on a first run or while the key is locked.
+    void setup();
+    // Returns at once. The command runs on the pool, and so does `answer`.
+    void invoke(std::string name, std::string arguments, std::function<void(Reply)> answer);
+    // Runs work that may wait on the pool. A failure is written to standard error.
+    void in_background(std::function<void()> work);
+
+    void open_main_window();
+    void set_tray_entry(std::string id, std::string text, bool enabled);
+    // Reports a usage event to the server without waiting.
+    void track(std::string action, std::string outcome) { events.track(std::move(action), std::move(outcome)); }
+
+    // Raises `stopping` and stops the server for good. It waits for no command.
+    void stop();
+    // Makes the shell's loop end, after which `run_app` stops the application.
+    void quit();
+
+    const Config config;
+    Shell& shell;
+    Tray& tray;
+    const Paths paths;
+    CancelFlag stopping;
+    Engine engine;
+    Controller controller;
+    UsageEvents events;
+    // The server's last answer about the account; null until the first.
+    Cell<Json> account_status;
+    // The version of an installed update that waits for a restart.
+    Cell<std::optional<std::string>> update_ready;
+
+  private:
+    BlockingPool pool_;
+    std::optional<Ticker> status_loop_;
+};
+
+// Builds the application, runs the shell's loop, stops the server and ends the process with status 0. The App is never
+// destroyed, because a command may still be waiting for a person.
+[[noreturn]] void run_app(Config config, Shell& shell, Tray& tray);
+
+}  // namespace tavro::desktop

@@ -1,0 +1,96 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <mutex>
+#include <optional>
+#include <stop_token>
+#include <string>
+#include <string_view>
+
+#include "base/json.h"
+#include "base/process.h"
+#include "core/settings.h"
+
+namespace tavro::desktop {
+
+struct EngineStatus {
+    bool available = false;  // the application has a server program
+    bool running = false;    // the server answered just now
+    std::optional<std::uint16_t> port;
+    std::string workspace;
+    std::optional<std::string> version;
+    std::optional<bool> encrypted;
+    std::string detail;  // why the last start failed or the server ended
+};
+
+// Supervises the server, tavro-core, as the application's child. Every function may be called from any thread and may
+// block; failures are Errors.
+class Engine {
+  public:
+    Engine(std::filesystem::path app_folder, std::optional<std::filesystem::path> executable);
+    ~Engine() { close(); }
+
+    // Raised by the next `stop`. Whoever will start the server takes it at the moment when the person asks, so that a
+    // later "Lock now" or "Quit" wins however long the way to the start is.
+    std::stop_token next_stop();
+
+    // Both replace a running server and return when the new one is healthy and core.json names it. Starts take turns.
+    // One whose token is raised fails without leaving its text in the status.
+    void start(const Settings& settings, const std::stop_token& asked) { launch(settings, std::nullopt, asked); }
+    void start_with_key(const Settings& settings, const std::string& key, const std::stop_token& asked) {
+        launch(settings, key, asked);
+    }
+
+    // Raises every token that `next_stop` has given, without waiting.
+    void abandon_starts();
+    // Abandons the starts, ends the server within some 3 seconds and removes core.json. Never fails.
+    void stop();
+    // A stop after which nothing starts any more.
+    void close();
+
+    EngineStatus status();
+    // Whether there is a server process, healthy or not.
+    bool has_child();
+
+    // One call of the server's local API. A status of 400 or more fails with the answer's `error` text.
+    Json local(std::string_view method, std::string_view path, const std::optional<Json>& body = std::nullopt);
+    // The actions are "login", "status" and "logout".
+    Json account(std::string_view action);
+
+    std::filesystem::path log_file() const { return folder_ / "core.log"; }
+    const std::optional<std::filesystem::path>& executable() const { return executable_; }
+
+  private:
+    struct Server {
+        Child child;
+        std::uint16_t port;
+        std::string token;
+        std::stop_token asked;
+        bool starting = true;
+    };
+
+    void launch(const Settings& settings, const std::optional<std::string>& key, const std::stop_token& asked);
+    void run_server(const Settings& settings, const std::optional<std::string>& key, const std::stop_token& asked);
+    bool becomes_healthy(std::uint16_t port, const std::stop_token& asked);
+    void end_server();
+    // Needs `mutex_`.
+    void notice_exit();
+    std::string log_tail() const;
+    std::filesystem::path core_json() const { return folder_ / "core.json"; }
+
+    const std::filesystem::path folder_;
+    const std::optional<std::filesystem::path> executable_;
+
+    // Held for a whole start or stop, so that two servers never run on the same data. It is taken before `mutex_`.
+    std::mutex turn_;
+    // Guards the members below. It is never held across a probe, a sleep or a call.
+    std::mutex mutex_;
+    std::optional<Server> server_;
+    std::string workspace_;
+    std::string last_error_;
+    std::stop_source next_stop_;
+    bool closed_ = false;
+};
+
+}  // namespace tavro::desktop

@@ -1,0 +1,67 @@
+#include "core/paths.h"
+
+#include <cstdlib>
+
+#include "base/error.h"
+#include "base/files.h"
+#include "base/text.h"
+
+namespace tavro::desktop {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// Paths need not be UTF-8, so the variables here are read as they are and not through `env`.
+fs::path usual_folder() {
+    const char* home = std::getenv("HOME");
+    return fs::path(home ? home : ".") / "Library" / "Application Support" / "Tavro";
+}
+
+}  // namespace
+
+Paths Paths::resolve() {
+    const char* chosen = std::getenv("TAVRO_DATA_APP_DIR");
+    return {chosen ? fs::path(chosen) : usual_folder()};
+}
+
+std::string default_data_dir() { return clean_utf8((usual_folder() / "data").string()); }
+
+std::optional<fs::path> exe_dir() {
+    std::error_code error;
+    const auto program = fs::read_symlink("/proc/self/exe", error);
+    if (error || !program.has_parent_path()) return std::nullopt;
+    return program.parent_path();
+}
+
+std::optional<fs::path> find_core_executable() {
+    const auto folder = exe_dir();
+    if (!folder) return std::nullopt;
+    for (const char* place : {"../Resources/tavro-core", "tavro-core"}) {
+        std::error_code missing;
+        if (fs::is_regular_file(*folder / place, missing)) return *folder / place;
+    }
+    return std::nullopt;
+}
+
+void create_folder(const fs::path& folder) {
+    std::error_code error;
+    // The empty path is the working folder, as in the paths that are made from it.
+    if (!folder.empty()) fs::create_directories(folder, error);
+    if (error) throw Error(error.message());
+}
+
+std::optional<std::string> read_if_present(const fs::path& file) {
+    try {
+        return read_file(file);
+    } catch (const Error&) {
+        return std::nullopt;
+    }
+}
+
+void remove_if_present(const fs::path& file) {
+    std::error_code ignored;
+    fs::remove(file, ignored);
+}
+
+}  // namespace tavro::desktop

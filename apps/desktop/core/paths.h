@@ -1,0 +1,38 @@
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+
+namespace tavro::desktop {
+
+// The application folder, which holds the application's own files. The server's data lie in the data folder.
+struct Paths {
+    // Creates nothing.
+    static Paths resolve();
+
+    std::filesystem::path settings_file() const { return root / "settings.json"; }
+    std::filesystem::path identity_file() const { return root / "protected-identity.json"; }
+
+    std::filesystem::path root;
+};
+
+// It lies under HOME even when TAVRO_DATA_APP_DIR moves the application folder.
+std::string default_data_dir();
+
+// The folder of the running program; absent when the system does not tell.
+std::optional<std::filesystem::path> exe_dir();
+
+// The server among the application's resources, else beside the program.
+std::optional<std::filesystem::path> find_core_executable();
+
+// Creates the folder with its parents. Fails with the system's reason.
+void create_folder(const std::filesystem::path& folder);
+
+// The content of a file that need not exist; absent when it cannot be read.
+std::optional<std::string> read_if_present(const std::filesystem::path& file);
+
+// For a file whose remaining does no harm, so a failure is not reported.
+void remove_if_present(const std::filesystem::path& file);
+
+}  // namespace tavro::desktop

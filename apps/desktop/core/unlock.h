@@ -1,0 +1,94 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <stop_token>
+#include <string>
+#include <variant>
+
+#include "core/key_vault.h"
+
+namespace tavro::desktop {
+
+struct ProtectionStatus {
+    std::uint64_t retry_in = 0;  // seconds until recovery keys are accepted again
+    Availability availability = Availability::available;
+    bool is_protected = false;
+    bool locked = false;
+    bool recovery_primary = false;
+    bool has_recovery = false;
+};
+
+enum class TouchFailure { Cancelled, Fallback };
+
+// Decides where the master key lives and whether this run of the application may use it. Failures are Errors with the
+// sentence for the person.
+//
+// One enable, disable or unlock runs at a time and a second waits, because two of them could each delete the copy of
+// the key that the other relies on. `status`, `must_stay_locked` and `lock_now` never wait for them. An operation whose
+// token was raised leaves the key locked.
+class Controller {
+  public:
+    struct Parts {
+        std::unique_ptr<KeyVault> vault;
+        std::unique_ptr<PlainStore> plain_store;
+        std::unique_ptr<KeyOpener> opener;
+        std::filesystem::path folder;  // holds key.recovery
+        std::string workspace;
+        std::function<std::uint64_t()> clock;  // seconds since the epoch
+    };
+    struct Recovered {
+        std::string master_key;
+        // When present, the recovery key that was typed no longer works.
+        std::optional<std::string> new_recovery;
+    };
+
+    explicit Controller(Parts parts) : parts_(std::move(parts)) {}
+
+    ProtectionStatus status();
+    bool must_stay_locked() { return status().locked; }
+    void lock_now();
+
+    // Gives the empty text when protection is on. Gives a recovery key when the vault uses one: the plain item then
+    // stays until `confirm_saved`, and `abort_enable` undoes everything.
+    std::string enable(const std::stop_token& cancel);
+    void confirm_saved();
+    void abort_enable();
+    void disable(const std::stop_token& cancel);
+
+    // Gives the master key.
+    std::variant<std::string, TouchFailure> unlock_touch(const std::stop_token& cancel);
+    Recovered unlock_recovery(std::string_view typed, const std::stop_token& cancel);
+
+  private:
+    std::string finish_enable(const std::string& key, const std::stop_token& cancel);
+    void roll_back(const std::string& key);
+    std::optional<std::string> write_recovery_file(const std::string& key);
+    std::optional<std::string> protect_again(const std::string& key);
+    std::string read_recovery_file(std::string_view typed);
+    bool mark_unlocked(const std::stop_token& cancel);
+
+    const Parts parts_;
+
+    // Held for a whole operation, and guards the two members below it. It is taken before `mutex_`.
+    std::mutex turn_;
+    bool enable_pending_ = false;
+    std::uint32_t misses_ = 0;
+
+    // Guards the members below, and is held only to read or change them.
+    std::mutex mutex_;
+    std::uint64_t locked_until_ = 0;
+    bool unlocked_ = false;
+    bool touch_failed_ = false;
+};
+
+// The code's name, as the window knows it.
+std::string_view availability_name(Availability availability);
+// Why there is no protection; absent for `available`.
+std::optional<std::string> availability_reason(Availability availability);
+
+}  // namespace tavro::desktop

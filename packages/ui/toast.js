@@ -1,0 +1,15 @@
+// The page's one short message. The page holds <div id="toast" class="toast" role="status" aria-live="polite" hidden>.
+
+export const TOAST_MS = 4500;
+
+let timer;
+
+export function toast(message, isError = false) {
+    const box = document.getElementById("toast");
+    // Screen readers announce a change of text only in a region that is shown already.
+    box.hidden = false;
+    box.classList.toggle("bad", isError);
+    box.textContent = message;
+    clearTimeout(timer);
+    timer = setTimeout(() => (box.hidden = true), TOAST_MS);
+}

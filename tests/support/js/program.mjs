@@ -1,0 +1,61 @@
+// A program as a process of the test.
+
+import { spawn } from "node:child_process";
+import net from "node:net";
+
+import { eventually } from "./eventually.mjs";
+import { builtFile } from "./paths.mjs";
+
+const running = new Set();
+process.on("exit", () => running.forEach((child) => child.kill("SIGKILL")));
+
+// A port that was free a moment ago.
+export async function freePort() {
+    const listener = net.createServer();
+    await new Promise((resolve) => listener.listen(0, "127.0.0.1", resolve));
+    const { port } = listener.address();
+    await new Promise((resolve) => listener.close(resolve));
+    return port;
+}
+
+export class Program {
+    // What it wrote on standard output and standard error so far.
+    output = "";
+
+    // `file` is a name in the build folder or an absolute path. The program gets `env` and a PATH, nothing else.
+    constructor(file, { args = [], env = {}, cwd } = {}) {
+        this.child = spawn(builtFile(file), args, { cwd, env: { PATH: "/usr/bin:/bin", ...env } });
+        running.add(this.child);
+        for (const stream of [this.child.stdout, this.child.stderr])
+            stream.setEncoding("utf8").on("data", (text) => (this.output += text));
+        this.child.on("error", (error) => (this.output += error.message));
+        // Resolves with the exit status, or with the name of the signal that ended the program.
+        this.ended = new Promise((resolve) => {
+            this.child.on("close", (status, signal) => {
+                running.delete(this.child);
+                resolve(status ?? signal);
+            });
+        });
+    }
+
+    get isRunning() {
+        return running.has(this.child);
+    }
+
+    // As `eventually`, but fails at once, with the program's output, when the program ends first.
+    async waitFor(check) {
+        const value = await eventually(() => !this.isRunning || check(), String(check));
+        if (!this.isRunning) throw new Error(`${this.child.spawnfile} ended early:\n${this.output}`);
+        return value;
+    }
+
+    // Waits until the address gives any HTTP answer.
+    async waitForHttp(url) {
+        await this.waitFor(async () => (await fetch(url)).arrayBuffer());
+    }
+
+    stop() {
+        this.child.kill("SIGTERM");
+        return this.ended;
+    }
+}

@@ -1,0 +1,77 @@
+// The real tavro-core, on a free port and in a folder of its own unless the environment names them:
+//
+//   const server = await startServer();
+//   await server.tool("table_create", { name: "notes", ... });
+//   const { teams } = await server.admin("GET", "/teams");
+//   await server.stop();
+
+import { tempFolder } from "./paths.mjs";
+import { freePort, Program } from "./program.mjs";
+
+export const MASTER_KEY = "00112233445566778899aabbccddeeff00112233445566778899aabbccddeeff";
+export const SERVICE_TOKEN = "s".repeat(30);
+export const ADMIN_TOKEN = "a".repeat(30);
+export const PROVISION_TOKEN = "p".repeat(30);
+
+const workspaceHeader = (workspace) => (workspace ? { "x-tavro-workspace": workspace } : {});
+
+// Calls to a server that listens at `base`, whoever started it.
+export class ServerClient {
+    constructor(base, { serviceToken = SERVICE_TOKEN, adminToken = ADMIN_TOKEN } = {}) {
+        Object.assign(this, { base, serviceToken, adminToken });
+    }
+
+    url(path = "") {
+        return this.base + path;
+    }
+
+    // Gives the answer's JSON, and fails on a status that is no success.
+    async send(method, path, { token, body, headers } = {}) {
+        const bearer = token && { authorization: `Bearer ${token}` };
+        const response = await fetch(this.url(path), {
+            method,
+            headers: { "content-type": "application/json", ...bearer, ...headers },
+            body: JSON.stringify(body),
+        });
+        const text = await response.text();
+        if (!response.ok) throw new Error(`${method} ${path}: HTTP ${response.status} ${text}`);
+        return text ? JSON.parse(text) : null;
+    }
+
+    // `path` is what follows /admin.
+    admin(method, path, body, { workspace } = {}) {
+        const headers = workspaceHeader(workspace);
+        return this.send(method, `/admin${path}`, { token: this.adminToken, body, headers });
+    }
+
+    // Calls a tool as an agent does and gives its answer; a tool's error is thrown.
+    async tool(name, args = {}, { person = "owner@example.com", workspace, headers } = {}) {
+        const params = { name, arguments: { why: "a test of the pages", ...args } };
+        const { result, error } = await this.send("POST", "/mcp", {
+            token: this.serviceToken,
+            body: { jsonrpc: "2.0", id: 1, method: "tools/call", params },
+            headers: { "x-tavro-person": person, ...workspaceHeader(workspace), ...headers },
+        });
+        if (error || result.isError) throw new Error(`${name}: ${error?.message ?? result.content[0].text}`);
+        return JSON.parse(result.content[0].text);
+    }
+}
+
+// Gives a ServerClient that also has `env`, `folder`, `program` and `stop()`. New people get every right.
+export async function startServer(environment = {}) {
+    const env = {
+        TAVRO_DATA_DIR: tempFolder(),
+        TAVRO_MASTER_KEY: MASTER_KEY,
+        CORE_SERVICE_TOKEN: SERVICE_TOKEN,
+        CORE_ADMIN_TOKEN: ADMIN_TOKEN,
+        CORE_PROVISION_TOKEN: PROVISION_TOKEN,
+        CORE_DEFAULT_RIGHTS: "read,write,schema,destructive,govern,push",
+        CORE_BIND: "127.0.0.1",
+        CORE_PORT: String(await freePort()),
+        ...environment,
+    };
+    const program = new Program("tavro-core", { env });
+    const client = new ServerClient(`http://127.0.0.1:${env.CORE_PORT}`);
+    await program.waitForHttp(client.url("/health"));
+    return Object.assign(client, { env, folder: env.TAVRO_DATA_DIR, program, stop: () => program.stop() });
+}

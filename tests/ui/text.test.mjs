@@ -1,0 +1,18 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+
+import { assistantUrl } from "../../packages/ui/assistant.js";
+import { errorText, pretty } from "../../packages/ui/text.js";
+
+test("names read as words", () => {
+    const names = ["snake_case", "__a--b_", "état_civil", "crm_ID", "o'neil"];
+    assert.deepEqual(names.map(pretty), ["Snake Case", "A B", "État Civil", "Crm ID", "O'neil"]);
+});
+
+test("a failure is shown as its sentence alone", () => {
+    assert.deepEqual(["no", new Error("no"), {}].map(errorText), ["no", "no", "Something went wrong."]);
+});
+
+test("a request that was cut inside a character still gives an address", () => {
+    assert.equal(new URL(assistantUrl("a&b 😀😀".slice(0, -1))).searchParams.get("q"), "a&b 😀\uFFFD");
+});

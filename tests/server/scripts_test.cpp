@@ -37,6 +37,8 @@ TEST_F(Scripts, APersonSwitchesOnWhatAnAgentAskedFor) {
     EXPECT_THAT(call_tool("extension_transform_test", R"({"name":"initial_only","samples":["Byron"]})"),
                 HasSubstr(R"(\"output\":\"B\")"));
     call_tool("extension_transform_request_enable", R"({"name":"initial_only","samples":["Byron"]})");
+    EXPECT_EQ(as_boss("PUT", path, R"({"enabled":true,"hash":"of earlier code"})"),
+              R"({"error":"the code of 'initial_only' changed since it was shown: read it again"})");
 
     EXPECT_THAT(as_boss("PUT", path, R"({"enabled":true,"by":"somebody else"})"),
                 HasSubstr(R"("enabled_by":"boss@x")"));

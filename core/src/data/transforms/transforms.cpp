@@ -64,8 +64,11 @@ void record_trial(db::Connection& db, const std::string& name, const std::string
 }
 
 // Switches the transform on, provided that its present code is the code that passed the test.
-void enable(db::Connection& db, const std::string& name, const std::string& by) {
+void enable(db::Connection& db, const std::string& name, const std::string& by,
+            const std::optional<std::string>& read_hash) {
     const auto version = stored_version(db, name);
+    if (read_hash && *read_hash != version.hash)
+        throw Error(fmt::format("the code of '{}' changed since it was shown: read it again", name));
     const auto changed = db.run(
         "UPDATE _tavro_transforms SET state='on', approved_hash=hash, enabled_by=?, enabled_at=datetime('now'), "
         "reason=NULL WHERE name=? AND hash=? AND dry_hash=?",
@@ -215,8 +218,9 @@ Json transforms_console_list(Store& store) {
                              "dry_report AS test, requested_by, requested_at, enabled_by, enabled_at, reason")}};
 }
 
-Json transform_set(Store& store, const std::string& name, bool enabled, const std::string& by) {
-    with_writer(store, by, [&](db::Connection& db) { enabled ? enable(db, name, by) : disable(db, name); });
+Json transform_set(Store& store, const std::string& name, bool enabled, const std::string& by,
+                   const std::optional<std::string>& read_hash) {
+    with_writer(store, by, [&](db::Connection& db) { enabled ? enable(db, name, by, read_hash) : disable(db, name); });
     store.retire_readers();
     store_audit(store, by, "transform_set", "ok", fmt::format("{} enabled={}", name, enabled));
     return transforms_console_list(store);

@@ -55,7 +55,9 @@ Json extension_transform_drop(Store& store, const Person& person, const std::str
 // {"transforms": [..]}: with code and test report, for the person who decides.
 Json transforms_console_list(Store& store);
 
-// A person's decision. Gives transforms_console_list.
-Json transform_set(Store& store, const std::string& name, bool enabled, const std::string& by);
+// A person's decision. When they name the hash of the code that they read, no other code is enabled. Gives
+// transforms_console_list.
+Json transform_set(Store& store, const std::string& name, bool enabled, const std::string& by,
+                   const std::optional<std::string>& read_hash = {});
 
 }  // namespace tavro

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 #include <spdlog/spdlog.h>
 
+#include "api/workspaces.h"
 #include "base/text.h"
 #include "connectors/connection_status.h"
 #include "connectors/connections.h"
@@ -15,10 +16,6 @@
 namespace tavro::api {
 
 namespace {
-
-Store& local_store(RouteCall& call, std::string_view slug) {
-    return call.server.registry.workspace(call.server.registry.local_workspace(slug));
-}
 
 TokenCache& tokens(RouteCall& call) { return call.server.providers.connectors.tokens; }
 

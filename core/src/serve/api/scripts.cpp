@@ -19,8 +19,9 @@ Answer transform_list(RouteCall& call) { return transforms_console_list(*call.st
 
 Answer transform_switch(RouteCall& call) {
     const bool enabled = call.body.flag("enabled");
-    return decision(call, enabled ? "console_transform_enable" : "console_transform_pause",
-                    [&](const auto& by) { return transform_set(*call.store, call.path[0], enabled, by); });
+    return decision(call, enabled ? "console_transform_enable" : "console_transform_pause", [&](const auto& by) {
+        return transform_set(*call.store, call.path[0], enabled, by, call.body.maybe_text("hash"));
+    });
 }
 
 }  // namespace tavro::api

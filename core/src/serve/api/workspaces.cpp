@@ -12,6 +12,10 @@ Answer manual_backup(Store& store) { return Json{{"backup", store_backup(store, 
 
 }  // namespace
 
+Store& local_store(RouteCall& call, std::string_view slug) {
+    return call.server.registry.workspace(call.server.registry.local_workspace(slug));
+}
+
 Answer health(RouteCall& call) {
     return Json{{"ok", true},
                 {"encrypted_at_rest", call.server.registry.default_store().encrypted_at_rest()},

@@ -2,6 +2,7 @@
 
 #include "api/connections.h"
 #include "api/extensions.h"
+#include "api/overviews.h"
 #include "api/people.h"
 #include "api/policies.h"
 #include "api/schedules.h"
@@ -51,6 +52,10 @@ std::vector<Route> all_routes(const McpEndpoint& mcp) {
         {"GET", "/admin/workspaces", admin(2, "workspaces"), workspace_list},
         {"PUT", "/admin/workspaces/{name}", audited_admin(2, "provision"), workspace_provision, {.body = json}},
         {"POST", "/admin/backup", audited_admin(2, "backup"), workspace_backup, {.in_workspace = true, .failure = server_error}},
+        {"GET", "/admin/overview", admin(0, "overview"), admin_overview, {.in_workspace = true, .failure = server_error}},
+        {"GET", "/admin/ui/data", admin(1, "ui_data"), admin_data, {.in_workspace = true}},
+        {"GET", "/admin/feedback", admin(1, "feedback"), feedback_list, {.in_workspace = true, .failure = bare}},
+        {"POST", "/admin/demo", audited_admin(2, "demo"), admin_demo_load, {.in_workspace = true}},
         {"GET", "/admin/packs", admin(1, "packs"), pack_list, {.in_workspace = true}},
         {"PUT", "/admin/packs/{id}", audited_admin(1, "packs_set"), pack_switch, {.in_workspace = true, .body = json}},
         {"GET", "/admin/transforms", admin(1, "transforms"), transform_list, {.in_workspace = true}},
@@ -76,6 +81,8 @@ std::vector<Route> all_routes(const McpEndpoint& mcp) {
         {"GET", "/local/extensions", kLocal, extension_list},
         {"POST", "/local/extensions/{id}/{action}", kLocal, extension_action},
         {"POST", "/local/backup", kLocal, default_workspace_backup, {.failure = server_error}},
+        {"GET", "/local/overview", kLocal, local_overview, {.failure = server_error}},
+        {"GET", "/local/data", kLocal, local_data},
         {"GET", "/local/connectors", kLocal, local_connector_overview, {.failure = server_error}},
         {"POST", "/local/connectors/secrets", kLocal, local_secrets_save, {.body = json}},
         {"POST", "/local/connections", kLocal, local_connection_action, {.body = json}},

@@ -1,0 +1,40 @@
+#include "api/overviews.h"
+
+#include "api/workspaces.h"
+#include "console/demo.h"
+#include "console/overview.h"
+
+namespace tavro::api {
+
+namespace {
+
+constexpr int kListedFeedback = 200;
+
+Json data_part(const RouteCall& call, Store& store) {
+    return console_data(store, call.query("part"), net::query_value(call.request.query, "table"));
+}
+
+}  // namespace
+
+Answer admin_overview(RouteCall& call) {
+    if (!call.caller.administrator()) {
+        const auto person = person_touch(*call.store, *call.caller.person, {});
+        if (!person.may("destructive") || !person.may("schema")) return console_summary(*call.store, person);
+    }
+    return console_admin_overview(*call.store);
+}
+
+Answer local_overview(RouteCall& call) { return console_overview(local_store(call, call.query("workspace"))); }
+
+Answer admin_data(RouteCall& call) { return data_part(call, *call.store); }
+
+Answer local_data(RouteCall& call) { return data_part(call, local_store(call, call.query("workspace"))); }
+
+Answer feedback_list(RouteCall& call) {
+    auto entries = newest_feedback(*store_reader(*call.store), kListedFeedback);
+    return Json{{"feedback", std::move(entries)}};
+}
+
+Answer admin_demo_load(RouteCall& call) { return console_demo_data(*call.store); }
+
+}  // namespace tavro::api

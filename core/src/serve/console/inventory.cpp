@@ -1,0 +1,216 @@
+#include "console/inventory.h"
+
+#include <map>
+#include <set>
+
+#include "base/json_view.h"
+#include "connectors/schedules.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr std::size_t kMostColumns = 60;
+
+using Lists = std::map<std::string, Json, std::less<>>;
+
+Json list_of(const Lists& lists, std::string_view name) {
+    const auto found = lists.find(name);
+    return found == lists.end() ? Json::array() : found->second;
+}
+
+Json node(std::string_view kind, std::string_view name) { return {{"kind", kind}, {"name", name}}; }
+
+// The stream that fills each table, as {connector, stream}. Of two streams with one table the later counts.
+using StreamTargets = std::map<std::string, Json, std::less<>>;
+
+// What is built from what. A view, a check and a question may share a name, so each kind has lists of its own.
+class Lineage {
+  public:
+    Lineage(db::Connection& db, const StreamTargets& targets) {
+        for (auto& row : db.query("SELECT name, kind FROM _tavro_tables LIMIT 500"))
+            if (row.view(1) == "view") views_.insert(row.text(0));
+        // The rows with `optional` 2 only tell where a persisted view's rows were copied from.
+        for (auto& row : db.query("SELECT object, kind, depends_on FROM _tavro_deps WHERE optional<>2 LIMIT 3000")) {
+            const auto object = row.text(0), source = row.text(2);
+            const auto kind = dep_node_kind(row.view(1), object);
+            auto& up = kind == "check" ? check_up : kind == "question" ? question_up : table_up;
+            up[object].push_back(node(table_or_view(source), source));
+            table_down[source].push_back(node(kind, object));
+        }
+        for (const auto& [table, stream] : targets) {
+            const auto connector = JsonView(stream).text("connector");
+            table_up[table].push_back(node("connector", connector));
+            connector_down[connector].push_back(node(table_or_view(table), table));
+        }
+    }
+
+    Lists table_up, table_down, question_up, check_up, connector_down;
+
+  private:
+    std::string_view table_or_view(const std::string& name) const { return views_.contains(name) ? "view" : "table"; }
+
+    std::string_view dep_node_kind(std::string_view stored, const std::string& object) const {
+        if (stored == "view" || stored == "matview") return "view";
+        if (stored == "check") return "check";
+        if (stored == "question" || stored == "metric") return "question";
+        return table_or_view(object);
+    }
+
+    std::set<std::string> views_;
+};
+
+Json stream_schedule(db::Connection& db, std::string_view connector, std::string_view stream) {
+    for (auto& row : db.query("SELECT enabled, every_minutes, last_run, last_status FROM _tavro_connector_schedule "
+                              "WHERE connector=? AND stream=?",
+                              connector, stream)) {
+        return {{"scheduled", row.integer(0) == 1},
+                {"every_minutes", row.json(1)},
+                {"last_run", row.json(2)},
+                {"last_status", row.json(3)}};
+    }
+    return {{"scheduled", false}, {"every_minutes", nullptr}, {"last_run", nullptr}, {"last_status", nullptr}};
+}
+
+Json stream_entry(db::Connection& db, std::string_view connector, JsonView spec, JsonView stream) {
+    const auto name = stream.text("name");
+    const bool has_accounts = !spec.maybe_text("mcp_url") && spec["auth"].maybe_text("kind").value_or("none") != "none";
+    const auto options = has_accounts ? schedule_connection_options(db, connector, name)
+                                      : ScheduleConnectionOptions{Json::array(), false};
+    Json entry = {{"name", name},
+                  {"table", stream.text("target_table")},
+                  {"connections", options.connections},
+                  {"connections_restricted", options.named},
+                  {"connection_in_key", stream.flag("connection_in_key", true)}};
+    entry.update(stream_schedule(db, connector, name));
+    return entry;
+}
+
+Json address_of(JsonView spec) {
+    for (const auto* key : {"base_url", "mcp_url"})
+        if (spec.json(key).is_string()) return spec.json(key);
+    return nullptr;
+}
+
+Json webhook_names(JsonView spec) {
+    Json names = Json::array();
+    for (JsonView webhook : spec.list("webhooks"))
+        if (const auto name = webhook.maybe_text("name")) names.push_back(*name);
+    return names;
+}
+
+// The entries still lack their `down`.
+Json connector_entries(db::Connection& db, StreamTargets& targets) {
+    Json connectors = Json::array();
+    for (auto& row : db.query("SELECT name, version, spec FROM _tavro_connectors ORDER BY name LIMIT 100")) {
+        if (row.is_null(1)) continue;
+        const auto name = row.text(0);
+        const auto stored = parse_json(row.view(2)).value_or(nullptr);
+        const JsonView spec(stored);
+        Json streams = Json::array();
+        for (JsonView stream : spec.list("streams")) {
+            if (const auto table = stream.text("target_table"); !table.empty())
+                targets[table] = {{"connector", name}, {"stream", stream.text("name")}};
+            streams.push_back(stream_entry(db, name, spec, stream));
+        }
+        connectors.push_back({{"name", name},
+                              {"version", row.integer(1)},
+                              {"host", address_of(spec)},
+                              {"auth", spec["auth"].json("kind")},
+                              {"streams", std::move(streams)},
+                              {"webhooks", webhook_names(spec)}});
+    }
+    return connectors;
+}
+
+Lists columns_by_table(db::Connection& db) {
+    Lists columns;
+    for (auto& row : db.query(
+             "SELECT table_name, name, type, description FROM _tavro_columns ORDER BY table_name, rowid LIMIT 5000")) {
+        auto& list = columns[row.text(0)];
+        if (list.size() < kMostColumns)
+            list.push_back({{"name", row.text(1)}, {"type", row.json(2)}, {"description", row.json(3)}});
+    }
+    return columns;
+}
+
+Json table_entries(db::Connection& db, const StreamTargets& targets, const Lineage& lineage) {
+    const auto columns = columns_by_table(db);
+    Json tables = Json::array();
+    for (auto& row : db.query("SELECT name, kind, description FROM _tavro_tables ORDER BY kind, name LIMIT 200")) {
+        const auto name = row.text(0);
+        const auto source = targets.find(name);
+        tables.push_back({{"name", name},
+                          {"kind", row.text(1)},
+                          {"description", row.json(2)},
+                          {"columns", list_of(columns, name)},
+                          {"source", source == targets.end() ? Json() : source->second},
+                          {"up", list_of(lineage.table_up, name)},
+                          {"down", list_of(lineage.table_down, name)}});
+    }
+    return tables;
+}
+
+Json measure_names(std::string_view stored) {
+    Json names = Json::array();
+    const auto measures = parse_json(stored).value_or(nullptr);
+    if (!measures.is_object()) return names;
+    for (const auto& [name, expression] : measures.items()) names.push_back(name);
+    return names;
+}
+
+Json question_entries(db::Connection& db, const Lineage& lineage) {
+    Json questions = Json::array();
+    for (auto& row : db.query(
+             "SELECT name, description, unit, measures, dimensions FROM _tavro_questions ORDER BY name LIMIT 100")) {
+        questions.push_back({{"name", row.text(0)},
+                             {"description", row.json(1)},
+                             {"unit", row.json(2)},
+                             {"measures", measure_names(row.view(3))},
+                             {"dimensions", stored_text_list(row.view(4))},
+                             {"up", list_of(lineage.question_up, row.view(0))},
+                             // No SQL can read a question.
+                             {"down", Json::array()}});
+    }
+    return questions;
+}
+
+constexpr const char* kChecksWithLastResult =
+    "SELECT k.name, k.table_name, k.severity, k.description, r.ok, r.violations, r.at FROM _tavro_checks k "
+    "LEFT JOIN (SELECT check_name, max(id), ok, violations, at FROM _tavro_check_results GROUP BY check_name) r "
+    "ON r.check_name=k.name ORDER BY k.name LIMIT 100";
+
+Json check_entries(db::Connection& db, const Lineage& lineage) {
+    Json checks = Json::array();
+    for (auto& row : db.query(kChecksWithLastResult)) {
+        checks.push_back({{"name", row.text(0)},
+                          {"table", row.json(1)},
+                          {"severity", row.json(2)},
+                          {"description", row.json(3)},
+                          {"ok", row.is_null(4) ? Json() : Json(row.integer(4) == 1)},
+                          {"violations", row.json(5)},
+                          {"at", row.json(6)},
+                          {"up", list_of(lineage.check_up, row.view(0))}});
+    }
+    return checks;
+}
+
+}  // namespace
+
+Json console_inventory(Store& store) {
+    auto db = store_reader(store);
+    StreamTargets targets;
+    Json connectors = connector_entries(*db, targets);
+    const Lineage lineage(*db, targets);
+    for (auto& connector : connectors) {
+        auto down = list_of(lineage.connector_down, JsonView(connector).text("name"));
+        connector["down"] = std::move(down);
+    }
+    Json inventory = {{"connectors", std::move(connectors)}};
+    inventory["tables"] = table_entries(*db, targets, lineage);
+    inventory["questions"] = question_entries(*db, lineage);
+    inventory["checks"] = check_entries(*db, lineage);
+    return inventory;
+}
+
+}  // namespace tavro

@@ -1,0 +1,224 @@
+#include "console/overview.h"
+
+#include <fmt/format.h>
+#include <spdlog/spdlog.h>
+
+#include <algorithm>
+#include <set>
+
+#include "base/cancel.h"
+#include "base/json_view.h"
+#include "catalog/tables.h"
+#include "connectors/connections.h"
+#include "connectors/schedules.h"
+#include "connectors/secrets.h"
+#include "console/inventory.h"
+#include "db/sql.h"
+#include "defs/select.h"
+#include "guard/read.h"
+#include "health/report.h"
+#include "store/registry.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr std::int64_t kMostCountedRows = 100'000;
+constexpr std::chrono::seconds kCountingTime{6};
+constexpr int kShownFeedback = 20;
+
+Person reader_named(std::string_view name) {
+    return {.email = std::string(name), .hidden = {}, .client = {}, .rights = {"read"}};
+}
+
+Json schedules_for(Store& store, const Person& person) {
+    return connector_schedule_status(store, person, std::nullopt)["schedules"];
+}
+
+Json uncounted() { return {{"rows", nullptr}, {"rows_capped", false}}; }
+
+// {rows, rows_capped}. A table that cannot be read has no count, and spoils no page.
+Json console_row_count(Store& store, const Person& person, std::string_view table) try {
+    const auto count =
+        fmt::format("SELECT count(*) FROM (SELECT 1 FROM {} LIMIT {})", sql::ident(table), kMostCountedRows + 1);
+    const auto rows = first_cell(sql_guard_read(store, person, count, Json::array(), 1)).get<std::int64_t>();
+    return {{"rows", std::min(rows, kMostCountedRows)}, {"rows_capped", rows > kMostCountedRows}};
+} catch (const Error& error) {
+    spdlog::debug("the rows of '{}' are not counted: {}", table, error.what());
+    return uncounted();
+}
+
+Json counted_tables(Store& store, db::Connection& db, const Person& person) {
+    Json tables = Json::array();
+    for (auto& row : db.query("SELECT name, kind FROM _tavro_tables ORDER BY kind, name LIMIT 100"))
+        tables.push_back({{"name", row.text(0)}, {"kind", row.text(1)}});
+
+    const auto deadline = deadline_after(kCountingTime);
+    int left_out = 0;
+    for (auto& table : tables) {
+        const bool is_table = table["kind"] == "table", in_time = std::chrono::steady_clock::now() < deadline;
+        if (is_table && !in_time) ++left_out;
+        table.update(is_table && in_time ? console_row_count(store, person, JsonView(table).text("name"))
+                                         : uncounted());
+    }
+    if (left_out > 0)
+        spdlog::warn("local_overview: {} table(s) left uncounted after {} s", left_out, kCountingTime.count());
+    return tables;
+}
+
+std::int64_t question_count(Store& store) try {
+    return store_reader(store)->count("SELECT count(*) FROM _tavro_questions");
+} catch (const db::Error& error) {
+    spdlog::warn("the questions of '{}' are not counted: {}", store.workspace(), error.what());
+    return 0;
+}
+
+Json connector_versions(db::Connection& db) {
+    Json connectors = Json::array();
+    for (auto& row : db.query("SELECT name, version FROM _tavro_connectors ORDER BY name"))
+        connectors.push_back({{"name", row.text(0)}, {"version", row.integer(1)}});
+    return connectors;
+}
+
+Json declared_secrets(JsonView spec, const std::set<std::string>& stored) {
+    Json secrets = Json::array();
+    for (JsonView secret : spec.list("secrets")) {
+        const auto name = secret.maybe_text("name");
+        secrets.push_back({{"name", secret.json("name")},
+                           {"label", secret.json("label")},
+                           {"help", secret.json("help")},
+                           {"set", name && stored.contains(*name)}});
+    }
+    return secrets;
+}
+
+Json connector_entry(db::Connection& db, const Connector& connector) {
+    const JsonView spec(connector.spec);
+    Json connections = Json::array(), streams = Json::array();
+    std::set<std::string> stored_secrets;
+    for (const auto& code : connection_codes(db, connector.name)) {
+        connections.push_back({{"name", code}});
+        for (const auto& [name, value] : connection_secrets(db, connector.name, code)) stored_secrets.insert(name);
+    }
+    for (JsonView stream : spec.list("streams")) {
+        streams.push_back({{"name", stream.json("name")},
+                           {"table", stream.json("target_table")},
+                           {"every_minutes", stream["schedule"].json("every_minutes")}});
+    }
+    return {{"connections", std::move(connections)}, {"name", connector.name},
+            {"version", connector.version},          {"host", spec.json("base_url")},
+            {"auth", spec["auth"].json("kind")},     {"secrets", declared_secrets(spec, stored_secrets)},
+            {"streams", std::move(streams)}};
+}
+
+Json newest_audit_entries(db::Connection& db) {
+    Json entries = Json::array();
+    for (auto& row : db.query("SELECT at, actor, tool, outcome, summary FROM _tavro_audit ORDER BY id DESC LIMIT 30")) {
+        entries.push_back({{"at", row.text(0)},
+                           {"actor", row.text(1)},
+                           {"tool", row.text(2)},
+                           {"outcome", row.text(3)},
+                           {"summary", row.json(4)}});
+    }
+    return entries;
+}
+
+Json tables_with_column_counts(Json tables) {
+    for (auto& table : tables) {
+        Json counted = Json::object();
+        for (auto& [key, value] : table.items()) {
+            if (key == "columns") {
+                counted["column_count"] = value.size();
+            } else {
+                counted[key] = std::move(value);
+            }
+        }
+        table = std::move(counted);
+    }
+    return tables;
+}
+
+Json columns_by_name(Json tables) {
+    Json columns = Json::object();
+    for (auto& table : tables) columns[JsonView(table).text("name")] = std::move(table["columns"]);
+    return columns;
+}
+
+Json rows_part(Store& store, const Person& owner, const std::optional<std::string>& table) {
+    if (!table) throw Error("`table` is required");
+    const bool is_table = catalogued_table(*store_reader(store), *table);
+    Json answer = {{"table", *table}};
+    answer.update(is_table ? console_row_count(store, owner, *table) : uncounted());
+    return answer;
+}
+
+}  // namespace
+
+Json newest_feedback(db::Connection& db, int count) {
+    Json entries = Json::array();
+    for (auto& row :
+         db.query("SELECT at, person, kind, message FROM _tavro_feedback ORDER BY id DESC LIMIT ?", count)) {
+        if (row.is_null(0) || row.is_null(1) || row.is_null(3)) continue;
+        entries.push_back(
+            {{"at", row.text(0)}, {"person", row.text(1)}, {"kind", row.json(2)}, {"message", row.text(3)}});
+    }
+    return entries;
+}
+
+Json console_overview(Store& store) {
+    const auto owner = reader_named(kLocalOwner);
+    auto db = store_reader(store);
+    Json overview = {{"space", store.workspace()}};
+    overview["tables"] = counted_tables(store, *db, owner);
+    overview["questions"] = question_count(store);
+    overview["connectors"] = connector_versions(*db);
+    overview["health"] = workspace_health_report(store, owner);
+    overview["schedules"] = schedules_for(store, owner);
+    overview["inventory"] = console_inventory(store);
+    return overview;
+}
+
+Json console_admin_overview(Store& store) {
+    const auto administrator = reader_named("administrator");
+    auto db = store_reader(store);
+    Json connectors = Json::array();
+    for (const auto& connector : all_connectors(*db)) connectors.push_back(connector_entry(*db, connector));
+
+    Json overview = {{"space", store.workspace()}};
+    overview["people"] = store_people_list(store);
+    overview["connectors"] = std::move(connectors);
+    overview["schedules"] = schedules_for(store, administrator);
+    overview["health"] = workspace_health_report(store, administrator);
+    overview["feedback"] = newest_feedback(*db, kShownFeedback);
+    overview["audit"] = newest_audit_entries(*db);
+    return overview;
+}
+
+Json console_summary(Store& store, const Person& person) {
+    auto health = workspace_health_report(store, person);
+    return {{"space", store.workspace()}, {"health", std::move(health)}, {"summary", true}};
+}
+
+Json console_data(Store& store, std::string_view part, const std::optional<std::string>& table) {
+    const auto owner = reader_named(kLocalOwner);
+    if (part == "rows") return rows_part(store, owner, table);
+    Json answer = Json::object();
+    if (part == "status") {
+        answer["health"] = workspace_health_report(store, owner);
+        answer["schedules"] = schedules_for(store, owner);
+    } else if (part == "connectors") {
+        answer["connectors"] = std::move(console_inventory(store)["connectors"]);
+    } else if (part == "tables") {
+        answer["tables"] = tables_with_column_counts(std::move(console_inventory(store)["tables"]));
+    } else if (part == "columns") {
+        answer["columns"] = columns_by_name(std::move(console_inventory(store)["tables"]));
+    } else if (part == "extras") {
+        auto inventory = console_inventory(store);
+        for (const auto* list : {"questions", "checks"}) answer[list] = std::move(inventory[list]);
+    } else {
+        throw Error(fmt::format("unknown part '{}' (connectors, tables, columns, extras, status, rows)", part));
+    }
+    return answer;
+}
+
+}  // namespace tavro

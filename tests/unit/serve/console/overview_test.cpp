@@ -1,0 +1,114 @@
+#include "console/overview.h"
+
+#include <gmock/gmock.h>
+
+#include "catalog/tables.h"
+#include "console/demo.h"
+#include "console/inventory.h"
+#include "defs/checks.h"
+#include "defs/views.h"
+#include "guard/read.h"
+#include "support/space.h"
+
+namespace tavro::test {
+namespace {
+
+Json json(std::string_view text) { return parse_json(text).value(); }
+
+struct ConsoleData : testing::Test {
+    Space space;
+
+    void execute(const std::string& sql) {
+        with_writer(space, "test", [&](db::Connection& db) { db.batch(sql); });
+    }
+    Json rows(const std::string& sql) { return sql_guard_read(space, full_person(), sql, Json::array(), 100)["rows"]; }
+};
+
+TEST_F(ConsoleData, TheDemoLoadsOnceAndCompletesWhatAFailureLeft) {
+    EXPECT_EQ(console_demo_data(space), json(R"({"seeded":true,"tables":["demo_customers","demo_invoices"],
+        "view":"demo_revenue_by_country","question":"demo_revenue","check":"demo_late_invoices"})"));
+    EXPECT_EQ(rows("SELECT * FROM demo_revenue_by_country ORDER BY revenue DESC"),
+              json(R"([["FR",9950],["NO",5050],["DE",4010],["ES",3490]])"));
+    EXPECT_EQ(rows("SELECT id, status FROM demo_invoices WHERE status<>'paid'"),
+              json(R"([[16,"late"],[20,"open"],[22,"open"],[24,"open"]])"));
+    EXPECT_EQ(console_demo_data(space), json(R"({"seeded":false,"note":"the demo data is already there"})"));
+
+    execute("DELETE FROM _tavro_checks; DELETE FROM demo_invoices");
+    EXPECT_EQ(console_demo_data(space)["seeded"], true);
+    EXPECT_EQ(rows("SELECT count(*) FROM demo_invoices"), json("[[24]]"));
+}
+
+TEST_F(ConsoleData, TheDemoLeavesOtherPeoplesTablesAlone) {
+    for (const auto* name : {"demo_customers", "demo_invoices"}) {
+        Space own;
+        table_define(own, full_person(), {name, {{"id", "integer", ""}}, {"id"}, "Ours"});
+        const auto before = console_inventory(own);
+        EXPECT_EQ(console_demo_data(own)["seeded"], false) << name;
+        EXPECT_EQ(console_inventory(own), before) << name;
+    }
+}
+
+TEST_F(ConsoleData, TheInventoryTellsWhatIsBuiltFromWhat) {
+    EXPECT_EQ(console_inventory(space), json(R"({"connectors":[],"tables":[],"questions":[],"checks":[]})"));
+    console_demo_data(space);
+    // The view has the name of the question, and reads one table less.
+    view_define(space, full_person(), {"demo_revenue", "SELECT id FROM demo_customers", "", true, {}});
+    EXPECT_EQ(console_inventory(space)["checks"][0]["ok"], nullptr);
+    execute(
+        "INSERT INTO _tavro_check_results(check_name,ok,violations,at) VALUES('demo_late_invoices',1,0,'then'),"
+        "('demo_late_invoices',0,1,'now')");
+
+    auto inventory = console_inventory(space);
+    EXPECT_THAT(inventory["tables"][0]["down"].get<std::vector<Json>>(),
+                testing::UnorderedElementsAre(json(R"({"kind":"view","name":"demo_revenue_by_country"})"),
+                                              json(R"({"kind":"question","name":"demo_revenue"})"),
+                                              json(R"({"kind":"view","name":"demo_revenue"})")));
+    EXPECT_EQ(inventory["tables"][2]["up"], json(R"([{"kind":"table","name":"demo_customers"}])"));
+    EXPECT_EQ(inventory["questions"], json(R"([{"name":"demo_revenue",
+        "description":"Revenue and the invoices behind it","unit":"EUR","measures":["revenue","invoices"],
+        "dimensions":["country","month","status"],
+        "up":[{"kind":"table","name":"demo_customers"},{"kind":"table","name":"demo_invoices"}],"down":[]}])"));
+    EXPECT_EQ(inventory["checks"], json(R"([{"name":"demo_late_invoices","table":"demo_invoices","severity":"warning",
+        "description":"Invoices that are late","ok":false,"violations":1,"at":"now",
+        "up":[{"kind":"table","name":"demo_invoices"}]}])"));
+}
+
+TEST_F(ConsoleData, ConnectorsAreListedWithoutSecretsOrCodeEvenWhenDamaged) {
+    table_define(space, full_person(), {"items", {{"id", "text", ""}}, {"id"}, ""});
+    execute(R"(INSERT INTO _tavro_connectors(name,version,spec) VALUES('broken',1,'{"base'),
+        ('shop',3,'{"base_url":"https://shop.example/v1","auth":{"kind":"bearer"},"webhooks":[{"name":"paid"},{}],
+          "secrets":[{"name":"key","label":"Key"},{"name":"other"}],
+          "streams":[{"name":"all","target_table":"items","code":"script","schedule":{"every_minutes":5}}]}');
+        INSERT INTO _tavro_connector_secrets VALUES('shop','eu','{"key":"hush"}'), ('broken','x','{"other":"hush"}');
+        INSERT INTO _tavro_connector_schedule(connector,stream,enabled,every_minutes) VALUES('shop','all',1,5))");
+
+    auto inventory = console_inventory(space);
+    EXPECT_EQ(inventory["connectors"], json(R"([
+        {"name":"broken","version":1,"host":null,"auth":null,"streams":[],"webhooks":[],"down":[]},
+        {"name":"shop","version":3,"host":"https://shop.example/v1","auth":"bearer","streams":[{"name":"all",
+         "table":"items","connections":[{"connection":"eu","label":"eu"}],"connections_restricted":false,
+         "connection_in_key":true,"scheduled":true,"every_minutes":5,"last_run":null,"last_status":null}],
+         "webhooks":["paid"],"down":[{"kind":"table","name":"items"}]}])"));
+    EXPECT_EQ(inventory["tables"][0]["source"], json(R"({"connector":"shop","stream":"all"})"));
+    EXPECT_EQ(console_admin_overview(space)["connectors"], json(R"([
+        {"connections":[{"name":"x"}],"name":"broken","version":1,"host":null,"auth":null,"secrets":[],"streams":[]},
+        {"connections":[{"name":"eu"}],"name":"shop","version":3,"host":"https://shop.example/v1","auth":"bearer",
+         "secrets":[{"name":"key","label":"Key","help":null,"set":true},
+                    {"name":"other","label":null,"help":null,"set":false}],
+         "streams":[{"name":"all","table":"items","every_minutes":5}]}])"));
+}
+
+TEST_F(ConsoleData, RowsAreCountedUpToACapUnderTheTablesOwnName) {
+    execute(
+        R"(CREATE TABLE ab AS WITH n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n LIMIT 100000) SELECT i FROM n;
+        CREATE TABLE "a""b" AS SELECT i FROM ab UNION ALL SELECT 0; CREATE VIEW v AS SELECT 1;
+        INSERT INTO _tavro_tables(name,kind) VALUES('ab','table'),('a"b','table'),('gone','table'),('v','view'))");
+    EXPECT_EQ(console_overview(space)["tables"], json(R"([
+        {"name":"a\"b","kind":"table","rows":100000,"rows_capped":true},
+        {"name":"ab","kind":"table","rows":100000,"rows_capped":false},
+        {"name":"gone","kind":"table","rows":null,"rows_capped":false},
+        {"name":"v","kind":"view","rows":null,"rows_capped":false}])"));
+}
+
+}  // namespace
+}  // namespace tavro::test

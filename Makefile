@@ -10,7 +10,7 @@ run: build
 build:
 	@tools/setup
 	@cmake -S . -B build -G Ninja >/dev/null
-	@ninja -C build tavro-core
+	@ninja -C build tavro-core tavro-stand-in
 
 test:
 	@tools/setup tests

@@ -7,6 +7,7 @@
 
 #include "base/env.h"
 #include "base/platform.h"
+#include "base/stop_signals.h"
 #include "base/text.h"
 #include "base/ticker.h"
 #include "net/server.h"
@@ -86,16 +87,6 @@ std::string public_address() {
     return address;
 }
 
-// The signals that end the server, blocked in every thread that starts after this.
-sigset_t hold_stop_signals() {
-    sigset_t signals;
-    sigemptyset(&signals);
-    sigaddset(&signals, SIGINT);
-    sigaddset(&signals, SIGTERM);
-    pthread_sigmask(SIG_BLOCK, &signals, nullptr);
-    return signals;
-}
-
 }  // namespace
 
 void serve() {
@@ -116,7 +107,7 @@ void serve() {
     recover_extensions_at_start(default_store);
 
     // Until here a signal ends the process at once, also while it waits for the key.
-    const auto stop_signals = hold_stop_signals();
+    const StopSignals stop_signals;
     state.telemetry.start();
     state.indexers.nudge(default_store);
 
@@ -140,8 +131,7 @@ void serve() {
         for (Store* store : state.registry.list()) state.outbox_sender.tick(*store);
     });
 
-    int signal = 0;
-    sigwait(&stop_signals, &signal);
+    stop_signals.wait();
     // The order of a stop is told at ServerState.
     state.stop.raise();
     server.stop();

@@ -1,0 +1,38 @@
+#include "stand_in/call.h"
+
+namespace tavro::stand_in {
+
+std::string Call::query(std::string_view name) const { return net::query_value(request.query, name).value_or(""); }
+
+std::string Call::field(std::string_view name) const { return net::query_value(request.body, name).value_or(""); }
+
+std::string Call::bearer_token() const {
+    constexpr std::string_view kScheme = "Bearer ";
+    const auto value = request.headers.find("authorization").value_or("");
+    return std::string(value.starts_with(kScheme) ? value.substr(kScheme.size()) : "");
+}
+
+Json Call::json() const {
+    auto body = parse_json(request.body);
+    if (!body || !body->is_object()) throw Refusal(400, "the body must be a JSON object");
+    return std::move(*body);
+}
+
+net::Response json_answer(const Json& value, int status) {
+    return {.status = status, .headers = {{"content-type", "application/json"}}, .body = json_text(value)};
+}
+
+net::Url loopback_address(std::string_view text) {
+    const auto url = net::Url::parse(text);
+    if (!url || url->scheme() != "http" || !url->host_is_loopback() || url->user_info())
+        throw Refusal(400, "redirect_uri must be an http address on this machine");
+    return *url;
+}
+
+net::Response redirect_back(const Call& call, std::string name, std::string value) {
+    const auto target = loopback_address(call.query("redirect_uri"))
+                            .with_query_fields({{std::move(name), std::move(value)}, {"state", call.query("state")}});
+    return {.status = 302, .headers = {{"location", target.text()}}};
+}
+
+}  // namespace tavro::stand_in

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "base/error.h"
+#include "base/json.h"
+#include "net/url.h"
+#include "stand_in/stand_in.h"
+
+// What a route's handler receives, and how it answers.
+namespace tavro::stand_in {
+
+// Thrown by a handler: answered with that status and {"error": text}.
+struct Refusal : Error {
+    Refusal(int status, const std::string& text) : Error(text), status(status) {}
+    int status;
+};
+
+struct Call {
+    StandIn& service;
+    const net::Request& request;
+    std::vector<std::string> path;  // the texts of the {..} segments, in order and as they were sent
+    std::string account = {};       // of the bearer token, on the routes that need one
+
+    // Each is empty when the request has no such thing.
+    std::string query(std::string_view name) const;
+    std::string field(std::string_view name) const;  // of a form in the body
+    std::string bearer_token() const;
+
+    // Refuses a body that is no JSON object.
+    Json json() const;
+};
+
+net::Response json_answer(const Json& value, int status = 200);
+
+// Refuses all but an http address on this machine, so that no code is handed to another one.
+net::Url loopback_address(std::string_view text);
+// Sends the browser to the query's `redirect_uri`, with this field and the query's `state`.
+net::Response redirect_back(const Call& call, std::string name, std::string value);
+
+}  // namespace tavro::stand_in

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <string>
+
+#include "base/cancel.h"
+#include "stand_in/codes.h"
+#include "stand_in/relay.h"
+#include "stand_in/state_file.h"
+
+namespace tavro::stand_in {
+
+inline constexpr std::string_view kWarning = "Stand-in for the vendor's services: it signs anybody in.";
+
+// Everything that the requests share. Its parts carry their own locks.
+struct StandIn {
+    StateFolder folder;
+    std::string account;  // whom every browser is signed in as
+
+    CancelFlag stop{};
+    StateFile clients{folder, "clients.json"};        // by client id
+    StateFile tokens{folder, "tokens.json"};          // by the token's hash
+    StateFile shares{folder, "shares.json"};          // by account, then by slug
+    StateFile workspaces{folder, "workspaces.json"};  // by slug
+    OneTimeCodes sign_in_codes{};
+    OneTimeCodes unlock_codes{};
+    Relays relays{};
+};
+
+}  // namespace tavro::stand_in

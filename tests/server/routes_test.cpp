@@ -45,6 +45,8 @@ TEST_F(Routes, MatchPathsMethodsAndTokens) {
         {"PUT", "/admin/people/b@x", kAdminToken, R"({"rights":["admin"]})", 400,
          R"j({"error":"unknown right 'admin' (valid: read, write, schema, destructive, govern, push)"})j"},
         {"DELETE", "/admin/people/nobody@x", kAdminToken, "", 200, R"({"removed":0})"},
+        {"GET", "/admin/ui/favicon", kAdminToken, "", 200, R"({"icon":null})"},
+        {"GET", "/local/favicon?host=127.0.0.1", kServiceToken, "", 200, R"({"icon":null})"},
         {"PUT", "/provision/shop", kServiceToken, "{}", 401, ""},
         {"PUT", "/provision/shop", kProvisionToken, R"({"owner":" Bo@X "})", 200,
          R"({"workspace":"shop","owner":"bo@x","encrypted_at_rest":true})"},

@@ -30,6 +30,11 @@ Answer admin_data(RouteCall& call) { return data_part(call, *call.store); }
 
 Answer local_data(RouteCall& call) { return data_part(call, local_store(call, call.query("workspace"))); }
 
+Answer site_icon(RouteCall& call) {
+    const auto icon = call.server.site_icons.favicon_for_domain(call.query("host"));
+    return Json{{"icon", icon ? Json(*icon) : Json()}};
+}
+
 Answer feedback_list(RouteCall& call) {
     auto entries = newest_feedback(*store_reader(*call.store), kListedFeedback);
     return Json{{"feedback", std::move(entries)}};

@@ -11,6 +11,7 @@ Answer local_overview(RouteCall& call);
 Answer admin_data(RouteCall& call);
 Answer local_data(RouteCall& call);
 
+Answer site_icon(RouteCall& call);
 Answer feedback_list(RouteCall& call);
 Answer admin_demo_load(RouteCall& call);
 

@@ -9,6 +9,7 @@
 #include "base/cancel.h"
 #include "base/crypto.h"
 #include "extensions/installer.h"
+#include "favicon/site_icons.h"
 #include "jobs/jobs.h"
 #include "meaning/indexers.h"
 #include "net/client.h"
@@ -55,6 +56,7 @@ struct ServerState {
     Indexers indexers{stop.token()};
     Installer installer{jobs, http, indexers, stop.token()};
     OutboxSender outbox_sender{providers, stop.token()};
+    SiteIcons site_icons{http, stop.token()};
     FailedTokens failed_tokens;
     Telemetry telemetry{http, stop.token()};
 };

@@ -1,0 +1,81 @@
+#include "favicon/site_icons.h"
+
+#include "base/text.h"
+#include "favicon/icon_formats.h"
+#include "net/url.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr std::size_t kLargestPage = 200'000;
+constexpr int kMostRequests = 3;
+constexpr std::size_t kRememberedDomains = 1000;
+
+bool is_success(const net::Response& answer) { return answer.status / 100 == 2; }
+
+// The body at the address, or behind its redirects. A site that cannot be reached simply has no icon.
+std::optional<std::string> icon_fetch(const SiteIcons::Send& send, std::optional<net::Url> url, std::size_t cap,
+                                      net::OverCap over_cap) try {
+    for (int sent = 0; sent < kMostRequests; ++sent) {
+        if (!url || url->scheme() != "https" || !valid_dns_name(url->host())) break;
+        auto answer = send({.url = url->text(),
+                            .headers = {{"user-agent", "tavro-core/1 (favicon)"}},
+                            .timeout = std::chrono::seconds(4),
+                            .max_bytes = cap,
+                            .over_cap = over_cap,
+                            .on_head = is_success,
+                            .public_only = true});
+        if (is_success(answer)) return std::move(answer.body);
+        const auto location = answer.headers.find("location");
+        if (answer.status / 100 != 3 || !location) break;
+        url = url->resolve(*location);
+    }
+    return std::nullopt;
+} catch (const net::ClientError&) {
+    return std::nullopt;
+}
+
+std::optional<std::string> icon_of_host(const SiteIcons::Send& send, const std::string& host) {
+    const auto home = net::Url::parse("https://" + host + "/");
+    if (!home || !valid_dns_name(host)) return std::nullopt;
+    auto links = icon_links(clean_utf8(icon_fetch(send, home, kLargestPage, net::OverCap::Cut).value_or("")));
+    links.push_back("/favicon.ico");
+    for (const auto& link : links) {
+        const auto bytes = icon_fetch(send, home->resolve(link), kLargestIcon, net::OverCap::Refuse);
+        if (auto icon = icon_data_url(bytes.value_or(""))) return icon;
+    }
+    return std::nullopt;
+}
+
+}  // namespace
+
+SiteIcons::SiteIcons(net::HttpClient& http, std::stop_token stop)
+    : SiteIcons([&http, stop](net::ClientRequest request) {
+          request.cancel = stop;
+          return http.send(request);
+      }) {}
+
+std::optional<std::string> SiteIcons::favicon_for_domain(std::string_view domain) {
+    const auto key = lower(trim(domain));
+    if (!valid_dns_name(key)) return std::nullopt;
+    {
+        const std::lock_guard lock(mutex_);
+        if (const auto known = icons_.find(key); known != icons_.end()) return known->second;
+    }
+    std::optional<std::string> icon;
+    for (const auto& host : domain_candidates(key))
+        if (!icon) icon = icon_of_host(send_, host);
+    remember(key, icon);
+    return icon;
+}
+
+void SiteIcons::remember(const std::string& domain, const std::optional<std::string>& icon) {
+    const std::lock_guard lock(mutex_);
+    if (icons_.insert_or_assign(domain, icon).second) oldest_first_.push_back(domain);
+    if (oldest_first_.size() <= kRememberedDomains) return;
+    icons_.erase(oldest_first_.front());
+    oldest_first_.pop_front();
+}
+
+}  // namespace tavro

@@ -59,12 +59,6 @@ Addresses look_up_name(const std::string& host, std::uint16_t port, const std::s
 
 }  // namespace
 
-bool is_token(std::string_view text) {
-    return !text.empty() && text.find_first_not_of(
-                                "!#$%&'*+-.^_`|~0123456789abcdefghijklmnopqrstuvwxyz"
-                                "ABCDEFGHIJKLMNOPQRSTUVWXYZ") == text.npos;
-}
-
 void check_sendable(const Headers& headers) {
     for (const auto& [name, value] : headers)
         if (!is_token(name) || breaks_line(value))

@@ -9,12 +9,10 @@
 
 #include "base/cancel.h"
 #include "net/http.h"
+#include "net/token.h"
 
 // What HTTP requests and WebSocket calls both do before they connect. Every failure is a ClientError.
 namespace tavro::net {
-
-// Whether the text can be a method or the name of a header.
-bool is_token(std::string_view text);
 
 // Refuses a header that would break out of its line.
 void check_sendable(const Headers& headers);

@@ -1,5 +1,6 @@
 #include "server/routes.h"
 
+#include "api/account.h"
 #include "api/connections.h"
 #include "api/extensions.h"
 #include "api/overviews.h"
@@ -78,6 +79,11 @@ std::vector<Route> all_routes(const McpEndpoint& mcp) {
         {"PUT", "/provision/{name}/teams/{team}", kProvision, provisioned_team_save, {.body = json}},
         {"DELETE", "/provision/{name}/teams/{team}", kProvision, provisioned_team_remove, {.body = json}},
 
+        {"GET", "/local/status", kLocal, account_status},
+        {"POST", "/local/login", kLocal, account_login, {.failure = server_error}},
+        {"POST", "/local/logout", kLocal, account_logout, {.failure = server_error}},
+        {"POST", "/local/vault", kLocal, account_vault, {.body = json}},
+        {"POST", "/local/api", kLocal, account_workspaces, {.body = json}},
         {"POST", "/local/spaces", kLocal, local_space_create, {.body = json}},
         {"GET", "/local/extensions", kLocal, extension_list},
         {"POST", "/local/extensions/{id}/{action}", kLocal, extension_action},

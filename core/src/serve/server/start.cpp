@@ -97,12 +97,17 @@ void serve() {
     const std::filesystem::path data_dir = env_or("TAVRO_DATA_DIR", "./data");
     const bool local = env("CORE_LOCAL") == "1";
 
-    ServerState state(data_dir, load_master_key(data_dir, local), env_or("CORE_WORKSPACE", "default"));
+    const auto master_key = load_master_key(data_dir, local);
+    ServerState state(data_dir, master_key, env_or("CORE_WORKSPACE", "default"));
     state.local = local;
     read_tokens(state);
     state.default_rights = default_rights();
     state.public_base_url = public_address();
-    if (local) save_local_owner(state);
+    if (local) {
+        save_local_owner(state);
+        state.link.emplace(GatewayLink::Settings{data_dir, master_key, env_or("CORE_SERVICE_TOKEN", "")}, state.http,
+                           state.stop.token());
+    }
     Store& default_store = state.registry.default_store();
     recover_extensions_at_start(default_store);
 
@@ -119,6 +124,7 @@ void serve() {
                                          .most_connections = descriptors - descriptors / 4};
     net::Server server(listening, state.pool, [&](const net::Request& head) { return router.plan(head); });
     spdlog::info("tavro-core listening on {}", port_text());
+    if (state.link) state.link->start(server.port());
 
     const Ticker schedules_and_backups(
         "schedules and daily backups", state.stop.token(), [] { return kSchedulePeriod; },

@@ -11,6 +11,7 @@
 #include "extensions/installer.h"
 #include "favicon/site_icons.h"
 #include "jobs/jobs.h"
+#include "link/gateway_link.h"
 #include "meaning/indexers.h"
 #include "net/client.h"
 #include "provider/providers.h"
@@ -57,6 +58,7 @@ struct ServerState {
     Installer installer{jobs, http, indexers, stop.token()};
     OutboxSender outbox_sender{providers, stop.token()};
     SiteIcons site_icons{http, stop.token()};
+    std::optional<GatewayLink> link;  // in local mode only; made before the first thread starts
     FailedTokens failed_tokens;
     Telemetry telemetry{http, stop.token()};
 };

@@ -1,0 +1,58 @@
+#pragma once
+
+#include <atomic>
+#include <filesystem>
+#include <mutex>
+
+#include "link/relay.h"
+#include "link/vendor_account.h"
+
+namespace tavro {
+
+// A local server's link to the vendor: the account, the sign-in under way, and the relay that runs while somebody is
+// signed in. Safe to share between threads.
+class GatewayLink {
+  public:
+    struct Settings {
+        std::filesystem::path data_dir;
+        std::string master_key;
+        std::string service_token;
+        std::string address = account_service_address();
+        std::chrono::milliseconds request_timeout{15'000};
+        std::chrono::milliseconds sign_in_patience{180'000};
+    };
+
+    // Starts no thread.
+    GatewayLink(const Settings& settings, net::HttpClient& http, std::stop_token stop);
+    ~GatewayLink() { stop_.raise(); }
+
+    // To be called once the server listens. Connects the relay when somebody is signed in.
+    void start(int local_port);
+
+    VendorAccount& account() { return account_; }
+
+    // {signed_in, email, pending, error, relay, service}. Never waits for the vendor.
+    Json status() const;
+    // False when a sign-in is pending already. The outcome shows in `status`.
+    bool start_sign_in();
+    // A pending sign-in goes on. Fails only when the tokens are still on the disk.
+    void log_out();
+
+  private:
+    void run_sign_in();
+    void connect_relay() { relay_.connect({local_port_, service_token_}); }
+
+    const std::string service_token_;
+    const std::chrono::milliseconds sign_in_patience_;
+    std::atomic<int> local_port_ = 0;
+    CancelFlag stop_;
+    VendorAccount account_;
+    Relay relay_;
+
+    mutable std::mutex mutex_;
+    bool sign_in_pending_ = false;
+    std::string sign_in_error_;
+    Thread sign_in_thread_;
+};
+
+}  // namespace tavro

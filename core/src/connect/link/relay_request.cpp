@@ -1,0 +1,96 @@
+#include "link/relay_request.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/text.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr std::string_view kMethods[] = {"GET", "POST", "DELETE"};
+constexpr std::string_view kPaths[] = {"/mcp", "/health", "/oauth/mcp/callback"};
+constexpr std::string_view kRequestHeaders[] = {"accept", "content-type", "mcp-session-id", "x-tavro-client",
+                                                "mcp-protocol-version"};
+constexpr std::string_view kAnswerHeaders[] = {"content-type", "mcp-session-id"};
+constexpr std::size_t kLongestWorkspace = 41;
+constexpr std::size_t kLargestAnswer = 256 * 1024 * 1024;
+
+bool is_control(unsigned char c) { return c < 0x20 || c == 0x7f; }
+
+bool is_allowed(std::string_view method, std::string_view path) {
+    return std::ranges::count(kMethods, method) && std::ranges::count(kPaths, path.substr(0, path.find('?'))) &&
+           std::ranges::none_of(path, [](char c) { return is_control(c) || c == ' '; });
+}
+
+bool is_workspace_slug(std::string_view text) {
+    return !text.empty() && text.size() <= kLongestWorkspace &&
+           text.find_first_not_of("0123456789abcdefghijklmnopqrstuvwxyz-") == text.npos;
+}
+
+// Absent when a value holds a control character: a line break in it would begin a header of the sender's choice.
+std::optional<net::Headers> request_headers(JsonView frame, const LocalServer& local) {
+    auto headers = local.authorization();
+    for (const auto& [name, value] : frame.object("headers").items()) {
+        if (!value.is_string() || !std::ranges::count(kRequestHeaders, ascii_lower(name))) continue;
+        if (std::ranges::any_of(value.get_ref<const std::string&>(), is_control)) return std::nullopt;
+        headers.add(name, value);
+    }
+    if (const auto slug = frame.text("workspace"); is_workspace_slug(slug))
+        headers.add("x-tavro-local-workspace", slug);
+    return headers;
+}
+
+// Absent when no answer began. One that broke off has no body.
+std::optional<net::Response> answer_to(const net::ClientRequest& request, net::HttpClient& http) {
+    try {
+        return http.send(request);
+    } catch (const net::ClientError& error) {
+        return error.head();
+    }
+}
+
+Json answer_frame(JsonView request, net::Response answer) {
+    const auto is_plain = [](unsigned char c) { return (c >= ' ' && c <= '~') || c == '\t'; };
+    auto headers = Json::object();
+    for (const auto name : kAnswerHeaders) {
+        const auto value = answer.headers.find(name);
+        if (value && std::ranges::all_of(*value, is_plain)) headers[std::string(name)] = *value;
+    }
+    return {{"id", request.json("id")},
+            {"status", answer.status},
+            {"headers", std::move(headers)},
+            {"body", std::move(answer.body)}};
+}
+
+}  // namespace
+
+std::string LocalServer::url(std::string_view scheme, std::string_view path) const {
+    return fmt::format("{}://127.0.0.1:{}{}", scheme, port, path);
+}
+
+Json relay_replay_request(JsonView frame, const LocalServer& local, net::HttpClient& http,
+                          std::chrono::milliseconds timeout, const std::stop_token& cancel) {
+    const auto method = upper(frame.text("method")), path = frame.text("path");
+    if (!is_allowed(method, path)) return answer_frame(frame, {.status = 403, .body = "path refused"});
+
+    std::optional<net::Response> answer;
+    if (auto headers = request_headers(frame, local)) {
+        // A kept connection is safe also for a tool that writes: our listener closes one only before it has taken a
+        // request, or when it ends for good.
+        answer = answer_to({.method = method,
+                            .url = local.url("http", path),
+                            .headers = std::move(*headers),
+                            .body = method == "POST" ? frame.text("body") : "",
+                            .timeout = timeout,
+                            .cancel = cancel,
+                            .max_bytes = kLargestAnswer},
+                           http);
+    }
+    if (!answer) return answer_frame(frame, {.status = 502, .body = "local server unreachable"});
+    return answer_frame(frame, std::move(*answer));
+}
+
+}  // namespace tavro

@@ -1,0 +1,61 @@
+#include "link/vault_unlock.h"
+
+#include <fmt/format.h>
+
+#include "link/account_service.h"
+#include "link/browser.h"
+#include "link/browser_return.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr auto kReleaseTimeout = std::chrono::seconds(20);
+constexpr std::size_t kShareLength = 43;
+
+constexpr ResultPage kUnlocked{.ok = true,
+                               .title = "Unlocked",
+                               .message = "Your Tavro data is opening. You can go back to the app.",
+                               .close = true};
+constexpr ResultPage kNotUnlocked{
+    .title = "Not unlocked",
+    .message = "This account does not hold the key to this data. Try again with the account you protected it with."};
+
+UnlockOutcome release_share(const AccountService& service, const std::string& code, const std::string& verifier) {
+    const auto answer = service.send(
+        {.method = "POST", .path = "/vault/release", .form = {{"code", code}, {"code_verifier", verifier}}});
+    if (!answer) return {UnlockOutcome::unanswered, kServiceUnreachable};
+    if (answer->status / 100 != 2)
+        throw Error(fmt::format("the Tavro service refused the unlock (HTTP {})", answer->status));
+    auto share = text_or_empty(member(answer->body, "share"));
+    if (share.size() != kShareLength) throw Error("the Tavro service answered with an unreadable share");
+    return {UnlockOutcome::unlocked, std::move(share)};
+}
+
+UnlockOutcome unlock_in_browser(const AccountService& service, const std::string& slug,
+                                std::chrono::milliseconds patience) {
+    BrowserReturn browser(kNotUnlocked);
+    open_in_browser(service.page("/vault/unlock", {{"slug", slug},
+                                                   {"challenge", browser.pkce().challenge},
+                                                   {"redirect_uri", browser.redirect_uri()},
+                                                   {"state", browser.state()}}));
+    const auto arrival = browser.wait(patience);
+    if (!arrival) return {UnlockOutcome::unanswered, "the sign-in was not finished in time"};
+    if (!arrival->code) throw Error("this account does not hold the key to this data");
+    auto outcome = release_share(service, *arrival->code, browser.pkce().verifier);
+    if (outcome.status == UnlockOutcome::unlocked) browser.succeed(kUnlocked);
+    return outcome;
+}
+
+}  // namespace
+
+UnlockOutcome vault_unlock(const std::string& slug, std::chrono::milliseconds patience) {
+    try {
+        net::HttpClient http;
+        return unlock_in_browser({http, account_service_address(), kReleaseTimeout}, slug, patience);
+    } catch (const Error& error) {
+        return {UnlockOutcome::refused, error.what()};
+    }
+}
+
+}  // namespace tavro

@@ -1,0 +1,159 @@
+#include "link/vendor_account.h"
+
+#include <fmt/format.h>
+#include <spdlog/spdlog.h>
+
+#include "base/json_view.h"
+#include "base/time.h"
+#include "link/browser.h"
+#include "link/browser_return.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr double kRefreshMarginSeconds = 60;
+constexpr double kDefaultLifetimeSeconds = 3600;
+
+constexpr ResultPage kSignedIn{
+    .ok = true, .title = "You're signed in", .message = "Your Google account is connected to Tavro.", .close = true};
+constexpr ResultPage kSignInRefused{.title = "Sign-in refused",
+                                    .message = "This account is not allowed. Try again with another account."};
+
+double unix_now_secs() { return std::max(0.0, std::chrono::duration<double>(Clock::now().time_since_epoch()).count()); }
+
+std::string refresh_token_of(const Json& stored) { return JsonView(stored).text("refresh"); }
+
+// Absent when the token must be refreshed; empty when nobody is signed in.
+std::optional<std::string> lasting_token(const Json& stored) {
+    const JsonView link = stored;
+    if (refresh_token_of(stored).empty()) return "";
+    const bool lasts = link.maybe_number("access_exp").value_or(0) > unix_now_secs() + kRefreshMarginSeconds;
+    return lasts ? link.maybe_text("access") : std::nullopt;
+}
+
+// The members of the link file that an answer of /oauth/token sets; absent when it grants no access.
+std::optional<Json> granted_tokens(const ServiceAnswer& answer) {
+    const JsonView body = answer.body;
+    const auto access = body.maybe_text("access_token");
+    if (answer.status != 200 || !access) return std::nullopt;
+    const auto lifetime = body.maybe_number("expires_in").value_or(kDefaultLifetimeSeconds);
+    Json members = {{"access", *access}, {"access_exp", unix_now_secs() + lifetime}};
+    if (const auto refresh = body.maybe_text("refresh_token")) members["refresh"] = *refresh;
+    return members;
+}
+
+void forget_sign_in(Json& stored) {
+    stored = Json{{"client_id", member(stored, "client_id")}, {"client_base", member(stored, "client_base")}};
+}
+
+ServiceAnswer answer_or_fail(const AccountService& service, const ServiceRequest& request) {
+    auto answer = service.send(request);
+    if (!answer) throw Error(kServiceUnreachable);
+    return std::move(*answer);
+}
+
+}  // namespace
+
+std::optional<Json> VendorAccount::signed_in_as() const {
+    const auto stored = file_.read();
+    if (refresh_token_of(stored).empty()) return std::nullopt;
+    return std::make_optional<Json>(member(stored, "email"));
+}
+
+std::string VendorAccount::access_token() {
+    if (const auto token = lasting_token(file_.read())) return *token;
+    const std::lock_guard lock(refreshing_);
+    const auto stored = file_.read();
+    if (const auto token = lasting_token(stored)) return *token;
+    if (auto token = refresh(refresh_token_of(stored)); !token.empty()) return token;
+    // The person may have signed in anew while the refresh was under way.
+    return lasting_token(file_.read()).value_or("");
+}
+
+std::string VendorAccount::refresh(const std::string& refresh_token) {
+    const auto answer = service_.send({.method = "POST",
+                                       .path = "/oauth/token",
+                                       .form = {{"grant_type", "refresh_token"}, {"refresh_token", refresh_token}}});
+    if (!answer) return {};
+    const auto granted = granted_tokens(*answer);
+    std::string access_token;
+    try {
+        file_.change([&](Json& stored) {
+            // After a logout or a new sign-in, the answer is about a sign-in that is no longer ours.
+            if (refresh_token_of(stored) != refresh_token) return;
+            if (answer->status == 400 || answer->status == 401) forget_sign_in(stored);
+            if (!granted) return;
+            stored.update(*granted);
+            access_token = stored["access"];
+        });
+    } catch (const Error& error) {
+        spdlog::warn("the refreshed sign-in is not saved: {}", error.what());
+    }
+    return access_token;
+}
+
+void VendorAccount::sign_in(std::chrono::milliseconds patience, const std::stop_token& cancel) {
+    BrowserReturn browser(kSignInRefused);
+    const auto redirect_uri = browser.redirect_uri();
+    const auto client_id = registered_client(redirect_uri);
+    open_in_browser(service_.page("/oauth/authorize", {{"response_type", "code"},
+                                                       {"client_id", client_id},
+                                                       {"redirect_uri", redirect_uri},
+                                                       {"state", browser.state()},
+                                                       {"code_challenge", browser.pkce().challenge},
+                                                       {"code_challenge_method", "S256"}}));
+    const auto arrival = browser.wait(patience, cancel);
+    if (!arrival) throw Error("sign-in not completed after 3 minutes");
+    if (!arrival->code) throw Error("sign-in refused: this account is not allowed");
+    store_account(answer_or_fail(service_, {.method = "POST",
+                                            .path = "/oauth/token",
+                                            .form = {{"grant_type", "authorization_code"},
+                                                     {"code", *arrival->code},
+                                                     {"redirect_uri", redirect_uri},
+                                                     {"client_id", client_id},
+                                                     {"code_verifier", browser.pkce().verifier}}}));
+    browser.succeed(kSignedIn);
+}
+
+std::string VendorAccount::registered_client(const std::string& redirect_uri) {
+    const auto stored = file_.read();
+    const auto known = JsonView(stored).maybe_text("client_id");
+    if (known && member(stored, "client_base") == service_.address()) return *known;
+
+    const Json client = {{"redirect_uris", Json::array({redirect_uri})}, {"client_name", "Tavro (Mac)"}};
+    const auto answer = answer_or_fail(service_, {.method = "POST", .path = "/register", .json = client});
+    const auto client_id = JsonView(answer.body).maybe_text("client_id");
+    if (!client_id) throw Error("the Tavro service refused to register this app");
+    save_for_sign_in({{"client_id", *client_id}, {"client_base", service_.address()}});
+    return *client_id;
+}
+
+void VendorAccount::store_account(const ServiceAnswer& tokens) {
+    auto members = granted_tokens(tokens);
+    if (!members || refresh_token_of(*members).empty()) throw Error("the Tavro service refused the sign-in");
+    const auto account = answer_or_fail(service_, {.path = "/me", .token = members->at("access")});
+    (*members)["email"] = member(account.body, "email");
+    save_for_sign_in(*members);
+}
+
+void VendorAccount::save_for_sign_in(const Json& members) {
+    try {
+        file_.change([&](Json& stored) { stored.update(members); });
+    } catch (const Error& error) {
+        throw Error(fmt::format("the sign-in could not be saved: {}", error.what()));
+    }
+}
+
+void VendorAccount::log_out() {
+    if (const auto token = access_token(); !token.empty())
+        service_.send({.method = "POST", .path = "/logout", .token = token});
+    try {
+        file_.change(forget_sign_in);
+    } catch (const Error& error) {
+        spdlog::warn("the link file is removed, because the logout could not be written to it: {}", error.what());
+        file_.remove();
+    }
+}
+
+}  // namespace tavro

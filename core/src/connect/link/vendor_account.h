@@ -1,0 +1,45 @@
+#pragma once
+
+#include <mutex>
+
+#include "link/account_service.h"
+#include "link/link_file.h"
+
+namespace tavro {
+
+// The account at the vendor that this server is signed in to, as the link file holds it. Safe to share between threads.
+class VendorAccount {
+  public:
+    VendorAccount(AccountService service, const std::filesystem::path& data_dir, std::string_view master_key)
+        : service_(std::move(service)), file_(data_dir, master_key) {}
+
+    const AccountService& service() const { return service_; }
+
+    // The account's e-mail address as the service gave it; absent when nobody is signed in. Never waits.
+    std::optional<Json> signed_in_as() const;
+
+    // A token that is good for a while yet, refreshed when need be; empty when none can be had, whatever the cause.
+    // When the service refuses the refresh, the account is signed out.
+    std::string access_token();
+
+    // Sends the person's browser to the service, waits for its return and stores the account. Fails with the sentence
+    // that the person is shown.
+    void sign_in(std::chrono::milliseconds patience, const std::stop_token& cancel);
+
+    // Tells the service, when it can be reached, and forgets all but our registration. Fails only when the tokens are
+    // still on the disk.
+    void log_out();
+
+  private:
+    std::string refresh(const std::string& refresh_token);
+    std::string registered_client(const std::string& redirect_uri);
+    void store_account(const ServiceAnswer& tokens);
+    void save_for_sign_in(const Json& members);
+
+    const AccountService service_;
+    LinkFile file_;
+    // Held across a refresh: the service replaces the refresh token at each use, and refuses the second user of one.
+    std::mutex refreshing_;
+};
+
+}  // namespace tavro

@@ -1,0 +1,96 @@
+#include "api/account.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "net/token.h"
+
+namespace tavro::api {
+
+namespace {
+
+constexpr std::size_t kLongestVaultSlug = 64;
+constexpr std::string_view kWorkspacesPath = "/workspaces";
+
+Json error_body(std::string_view text) { return {{"error", text}}; }
+
+net::Response refusal(int status, std::string_view text) { return Answer::json_response(error_body(text), status); }
+
+// Sends the request as the signed-in account, and answers with the service's status and what `shown` makes of its body.
+net::Response forward(RouteCall& call, ServiceRequest request, Json (*shown)(const ServiceAnswer&)) {
+    auto& account = call.server.link.value().account();
+    request.token = account.access_token();
+    if (request.token.empty()) return refusal(401, "not signed in");
+    const auto answer = account.service().send(request);
+    if (!answer) return refusal(502, kServiceUnreachable);
+    return Answer::json_response(shown(*answer), answer->status >= 200 && answer->status <= 999 ? answer->status : 502);
+}
+
+Json unchanged(const ServiceAnswer& answer) { return answer.body; }
+
+Json with_readable_error(const ServiceAnswer& answer) {
+    if (answer.status == 401)
+        return error_body("You are not signed in to Tavro (or the sign-in expired): sign out and in again.");
+    if (answer.status == 404) return error_body("The Tavro service does not have this protection yet (HTTP 404).");
+    if (answer.status >= 400 && JsonView(answer.body).text("error").empty())
+        return error_body(fmt::format("the Tavro service answered HTTP {}", answer.status));
+    return answer.body;
+}
+
+bool is_vault_slug(std::string_view text) {
+    return !text.empty() && text.size() <= kLongestVaultSlug &&
+           text.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789_-") == text.npos;
+}
+
+// The service may decode a path before it resolves it, so an escaped dot or slash counts like a plain one.
+bool may_climb(std::string_view path) {
+    const auto decoded = net::percent_decode(path);
+    if (!decoded) return true;
+    const auto segments = split(replace_all(*decoded, "\\", "/"), '/');
+    return contains(segments, ".") || contains(segments, "..");
+}
+
+// Whatever leaves /workspaces would reach the key shares with the account's token.
+bool stays_under_workspaces(std::string_view target) {
+    const auto is_foreign = [](unsigned char c) { return c <= ' ' || c == 0x7f || c == '\\' || c == '#'; };
+    if (std::ranges::any_of(target, is_foreign) || target.find("..") != target.npos) return false;
+    const auto path = target.substr(0, target.find('?'));
+    return path.substr(0, path.find('/', 1)) == kWorkspacesPath && !may_climb(path);
+}
+
+}  // namespace
+
+Answer account_status(RouteCall& call) { return call.server.link.value().status(); }
+
+Answer account_login(RouteCall& call) { return Json{{"started", call.server.link.value().start_sign_in()}}; }
+
+Answer account_logout(RouteCall& call) {
+    call.server.link.value().log_out();
+    return Json{{"ok", true}};
+}
+
+Answer account_vault(RouteCall& call) {
+    const auto operation = call.body.text("op"), slug = call.body.text("slug"), share = call.body.text("share");
+    if (!is_vault_slug(slug)) throw Error("bad space name");
+    ServiceRequest request{.path = "/vault/shares/" + slug};
+    if (operation == "put") {
+        if (share.empty()) throw Error("put needs a share");
+        request.method = "PUT";
+        request.json = {{"share", share}};
+    } else if (operation == "delete") {
+        request.method = "DELETE";
+    }
+    return forward(call, std::move(request), with_readable_error);
+}
+
+Answer account_workspaces(RouteCall& call) {
+    const auto method = call.body.text("method"), path = call.body.text("path");
+    if (!stays_under_workspaces(path)) return refusal(403, "path refused");
+    return forward(call,
+                   {.method = net::is_token(method) ? method : "GET", .path = path, .json = call.body.json("body")},
+                   unchanged);
+}
+
+}  // namespace tavro::api

@@ -1,0 +1,223 @@
+#include <gmock/gmock.h>
+#include <signal.h>
+
+#include "link/link_file.h"
+#include "support/eventually.h"
+#include "support/peer.h"
+#include "support/programs.h"
+#include "support/stand_in.h"
+
+namespace tavro::test {
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+using testing::StartsWith;
+
+const std::string kShare(43, 'k');
+
+// The status, a blank and the body.
+std::string post(ServerProcess& server, const std::string& path, const Json& body = Json::object()) {
+    const auto answer = server.send("POST", path, kServiceToken, json_text(body));
+    return std::to_string(answer.status) + " " + answer.body;
+}
+
+// The exit status, standard output and standard error of the command, apart by bars.
+std::string vault_unlock(Environment environment, const std::string& slug) {
+    const TempFolder folder;
+    environment["PATH"] = "/usr/bin:/bin";
+    Child command({.arguments = {built_file("tavro-core"), "vault-unlock", slug},
+                   .environment = environment,
+                   .pipe_output = true,
+                   .log = folder.path() / "errors"});
+    const auto output = command.exchange("");
+    const auto status = command.wait();
+    return std::to_string(status) + "|" + output + "|" + read_file(folder.path() / "errors");
+}
+
+TEST(Account, SignsInKeepsAShareUnlocksWithItAndSignsOut) {
+    StandInProcess vendor;
+    ServerProcess server(vendor.server_environment({{"TAVRO_GATEWAY_AUTH", vendor.url("//")}}));
+    ASSERT_TRUE(server.healthy());
+    const auto signed_out =
+        R"({"signed_in":false,"email":"","pending":false,"error":"","relay":"stopped","service":")" + vendor.url() +
+        "\"}";
+    EXPECT_EQ(json_text(link_status(server)), signed_out);
+    EXPECT_EQ(post(server, "/local/vault", {{"slug", "main"}}), R"(401 {"error":"not signed in"})");
+
+    sign_in(server);
+    EXPECT_EQ(link_status(server)["email"], kStandInAccount);
+    EXPECT_THAT(
+        post(server, "/local/api", {{"method", "POST"}, {"path", "/workspaces"}, {"body", {{"name", "Sales"}}}}),
+        StartsWith(R"(200 {"slug":"sales")"));
+    EXPECT_THAT(post(server, "/local/api", {{"path", "/workspaces"}}), HasSubstr(R"("name":"Sales")"));
+    EXPECT_THAT(post(server, "/local/vault", {{"op", "put"}, {"slug", "main"}, {"share", kShare}}), StartsWith("200"));
+    EXPECT_EQ(post(server, "/local/vault", {{"op", "PUT"}, {"slug", "main"}}), R"(200 {"exists":true})");
+
+    // The browser prints the page that it gets, which must not reach the command's output.
+    EXPECT_EQ(vault_unlock(vendor.server_environment(), "main"), "0|" + kShare + "\n|");
+    post(server, "/local/vault", {{"op", "delete"}, {"slug", "main"}});
+    EXPECT_EQ(vault_unlock(vendor.server_environment(), "main"),
+              "2||this account does not hold the key to this data\n");
+
+    const std::string token = LinkFile(server.folder(), kMasterKey).read()["access"];
+    EXPECT_EQ(post(server, "/local/logout"), R"(200 {"ok":true})");
+    EXPECT_EQ(json_text(link_status(server)), signed_out);
+    EXPECT_EQ(vendor.send("GET", "/me", token).status, 401);
+    EXPECT_THAT(server.output(), Not(testing::AnyOf(HasSubstr(token), HasSubstr(kShare))));
+}
+
+TEST(Account, ReconnectsAtStartAndGivesWayToAnotherServer) {
+    StandInProcess vendor;
+    const TempFolder data;
+    const auto environment = vendor.server_environment({{"TAVRO_DATA_DIR", data.path()}});
+    {
+        ServerProcess first(environment);
+        ASSERT_TRUE(first.healthy());
+        sign_in(first);
+        first.signal(SIGTERM);
+        EXPECT_EQ(first.wait(), 0);
+    }
+    ServerProcess restarted(environment), other(vendor.server_environment());
+    ASSERT_TRUE(restarted.healthy() && other.healthy());
+    ASSERT_TRUE(eventually([&] { return link_status(restarted)["relay"] == "connected"; }));
+    sign_in(other);
+    EXPECT_TRUE(eventually([&] { return link_status(restarted)["relay"] == "replaced"; }));
+}
+
+TEST(Account, KeepsKeyAndTokensFromTheBrowserAndStopsDuringASignIn) {
+    StandInProcess vendor;
+    const TempFolder folder;
+    const auto browser = folder.path() / "browser", seen = folder.path() / "browser.env";
+    write_file(browser, "#!/bin/sh\nenv >$0.part; mv $0.part $0.env\n", 0700);
+    ServerProcess server(vendor.server_environment({{"TAVRO_OPEN_CMD", browser}, {"DISPLAY", ":7"}}));
+    ASSERT_TRUE(server.healthy());
+
+    EXPECT_EQ(post(server, "/local/login"), R"(200 {"started":true})");
+    EXPECT_EQ(post(server, "/local/login"), R"(200 {"started":false})");
+    ASSERT_TRUE(eventually([&] { return std::filesystem::exists(seen); }));
+    EXPECT_THAT(read_file(seen), HasSubstr("DISPLAY=:7"));
+    for (const std::string& secret : {std::string(kMasterKey), kServiceToken, kAdminToken, kProvisionToken})
+        EXPECT_THAT(read_file(seen), Not(HasSubstr(secret)));
+    server.signal(SIGTERM);
+    EXPECT_EQ(server.wait(), 0);
+}
+
+// A server that is signed in to a scripted service, which is its relay too.
+class ScriptedAccount : public testing::Test {
+  protected:
+    ScriptedAccount() {
+        LinkFile(data.path(), kMasterKey).change([](Json& stored) {
+            stored = {{"refresh", "r"}, {"access", "a"}, {"access_exp", 1e12}};
+        });
+        service.on("/relay", Reply::websocket());
+        server.emplace(
+            Environment{{"CORE_LOCAL", "1"}, {"TAVRO_DATA_DIR", data.path()}, {"TAVRO_GATEWAY_AUTH", service.url()}});
+        relay = service.wait_for_socket();
+        service.forget_requests();
+    }
+
+    Peer service;
+    TempFolder data;
+    std::optional<ServerProcess> server;
+    std::shared_ptr<Conversation> relay;
+};
+
+TEST_F(ScriptedAccount, SendsNothingForARefusedPathSlugOrShare) {
+    for (const auto* path : {"", "/workspace", "/Workspaces", "/workspacesx", "/workspaces/a..b", "/workspaces/./x",
+                             "/workspaces/%2e%2E/vault/shares/x", "/workspaces/.%2e%2fvault", "/workspaces/%2e%2e%5cx",
+                             "/workspaces/%2e%2e/%ff", "/workspaces\\x", "/workspaces/a b", "/workspaces#",
+                             "/workspaces?a\r\nb", "x/workspaces"})
+        EXPECT_EQ(post(*server, "/local/api", {{"path", path}}), R"(403 {"error":"path refused"})") << path;
+    for (const auto& slug : std::vector<std::string>{"", "Main", "../x", std::string(65, 'x')})
+        EXPECT_EQ(post(*server, "/local/vault", {{"op", "put"}, {"slug", slug}}), R"(400 {"error":"bad space name"})");
+    EXPECT_EQ(post(*server, "/local/vault", {{"op", "put"}, {"slug", "main"}, {"share", 7}}),
+              R"(400 {"error":"put needs a share"})");
+    EXPECT_THAT(service.requests(), testing::IsEmpty());
+}
+
+TEST_F(ScriptedAccount, ForwardsMethodQueryAndBodyWithTheAccountsToken) {
+    post(*server, "/local/api", {{"method", "patch"}, {"path", "/workspaces?q=100%"}, {"body", false}});
+    post(*server, "/local/api", {{"method", "NO TOKEN"}, {"path", "/workspaces/a"}, {"body", nullptr}});
+    std::vector<std::string> sent;
+    for (const auto& r : service.requests())
+        sent.push_back(r.method + "|" + r.path + "|" + r.query + "|" + r.header("authorization") + "|" + r.body);
+    EXPECT_THAT(sent, testing::ElementsAre("patch|/workspaces|q=100%|Bearer a|false", "GET|/workspaces/a||Bearer a|"));
+}
+
+TEST_F(ScriptedAccount, RewordsTheServicesFailuresForTheVaultOnly) {
+    const std::string own = R"({"error":"no"})", unreachable = R"(502 {"error":"the Tavro service is not reachable"})";
+    const struct {
+        Reply reply;
+        std::string vault, api;
+    } cases[] = {
+        {Reply::text("<html>", 500), R"(500 {"error":"the Tavro service answered HTTP 500"})", "500 {}"},
+        {Reply::text(own, 403), "403 " + own, "403 " + own},
+        {Reply::text(own, 401),
+         R"j(401 {"error":"You are not signed in to Tavro (or the sign-in expired): sign out and in again."})j",
+         "401 " + own},
+        {Reply::text(own, 404), R"j(404 {"error":"The Tavro service does not have this protection yet (HTTP 404)."})j",
+         "404 " + own},
+        {Reply::status(302).header("location", "/me"), "302 {}", "302 {}"},
+        {Reply::drop(), unreachable, unreachable},
+    };
+    for (const auto& [reply, vault, api] : cases) {
+        service.otherwise(reply);
+        EXPECT_EQ(post(*server, "/local/vault", {{"slug", std::string(64, 'x')}}), vault);
+        EXPECT_EQ(post(*server, "/local/api", {{"path", "/workspaces"}}), api);
+    }
+}
+
+TEST_F(ScriptedAccount, FailsALogoutThatLeavesTheTokensOnTheDisk) {
+    // Nobody, not even root, can rename a file over a folder with something in it, or remove that folder.
+    const auto file = data.path() / "gateway-core.json";
+    std::filesystem::remove(file);
+    std::filesystem::create_directories(file / "inside");
+    EXPECT_THAT(post(*server, "/local/logout"), StartsWith(R"(500 {"error":"cannot remove)"));
+}
+
+TEST_F(ScriptedAccount, AnswersAHostedAgentThroughTheRelay) {
+    const Json call = {
+        {"jsonrpc", "2.0"},
+        {"id", 1},
+        {"method", "tools/call"},
+        {"params", {{"name", "sql_query"}, {"arguments", {{"sql", "SELECT 6*7 AS n"}, {"why", "a test"}}}}}};
+    relay->send(json_text({{"id", "q"}, {"method", "POST"}, {"path", "/mcp"}, {"body", json_text(call)}}));
+    EXPECT_THAT(relay->receive(),
+                testing::AllOf(StartsWith(R"({"id":"q","status":200,"headers":{"content-type":"application/json)"),
+                               HasSubstr("42")));
+    post(*server, "/local/logout");
+    relay->wait_for_end();
+}
+
+TEST(VaultUnlock, TellsRefusalsFromSilenceAndShowsTheBrowserTheTruth) {
+    Peer service;
+    service.on("/vault/unlock", [](const KeptRequest& asked) {
+        return Reply::status(302).header("location",
+                                         asked.parameter("redirect_uri") + "?code=c&state=" + asked.parameter("state"));
+    });
+    const std::string unreadable = "2||the Tavro service answered with an unreadable share\n";
+    const std::pair<Reply, std::string> cases[] = {
+        {Reply::json({{"share", kShare}}), "0|" + kShare + "\n|"},
+        {Reply::json({{"share", kShare + "x"}}), unreadable},
+        {Reply::text("<html>"), unreadable},
+        {Reply::status(302).header("location", "/"), "2||the Tavro service refused the unlock (HTTP 302)\n"},
+        {Reply::drop(), "3||the Tavro service is not reachable\n"},
+    };
+    for (const auto& [reply, outcome] : cases) {
+        const TempFolder folder;
+        const auto page = folder.path() / "page";
+        service.on("/vault/release", reply);
+        EXPECT_EQ(vault_unlock({{"TAVRO_GATEWAY_AUTH", service.url()},
+                                {"TAVRO_OPEN_CMD", source_file("tests/support/browser")},
+                                {"BROWSER_PAGE", page}},
+                               "main"),
+                  outcome);
+        ASSERT_TRUE(eventually([&] { return std::filesystem::exists(page); }));
+        EXPECT_THAT(read_file(page), HasSubstr(outcome.starts_with("0") ? "<h1>Unlocked" : "<h1>Not unlocked"));
+    }
+    EXPECT_EQ(vault_unlock({{"TAVRO_GATEWAY_AUTH", "nowhere"}}, "main"), "2||service address invalid\n");
+}
+
+}  // namespace
+}  // namespace tavro::test

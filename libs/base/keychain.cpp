@@ -9,29 +9,66 @@ namespace tavro {
 
 namespace {
 
-constexpr const char* kAccount = "master-key";
-// The tool's exit status when there is no such item.
+// The exit status of `security` when there is no such item.
 constexpr int kItemNotFound = 44;
 
-// A word of the tool's command line as its own parser reads it.
+bool has_security() { return find_on_path("security").has_value(); }
+
+ProcessResult security(const char* command, const KeychainName& name, const char* option = nullptr) {
+    std::vector<std::string> arguments = {"security", command, "-s", name.service, "-a", name.account};
+    if (option) arguments.push_back(option);
+    return run_process(arguments);
+}
+
+ProcessResult secret_tool(std::vector<std::string> arguments, const KeychainName& name, std::string_view input = {}) {
+    arguments.insert(arguments.begin(), "secret-tool");
+    arguments.insert(arguments.end(), {"service", name.service, "account", name.account});
+    return run_process(arguments, input);
+}
+
+// A word of a command for `security`, as its own parser reads it.
 std::string tool_word(std::string_view word) {
     return '"' + replace_all(replace_all(word, "\\", "\\\\"), "\"", "\\\"") + '"';
 }
 
-}  // namespace
-
-KeychainItem keychain_find(std::string_view service) {
-    const auto found =
-        run_process({"security", "find-generic-password", "-s", std::string(service), "-a", kAccount, "-w"});
-    if (found.status == 0) return {.secret = std::string(trim(found.output))};
-    return {.absent = found.status == kItemNotFound};
+ProcessResult store(const KeychainName& name, std::string_view secret, bool replace) {
+    if (!has_security()) return secret_tool({"store", "--label=" + name.label}, name, secret);
+    return run_process({"security", "-i"},
+                       fmt::format("add-generic-password {}-s {} -a {} -l {} -w {}\n", replace ? "-U " : "",
+                                   tool_word(name.service), name.account, tool_word(name.label), secret));
 }
 
-bool keychain_add(std::string_view service, std::string_view secret) {
-    // The tool reads its command from standard input: a process's arguments are visible to every user of the machine.
-    const auto command =
-        fmt::format("add-generic-password -s {} -a {} -l Tavro -w {}\n", tool_word(service), kAccount, secret);
-    return run_process({"security", "-i"}, command).status == 0 && keychain_find(service).secret == secret;
+bool store_and_read_back(const KeychainName& name, std::string_view secret, bool replace) {
+    return store(name, secret, replace).status == 0 && keychain_find(name).secret == secret;
+}
+
+}  // namespace
+
+KeychainItem keychain_find(const KeychainName& name) {
+    const bool by_security = has_security();
+    const auto found = by_security ? security("find-generic-password", name, "-w") : secret_tool({"lookup"}, name);
+    if (found.status == 0) return {.secret = std::string(trim(clean_utf8(found.output)))};
+    // `lookup` ends with 1 for a missing item and for a locked keyring alike.
+    return {.absent = by_security ? found.status == kItemNotFound : keychain_exists(name) == false};
+}
+
+std::optional<bool> keychain_exists(const KeychainName& name) {
+    if (has_security()) {
+        const int status = security("find-generic-password", name).status;
+        return status == 0 || status == kItemNotFound ? std::optional(status == 0) : std::nullopt;
+    }
+    const auto listed = secret_tool({"search"}, name);
+    return listed.status == 0 ? std::optional(!is_blank(listed.output)) : std::nullopt;
+}
+
+bool keychain_add(const KeychainName& name, std::string_view secret) {
+    return store_and_read_back(name, secret, false);
+}
+
+bool keychain_put(const KeychainName& name, std::string_view secret) { return store_and_read_back(name, secret, true); }
+
+bool keychain_delete(const KeychainName& name) {
+    return (has_security() ? security("delete-generic-password", name) : secret_tool({"clear"}, name)).status == 0;
 }
 
 }  // namespace tavro

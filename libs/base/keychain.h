@@ -4,9 +4,19 @@
 #include <string>
 #include <string_view>
 
-// The master key's item in the user's keychain, reached through the `security` tool. Both calls fail with the system's
-// reason where that tool cannot be started.
+// Items of the user's keychain, reached through the `security` tool where PATH has one, else through `secret-tool`. A
+// secret never stands among a tool's arguments, which every user of the machine can see. All calls fail with the
+// system's reason where the tool cannot be started.
 namespace tavro {
+
+// The service of the item that holds the master key itself.
+inline constexpr const char* kPlainKeyService = "tavro-data";
+
+struct KeychainName {
+    std::string service;
+    std::string account = "master-key";
+    std::string label = "Tavro";
+};
 
 struct KeychainItem {
     std::optional<std::string> secret;
@@ -14,9 +24,17 @@ struct KeychainItem {
     bool absent = false;
 };
 
-KeychainItem keychain_find(std::string_view service);
+KeychainItem keychain_find(const KeychainName& name);
 
-// False unless the keychain took the secret and gives it back: data under a key that was not kept would be lost.
-[[nodiscard]] bool keychain_add(std::string_view service, std::string_view secret);
+// Also true for an item of a locked keychain. Absent when the keychain does not answer.
+std::optional<bool> keychain_exists(const KeychainName& name);
+
+// Both are false unless the keychain took the secret and gives it back: data under a key that was not kept would be
+// lost. `keychain_add` is for an item that was found absent, `keychain_put` also replaces one.
+[[nodiscard]] bool keychain_add(const KeychainName& name, std::string_view secret);
+[[nodiscard]] bool keychain_put(const KeychainName& name, std::string_view secret);
+
+// False when the item stays, and when there was none.
+[[nodiscard]] bool keychain_delete(const KeychainName& name);
 
 }  // namespace tavro

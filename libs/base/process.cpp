@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <cstdlib>
 #include <cstring>
 #include <memory>
 #include <thread>
@@ -15,6 +16,7 @@
 #include "base/cancel.h"
 #include "base/error.h"
 #include "base/platform.h"
+#include "base/text.h"
 #include "base/thread.h"
 
 extern char** environ;
@@ -24,6 +26,7 @@ namespace tavro {
 namespace {
 
 constexpr auto kWaitStep = std::chrono::milliseconds(2);
+constexpr auto kCollectStep = std::chrono::milliseconds(20);
 // The status of a child whose own was lost, because something else in this process reaped it.
 constexpr int kUnknownStatus = 255;
 
@@ -95,7 +98,41 @@ class Spawn {
 
 bool worth_repeating(ssize_t result) { return result < 0 && (errno == EINTR || errno == EAGAIN); }
 
+// Appends what the pipe holds now, and closes a pipe that has ended. The buffer has the size of a full pipe.
+void read_available(Descriptor& pipe, std::string& text) {
+    pollfd readable{pipe.number(), POLLIN, 0};
+    if (::poll(&readable, 1, 0) <= 0) return;
+    char buffer[65536];
+    const auto size = ::read(pipe.number(), buffer, sizeof buffer);
+    if (size > 0) {
+        text.append(buffer, static_cast<std::size_t>(size));
+    } else if (!worth_repeating(size)) {
+        pipe.close();
+    }
+}
+
 }  // namespace
+
+Environment own_environment() {
+    Environment environment;
+    for (char** entry = environ; *entry; ++entry) {
+        const std::string_view setting = *entry;
+        if (const auto sign = setting.find('='); sign != std::string_view::npos)
+            environment.emplace(setting.substr(0, sign), setting.substr(sign + 1));
+    }
+    return environment;
+}
+
+std::optional<std::filesystem::path> find_on_path(std::string_view program) {
+    const char* folders = std::getenv("PATH");
+    for (const auto& folder : split(folders ? folders : "", ':')) {
+        const auto file = std::filesystem::path(folder) / program;
+        std::error_code missing;
+        if (!folder.empty() && std::filesystem::is_regular_file(file, missing) && ::access(file.c_str(), X_OK) == 0)
+            return file;
+    }
+    return std::nullopt;
+}
 
 Child::Child(const Options& options) {
     Spawn spawn;
@@ -110,7 +147,11 @@ Child::Child(const Options& options) {
     } else {
         spawn.open(STDOUT_FILENO, options.log);
     }
-    spawn.open(STDERR_FILENO, options.log);
+    if (options.pipe_errors) {
+        errors_ = spawn.pipe(STDERR_FILENO);
+    } else {
+        spawn.open(STDERR_FILENO, options.log);
+    }
     pid_ = spawn.start(options);
 }
 
@@ -118,7 +159,8 @@ Child::Child(Child&& other) noexcept
     : pid_(other.pid_),
       status_(std::exchange(other.status_, kUnknownStatus)),
       input_(std::move(other.input_)),
-      output_(std::move(other.output_)) {}
+      output_(std::move(other.output_)),
+      errors_(std::move(other.errors_)) {}
 
 Child::~Child() {
     signal(SIGKILL);
@@ -138,16 +180,27 @@ std::string Child::exchange(std::string_view input) {
             if (!worth_repeating(written))
                 input.remove_prefix(written < 0 ? input.size() : static_cast<std::size_t>(written));
         }
-        if (pipes[1].revents) {
-            char buffer[4096];
-            const auto size = ::read(output_.number(), buffer, sizeof buffer);
-            if (size > 0) {
-                output.append(buffer, static_cast<std::size_t>(size));
-            } else if (!worth_repeating(size)) {
-                output_.close();
-            }
-        }
+        if (pipes[1].revents) read_available(output_, output);
     }
+}
+
+void Child::hand_over(std::string_view input) {
+    const Descriptor pipe = std::move(input_);
+    if (::write(pipe.number(), input.data(), input.size()) < 0) throw Error(std::strerror(errno));
+}
+
+std::optional<Child::Collected> Child::collect(const std::stop_token& cancel) {
+    Collected collected{};
+    while (true) {
+        // The end is noted before the pipes are read, so that the child's last words are not missed.
+        const bool ended = reap(WNOHANG);
+        read_available(output_, collected.output);
+        read_available(errors_, collected.errors);
+        if (ended) break;
+        if (!sleep_for(cancel, kCollectStep)) return std::nullopt;
+    }
+    collected.status = *status_;
+    return collected;
 }
 
 void Child::signal(int number) const {

@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <map>
 #include <optional>
+#include <stop_token>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -15,6 +16,12 @@
 namespace tavro {
 
 using Environment = std::map<std::string, std::string>;
+
+// This program's own environment, byte for byte.
+Environment own_environment();
+
+// The first executable file of that name in the folders of PATH.
+std::optional<std::filesystem::path> find_on_path(std::string_view program);
 
 // Another program, started by this one. It gets no descriptor but its three standard streams, and every signal reaches
 // it with its default handling, whatever this program blocks or ignores. One that still runs when this goes is killed;
@@ -31,6 +38,13 @@ class Child {
         std::optional<std::filesystem::path> log = {};
         // The child leaves our terminal, so that Ctrl-C does not reach it.
         bool own_session = false;
+        // Standard error is a pipe for `collect`, in place of the log.
+        bool pipe_errors = false;
+    };
+    struct Collected {
+        int status;
+        std::string output;
+        std::string errors;
     };
 
     // Fails with the system's reason when the program cannot be started.
@@ -44,6 +58,12 @@ class Child {
     // Writes the input and closes that pipe, and reads the output to its end. The child need not take all of its input,
     // but this program must ignore SIGPIPE.
     std::string exchange(std::string_view input);
+    // Writes a line or two, which an empty pipe takes at once, and closes that pipe. Fails with the system's reason
+    // when the child has closed its end.
+    void hand_over(std::string_view input);
+    // Reads both outputs until the child ends, and not until the pipes do: a program that it started may hold them for
+    // much longer. Absent when the flag is raised first.
+    std::optional<Collected> collect(const std::stop_token& cancel);
 
     // Both do nothing once the child was reaped: its number may be another process's by then.
     void signal(int number) const;
@@ -59,7 +79,7 @@ class Child {
 
     pid_t pid_ = 0;
     std::optional<int> status_;
-    Descriptor input_, output_;
+    Descriptor input_, output_, errors_;
 };
 
 struct ProcessResult {

@@ -51,7 +51,7 @@ TEST(MasterKey, IsMadeOnceAndFoundAgain) {
     }
     const auto key = keychain.read("item");
     EXPECT_EQ(key.size(), 65u);
-    EXPECT_EQ(keychain.read("commands"), "add-generic-password -s \"tavro-data\" -a master-key -l Tavro -w " + key);
+    EXPECT_EQ(keychain.read("commands"), "add-generic-password -s \"tavro-data\" -a master-key -l \"Tavro\" -w " + key);
     EXPECT_EQ(keychain.read("arguments").find(key.substr(0, 64)), std::string::npos) << "seen by every user";
 }
 

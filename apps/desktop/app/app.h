@@ -75,6 +75,8 @@ class App {
     Engine engine;
     Controller controller;
     UsageEvents events;
+    // Held by `start_engine`.
+    std::mutex start_turn;
     // The server's last answer about the account; null until the first.
     Cell<Json> account_status;
     // The version of an installed update that waits for a restart.

@@ -37,6 +37,9 @@ Commands protection_commands();
 Commands data_commands();
 Commands company_server_commands();
 
+// An object of these arguments, in this order, with null for those that are absent.
+Json members_of(JsonView arguments, std::initializer_list<const char*> keys);
+
 // Runs a command on the caller's thread. The arguments are the text of a JSON object; the empty text stands for none.
 // An unknown name, a missing argument and one of the wrong kind are refused before anything runs.
 Json invoke_dispatch(App& app, std::string_view name, std::string_view arguments);

@@ -34,7 +34,6 @@ class UsageEvents {
     std::mutex mutex_;
     std::condition_variable_any wake_;
     std::deque<Event> queued_;
-    std::deque<Event> pending_;
     bool flush_asked_ = false;
     CancelFlag stop_;
     Thread thread_;

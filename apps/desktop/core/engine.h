@@ -1,9 +1,11 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <filesystem>
 #include <mutex>
 #include <optional>
+#include <shared_mutex>
 #include <stop_token>
 #include <string>
 #include <string_view>
@@ -46,9 +48,10 @@ class Engine {
     void abandon_starts();
     // Abandons the starts, ends the server within some 3 seconds and removes core.json. Never fails.
     void stop();
-    // A stop after which nothing starts any more.
+    // A stop after which nothing starts any more. It returns when no child is left, a subcommand neither.
     void close();
 
+    bool available() const { return executable_.has_value(); }
     EngineStatus status();
     // Whether there is a server process, healthy or not.
     bool has_child();
@@ -58,8 +61,11 @@ class Engine {
     // The actions are "login", "status" and "logout".
     Json account(std::string_view action);
 
+    // Runs the server's program with these arguments and waits for its end. The token is one of `next_stop`; when it
+    // is raised, the program is killed and the result is absent.
+    std::optional<Child::Collected> run_subcommand(std::vector<std::string> arguments, const std::stop_token& cancel);
+
     std::filesystem::path log_file() const { return folder_ / "core.log"; }
-    const std::optional<std::filesystem::path>& executable() const { return executable_; }
 
   private:
     struct Server {
@@ -73,7 +79,8 @@ class Engine {
     void launch(const Settings& settings, const std::optional<std::string>& key, const std::stop_token& asked);
     void run_server(const Settings& settings, const std::optional<std::string>& key, const std::stop_token& asked);
     bool becomes_healthy(std::uint16_t port, const std::stop_token& asked);
-    void end_server();
+    void publish(std::string_view connection);
+    void end_server(std::chrono::milliseconds grace);
     // Needs `mutex_`.
     void notice_exit();
     std::string log_tail() const;
@@ -84,6 +91,8 @@ class Engine {
 
     // Held for a whole start or stop, so that two servers never run on the same data. It is taken before `mutex_`.
     std::mutex turn_;
+    // Held, shared, by each subcommand while it runs.
+    std::shared_mutex subcommands_;
     // Guards the members below. It is never held across a probe, a sleep or a call.
     std::mutex mutex_;
     std::optional<Server> server_;

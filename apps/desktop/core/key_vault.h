@@ -9,6 +9,8 @@
 // The places where the master key can be kept, as the unlock controller knows them.
 namespace tavro::desktop {
 
+inline constexpr std::size_t kMasterKeyLength = 64;
+
 // One item of the keychain.
 class KeyStore {
   public:
@@ -61,6 +63,8 @@ class KeyOpener {
 
     // True when the workspace opened with the key.
     virtual bool open(const std::string& master_key, const std::stop_token& cancel) = 0;
+    // Opens the workspace again with the key of the plain item, after `open` has closed it and failed.
+    virtual void open_unprotected(const std::stop_token& cancel) = 0;
 };
 
 }  // namespace tavro::desktop

@@ -41,11 +41,6 @@ class Controller {
         std::string workspace;
         std::function<std::uint64_t()> clock;  // seconds since the epoch
     };
-    struct Recovered {
-        std::string master_key;
-        // When present, the recovery key that was typed no longer works.
-        std::optional<std::string> new_recovery;
-    };
 
     explicit Controller(Parts parts) : parts_(std::move(parts)) {}
 
@@ -62,14 +57,17 @@ class Controller {
 
     // Gives the master key.
     std::variant<std::string, TouchFailure> unlock_touch(const std::stop_token& cancel);
-    Recovered unlock_recovery(std::string_view typed, const std::stop_token& cancel);
+    // Opens the workspace. Gives a new recovery key when the typed one was replaced and no longer works.
+    std::optional<std::string> unlock_recovery(std::string_view typed, const std::stop_token& cancel);
 
   private:
     std::string finish_enable(const std::string& key, const std::stop_token& cancel);
     void roll_back(const std::string& key);
+    bool restore_plain_item(const std::string& key);
     std::optional<std::string> write_recovery_file(const std::string& key);
     std::optional<std::string> protect_again(const std::string& key);
     std::string read_recovery_file(std::string_view typed);
+    void count_miss(std::uint64_t now);
     bool mark_unlocked(const std::stop_token& cancel);
 
     const Parts parts_;

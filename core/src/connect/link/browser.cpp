@@ -1,12 +1,8 @@
 #include "link/browser.h"
 
-#include <algorithm>
-
 #include "base/env.h"
 #include "base/error.h"
 #include "base/process.h"
-
-extern char** environ;
 
 namespace tavro {
 
@@ -16,13 +12,8 @@ constexpr std::string_view kSecretVariables[] = {"TAVRO_MASTER_KEY", "CORE_SERVI
                                                  "CORE_PROVISION_TOKEN", "TAVRO_POSTHOG_KEY"};
 
 Environment environment_without_secrets() {
-    Environment environment;
-    for (char** entry = environ; *entry; ++entry) {
-        const std::string_view setting = *entry;
-        const auto sign = setting.find('=');
-        if (sign == std::string_view::npos || std::ranges::count(kSecretVariables, setting.substr(0, sign))) continue;
-        environment.emplace(setting.substr(0, sign), setting.substr(sign + 1));
-    }
+    auto environment = own_environment();
+    for (const auto name : kSecretVariables) environment.erase(std::string(name));
     return environment;
 }
 

@@ -18,7 +18,7 @@ namespace {
 
 constexpr std::size_t kKeyLength = 64;
 
-std::string keychain_service() { return env_or("TAVRO_KEYCHAIN_SERVICE", "tavro-data"); }
+KeychainName key_item() { return {.service = env_or("TAVRO_KEYCHAIN_SERVICE", kPlainKeyService)}; }
 
 std::string key_from_standard_input() {
     std::string line;
@@ -44,7 +44,7 @@ bool holds_data(const std::filesystem::path& data_dir) {
 
 std::string create_key() {
     const auto key = random_hex(kKeyLength / 2);
-    if (!keychain_add(keychain_service(), key)) throw Error("the keychain refused the key");
+    if (!keychain_add(key_item(), key)) throw Error("the keychain refused the key");
     return key;
 }
 
@@ -52,7 +52,7 @@ std::string key_from_keychain(const std::filesystem::path& data_dir) {
     const bool in_use = holds_data(data_dir);
     KeychainItem found;
     try {
-        found = keychain_find(keychain_service());
+        found = keychain_find(key_item());
     } catch (const Error&) {
         if (!in_use) throw;
     }

@@ -1,0 +1,122 @@
+#include "app/app.h"
+
+#include <fmt/format.h>
+
+#include <csignal>
+#include <cstdio>
+#include <cstdlib>
+
+#include "app/command.h"
+#include "app/launch.h"
+#include "app/status.h"
+#include "app/tray_menu.h"
+#include "base/text.h"
+#include "base/time.h"
+#include "core/account_vault.h"
+#include "core/attempt.h"
+#include "core/key_stores.h"
+
+namespace tavro::desktop {
+
+namespace {
+
+constexpr auto kStatusPeriod = std::chrono::seconds(2);
+
+std::uint64_t unix_now() { return static_cast<std::uint64_t>(std::max<std::int64_t>(0, unix_seconds())); }
+
+// The controller keeps the data folder and the workspace of this moment for the whole run.
+Controller::Parts controller_parts(App& app) {
+    const auto settings = Settings::load(app.paths);
+    return {.vault = std::make_unique<AccountVault>(slug_for(app.paths.root, settings.workspace),
+                                                    std::make_unique<CoreShareService>(app.engine), protected_item(),
+                                                    slug_item()),
+            .plain_store = plain_item(),
+            .opener = std::make_unique<EngineOpener>(app),
+            .folder = settings.data_dir,
+            .workspace = settings.workspace,
+            .clock = unix_now};
+}
+
+// True on the first run, which leaves the settings file behind so that the next run is not taken for one.
+bool note_first_run(const Paths& paths) {
+    std::error_code missing;
+    if (std::filesystem::is_regular_file(paths.settings_file(), missing)) return false;
+    // A folder that takes no file also fails the server's start, which tells the person.
+    succeeds([&] { Settings::load(paths).save(paths); });
+    return true;
+}
+
+Reply run_command(App& app, std::string_view name, std::string_view arguments) {
+    try {
+        return {true, json_text(invoke_dispatch(app, name, arguments))};
+    } catch (const std::exception& error) {
+        return {false, clean_utf8(error.what())};
+    }
+}
+
+}  // namespace
+
+App::App(Config config, Shell& shell, Tray& tray)
+    : config(std::move(config)),
+      shell(shell),
+      tray(tray),
+      paths(Paths::resolve()),
+      engine(paths.root, find_core_executable()),
+      controller(controller_parts(*this)),
+      events(engine) {}
+
+void App::setup() {
+    show_tray(*this);
+    const bool first_run = note_first_run(paths);
+    refresh_status(*this);
+    spawn_engine(*this);
+    status_loop_.emplace(
+        "status", stopping.token(), [] { return kStatusPeriod; }, [this] { refresh_status(*this); });
+    // Only the window can unlock the key.
+    if (first_run || controller.must_stay_locked()) open_main_window();
+}
+
+void App::invoke(std::string name, std::string arguments, std::function<void(Reply)> answer) {
+    in_background([this, name = std::move(name), arguments = std::move(arguments), answer = std::move(answer)] {
+        answer(run_command(*this, name, arguments));
+    });
+}
+
+void App::in_background(std::function<void()> work) {
+    pool_.post([work = std::move(work)] {
+        try {
+            work();
+        } catch (const std::exception& error) {
+            fmt::print(stderr, "[tavro] {}\n", error.what());
+        }
+    });
+}
+
+void App::open_main_window() {
+    shell.post([this] { shell.open_window(); });
+}
+
+void App::set_tray_entry(std::string id, std::string text, bool enabled) {
+    shell.post([this, id = std::move(id), text = std::move(text), enabled] { tray.set_entry(id, text, enabled); });
+}
+
+void App::stop() {
+    stopping.raise();
+    engine.close();
+}
+
+void App::quit() {
+    shell.post([this] { shell.exit(); });
+}
+
+void run_app(Config config, Shell& shell, Tray& tray) {
+    // A child that ends before it has read its input must not end the application.
+    std::signal(SIGPIPE, SIG_IGN);
+    App app(std::move(config), shell, tray);
+    shell.run(app);
+    app.stop();
+    std::fflush(nullptr);
+    std::_Exit(EXIT_SUCCESS);
+}
+
+}  // namespace tavro::desktop

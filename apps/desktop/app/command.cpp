@@ -1,0 +1,64 @@
+#include "app/command.h"
+
+#include <fmt/format.h>
+
+#include "base/error.h"
+#include "base/text.h"
+#include "core/settings.h"
+
+namespace tavro::desktop {
+
+namespace {
+
+Commands all_commands() {
+    Commands all;
+    for (const auto subject : {
+             state_commands,
+             account_commands,
+             protection_commands,
+             data_commands,
+             company_server_commands,
+         })
+        for (auto& command : subject()) all.push_back(std::move(command));
+    return all;
+}
+
+const Command& find_command(std::string_view name) {
+    static const Commands table = all_commands();
+    for (const auto& command : table)
+        if (command.name == name) return command;
+    throw Error(fmt::format("unknown command {}", name));
+}
+
+// What is wrong with the argument; absent when nothing is. The argument's value is never quoted: it may be a secret.
+std::optional<std::string_view> fault_of(const Parameter& parameter, const Json& arguments, std::string_view text) {
+    const auto& value = member(arguments, parameter.key);
+    if (parameter.kind == Parameter::optional_text && value.is_null()) return std::nullopt;
+    if (!arguments.contains(parameter.key)) return "is missing";
+    if (parameter.kind == Parameter::json) return std::nullopt;
+    if (parameter.kind != Parameter::settings)
+        return value.is_string() ? std::nullopt : std::optional("must be a text");
+    if (Settings::decode(value) && !repeats_member(text, 2)) return std::nullopt;
+    return "must be a struct Settings: workspace (a text), rights (a list of texts) and data_dir (a text), each once";
+}
+
+}  // namespace
+
+Json members_of(JsonView arguments, std::initializer_list<const char*> keys) {
+    auto members = Json::object();
+    for (const char* key : keys) members[key] = arguments.json(key);
+    return members;
+}
+
+Json invoke_dispatch(App& app, std::string_view name, std::string_view text) {
+    const auto& command = find_command(name);
+    const auto arguments = is_blank(text) ? std::optional(Json::object()) : parse_json(text);
+    if (!arguments || !arguments->is_object())
+        throw Error(fmt::format("command {}: the arguments must be a JSON object", name));
+    for (const auto& parameter : command.parameters)
+        if (const auto fault = fault_of(parameter, *arguments, text))
+            throw Error(fmt::format("command {}: the argument {} {}", name, parameter.key, *fault));
+    return command.body(app, *arguments);
+}
+
+}  // namespace tavro::desktop

@@ -1,0 +1,57 @@
+// The commands for remote MCP servers. Each makes one call of the server's local API, which judges the addresses.
+
+#include <fmt/format.h>
+
+#include "app/app.h"
+#include "app/command.h"
+#include "base/error.h"
+#include "net/http.h"
+
+namespace tavro::desktop {
+
+namespace {
+
+constexpr std::size_t kMostQueryBytes = 200;
+constexpr std::size_t kMostCursorBytes = 600;
+
+Json mcp_catalog(App& app, JsonView arguments) {
+    const auto query = arguments.text("q"), cursor = arguments.text("cursor");
+    if (query.size() > kMostQueryBytes || cursor.size() > kMostCursorBytes) throw Error("search text too long");
+    return app.engine.local("GET", fmt::format("/local/mcp/catalog?q={}&cursor={}", net::percent_encode(query),
+                                               net::percent_encode(cursor)));
+}
+
+Json post_url(App& app, std::string_view route, JsonView arguments) {
+    return app.engine.local("POST", route, members_of(arguments, {"url"}));
+}
+
+Json mcp_probe(App& app, JsonView arguments) { return post_url(app, "/local/mcp/probe", arguments); }
+Json mcp_oauth_start(App& app, JsonView arguments) { return post_url(app, "/local/mcp/oauth/start", arguments); }
+Json mcp_review(App& app, JsonView arguments) { return post_url(app, "/local/mcp/review", arguments); }
+Json mcp_disconnect(App& app, JsonView arguments) { return post_url(app, "/local/mcp/disconnect", arguments); }
+
+Json mcp_server(App& app, JsonView arguments) {
+    const auto action = arguments.text("action");
+    if (action != "tools" && action != "bring_in") throw Error("unknown action");
+    return app.engine.local("POST", "/local/mcp/" + action, members_of(arguments, {"url", "token", "tool"}));
+}
+
+Json mcp_connections(App& app, JsonView) { return app.engine.local("GET", "/local/mcp/connections"); }
+
+}  // namespace
+
+Commands company_server_commands() {
+    using enum Parameter::Kind;
+    constexpr Parameter url{"url", text};
+    return {
+        {"mcp_catalog", {{"q", text}, {"cursor", text}}, mcp_catalog},
+        {"mcp_probe", {url}, mcp_probe},
+        {"mcp_oauth_start", {url}, mcp_oauth_start},
+        {"mcp_review", {url}, mcp_review},
+        {"mcp_disconnect", {url}, mcp_disconnect},
+        {"mcp_server", {{"action", text}, url, {"token", optional_text}, {"tool", optional_text}}, mcp_server},
+        {"mcp_connections", {}, mcp_connections},
+    };
+}
+
+}  // namespace tavro::desktop

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <stop_token>
+#include <string>
+
+#include "core/key_vault.h"
+
+// Starting and stopping the server with the settings as they are at that moment.
+namespace tavro::desktop {
+
+class App;
+
+// Starts or restarts the server in the background. A protected key is unlocked first, which asks the person to sign in.
+// Does nothing while the key is locked, and when there is no server program.
+void spawn_engine(App& app);
+
+// Starts the server now, with this master key or with the one that it finds in the keychain. The token is one of
+// `Engine::next_stop`.
+void start_engine(App& app, const std::optional<std::string>& master_key, const std::stop_token& asked);
+
+// Locks the key and stops the server. An unlock or a start that is under way gives up.
+void lock_and_stop(App& app);
+
+// Proves a key by starting the server with it.
+class EngineOpener : public KeyOpener {
+  public:
+    explicit EngineOpener(App& app) : app_(app) {}
+
+    bool open(const std::string& master_key, const std::stop_token& cancel) override;
+    void open_unprotected(const std::stop_token& cancel) override;
+
+  private:
+    App& app_;
+};
+
+}  // namespace tavro::desktop

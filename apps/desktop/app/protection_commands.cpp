@@ -1,0 +1,71 @@
+// Locking and unlocking, and turning the key's protection on and off.
+
+#include "app/app.h"
+#include "app/command.h"
+#include "app/launch.h"
+#include "app/status.h"
+
+namespace tavro::desktop {
+
+namespace {
+
+Json unlock_touch_id(App& app, JsonView) {
+    const auto asked = app.engine.next_stop();
+    const auto unlocked = app.controller.unlock_touch(asked);
+    if (const auto* failure = std::get_if<TouchFailure>(&unlocked))
+        return *failure == TouchFailure::Cancelled ? "cancel" : "fallback";
+    start_engine(app, std::get<std::string>(unlocked), asked);
+    app.events.flush_pending_events();
+    return "ok";
+}
+
+Json unlock_recovery(App& app, JsonView arguments) {
+    const auto new_recovery = app.controller.unlock_recovery(arguments.text("text"), app.engine.next_stop());
+    app.events.flush_pending_events();
+    return {{"new_recovery", new_recovery ? Json(*new_recovery) : Json()}};
+}
+
+Json lock_now(App& app, JsonView) {
+    lock_and_stop(app);
+    return nullptr;
+}
+
+Json protect_enable(App& app, JsonView) {
+    const auto recovery_key = app.controller.enable(app.engine.next_stop());
+    // The file may name the account of an earlier protection. The pass writes it anew.
+    remove_if_present(app.paths.identity_file());
+    refresh_status(app);
+    return recovery_key;
+}
+
+Json protect_confirm(App& app, JsonView) {
+    app.controller.confirm_saved();
+    return nullptr;
+}
+
+Json protect_abort(App& app, JsonView) {
+    app.controller.abort_enable();
+    return nullptr;
+}
+
+Json protect_disable(App& app, JsonView) {
+    app.controller.disable(app.engine.next_stop());
+    remove_if_present(app.paths.identity_file());
+    return nullptr;
+}
+
+}  // namespace
+
+Commands protection_commands() {
+    return {
+        {"unlock_touch_id", {}, unlock_touch_id},
+        {"unlock_recovery", {{"text", Parameter::text}}, unlock_recovery},
+        {"lock_now", {}, lock_now},
+        {"protect_enable", {}, protect_enable},
+        {"protect_confirm", {}, protect_confirm},
+        {"protect_abort", {}, protect_abort},
+        {"protect_disable", {}, protect_disable},
+    };
+}
+
+}  // namespace tavro::desktop

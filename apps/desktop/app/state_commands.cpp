@@ -1,0 +1,68 @@
+// What the window shows of the application itself, and the commands that restart the server.
+
+#include "app/app.h"
+#include "app/command.h"
+#include "app/launch.h"
+#include "app/status.h"
+#include "base/text.h"
+
+namespace tavro::desktop {
+
+namespace {
+
+template <typename Value>
+Json or_null(const std::optional<Value>& value) {
+    return value ? Json(*value) : Json();
+}
+
+Json engine_json(const EngineStatus& engine) {
+    return {
+        {"available", engine.available}, {"running", engine.running},          {"port", or_null(engine.port)},
+        {"workspace", engine.workspace}, {"version", or_null(engine.version)}, {"encrypted", or_null(engine.encrypted)},
+        {"detail", engine.detail}};
+}
+
+Json lock_json(const ProtectionStatus& lock) {
+    return {{"protected", lock.is_protected},
+            {"locked", lock.locked},
+            {"availability", availability_name(lock.availability)},
+            {"reason", or_null(availability_reason(lock.availability))},
+            {"recovery_primary", lock.recovery_primary},
+            {"has_recovery", lock.has_recovery},
+            {"retry_in", lock.retry_in}};
+}
+
+Json get_state(App& app, JsonView) {
+    const auto settings = Settings::load(app.paths);
+    return {{"engine", engine_json(app.engine.status())},
+            {"lock", lock_json(app.controller.status())},
+            {"settings", settings.json()},
+            {"account", app.account_status.get()},
+            {"identity", read_identity(app.paths)},
+            {"connector_url", app.config.connector_url},
+            {"update_ready", or_null(app.update_ready.get())},
+            {"updater", app.config.has_updater()},
+            {"paths", {{"data", settings.data_dir}, {"root", clean_utf8(app.paths.root.string())}}}};
+}
+
+Json restart_engine(App& app, JsonView) {
+    spawn_engine(app);
+    return nullptr;
+}
+
+Json save_settings(App& app, JsonView arguments) {
+    Settings::decode(arguments.json("settings")).value().normalized().save(app.paths);
+    return restart_engine(app, arguments);
+}
+
+}  // namespace
+
+Commands state_commands() {
+    return {
+        {"get_state", {}, get_state},
+        {"restart_engine", {}, restart_engine},
+        {"save_settings", {{"settings", Parameter::settings}}, save_settings},
+    };
+}
+
+}  // namespace tavro::desktop

@@ -1,0 +1,51 @@
+#include "app/status.h"
+
+#include "app/app.h"
+#include "app/tray_menu.h"
+#include "base/json_view.h"
+#include "core/attempt.h"
+
+namespace tavro::desktop {
+
+namespace {
+
+// The file is written once for each protection: whoever signs in later is not the one who holds the share.
+void record_identity(App& app, JsonView account) {
+    if (!account.flag("signed_in") || account.text("email").empty()) return;
+    if (!read_identity(app.paths).is_null() || !app.controller.status().is_protected) return;
+    const Json identity = {{"workspace", Settings::load(app.paths).workspace},
+                           {"email", account.text("email")},
+                           {"service", account.text("service")}};
+    // After a failure the next pass tries again.
+    succeeds([&] { write_file(app.paths.identity_file(), json_text(identity)); });
+}
+
+}  // namespace
+
+void refresh_account(App& app) {
+    succeeds([&] { app.account_status.set(app.engine.account("status")); });
+}
+
+void refresh_status(App& app) {
+    const auto engine = app.engine.status();
+    if (engine.running) refresh_account(app);
+    const auto account = app.account_status.get();
+    show_status_line(app, status_line(engine, account));
+    if (engine.running) record_identity(app, account);
+}
+
+std::string status_line(const EngineStatus& engine, const Json& account_status) {
+    const JsonView account(account_status);
+    if (!engine.available) return "⚠ The engine is missing from this build";
+    if (!engine.running) return engine.detail.empty() ? "◐ Starting…" : "⚠ The engine stopped: open the window";
+    if (!account.flag("signed_in")) return "○ Not signed in: open the window";
+    if (account.text("relay") == "replaced") return "⚠ Another Mac took this account: restart to take it back";
+    if (account.text("relay") == "connected") return "● Connected as " + account.text("email");
+    return "◐ Connecting…";
+}
+
+Json read_identity(const Paths& paths) {
+    return parse_json(read_if_present(paths.identity_file()).value_or("")).value_or(Json());
+}
+
+}  // namespace tavro::desktop

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <string>
+
+#include "base/json.h"
+#include "core/engine.h"
+
+namespace tavro::desktop {
+
+class App;
+
+// Asks the server for the account and keeps the answer. Without an answer the last one stays.
+void refresh_account(App& app);
+
+// One pass of the status loop: the server's health, the account, the identity file and the tray's status line.
+void refresh_status(App& app);
+
+// A line that reports trouble begins with "⚠".
+std::string status_line(const EngineStatus& engine, const Json& account);
+
+// Which account protects the key, for the lock screen. Null when the file is missing or not JSON.
+Json read_identity(const Paths& paths);
+
+}  // namespace tavro::desktop

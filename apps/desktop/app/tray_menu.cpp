@@ -1,0 +1,61 @@
+#include "app/tray_menu.h"
+
+#include "app/account.h"
+#include "app/app.h"
+#include "app/status.h"
+#include "core/attempt.h"
+
+namespace tavro::desktop {
+
+namespace {
+
+constexpr const char* kWarningMark = "⚠";
+
+std::vector<TrayEntry> tray_entries(const Config& config) {
+    const bool updates = config.has_updater();
+    return {
+        {.id = "version", .text = "Tavro " + config.version, .enabled = false},
+        {.id = "status", .text = status_line({.available = true}, nullptr), .enabled = false},
+        {.id = "log", .text = "Open the log", .after_separator = true},
+        {.id = "signout", .text = "Sign out of Tavro"},
+        {.id = "update", .text = updates ? "Check for an update" : "Updates: local version", .enabled = updates},
+        {.id = "quit", .text = "Quit Tavro", .after_separator = true},
+    };
+}
+
+void sign_out_and_show(App& app) {
+    app.track("account_logout", succeeds([&] { sign_out(app); }) ? "ok" : "error");
+    app.open_main_window();
+}
+
+// Each action runs on the pool, so that the menu and the window never wait for one.
+constexpr std::pair<std::string_view, void (*)(App&)> kActions[] = {
+    {"signout", sign_out_and_show},
+    {"quit", [](App& app) { app.quit(); }},
+};
+
+void on_tray_menu(App& app, std::string_view chosen) {
+    for (const auto& [id, action] : kActions)
+        if (id == chosen) app.in_background([&app, action] { action(app); });
+}
+
+void on_tray_click(App& app) {
+    app.track("tray_click_open", "ok");
+    app.open_main_window();
+}
+
+}  // namespace
+
+void show_tray(App& app) {
+    app.tray.show(tray_entries(app.config), {.on_tray_click = [&app] { on_tray_click(app); },
+                                             .on_tray_menu = [&app](const std::string& id) { on_tray_menu(app, id); }});
+}
+
+void show_status_line(App& app, std::string line) {
+    app.shell.post([&app, line = std::move(line)] {
+        app.tray.set_entry("status", line, false);
+        app.tray.set_status(line, line.starts_with(kWarningMark) ? kWarningMark : "");
+    });
+}
+
+}  // namespace tavro::desktop

@@ -1,0 +1,119 @@
+#include "core/account_vault.h"
+
+#include <fmt/format.h>
+#include <re2/re2.h>
+
+#include "base/crypto.h"
+#include "base/files.h"
+#include "base/text.h"
+#include "core/attempt.h"
+#include "core/paths.h"
+
+namespace tavro::desktop {
+
+namespace {
+
+// Every wrapped key depends on this label, so it never changes.
+constexpr std::string_view kWrapLabel = "tavro/vault-wrap/v1";
+constexpr std::size_t kShareBytes = 32;
+constexpr std::size_t kNonceBytes = 12;
+constexpr std::size_t kVaultIdBytes = 6;
+constexpr std::size_t kSlugNameLength = 40;
+
+Digest derive_wrap_key(std::string_view share_bytes) { return hmac_sha256(share_bytes, kWrapLabel); }
+
+std::string vault_id(const std::filesystem::path& app_folder) {
+    const auto file = app_folder / "vault-id";
+    const std::string kept(trim(read_if_present(file).value_or("")));
+    if (kept.size() == 2 * kVaultIdBytes && unhex(kept)) return kept;
+    const auto id = random_hex(kVaultIdBytes);
+    // An id that is not kept still serves, because a protected key has its slug in the keychain.
+    succeeds([&] {
+        create_folder(app_folder);
+        write_file(file, id);
+    });
+    return id;
+}
+
+}  // namespace
+
+std::string slug_for(const std::filesystem::path& app_folder, std::string_view workspace) {
+    auto name = lower(workspace);
+    RE2::GlobalReplace(&name, "[^0-9a-z_-]", "");
+    return fmt::format("{}-{}", name.empty() ? "space" : name.substr(0, kSlugNameLength), vault_id(app_folder));
+}
+
+std::string new_share() { return base64url(random_bytes(kShareBytes)); }
+
+std::string account_vault::wrap(std::string_view share, std::string_view master_key) {
+    const auto share_bytes = unbase64url(share);
+    if (!share_bytes) throw Error("unreadable share");
+    const auto nonce = random_bytes(kNonceBytes);
+    return base64url(nonce + aes_gcm_seal({bytes_of(derive_wrap_key(*share_bytes)), nonce}, master_key));
+}
+
+std::optional<std::string> account_vault::unwrap(std::string_view share, std::string_view wrapped) {
+    const auto share_bytes = unbase64url(trim(share)), bytes = unbase64url(trim(wrapped));
+    if (!share_bytes || !bytes || bytes->size() <= kNonceBytes) return std::nullopt;
+    auto master_key = aes_gcm_open({bytes_of(derive_wrap_key(*share_bytes)), bytes->substr(0, kNonceBytes)},
+                                   bytes->substr(kNonceBytes));
+    if (!master_key || master_key->size() != kMasterKeyLength || !valid_utf8(*master_key)) return std::nullopt;
+    return master_key;
+}
+
+AccountVault::AccountVault(std::string slug, std::unique_ptr<ShareService> shares,
+                           std::unique_ptr<WrapStore> wrap_store, std::unique_ptr<WrapStore> slug_store)
+    : slug_(std::move(slug)),
+      shares_(std::move(shares)),
+      wrap_store_(std::move(wrap_store)),
+      slug_store_(std::move(slug_store)) {}
+
+std::string AccountVault::slug_in_use() { return exists() ? slug_store_->get().value_or(slug_) : slug_; }
+
+void AccountVault::protect(const std::string& master_key) {
+    const auto slug = slug_in_use();
+    const auto share = new_share();
+    shares_->put(slug, share);
+    try {
+        slug_store_->put(slug);
+        wrap_store_->put(account_vault::wrap(share, master_key));
+    } catch (const Error& error) {
+        succeeds([&] { shares_->remove(slug); });
+        throw Error(fmt::format("The keychain refused the protected key ({}).", error.what()));
+    }
+    pending_share_ = share;
+}
+
+bool AccountVault::verify(const std::string& master_key) {
+    const auto share = std::exchange(pending_share_, std::nullopt);
+    const auto wrapped = wrap_store_->get();
+    if (!share || !wrapped || account_vault::unwrap(*share, *wrapped) != master_key) return false;
+    bool registered = false;
+    succeeds([&] { registered = shares_->exists(slug_in_use()); });
+    return registered;
+}
+
+std::variant<std::string, UnlockFailure> AccountVault::unlock(std::string_view, const std::stop_token& cancel) {
+    const auto wrapped = wrap_store_->get();
+    if (!wrapped) return UnlockFailure::Failed;
+    const auto share = shares_->fetch(slug_store_->get().value_or(slug_), cancel);
+    if (std::holds_alternative<UnlockFailure>(share)) return share;
+    if (auto master_key = account_vault::unwrap(std::get<std::string>(share), *wrapped)) return std::move(*master_key);
+    return UnlockFailure::Undecryptable;
+}
+
+// The wrapped key goes first: one that stayed without its share would lock the next start with no way in.
+void AccountVault::remove() {
+    const auto slug = slug_in_use();
+    pending_share_.reset();
+    try {
+        wrap_store_->remove();
+    } catch (const Error&) {
+        if (wrap_store_->exists() != false) throw;
+    }
+    // A share or a slug that stays behind opens nothing.
+    succeeds([&] { shares_->remove(slug); });
+    succeeds([&] { slug_store_->remove(); });
+}
+
+}  // namespace tavro::desktop

@@ -1,0 +1,249 @@
+#include "core/engine.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <fstream>
+
+#include "base/cancel.h"
+#include "base/crypto.h"
+#include "base/error.h"
+#include "base/json_view.h"
+#include "base/text.h"
+#include "core/environment.h"
+#include "core/net.h"
+
+namespace tavro::desktop {
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr const char* kNotBundled = "the core is not bundled in this build";
+constexpr const char* kNotRunning = "the core is not running";
+constexpr const char* kStopped = "the core stopped:\n";
+
+constexpr std::size_t kTokenBytes = 24;
+constexpr auto kStartLimit = 20s;
+constexpr auto kStartProbeLimit = 500ms;
+// The server is up within some tens of milliseconds, and a probe of a closed port costs next to nothing.
+constexpr auto kStartProbePause = 20ms;
+constexpr auto kStatusProbeLimit = 600ms;
+constexpr auto kStopGrace = 2950ms;
+constexpr std::streamoff kTailBytes = 64 * 1024;
+constexpr std::size_t kTailLines = 4;
+
+// These routes do their work even when the caller has given up, so a short limit would report success as failure.
+constexpr std::pair<std::string_view, std::chrono::seconds> kSlowRoutes[] = {
+    {"/local/mcp/", 120s},
+    {"/local/connections", 120s},
+    {"/local/backup", 600s},
+};
+
+std::chrono::seconds call_limit(std::string_view path) {
+    for (const auto& [start, limit] : kSlowRoutes)
+        if (path.starts_with(start)) return limit;
+    return 20s;
+}
+
+// The server has a session of its own, so that Ctrl-C reaches the application alone, which then stops it in order.
+Child spawn_server(const std::filesystem::path& executable, Environment environment, const std::filesystem::path& log,
+                   const std::optional<std::string>& key) {
+    if (key) environment["TAVRO_KEY_STDIN"] = "1";
+    const char* failure = "cannot start the core";
+    try {
+        Child child({.arguments = {executable},
+                     .environment = std::move(environment),
+                     .pipe_input = key.has_value(),
+                     .log = log,
+                     .own_session = true});
+        failure = "cannot hand the key to the core";
+        if (key) child.hand_over(*key + "\n");
+        return child;
+    } catch (const Error& error) {
+        throw Error(fmt::format("{}: {}", failure, error.what()));
+    }
+}
+
+std::string end_of_file(const std::filesystem::path& file) {
+    std::ifstream source(file, std::ios::binary | std::ios::ate);
+    source.seekg(std::max<std::streamoff>(0, source.tellg() - kTailBytes));
+    std::string bytes(kTailBytes, '\0');
+    source.read(bytes.data(), kTailBytes);
+    bytes.resize(static_cast<std::size_t>(source.gcount()));
+    return bytes;
+}
+
+}  // namespace
+
+Engine::Engine(std::filesystem::path app_folder, std::optional<std::filesystem::path> executable)
+    : folder_(std::move(app_folder)), executable_(std::move(executable)), last_error_(executable_ ? "" : kNotBundled) {}
+
+std::stop_token Engine::next_stop() {
+    const std::lock_guard lock(mutex_);
+    return next_stop_.get_token();
+}
+
+void Engine::launch(const Settings& settings, const std::optional<std::string>& key, const std::stop_token& asked) {
+    if (!executable_) throw Error(kNotBundled);
+    const std::lock_guard turn(turn_);
+    if (asked.stop_requested()) throw Error(kNotRunning);
+    end_server(kStopGrace);
+    try {
+        run_server(settings, key, asked);
+    } catch (const Error& error) {
+        if (asked.stop_requested()) throw Error(kNotRunning);
+        const std::lock_guard lock(mutex_);
+        last_error_ = error.what();
+        throw;
+    }
+}
+
+void Engine::run_server(const Settings& settings, const std::optional<std::string>& key, const std::stop_token& asked) {
+    const auto port = net::unused_port();
+    const auto token = random_hex(kTokenBytes);
+    create_folder(folder_);
+    auto child = spawn_server(*executable_, server_environment(settings, port, token), log_file(), key);
+    {
+        const std::lock_guard lock(mutex_);
+        server_.emplace(Server{std::move(child), port, token, asked});
+        workspace_ = settings.workspace;
+        last_error_.clear();
+    }
+    if (!becomes_healthy(port, asked)) {
+        const auto tail = log_tail();
+        end_server(asked.stop_requested() ? 0ms : kStopGrace);
+        throw Error(tail.empty() ? "the core did not start in time" : kStopped + tail);
+    }
+    publish(json_text({{"port", port}, {"token", token}, {"workspace", settings.workspace}}));
+}
+
+bool Engine::becomes_healthy(std::uint16_t port, const std::stop_token& asked) {
+    const auto deadline = deadline_after(kStartLimit);
+    do {
+        const bool answered = net::health(port, kStartProbeLimit).has_value();
+        // When the child has ended, the answer came from another process, which must not get the token.
+        const std::lock_guard lock(mutex_);
+        if (server_->child.wait_for(0ms)) return false;
+        if (answered) return !asked.stop_requested();
+    } while (std::chrono::steady_clock::now() < deadline && sleep_for(asked, kStartProbePause));
+    return false;
+}
+
+// The file is written under the lock, so that whoever sees the server running also finds the file.
+void Engine::publish(std::string_view connection) {
+    const std::lock_guard lock(mutex_);
+    server_->starting = false;
+    write_file(core_json(), connection);
+}
+
+void Engine::abandon_starts() {
+    const std::lock_guard lock(mutex_);
+    next_stop_.request_stop();
+    if (!closed_) next_stop_ = {};
+}
+
+void Engine::stop() {
+    abandon_starts();
+    const std::lock_guard turn(turn_);
+    {
+        // A start that was asked for after this stop may have had its turn first.
+        const std::lock_guard lock(mutex_);
+        if (server_ && server_->asked.stop_possible() && !server_->asked.stop_requested()) return;
+    }
+    end_server(kStopGrace);
+}
+
+void Engine::close() {
+    {
+        const std::lock_guard lock(mutex_);
+        closed_ = true;
+    }
+    stop();
+    const std::lock_guard none_runs(subcommands_);
+}
+
+void Engine::end_server(std::chrono::milliseconds grace) {
+    std::unique_lock lock(mutex_);
+    auto server = std::move(server_);
+    server_.reset();
+    lock.unlock();
+    remove_if_present(core_json());
+    if (!server) return;
+    // A child that is still there after the wait is killed by its destructor.
+    server->child.terminate();
+    server->child.wait_for(grace);
+}
+
+void Engine::notice_exit() {
+    if (!server_ || server_->starting || !server_->child.wait_for(0ms)) return;
+    server_.reset();
+    last_error_ = kStopped + log_tail();
+    // The readers of this file would send the token, and data, to the port's next owner.
+    remove_if_present(core_json());
+}
+
+std::string Engine::log_tail() const {
+    auto text = replace_all(clean_utf8(end_of_file(log_file())), "\r\n", "\n");
+    if (text.ends_with('\n')) text.pop_back();
+    auto lines = split(text, '\n');
+    if (lines.size() > kTailLines) lines.erase(lines.begin(), lines.end() - kTailLines);
+    return join(lines, "\n");
+}
+
+EngineStatus Engine::status() {
+    std::unique_lock lock(mutex_);
+    notice_exit();
+    EngineStatus status{.available = available(), .workspace = workspace_, .detail = last_error_};
+    if (server_) status.port = server_->port;
+    if (!server_ || server_->starting) return status;
+    lock.unlock();
+
+    if (const auto answer = net::health(*status.port, kStatusProbeLimit)) {
+        status.running = true;
+        status.version = JsonView(*answer).maybe_text("version");
+        status.encrypted = JsonView(*answer).maybe_flag("encrypted_at_rest");
+    }
+    return status;
+}
+
+bool Engine::has_child() {
+    const std::lock_guard lock(mutex_);
+    notice_exit();
+    return server_.has_value();
+}
+
+Json Engine::local(std::string_view method, std::string_view path, const std::optional<Json>& body) {
+    std::unique_lock lock(mutex_);
+    notice_exit();
+    // Until the start has seen the child healthy, the port may be another process's.
+    if (!server_ || server_->starting) throw Error(last_error_.empty() ? kNotRunning : last_error_);
+    const auto port = server_->port;
+    const auto token = server_->token;
+    lock.unlock();
+
+    auto answer = net::http_json({port, method, path, token, body, call_limit(path)});
+    if (answer.status < 400) return std::move(answer.value);
+    const auto refusal = JsonView(answer.value).maybe_text("error");
+    throw Error(refusal.value_or(fmt::format("the core answered HTTP {}", answer.status)));
+}
+
+Json Engine::account(std::string_view action) {
+    if (action != "login" && action != "status" && action != "logout") throw Error("unknown account action");
+    return local(action == "status" ? "GET" : "POST", fmt::format("/local/{}", action));
+}
+
+std::optional<Child::Collected> Engine::run_subcommand(std::vector<std::string> arguments,
+                                                       const std::stop_token& cancel) {
+    if (!executable_) throw Error(kNotBundled);
+    const std::shared_lock running(subcommands_);
+    if (cancel.stop_requested()) return std::nullopt;
+    arguments.insert(arguments.begin(), *executable_);
+    Child child({.arguments = std::move(arguments),
+                 .environment = subcommand_environment(),
+                 .pipe_output = true,
+                 .pipe_errors = true});
+    return child.collect(cancel);
+}
+
+}  // namespace tavro::desktop

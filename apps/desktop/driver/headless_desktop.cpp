@@ -1,0 +1,102 @@
+#include "driver/headless_desktop.h"
+
+#include <fmt/format.h>
+#include <signal.h>
+#include <unistd.h>
+
+#include <cstring>
+#include <iostream>
+
+#include "app/app.h"
+#include "base/error.h"
+#include "driver/routes.h"
+#include "net/server.h"
+
+namespace tavro::desktop {
+
+namespace {
+
+sigset_t stop_signals() {
+    sigset_t signals;
+    sigemptyset(&signals);
+    for (const int signal : {SIGINT, SIGTERM}) sigaddset(&signals, signal);
+    return signals;
+}
+
+void quit_on_signal(App& app) {
+    const auto signals = stop_signals();
+    int signal = 0;
+    sigwait(&signals, &signal);
+    app.quit();
+}
+
+}  // namespace
+
+HeadlessDesktop::HeadlessDesktop(char** arguments)
+    : arguments_(arguments), program_(std::filesystem::read_symlink("/proc/self/exe")) {
+    const auto signals = stop_signals();
+    pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+}
+
+void HeadlessDesktop::run(App& app) {
+    Thread([&app] { quit_on_signal(app); }).detach();
+    app.setup();
+    {
+        BlockingPool pool;
+        const net::Server server({}, pool, [&](const net::Request&) {
+            return net::Plan{.handle = [&](const net::Request& request) { return answer(app, *this, request); }};
+        });
+        std::cout << "http://127.0.0.1:" << server.port() << std::endl;
+        run_posted_work();
+        // The HTTP server's end waits for its open requests, which the stop lets go.
+        app.stop();
+    }
+    if (!restarting_) return;
+    ::execv(program_.c_str(), arguments_);
+    throw Error(fmt::format("cannot restart {}: {}", program_.string(), std::strerror(errno)));
+}
+
+void HeadlessDesktop::run_posted_work() {
+    while (!exiting_) {
+        std::unique_lock lock(mutex_);
+        wake_.wait(lock, [&] { return !posted_.empty(); });
+        const auto work = std::move(posted_.front());
+        posted_.pop_front();
+        lock.unlock();
+        work();
+    }
+}
+
+void HeadlessDesktop::post(std::function<void()> work) {
+    const std::lock_guard lock(mutex_);
+    posted_.push_back(std::move(work));
+    wake_.notify_one();
+}
+
+void HeadlessDesktop::show(std::vector<TrayEntry> entries, Handlers handlers) {
+    entries_ = std::move(entries);
+    handlers_ = std::move(handlers);
+}
+
+void HeadlessDesktop::set_entry(const std::string& id, const std::string& text, bool enabled) {
+    for (auto& entry : entries_) {
+        if (entry.id != id) continue;
+        entry.text = text;
+        entry.enabled = enabled;
+    }
+}
+
+Json HeadlessDesktop::tray_json() const {
+    auto items = Json::array();
+    for (const auto& entry : entries_)
+        items.push_back({{"id", entry.id}, {"text", entry.text}, {"enabled", entry.enabled}});
+    return {{"items", items}, {"title", mark_}, {"opened", opened_}};
+}
+
+void HeadlessDesktop::choose(const std::string& id) {
+    if (id == "open") handlers_.on_tray_click();
+    for (const auto& entry : entries_)
+        if (entry.id == id && entry.enabled) handlers_.on_tray_menu(id);
+}
+
+}  // namespace tavro::desktop

@@ -1,7 +1,6 @@
 #include "driver/headless_desktop.h"
 
 #include <fmt/format.h>
-#include <signal.h>
 #include <unistd.h>
 
 #include <cstring>
@@ -14,32 +13,14 @@
 
 namespace tavro::desktop {
 
-namespace {
-
-sigset_t stop_signals() {
-    sigset_t signals;
-    sigemptyset(&signals);
-    for (const int signal : {SIGINT, SIGTERM}) sigaddset(&signals, signal);
-    return signals;
-}
-
-void quit_on_signal(App& app) {
-    const auto signals = stop_signals();
-    int signal = 0;
-    sigwait(&signals, &signal);
-    app.quit();
-}
-
-}  // namespace
-
 HeadlessDesktop::HeadlessDesktop(char** arguments)
-    : arguments_(arguments), program_(std::filesystem::read_symlink("/proc/self/exe")) {
-    const auto signals = stop_signals();
-    pthread_sigmask(SIG_BLOCK, &signals, nullptr);
-}
+    : arguments_(arguments), program_(std::filesystem::read_symlink("/proc/self/exe")) {}
 
 void HeadlessDesktop::run(App& app) {
-    Thread([&app] { quit_on_signal(app); }).detach();
+    Thread([this, &app] {
+        stop_signals_.wait();
+        app.quit();
+    }).detach();
     app.setup();
     {
         BlockingPool pool;

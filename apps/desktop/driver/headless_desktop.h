@@ -10,6 +10,7 @@
 #include "app/shell.h"
 #include "app/tray.h"
 #include "base/json.h"
+#include "base/stop_signals.h"
 
 namespace tavro::desktop {
 
@@ -40,6 +41,7 @@ class HeadlessDesktop : public Shell, public Tray {
   private:
     void run_posted_work();
 
+    const StopSignals stop_signals_;
     char** const arguments_;
     // An update moves the running program's file, so its path is noted at start-up.
     const std::filesystem::path program_;

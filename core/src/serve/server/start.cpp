@@ -4,6 +4,7 @@
 #include <signal.h>
 #include <spdlog/cfg/helpers.h>
 #include <spdlog/spdlog.h>
+#include <unistd.h>
 
 #include "base/env.h"
 #include "base/platform.h"
@@ -29,6 +30,7 @@ constexpr std::size_t kTokenLength = 24;
 constexpr int kFreedMemoryKept = 16 * 1024 * 1024;
 constexpr auto kSchedulePeriod = std::chrono::seconds(15);
 constexpr auto kMeaningWatchPeriod = std::chrono::seconds(2);
+constexpr auto kParentWatchPeriod = std::chrono::milliseconds(500);
 
 void start_logging() {
     spdlog::set_pattern("%Y-%m-%d %H:%M:%S %l %v");
@@ -87,6 +89,18 @@ std::string public_address() {
     return address;
 }
 
+// A server that outlived the desktop application would share its data with the one that the next run starts. The
+// system's own signal for a parent's death is no help: it comes as soon as the thread that started us ends.
+std::optional<Ticker> watch_parent(const std::stop_token& stop) {
+    const auto parent = env_number("TAVRO_PARENT_PID", 0, 0, std::numeric_limits<pid_t>::max());
+    if (parent == 0) return std::nullopt;
+    return std::make_optional<Ticker>(
+        "watch on the parent", stop, [] { return kParentWatchPeriod; },
+        [parent] {
+            if (::getppid() != parent) ::kill(::getpid(), SIGTERM);
+        });
+}
+
 }  // namespace
 
 void serve() {
@@ -113,6 +127,7 @@ void serve() {
 
     // Until here a signal ends the process at once, also while it waits for the key.
     const StopSignals stop_signals;
+    const auto parent_watch = watch_parent(state.stop.token());
     state.telemetry.start();
     state.indexers.nudge(default_store);
 

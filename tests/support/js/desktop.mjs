@@ -1,0 +1,87 @@
+// The desktop application without its window, in a person's session of its own:
+//
+//   const desktop = await startDesktop();
+//   await desktop.driver.signIn();
+//   await page.goto(desktop.driver.url);
+//   await desktop.stop();
+
+import fs from "node:fs";
+import path from "node:path";
+
+import { sourceFile, tempFolder } from "./paths.mjs";
+import { Program } from "./program.mjs";
+
+const ADDRESS = /^http:\/\/127\.0\.0\.1:\d+(?=\n)/m;
+
+const printed = (program, pattern) => program.waitFor(() => program.output.match(pattern)?.[0]);
+
+// A home folder, a private bus with a real keyring, and the tools of support/desktop/bin in front of PATH.
+export async function startSession() {
+    const home = tempFolder();
+    const keyring = new Program(sourceFile("tests/support/desktop/keyring"), { args: [home] });
+    const opened = path.join(home, "opened");
+    const held = path.join(home, "browser-held");
+    return {
+        home,
+        appFolder: path.join(home, "Library/Application Support/Tavro"),
+        env: {
+            HOME: home,
+            PATH: `${sourceFile("tests/support/desktop/bin")}:/usr/bin:/bin`,
+            XDG_RUNTIME_DIR: home,
+            DBUS_SESSION_BUS_ADDRESS: await printed(keyring, /^unix:.*(?=\n)/m),
+        },
+        // What `xdg-open` was given so far.
+        opened: () => (fs.existsSync(opened) ? fs.readFileSync(opened, "utf8").split("\n").slice(0, -1) : []),
+        // While it is held, the browser does not follow the addresses that it is given.
+        holdBrowser: (hold) => (hold ? fs.writeFileSync(held, "") : fs.rmSync(held, { force: true })),
+        stop() {
+            keyring.child.stdin.end();
+            return keyring.ended;
+        },
+    };
+}
+
+export class Driver extends Program {
+    static async start(env) {
+        const driver = new Driver("tavro-desktop-driver", { env });
+        driver.url = await printed(driver, ADDRESS);
+        return driver;
+    }
+
+    // Gives the command's reply and throws its refusal as an Error.
+    async invoke(name, args = {}) {
+        const response = await fetch(`${this.url}/invoke/${name}`, { method: "POST", body: JSON.stringify(args) });
+        const reply = await response.json();
+        if (!response.ok) throw new Error(reply.error);
+        return reply;
+    }
+
+    // Asks for the state until the condition holds and gives that state.
+    waitForState(condition) {
+        return this.waitFor(async () => {
+            const state = await this.invoke("get_state");
+            return condition(state) && state;
+        });
+    }
+
+    // Signs in at the account service and waits until the relay is connected.
+    async signIn() {
+        await this.invoke("account_login");
+        await this.waitForState((state) => state.account?.relay === "connected");
+    }
+}
+
+// A session, the stand-in for the vendor's services and the driver, whose server is running.
+export async function startDesktop(moreEnv = {}) {
+    const session = await startSession();
+    const standIn = new Program("tavro-stand-in", { args: ["--port", "0", "--state", tempFolder()] });
+    standIn.url = await printed(standIn, ADDRESS);
+    const env = { ...session.env, TAVRO_GATEWAY_AUTH: standIn.url, ...moreEnv };
+    const desktop = { session, standIn, env, driver: await Driver.start(env) };
+    await desktop.driver.waitForState((state) => state.engine.running);
+    desktop.stop = async () => {
+        await desktop.driver.stop();
+        await Promise.all([standIn.stop(), session.stop()]);
+    };
+    return desktop;
+}

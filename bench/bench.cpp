@@ -6,16 +6,16 @@ namespace tavro::bench {
 
 namespace {
 
-std::string tool_message(const std::string& tool, const Json& arguments) {
-    return json_text({{"id", 1}, {"method", "tools/call"}, {"params", {{"name", tool}, {"arguments", arguments}}}});
-}
-
 Environment with_local_person(Environment environment) {
     environment.insert({{"CORE_LOCAL", "1"}, {"CORE_DEFAULT_RIGHTS", "read,write,schema"}});
     return environment;
 }
 
 }  // namespace
+
+std::string tool_message(const std::string& tool, const Json& arguments) {
+    return json_text({{"id", 1}, {"method", "tools/call"}, {"params", {{"name", tool}, {"arguments", arguments}}}});
+}
 
 void print_row(std::string_view what, const Timing& timing) {
     fmt::print("{:<52} {:>12.0f} {:>12.3f} {:>12.3f}\n", what, timing.per_second(), timing.percentile(50),

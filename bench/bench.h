@@ -16,7 +16,8 @@ void print_row(std::string_view what, const Timing& timing);
 double memory(pid_t pid, const std::string& name);
 void print_memory(std::string_view what, pid_t pid, const std::string& name);
 
-// The HTTP request of an agent's tool call, for `load`.
+// An agent's tool call: its message, and the HTTP request that carries it, for `load`.
+std::string tool_message(const std::string& tool, const Json& arguments);
 std::string tool_call(const std::string& tool, const Json& arguments);
 
 // The real program, healthy, for one local person who may read, write and change the schema.

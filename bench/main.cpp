@@ -16,6 +16,7 @@ void measure_masks();
 void measure_meaning();
 void measure_policies();
 void measure_providers();
+void measure_relay();
 void measure_runs();
 void measure_server();
 void measure_store();
@@ -36,6 +37,7 @@ constexpr Subject kSubjects[] = {
     {"waits", measure_waits},
     {"store", measure_store},
     {"agents", measure_agents},
+    {"relay", measure_relay},
     {"growth", measure_growth},
     {"imports", measure_imports},
     {"writeback", measure_writeback},

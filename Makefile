@@ -1,28 +1,46 @@
-.PHONY: run test test-sanitized build bench
+.PHONY: run test test-sanitized build bench desktop desktop-build desktop-dist
 
 # One cache serves every build folder and checkout; paths below this folder's parent are kept out of its keys.
 export CCACHE_BASEDIR := $(abspath ..)
 export CCACHE_NOHASHDIR := 1
+
+# The desktop application's build settings come from make's command line or the environment, anew for every build.
+desktop_settings := TAVRO_UPDATE_FEED TAVRO_UPDATE_KEY TAVRO_HOSTED_MCP TAVRO_SUPPORT_ADDRESS
+configure = cmake -S . -G Ninja $(foreach name,$(desktop_settings),"-D$(name)=$$$(name)")
 
 run: build
 	@tools/run
 
 build:
 	@tools/setup
-	@cmake -S . -B build -G Ninja >/dev/null
+	@$(configure) -B build >/dev/null
 	@ninja -C build tavro-core tavro-stand-in
 
+desktop: desktop-build
+	@tools/desktop
+
+desktop-build:
+	@tools/setup desktop
+	@$(configure) -B build >/dev/null
+	@ninja -C build tavro-data-app tavro-desktop-driver tavro-core tavro-stand-in
+
+desktop-dist:
+	@tools/setup desktop
+	@$(configure) -B build >/dev/null
+	@ninja -C build desktop-dist
+
+# CMake leaves the desktop application out where its libraries are missing. Naming it makes that a failure here.
 test:
 	@tools/setup tests
-	@cmake -S . -B build -G Ninja >/dev/null
-	@ninja -C build
+	@$(configure) -B build >/dev/null
+	@ninja -C build all tavro-data-app
 	@ctest --test-dir build --output-on-failure -j 8
 
 # The same tests under the address and undefined-behaviour sanitizers.
 test-sanitized:
 	@tools/setup tests
-	@cmake -S . -B build-sanitized -G Ninja -DSANITIZE=ON >/dev/null
-	@ninja -C build-sanitized
+	@$(configure) -B build-sanitized -DSANITIZE=ON >/dev/null
+	@ninja -C build-sanitized all tavro-data-app
 	@ctest --test-dir build-sanitized --output-on-failure -j 8
 
 # Measures the server from outside and prints a table.

@@ -4,6 +4,7 @@
 #include "net/answers.h"
 #include "stand_in/accounts.h"
 #include "stand_in/shares.h"
+#include "stand_in/updates.h"
 #include "stand_in/workspaces.h"
 
 namespace tavro::stand_in {
@@ -43,6 +44,8 @@ constexpr Route kRoutes[] = {
     {"PUT", "/workspaces/{slug}/sso", signed_in, set_sign_in_domain},
 
     {"GET", "/relay", signed_in, open_relay},
+
+    {"GET", "/tavro-data/{file}", anybody, update_file},
 };
 
 // The segments that stand where the pattern has braces; absent when the path does not fit.

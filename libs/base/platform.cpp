@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <cstdio>
 #include <cstring>
 
 #include "base/error.h"
@@ -28,6 +29,10 @@ std::array<int, 2> make_pipe() {
 
 short close_other_descriptors(posix_spawn_file_actions_t&) { return POSIX_SPAWN_CLOEXEC_DEFAULT; }
 
+void exchange_paths(const std::filesystem::path& a, const std::filesystem::path& b) {
+    if (::renamex_np(a.c_str(), b.c_str(), RENAME_SWAP) != 0) throw Error(std::strerror(errno));
+}
+
 // This system's allocator keeps freed memory by itself.
 void keep_freed_memory(int) {}
 
@@ -47,6 +52,10 @@ short close_other_descriptors(posix_spawn_file_actions_t& actions) {
     if (const int error = ::posix_spawn_file_actions_addclosefrom_np(&actions, STDERR_FILENO + 1))
         throw Error(std::strerror(error));
     return 0;
+}
+
+void exchange_paths(const std::filesystem::path& a, const std::filesystem::path& b) {
+    if (::renameat2(AT_FDCWD, a.c_str(), AT_FDCWD, b.c_str(), RENAME_EXCHANGE) != 0) throw Error(std::strerror(errno));
 }
 
 void keep_freed_memory(int bytes) {

@@ -4,6 +4,7 @@
 
 #include <array>
 #include <cstddef>
+#include <filesystem>
 
 // The calls that differ between Linux and macOS.
 namespace tavro::platform {
@@ -14,6 +15,9 @@ std::array<int, 2> make_pipe();
 // Keeps every descriptor but the three standard streams from a child. Must be the last of its file actions. Gives the
 // flags that the child's attributes need for it.
 short close_other_descriptors(posix_spawn_file_actions_t& actions);
+
+// Gives each of two files or folders the other's name, in one step. Fails with the system's reason.
+void exchange_paths(const std::filesystem::path& a, const std::filesystem::path& b);
 
 // Lets the allocator keep this much freed memory for later, where it would otherwise give it back at once.
 void keep_freed_memory(int bytes);

@@ -72,6 +72,7 @@ void App::setup() {
     spawn_engine(*this);
     status_loop_.emplace(
         "status", stopping.token(), [] { return kStatusPeriod; }, [this] { refresh_status(*this); });
+    if (config.has_updater()) updates.start_loop();
     // Only the window can unlock the key.
     if (first_run || controller.must_stay_locked()) open_main_window();
 }
@@ -103,6 +104,7 @@ void App::set_tray_entry(std::string id, std::string text, bool enabled) {
 void App::stop() {
     stopping.raise();
     engine.close();
+    updates.wait_until_idle();
 }
 
 void App::quit() {

@@ -5,9 +5,11 @@
 #include <optional>
 #include <string>
 
+#include "app/browsers.h"
 #include "app/config.h"
 #include "app/shell.h"
 #include "app/tray.h"
+#include "app/update/updates.h"
 #include "app/usage_events.h"
 #include "base/blocking_pool.h"
 #include "base/cancel.h"
@@ -79,8 +81,9 @@ class App {
     std::mutex start_turn;
     // The server's last answer about the account; null until the first.
     Cell<Json> account_status;
-    // The version of an installed update that waits for a restart.
-    Cell<std::optional<std::string>> update_ready;
+    const Platform& platform = this_platform();
+    InstalledBrowsers browsers{platform};
+    Updates updates{*this};
 
   private:
     BlockingPool pool_;

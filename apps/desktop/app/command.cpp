@@ -18,6 +18,8 @@ Commands all_commands() {
              protection_commands,
              data_commands,
              company_server_commands,
+             browser_commands,
+             link_commands,
          })
         for (auto& command : subject()) all.push_back(std::move(command));
     return all;

@@ -36,6 +36,8 @@ Commands account_commands();
 Commands protection_commands();
 Commands data_commands();
 Commands company_server_commands();
+Commands browser_commands();
+Commands link_commands();
 
 // An object of these arguments, in this order, with null for those that are absent.
 Json members_of(JsonView arguments, std::initializer_list<const char*> keys);

@@ -40,7 +40,7 @@ Json get_state(App& app, JsonView) {
             {"account", app.account_status.get()},
             {"identity", read_identity(app.paths)},
             {"connector_url", app.config.connector_url},
-            {"update_ready", or_null(app.update_ready.get())},
+            {"update_ready", or_null(app.updates.ready())},
             {"updater", app.config.has_updater()},
             {"paths", {{"data", settings.data_dir}, {"root", clean_utf8(app.paths.root.string())}}}};
 }

@@ -23,6 +23,8 @@ std::vector<TrayEntry> tray_entries(const Config& config) {
     };
 }
 
+void open_log(App& app) { app.track("menu_open_log", app.platform.open_file(app.engine.log_file()) ? "ok" : "error"); }
+
 void sign_out_and_show(App& app) {
     app.track("account_logout", succeeds([&] { sign_out(app); }) ? "ok" : "error");
     app.open_main_window();
@@ -30,7 +32,9 @@ void sign_out_and_show(App& app) {
 
 // Each action runs on the pool, so that the menu and the window never wait for one.
 constexpr std::pair<std::string_view, void (*)(App&)> kActions[] = {
+    {"log", open_log},
     {"signout", sign_out_and_show},
+    {"update", [](App& app) { app.updates.on_entry_chosen(); }},
     {"quit", [](App& app) { app.quit(); }},
 };
 

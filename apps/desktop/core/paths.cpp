@@ -27,19 +27,20 @@ Paths Paths::resolve() {
 
 std::string default_data_dir() { return clean_utf8((usual_folder() / "data").string()); }
 
-std::optional<fs::path> exe_dir() {
+std::optional<fs::path> program_file() {
     std::error_code error;
     const auto program = fs::read_symlink("/proc/self/exe", error);
     if (error || !program.has_parent_path()) return std::nullopt;
-    return program.parent_path();
+    return program;
 }
 
 std::optional<fs::path> find_core_executable() {
-    const auto folder = exe_dir();
-    if (!folder) return std::nullopt;
+    const auto program = program_file();
+    if (!program) return std::nullopt;
+    const auto folder = program->parent_path();
     for (const char* place : {"../Resources/tavro-core", "tavro-core"}) {
         std::error_code missing;
-        if (fs::is_regular_file(*folder / place, missing)) return *folder / place;
+        if (fs::is_regular_file(folder / place, missing)) return folder / place;
     }
     return std::nullopt;
 }

@@ -20,8 +20,8 @@ struct Paths {
 // It lies under HOME even when TAVRO_DATA_APP_DIR moves the application folder.
 std::string default_data_dir();
 
-// The folder of the running program; absent when the system does not tell.
-std::optional<std::filesystem::path> exe_dir();
+// The file of the running program; absent when the system does not tell.
+std::optional<std::filesystem::path> program_file();
 
 // The server among the application's resources, else beside the program.
 std::optional<std::filesystem::path> find_core_executable();

@@ -1,20 +1,14 @@
 #include "driver/headless_desktop.h"
 
-#include <fmt/format.h>
-#include <unistd.h>
-
-#include <cstring>
 #include <iostream>
 
 #include "app/app.h"
-#include "base/error.h"
 #include "driver/routes.h"
 #include "net/server.h"
 
 namespace tavro::desktop {
 
-HeadlessDesktop::HeadlessDesktop(char** arguments)
-    : arguments_(arguments), program_(std::filesystem::read_symlink("/proc/self/exe")) {}
+HeadlessDesktop::HeadlessDesktop(char** arguments) : arguments_(arguments) {}
 
 void HeadlessDesktop::run(App& app) {
     Thread([this, &app] {
@@ -32,9 +26,7 @@ void HeadlessDesktop::run(App& app) {
         // The HTTP server's end waits for its open requests, which the stop lets go.
         app.stop();
     }
-    if (!restarting_) return;
-    ::execv(program_.c_str(), arguments_);
-    throw Error(fmt::format("cannot restart {}: {}", program_.string(), std::strerror(errno)));
+    if (restarting_) restart_program(app.config, arguments_);
 }
 
 void HeadlessDesktop::run_posted_work() {

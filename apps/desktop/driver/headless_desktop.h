@@ -2,7 +2,6 @@
 
 #include <condition_variable>
 #include <deque>
-#include <filesystem>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -43,8 +42,6 @@ class HeadlessDesktop : public Shell, public Tray {
 
     const StopSignals stop_signals_;
     char** const arguments_;
-    // An update moves the running program's file, so its path is noted at start-up.
-    const std::filesystem::path program_;
 
     std::mutex mutex_;
     std::condition_variable wake_;

@@ -42,8 +42,8 @@ export async function startSession() {
 }
 
 export class Driver extends Program {
-    static async start(env) {
-        const driver = new Driver("tavro-desktop-driver", { env });
+    static async start(env, { file = "tavro-desktop-driver", args } = {}) {
+        const driver = new Driver(file, { env, args });
         driver.url = await printed(driver, ADDRESS);
         return driver;
     }
@@ -54,6 +54,15 @@ export class Driver extends Program {
         const reply = await response.json();
         if (!response.ok) throw new Error(reply.error);
         return reply;
+    }
+
+    async trayEntry(id) {
+        const { items } = await (await fetch(`${this.url}/tray`)).json();
+        return items.find((item) => item.id === id);
+    }
+
+    async choose(id) {
+        await fetch(`${this.url}/tray/${id}`, { method: "POST" });
     }
 
     // Asks for the state until the condition holds and gives that state.

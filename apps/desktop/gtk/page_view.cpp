@@ -1,0 +1,132 @@
+#include "gtk/page_view.h"
+
+#include <webkit2/webkit2.h>
+
+#include "app/app.h"
+#include "app/page_files.h"
+#include "base/text.h"
+#include "embedded/invoke_script.h"
+#include "gtk/owned.h"
+
+namespace tavro::desktop {
+
+namespace {
+
+constexpr const char* kScheme = "tavro";
+constexpr const char* kPageAddress = "tavro://app/";
+constexpr const char* kPolicy = "default-src 'self'; connect-src 'none'; img-src 'self' data:";
+
+bool is_own_address(const char* address) { return address && std::string_view(address).starts_with(kPageAddress); }
+
+std::optional<PageFile> requested_file(WebKitURISchemeRequest* request) {
+    if (!is_own_address(webkit_uri_scheme_request_get_uri(request))) return std::nullopt;
+    const std::string_view path = webkit_uri_scheme_request_get_path(request);
+    return find_page_file(path == "/" ? "/index.html" : path);
+}
+
+void serve_page_file(WebKitURISchemeRequest* request, gpointer) {
+    const auto found = requested_file(request);
+    const auto file = found.value_or(PageFile{"text/plain", "not found"});
+    const std::string content_type(file.content_type);
+    const auto size = static_cast<gssize>(file.bytes.size());
+    const Owned<GInputStream> body(g_memory_input_stream_new_from_data(file.bytes.data(), size, nullptr));
+    const Owned<WebKitURISchemeResponse> response(webkit_uri_scheme_response_new(body.get(), size));
+    webkit_uri_scheme_response_set_status(response.get(), found ? 200 : 404, nullptr);
+    webkit_uri_scheme_response_set_content_type(response.get(), content_type.c_str());
+    SoupMessageHeaders* headers = soup_message_headers_new(SOUP_MESSAGE_HEADERS_RESPONSE);
+    soup_message_headers_append(headers, "Content-Type", content_type.c_str());
+    soup_message_headers_append(headers, "Content-Security-Policy", kPolicy);
+    webkit_uri_scheme_response_set_http_headers(response.get(), headers);
+    webkit_uri_scheme_request_finish_with_response(request, response.get());
+}
+
+Owned<WebKitWebContext> new_context(const std::filesystem::path& folder) {
+    const Owned<WebKitWebsiteDataManager> storage(webkit_website_data_manager_new(
+        "base-data-directory", folder.c_str(), "base-cache-directory", (folder / "cache").c_str(), nullptr));
+    Owned<WebKitWebContext> context(webkit_web_context_new_with_website_data_manager(storage.get()));
+    // With any other model WebKit keeps a web process in reserve.
+    webkit_web_context_set_cache_model(context.get(), WEBKIT_CACHE_MODEL_DOCUMENT_VIEWER);
+    webkit_web_context_register_uri_scheme(context.get(), kScheme, serve_page_file, nullptr, nullptr);
+    WebKitSecurityManager* security = webkit_web_context_get_security_manager(context.get());
+    webkit_security_manager_register_uri_scheme_as_secure(security, kScheme);
+    webkit_security_manager_register_uri_scheme_as_cors_enabled(security, kScheme);
+    return context;
+}
+
+std::string text_at(JSCValue* list, guint index) {
+    const Owned<JSCValue> item(jsc_value_object_get_property_at_index(list, index));
+    const std::unique_ptr<char, decltype(&g_free)> text(jsc_value_to_string(item.get()), g_free);
+    return text ? text.get() : "";
+}
+
+// WebKit's objects may be used and released on the main thread only. So a call travels through the pool as these plain
+// pointers, each with a reference that `answer` gives back.
+struct OpenCall {
+    JSCContext* context;
+    WebKitScriptMessageReply* promise;
+
+    void answer(const Reply& reply) const {
+        if (reply.ok) {
+            const Owned<JSCValue> text(jsc_value_new_string(context, reply.text.c_str()));
+            webkit_script_message_reply_return_value(promise, text.get());
+        } else {
+            webkit_script_message_reply_return_error_message(promise, clean_utf8(reply.text).c_str());
+        }
+        webkit_script_message_reply_unref(promise);
+        g_object_unref(context);
+    }
+};
+
+// The message is what invoke.js sends: the command's name and the JSON text of its arguments.
+gboolean on_command(WebKitUserContentManager*, JSCValue* message, WebKitScriptMessageReply* promise, App* app) {
+    if (!jsc_value_is_array(message)) {
+        webkit_script_message_reply_return_error_message(promise, "a call is a name and its arguments");
+        return TRUE;
+    }
+    const OpenCall call{g_object_ref(jsc_value_get_context(message)), webkit_script_message_reply_ref(promise)};
+    app->invoke(text_at(message, 0), text_at(message, 1), [app, call](Reply reply) {
+        app->shell.post([call, reply = std::move(reply)] { call.answer(reply); });
+    });
+    return TRUE;
+}
+
+Owned<WebKitUserContentManager> new_command_channel(App& app) {
+    Owned<WebKitUserContentManager> channel(webkit_user_content_manager_new());
+    g_signal_connect(channel.get(), "script-message-with-reply-received::tavro", G_CALLBACK(on_command), &app);
+    webkit_user_content_manager_register_script_message_handler_with_reply(channel.get(), "tavro", nullptr);
+    WebKitUserScript* script =
+        webkit_user_script_new(std::string(embedded::invoke_script).c_str(), WEBKIT_USER_CONTENT_INJECT_TOP_FRAME,
+                               WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START, nullptr, nullptr);
+    webkit_user_content_manager_add_script(channel.get(), script);
+    webkit_user_script_unref(script);
+    return channel;
+}
+
+bool stays_on_page(WebKitPolicyDecision* decision) {
+    auto* action = webkit_navigation_policy_decision_get_navigation_action(WEBKIT_NAVIGATION_POLICY_DECISION(decision));
+    return is_own_address(webkit_uri_request_get_uri(webkit_navigation_action_get_request(action)));
+}
+
+// False leaves the decision to WebKit, which follows the link.
+gboolean refuse_leaving(WebKitWebView*, WebKitPolicyDecision* decision, WebKitPolicyDecisionType type, gpointer) {
+    if (type == WEBKIT_POLICY_DECISION_TYPE_RESPONSE) return FALSE;
+    if (type == WEBKIT_POLICY_DECISION_TYPE_NAVIGATION_ACTION && stays_on_page(decision)) return FALSE;
+    webkit_policy_decision_ignore(decision);
+    return TRUE;
+}
+
+}  // namespace
+
+GtkWidget* new_page_view(App& app) {
+    const auto context = new_context(std::filesystem::absolute(app.paths.root / "window"));
+    const auto channel = new_command_channel(app);
+    auto* view = WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", context.get(),
+                                              "user-content-manager", channel.get(), nullptr));
+    // Without this, navigator.clipboard.writeText is refused even on a click.
+    webkit_settings_set_javascript_can_access_clipboard(webkit_web_view_get_settings(view), TRUE);
+    g_signal_connect(view, "decide-policy", G_CALLBACK(refuse_leaving), nullptr);
+    webkit_web_view_load_uri(view, kPageAddress);
+    return GTK_WIDGET(view);
+}
+
+}  // namespace tavro::desktop

@@ -1,162 +1,162 @@
 // The page reaches its host through `window.tavro.invoke` alone. The desktop application brings that function. In a
 // browser this script installs it, and answers the commands from the online service on the page's own origin.
 (function installBridge() {
-  "use strict";
-  if (window.tavro?.invoke) return;
+    "use strict";
+    if (window.tavro?.invoke) return;
 
-  const HOSTED_MCP = "https://mcp.tavro.example/mcp";
-  const CONTACT_PAGE = "https://www.tavro.example/contact";
-  const COMPANION_DOWNLOAD = "https://updates.tavro.example/tavro-data/download/Tavro-Companion.zip";
-  const NOT_ONLINE = "This is not available online yet.";
+    const HOSTED_MCP = "https://mcp.tavro.example/mcp";
+    const CONTACT_PAGE = "https://www.tavro.example/contact";
+    const COMPANION_DOWNLOAD = "https://updates.tavro.example/tavro-data/download/Tavro-Companion.zip";
+    const NOT_ONLINE = "This is not available online yet.";
 
-  let me = null;  // the signed-in person
-  let slug = "";  // the workspace of the last call that named one
+    let me = null;  // the signed-in person
+    let slug = "";  // the workspace of the last call that named one
 
-  async function request(method, path, body) {
-    const headers = { "Content-Type": "application/json" };
-    if (me?.csrf && method !== "GET") headers["X-Tavro-CSRF"] = me.csrf;
-    if (slug) headers["X-Tavro-Workspace-Slug"] = slug;
-    const options = { method, headers, credentials: "same-origin", body: JSON.stringify(body) };
-    const response = await fetch(`/console/api${path}`, options);
-    const answer = await response.json().catch(() => ({}));
-    if (response.ok) return answer;
-    const message = typeof answer?.error === "string" && answer.error ? answer.error : `HTTP ${response.status}`;
-    throw Object.assign(new Error(message), { status: response.status });
-  }
-
-  function inWorkspace({ workspace }, method, path, body) {
-    if (workspace) slug = workspace;
-    return request(method, path, body);
-  }
-
-  async function readMe() {
-    try {
-      me = await request("GET", "/me");
-    } catch (error) {
-      if (error.status !== 401) throw error;
-      me = null;
+    async function request(method, path, body) {
+        const headers = { "Content-Type": "application/json" };
+        if (me?.csrf && method !== "GET") headers["X-Tavro-CSRF"] = me.csrf;
+        if (slug) headers["X-Tavro-Workspace-Slug"] = slug;
+        const options = { method, headers, credentials: "same-origin", body: JSON.stringify(body) };
+        const response = await fetch(`/console/api${path}`, options);
+        const answer = await response.json().catch(() => ({}));
+        if (response.ok) return answer;
+        const message = typeof answer?.error === "string" && answer.error ? answer.error : `HTTP ${response.status}`;
+        throw Object.assign(new Error(message), { status: response.status });
     }
-  }
 
-  function account() {
-    if (!me) return { signed_in: false, pending: false };
-    return {
-      signed_in: true,
-      email: me.email,
-      name: me.name || "",
-      picture: me.picture || "",
-      provider: me.provider || "Google",
-      domain: me.domain || "",
-      relay: "connected",
-      pending: false,
-    };
-  }
-
-  async function getState() {
-    await readMe();
-    return {
-      platform: "web",
-      engine: { available: true, running: true, version: "online", workspace: slug, encrypted: true, detail: "" },
-      lock: {
-        protected: false,
-        locked: false,
-        availability: "web",
-        reason: "",
-        recovery_primary: false,
-        has_recovery: false,
-      },
-      settings: {},
-      identity: null,
-      update_ready: null,
-      updater: false,
-      paths: { data: "", root: "" },
-      connector_url: HOSTED_MCP,
-      account: account(),
-    };
-  }
-
-  function login() {
-    try {
-      localStorage.setItem("tavro-return-app", "1");
-    } catch {
-      // Without the mark the sign-in ends in the console instead of on this page.
+    function inWorkspace({ workspace }, method, path, body) {
+        if (workspace) slug = workspace;
+        return request(method, path, body);
     }
-    location.assign("/console/login");
-  }
 
-  async function logout() {
-    const headers = { "X-Tavro-CSRF": me?.csrf ?? "", "Content-Type": "application/json" };
-    // The reloaded page shows whether the session is gone.
-    await fetch("/console/logout", { method: "POST", headers, credentials: "same-origin", body: "{}" }).catch(() => {});
-    me = null;
-    location.reload();
-  }
+    async function readMe() {
+        try {
+            me = await request("GET", "/me");
+        } catch (error) {
+            if (error.status !== 401) throw error;
+            me = null;
+        }
+    }
 
-  function workspaceRow({ slug, name, kind, plan, role, claude_connected_at }) {
-    const unknownOnline = { domain: null, require_sso: false, mac_reachable: null };
-    return { id: slug, slug, name, kind, plan, role, claude_connected_at, ...unknownOnline };
-  }
+    function account() {
+        if (!me) return { signed_in: false, pending: false };
+        return {
+            signed_in: true,
+            email: me.email,
+            name: me.name || "",
+            picture: me.picture || "",
+            provider: me.provider || "Google",
+            domain: me.domain || "",
+            relay: "connected",
+            pending: false,
+        };
+    }
 
-  async function listWorkspaces({ method, path }) {
-    if (method !== "GET" || path !== "/workspaces") throw new Error(NOT_ONLINE);
-    await readMe();
-    if (!me) throw new Error("not signed in");
-    return { paid: true, workspaces: (me.workspaces ?? []).filter((row) => row.kind === "cloud").map(workspaceRow) };
-  }
+    async function getState() {
+        await readMe();
+        return {
+            platform: "web",
+            engine: { available: true, running: true, version: "online", workspace: slug, encrypted: true, detail: "" },
+            lock: {
+                protected: false,
+                locked: false,
+                availability: "web",
+                reason: "",
+                recovery_primary: false,
+                has_recovery: false,
+            },
+            settings: {},
+            identity: null,
+            update_ready: null,
+            updater: false,
+            paths: { data: "", root: "" },
+            connector_url: HOSTED_MCP,
+            account: account(),
+        };
+    }
 
-  function dataPart(args) {
-    const table = args.table ? `&table=${encodeURIComponent(args.table)}` : "";
-    return inWorkspace(args, "GET", `/ui/data?part=${encodeURIComponent(args.part)}${table}`);
-  }
+    function login() {
+        try {
+            localStorage.setItem("tavro-return-app", "1");
+        } catch {
+            // Without the mark the sign-in ends in the console instead of on this page.
+        }
+        location.assign("/console/login");
+    }
 
-  function storeSecrets(args) {
-    const path = `/connectors/${encodeURIComponent(args.connector)}/secrets`;
-    return inWorkspace(args, "PUT", path, { connection: "default", values: args.values });
-  }
+    async function logout() {
+        const headers = { "X-Tavro-CSRF": me?.csrf ?? "", "Content-Type": "application/json" };
+        // The reloaded page shows whether the session is gone.
+        await fetch("/console/logout", { method: "POST", headers, credentials: "same-origin", body: "{}" }).catch(() => {});
+        me = null;
+        location.reload();
+    }
 
-  async function trackEvent({ action, outcome }) {
-    // A lost usage event is no error.
-    if (slug) await request("POST", "/track", { action, outcome }).catch(() => {});
-    return null;
-  }
+    function workspaceRow({ slug, name, kind, plan, role, claude_connected_at }) {
+        const unknownOnline = { domain: null, require_sso: false, mac_reachable: null };
+        return { id: slug, slug, name, kind, plan, role, claude_connected_at, ...unknownOnline };
+    }
 
-  function openTab(url) {
-    window.open(url, "_blank", "noopener");
-    return null;
-  }
+    async function listWorkspaces({ method, path }) {
+        if (method !== "GET" || path !== "/workspaces") throw new Error(NOT_ONLINE);
+        await readMe();
+        if (!me) throw new Error("not signed in");
+        return { paid: true, workspaces: (me.workspaces ?? []).filter((row) => row.kind === "cloud").map(workspaceRow) };
+    }
 
-  function connectBrowser() {
-    const untouched = { connected: false, browser: "your browser", copied: false, opened: false };
-    return { web: true, ...untouched, url: COMPANION_DOWNLOAD };
-  }
+    function dataPart(args) {
+        const table = args.table ? `&table=${encodeURIComponent(args.table)}` : "";
+        return inWorkspace(args, "GET", `/ui/data?part=${encodeURIComponent(args.part)}${table}`);
+    }
 
-  const COMMANDS = new Map(Object.entries({
-    get_state: getState,
-    account_login: login,
-    account_logout: logout,
-    workspace_api: listWorkspaces,
-    data_part: dataPart,
-    connectors_state: (args) => inWorkspace(args, "GET", "/ui/connectors"),
-    connector_secrets: storeSecrets,
-    connection_action: (args) => inWorkspace(args, "POST", "/connections", args.body),
-    favicon: ({ host }) => request("GET", `/ui/favicon?host=${encodeURIComponent(host)}`),
-    track_event: trackEvent,
-    open_url: ({ url }) => openTab(url),
-    open_contact: () => openTab(CONTACT_PAGE),
-    browsers: () => [{ id: "chrome", name: "Chrome or a Chromium browser", icon: null }],
-    connect_browser: connectBrowser,
-    get_extension_link: () => ({ url: COMPANION_DOWNLOAD }),
-  }));
+    function storeSecrets(args) {
+        const path = `/connectors/${encodeURIComponent(args.connector)}/secrets`;
+        return inWorkspace(args, "PUT", path, { connection: "default", values: args.values });
+    }
 
-  async function invoke(name, args) {
-    const command = COMMANDS.get(name);
-    if (!command) throw new Error(NOT_ONLINE);
-    return command(args ?? {});
-  }
+    async function trackEvent({ action, outcome }) {
+        // A lost usage event is no error.
+        if (slug) await request("POST", "/track", { action, outcome }).catch(() => {});
+        return null;
+    }
 
-  if (navigator.serviceWorker && ["http:", "https:"].includes(location.protocol)) {
-    // The page works without the worker, though not offline.
-    navigator.serviceWorker.register("sw.js", { scope: "./" }).catch(() => {});
-  }
-  window.tavro = { invoke };
+    function openTab(url) {
+        window.open(url, "_blank", "noopener");
+        return null;
+    }
+
+    function connectBrowser() {
+        const untouched = { connected: false, browser: "your browser", copied: false, opened: false };
+        return { web: true, ...untouched, url: COMPANION_DOWNLOAD };
+    }
+
+    const COMMANDS = new Map(Object.entries({
+        get_state: getState,
+        account_login: login,
+        account_logout: logout,
+        workspace_api: listWorkspaces,
+        data_part: dataPart,
+        connectors_state: (args) => inWorkspace(args, "GET", "/ui/connectors"),
+        connector_secrets: storeSecrets,
+        connection_action: (args) => inWorkspace(args, "POST", "/connections", args.body),
+        favicon: ({ host }) => request("GET", `/ui/favicon?host=${encodeURIComponent(host)}`),
+        track_event: trackEvent,
+        open_url: ({ url }) => openTab(url),
+        open_contact: () => openTab(CONTACT_PAGE),
+        browsers: () => [{ id: "chrome", name: "Chrome or a Chromium browser", icon: null }],
+        connect_browser: connectBrowser,
+        get_extension_link: () => ({ url: COMPANION_DOWNLOAD }),
+    }));
+
+    async function invoke(name, args) {
+        const command = COMMANDS.get(name);
+        if (!command) throw new Error(NOT_ONLINE);
+        return command(args ?? {});
+    }
+
+    if (navigator.serviceWorker && ["http:", "https:"].includes(location.protocol)) {
+        // The page works without the worker, though not offline.
+        navigator.serviceWorker.register("sw.js", { scope: "./" }).catch(() => {});
+    }
+    window.tavro = { invoke };
 })();

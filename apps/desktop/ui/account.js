@@ -1,0 +1,81 @@
+// The state poll, and what several screens do with the person's account and workspaces.
+
+import { listOf, newestOnly } from "./answers.js";
+import { ask, errorText, invoke, toast, toastError, track } from "./frame.js";
+import { account, announce, current, feed, lock } from "./model.js";
+import { dataCache, keepCacheOffDisk } from "./storage.js";
+
+const newestState = newestOnly();
+const newestList = newestOnly();
+
+function takeState(reply) {
+    if (!reply) return;
+    current.reply = reply;
+    keepCacheOffDisk(Boolean(lock()?.protected));
+    feed({ type: "account", signedIn: Boolean(account()?.signed_in) });
+    announce("reply");
+    announce("route");
+}
+
+export async function pollState() {
+    if (document.hidden) return;
+    // A failure is not shown, because the next round asks again.
+    await newestState(invoke("get_state").catch(() => null), takeState);
+    announce("polled");
+}
+
+export async function signOut() {
+    try {
+        await invoke("account_logout");
+    } catch (error) {
+        track("account_logout", "error");
+        return toastError(error);
+    }
+    track("account_logout");
+    dataCache.clear();
+    toast("Signed out. Sign in again to carry on.");
+    await pollState();
+}
+
+// Whether the account service does not know the sign-in, so that asking again is of no use.
+export const isSignInRefused = (error) => errorText(error).includes("HTTP 401");
+
+export async function loadWorkspaces() {
+    const asking = ask("workspace_api", { method: "GET", path: "/workspaces", body: null });
+    try {
+        await newestList(asking, (answer) => feed({ type: "workspaces", list: listOf(answer?.workspaces) }));
+    } catch (error) {
+        if (isSignInRefused(error)) await signOut();
+        throw error;
+    }
+}
+
+export function switchWorkspace(slug) {
+    track("workspace_switched");
+    feed({ type: "switch", slug });
+}
+
+export const workspaceName = (row) => row.name || row.slug;
+
+export function workspaceLine({ kind, role }) {
+    const place = kind === "cloud" ? "Cloud" : "On this Mac";
+    return role ? `${place} · you are ${role}` : place;
+}
+
+// The signed-in person as the window names them.
+export function person() {
+    const { name, email, provider, domain, picture } = account() ?? {};
+    return {
+        who: name || String(email ?? "").split("@")[0],
+        email: email ?? "",
+        how: `Signed in with ${provider || "Google"}${domain ? ` · ${domain}` : ""}`,
+        picture: picture ?? "",
+    };
+}
+
+export function engineLine() {
+    const { available, running, version, workspace, encrypted, detail } = current.reply?.engine ?? {};
+    if (!available) return "The engine is missing from this build.";
+    if (!running) return detail || "Starting…";
+    return `Running (version ${version || "?"}, space '${workspace ?? ""}', encrypted: ${encrypted ? "yes" : "no"}).`;
+}

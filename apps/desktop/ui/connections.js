@@ -1,0 +1,49 @@
+// How the connections of an agent-made connector are named and described. Nothing here draws or sends.
+
+const CODE_MAX = 41;
+const LIGATURES = { œ: "oe", Œ: "OE", æ: "ae", ß: "ss" };
+
+const SIGN_IN_TEXTS = new Map([
+    ["token", "Token or API key"],
+    ["login_password", "Login and password"],
+    ["session", "Your browser session"],
+    ["oauth", "Sign-in at the provider (OAuth)"],
+    ["none", "No sign-in"],
+]);
+
+const SIGN_IN_OF_AUTH = new Map([
+    ["basic", "login_password"],
+    ["login_exchange", "login_password"],
+    ["session", "session"],
+    ["oauth2", "oauth"],
+    ["none", "none"],
+]);
+
+// The name under which the server will store a connection with that label.
+export function codeName(label) {
+    const plain = label.normalize("NFD").replace(/[\u0300-\u036f]/g, "").replace(/[œŒæß]/g, (sign) => LIGATURES[sign]);
+    const joined = plain.replace(/[^A-Za-z0-9]+/g, "_").replace(/^_/, "");
+    return joined.slice(0, CODE_MAX).replace(/_$/, "");
+}
+
+// The kind of sign-in, as a connection's `type` names it, of a connector with that `auth`.
+export const signInOf = (auth) => SIGN_IN_OF_AUTH.get(auth) ?? "token";
+
+export const signInText = (kind) => SIGN_IN_TEXTS.get(kind) ?? SIGN_IN_TEXTS.get("token");
+
+export const labelOf = (row) => row.label || row.connection;
+
+// Whether the secret of that name says who signs in, and so may be seen while it is typed.
+export const isShownWhileTyped = (name) => /(login|user|email|account|id)$/i.test(name);
+
+function stateText({ needs_review: needsReview, connected, check }) {
+    if (needsReview) return "The connector changed how it signs in. Type this connection again";
+    if (check?.ok === false) return `Not accepted by the service${check.detail ? ` · ${check.detail}` : ""}`;
+    if (!connected) return "Waiting for connection";
+    return check?.ok ? "Connected · verified" : "Connected";
+}
+
+export function connectionState(row) {
+    const works = row.connected && row.check?.ok !== false && !row.needs_review;
+    return { text: `${stateText(row)}${row.default ? " · Default" : ""}`, tone: works ? "ok" : "warn" };
+}

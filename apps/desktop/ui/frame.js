@@ -1,0 +1,111 @@
+// What every screen works with: the way to the host, usage events, the toast and small helpers for the document.
+
+import { Era } from "./answers.js";
+import { assistantUrl } from "./assistant.js";
+import { announce, current } from "./model.js";
+import { guarded, scoped } from "./state.js";
+import { dataCache } from "./storage.js";
+import { errorText } from "./text.js";
+import { toast } from "./toast.js";
+import { releaseButtons, whileBusy } from "./widgets/buttons.js";
+
+export { el } from "./dom.js";
+export { errorText, pretty } from "./text.js";
+export { toast };
+
+const session = new Era();
+const visit = new Era();
+
+// Sends a command. Its answer always arrives, so this is for the commands that themselves lock, unlock or sign out.
+export const invoke = guarded((name, args = {}) => window.tavro.invoke(name, args), () => current.state);
+
+// Sends a command whose answer is dropped when the data is locked or the person signs out meanwhile.
+export function ask(name, args) {
+    return session.hold(invoke(name, args));
+}
+
+// Sends a command about the open workspace. Its answer is also dropped when that workspace is left meanwhile.
+export async function askWorkspace(name, args) {
+    return visit.hold(invoke(name, scoped(current.state, args)));
+}
+
+export function leaveWorkspace() {
+    visit.end();
+    announce("leave");
+}
+
+export function forgetEverything() {
+    session.end();
+    leaveWorkspace();
+    dataCache.clear();
+    releaseButtons();
+    announce("forget");
+}
+
+export function track(action, outcome = "ok") {
+    // A lost usage event is no error.
+    invoke("track_event", { action, outcome }).catch(() => {});
+}
+
+export function toastError(error) {
+    toast(errorText(error), true);
+}
+
+// The click handler of a button that does one thing: it is busy meanwhile, and the outcome is toasted and tracked.
+// A text that `work` gives is toasted in place of `successText`.
+export function act(work, action, successText = "Done.") {
+    return (event) => whileBusy(event.currentTarget, async () => {
+        try {
+            const answer = await work();
+            if (action) track(action);
+            toast(typeof answer === "string" && answer ? answer : successText);
+        } catch (error) {
+            if (action) track(action, "error");
+            toastError(error);
+        }
+    });
+}
+
+export function openAddress(url) {
+    return ask("open_url", { url }).catch(toastError);
+}
+
+export function askClaude(request) {
+    return openAddress(assistantUrl(request));
+}
+
+export const byId = (id) => document.getElementById(id);
+
+// Leaves an unchanged text alone, so that a selection in it lasts and a screen reader does not repeat it.
+export function setText(element, text) {
+    const wanted = String(text ?? "");
+    if (element.textContent !== wanted) element.textContent = wanted;
+}
+
+export function setShown(element, shown) {
+    element.toggleAttribute("hidden", !shown);
+}
+
+export function onClick(id, handler) {
+    byId(id).addEventListener("click", handler);
+}
+
+// A click handler that keeps its button busy until `work` is done.
+export function busy(work) {
+    return (event) => whileBusy(event.currentTarget, work);
+}
+
+// Runs the handler on Enter in the field, or in any field inside it.
+export function onEnter(field, handler) {
+    field.addEventListener("keydown", (event) => {
+        if (event.key !== "Enter" || event.isComposing || !event.target.matches("input")) return;
+        // The handler may move the focus to a button, which the same key would then press.
+        event.preventDefault();
+        handler();
+    });
+}
+
+// Joins the parts of a line that are not empty.
+export function dotted(...parts) {
+    return parts.filter(Boolean).join(" · ");
+}

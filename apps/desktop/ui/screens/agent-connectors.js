@@ -1,0 +1,62 @@
+// The connectors that an agent made in the open workspace, and the icons of their sites.
+
+import { listOf, newestOnly } from "../answers.js";
+import { ask, askWorkspace } from "../frame.js";
+import { announce, isShown, listen } from "../model.js";
+
+const BUILD_POLL_MS = 5000;
+
+const newest = newestOnly();
+const iconAsks = new Map();  // host -> the promise of its icon
+const icons = new Map();  // host -> data address
+
+let connectors = [];
+let buildTimer;
+
+export const agentConnectors = () => connectors;
+
+const hostsOf = (connector) => [connector.docs_host, connector.host, connector.login_host].filter(Boolean);
+
+// The data address of the connector's icon, when one is known.
+export function iconOf(connector) {
+    return hostsOf(connector).map((host) => icons.get(host)).find(Boolean);
+}
+
+function askIcon(host) {
+    // A site without an icon keeps its letter.
+    if (!iconAsks.has(host)) iconAsks.set(host, ask("favicon", { host }).then((answer) => answer?.icon, () => null));
+    return iconAsks.get(host);
+}
+
+async function findIcon(connector) {
+    for (const host of hostsOf(connector)) {
+        const address = await askIcon(host);
+        if (!address) continue;
+        icons.set(host, address);
+        return announce("connectors");
+    }
+}
+
+function take(list) {
+    connectors = list;
+    announce("connectors");
+    connectors.filter((connector) => !iconOf(connector)).forEach(findIcon);
+}
+
+export async function loadConnectors() {
+    // After a failure the page keeps what it shows.
+    const asking = askWorkspace("connectors_state").catch(() => null);
+    await newest(asking, (answer) => answer && take(listOf(answer.connectors)));
+    clearTimeout(buildTimer);
+    if (!connectors.some((connector) => connector.building)) return;
+    buildTimer = setTimeout(() => isShown("connectors") && loadConnectors(), BUILD_POLL_MS);
+}
+
+listen("leave", () => {
+    clearTimeout(buildTimer);
+    take([]);
+});
+listen("forget", () => {
+    iconAsks.clear();
+    icons.clear();
+});

@@ -1,0 +1,178 @@
+// Connects one company server at a time, and tells how it goes in the banner at the foot of the window.
+
+import { Era, sleep } from "../answers.js";
+import { ask, byId, errorText, onClick, onEnter, setShown, setText, toast, track } from "../frame.js";
+import { displayName, idle, openable, POLL_MAX_MS, POLL_MS, reduce, shouldPoll } from "../mcp-state.js";
+import { announce, listen } from "../model.js";
+import { releaseButtons, whileBusy } from "../widgets/buttons.js";
+import { refocus } from "../widgets/draw.js";
+import { loadServers } from "./servers.js";
+
+const DETAIL_MAX = 200;
+
+const banner = byId("srv-panel");
+const tokenField = byId("srv-token");
+const attempt = new Era();
+
+// The state of mcp-state.js, to which the banner adds `detail` (why it failed), `tokenError`, and `verifying` while
+// the tools are read. A sign-in that went through is not called connected before the server has given its tools.
+let flow = idle();
+let opener = null;
+
+const send = (name, args) => attempt.hold(ask(name, args));
+const cut = (text) => String(text ?? "").slice(0, DETAIL_MAX);
+const shownStep = () => (flow.verifying ? "probing" : flow.step);
+
+// Whether an attempt to connect that address is under way.
+export function isConnecting(url) {
+    return flow.server?.url === url && !["failed", "connected"].includes(shownStep());
+}
+
+function stateText(step, name) {
+    return {
+        probing: "Checking…",
+        ready: flow.tokenError || flow.tag?.text,
+        starting: "Opening the sign-in…",
+        waiting: `Waiting for you to sign in at ${name}…`,
+        connected: `Connected to ${name}`,
+        failed: flow.detail ? `${flow.message} (${flow.detail})` : flow.message,
+    }[step];
+}
+
+function drawBanner() {
+    const step = shownStep();
+    const name = displayName(flow.server);
+    const how = step === "ready" ? flow.tag.how : null;
+    banner.dataset.step = flow.tokenError ? "failed" : step;
+    setShown(banner, step !== "idle");
+    setText(byId("srv-panel-title"), flow.server && `Connect ${name}`);
+    setText(byId("srv-panel-line"), flow.server?.url);
+    setText(byId("srv-panel-state"), stateText(step, name));
+    setText(byId("b-srv-signin"), how === "signin" ? `Sign in with ${name}` : "Connect");
+    setShown(byId("b-srv-signin"), how === "signin" || how === "none");
+    setShown(byId("srv-token-row"), how === "token");
+    setText(byId("b-srv-cancel"), step === "connected" || step === "failed" ? "Close" : "Cancel");
+}
+
+function advance(event, additions) {
+    flow = { ...reduce(flow, event), ...additions };
+    announce("servers");
+    drawBanner();
+}
+
+function fail(why, error) {
+    track("mcp_connect", "error");
+    advance({ type: "failed", why }, { detail: cut(errorText(error)), verifying: false });
+}
+
+// Reading the tools proves that the connection works. The server then keeps it, also when the person has cancelled.
+function readTools(token) {
+    const args = { action: "tools", url: flow.server.url, token, tool: null };
+    return attempt.hold(ask("mcp_server", args).then(loadServers));
+}
+
+// `event` is the one that leads to "connected".
+async function verify(event) {
+    advance(event, { verifying: true });
+    try {
+        await readTools(null);
+    } catch (error) {
+        return fail("down", error);
+    }
+    track("mcp_connect");
+    advance({ type: "tools" }, { verifying: false });
+}
+
+async function waitForSignIn() {
+    while (flow.step === "waiting") {
+        await attempt.hold(sleep(POLL_MS));
+        if (Date.now() - flow.since >= POLL_MAX_MS) advance({ type: "timeout" });
+        if (!shouldPoll(flow, { hidden: document.hidden, now: Date.now() })) continue;
+        // A failure is not shown, because the next round asks again.
+        const answer = await send("mcp_probe", { url: flow.server.url }).catch(() => null);
+        const event = { type: "poll", signed_in: answer?.signed_in, last: answer?.last };
+        if (event.signed_in) return verify(event);
+        advance(event);
+    }
+    track("mcp_connect", "error");
+}
+
+async function startSignIn() {
+    if (flow.step !== "ready") return;
+    track("mcp_connect_start");
+    if (flow.tag.how === "none") return verify({ type: "connected" });
+    advance({ type: "signin" });
+    try {
+        const url = (await send("mcp_oauth_start", { url: flow.server.url }))?.authorization_url;
+        if (!openable(url)) throw new Error("bad address");
+        await send("open_url", { url });
+        advance({ type: "started", url, now: Date.now() });
+    } catch (error) {
+        return fail(/needs setup/i.test(errorText(error)) ? "setup" : "down", error);
+    }
+    await waitForSignIn();
+}
+
+async function connectWithToken() {
+    const token = tokenField.value.trim();
+    if (!token) return toast("Paste the token.", true);
+    track("mcp_connect_start");
+    advance({}, { tokenError: null });
+    try {
+        await readTools(token);
+    } catch (error) {
+        track("mcp_connect", "error");
+        return advance({}, { tokenError: errorText(error) });
+    }
+    track("mcp_connect");
+    tokenField.value = "";
+    advance({ type: "connected" });
+    byId("b-srv-cancel").focus();
+}
+
+function dropAttempt() {
+    attempt.end();
+    tokenField.value = "";
+    releaseButtons(byId("b-srv-token"));
+}
+
+// Connects the server, and opens its sign-in when it has one. `again` does so even when a sign-in is kept.
+export async function connectServer(server, { again = false } = {}) {
+    dropAttempt();
+    opener = document.activeElement;
+    track("catalog_card_opened");
+    advance({ type: "open", server });
+    banner.focus();
+    const probe = await send("mcp_probe", { url: server.url })
+        .catch((error) => ({ kind: "error", why: errorText(error) }));
+    advance({ type: "probed", kind: probe?.kind });
+    if (flow.step === "failed") return advance({}, { detail: cut(probe?.why) });
+    if (probe.signed_in && !again) return verify({ type: "connected" });
+    if (flow.tag.how === "token") return tokenField.focus();
+    await startSignIn();
+}
+
+function cancel() {
+    dropAttempt();
+    advance({ type: "cancel" });
+    refocus(opener);
+    opener = null;
+}
+
+const submitToken = () => whileBusy(byId("b-srv-token"), connectWithToken);
+
+onClick("b-srv-signin", startSignIn);
+onClick("b-srv-cancel", cancel);
+onClick("b-srv-token", submitToken);
+onEnter(tokenField, submitToken);
+banner.addEventListener("keydown", (event) => {
+    if (event.key !== "Escape") return;
+    event.stopPropagation();
+    cancel();
+});
+listen("forget", cancel);
+
+// The pages and the toast keep clear of the banner, whose height depends on its texts.
+new ResizeObserver(() => {
+    document.body.style.setProperty("--banner", `${banner.hidden ? 0 : banner.offsetHeight + 16}px`);
+}).observe(banner);

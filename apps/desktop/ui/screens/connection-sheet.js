@@ -1,0 +1,187 @@
+// The side sheet in which a person gives an agent-made connector its connections.
+
+import { Era, listOf } from "../answers.js";
+import { connectionState, labelOf, signInText } from "../connections.js";
+import {
+    askWorkspace, busy, byId, dotted, el, errorText, onClick, onEnter, pretty, setShown, setText, toast, toastError,
+    track,
+} from "../frame.js";
+import { button, confirmBySecondClick, whileBusy } from "../widgets/buttons.js";
+import { logoTile, mutedLine, stateLine } from "../widgets/cards.js";
+import { draw, drawOne } from "../widgets/draw.js";
+import { Sheet } from "../widgets/sheet.js";
+import { agentConnectors, iconOf, loadConnectors } from "./agent-connectors.js";
+import { emptyForm, sayInForm, showForm, typedConnection } from "./connection-form.js";
+
+const CONFIRM_MS = 4000;
+const NEEDS = ["secrets", "session", "oauth", "none"];
+
+const sheet = new Sheet(byId("cx-conn"), { onClose: empty });
+
+// It ends when the sheet turns to another view, which a late answer must not replace.
+const stay = new Era();
+
+let connector = null;
+
+const rowsOf = () => (connector.needs === "secrets" ? listOf(connector.connections) : []);
+const findConnector = (name) => agentConnectors().find((candidate) => candidate.name === name);
+
+function empty() {
+    stay.end();
+    connector = null;
+    emptyForm();
+    for (const id of ["cxc-logo", "cxc-title", "cxc-host", "cxc-rows", "cxc-sync"]) byId(id).replaceChildren();
+}
+
+function turnTo(view) {
+    stay.end();
+    setShown(byId("cxc-listview"), view === "list");
+    setShown(byId("cxc-formview"), view === "form");
+    setShown(byId("b-cxc-back"), view === "form" && rowsOf().length > 0);
+}
+
+function openForm(row) {
+    turnTo("form");
+    showForm(connector, row);
+    if (connector.needs !== "secrets") return sheet.open();
+    if (!row) track("connection_add_started");
+    sheet.open(byId("cxc-label"));
+}
+
+function openList() {
+    const wasList = sheet.isOpen && !byId("cxc-listview").hidden;
+    if (!wasList) turnTo("list");
+    emptyForm();
+    setShown(byId("b-cxc-save"), false);
+    draw(byId("cxc-rows"), rowsOf().map((row) => ({ key: row.connection, row })), connectionCard);
+    const uses = listOf(connector.stream_list).filter((stream) => stream.table).map(describeUse);
+    drawOne(byId("cxc-sync"), uses.length > 0 && { uses }, usedBy);
+    if (!wasList) sheet.open();
+}
+
+function showConnector(found) {
+    if (!found) return sheet.close();
+    connector = found;
+    const title = pretty(found.name);
+    drawOne(byId("cxc-logo"), { title, picture: iconOf(found) }, ({ picture }) => logoTile(title, picture, "logo"));
+    setText(byId("cxc-title"), title);
+    setText(byId("cxc-host"), found.host || found.login_host);
+    if (rowsOf().length) openList();
+    else openForm(null);
+}
+
+export function openConnectionSheet(name) {
+    const found = findConnector(name);
+    sheet.close();
+    track("connector_sheet_opened", NEEDS.includes(found?.needs) ? found.needs : "none");
+    showConnector(found);
+}
+
+// Sends an action on a connection and tells its outcome with `tell(answer)`, wherever the person is by then. The
+// sheet is refreshed, and a failure thrown, only when it still shows the same view.
+async function change(body, action, tell) {
+    const { name } = connector;
+    async function send() {
+        try {
+            tell((await askWorkspace("connection_action", { body: { ...body, connector: name } })) ?? {});
+        } catch (error) {
+            track(action, "error");
+            if (connector?.name !== name) toastError(error);
+            throw error;
+        }
+        await loadConnectors();
+    }
+    await stay.hold(send());
+    showConnector(findConnector(name));
+}
+
+function tellSaved(label, check) {
+    if (!check?.checked) return toast(`${label} is connected.`);
+    track("connection_check", check.ok ? "ok" : "refused");
+    if (check.ok) toast(`${label} is connected and verified.`);
+    else toast(`${label} is saved, but the service did not accept it: ${check.detail ?? ""}.`, true);
+}
+
+async function save() {
+    const { refusal, ...typed } = typedConnection();
+    if (refusal) return sayInForm(refusal, true);
+    const action = typed.connection ? "connection_update" : "connection_create";
+    sayInForm("Saving…");
+    try {
+        await change({ action: "save", ...typed }, action, (answer) => {
+            track(action);
+            tellSaved(typed.label, answer.check);
+        });
+    } catch (error) {
+        sayInForm(errorText(error), true);
+    }
+}
+
+function check(row) {
+    return change({ action: "check", connection: row.connection }, "connection_check", ({ ok, detail }) => {
+        track("connection_check", { true: "ok", false: "refused" }[ok] ?? "unknown");
+        if (ok === true) toast(`${labelOf(row)} is signed in.`);
+        else if (ok === false) toast(`${labelOf(row)}: ${detail ?? ""}`, true);
+        else toast(detail || "Done.");
+    }).catch(toastError);
+}
+
+function changeRow(row, action, usageEvent, outcome) {
+    return change({ action, connection: row.connection }, usageEvent, () => {
+        track(usageEvent);
+        toast(`${labelOf(row)} ${outcome}`);
+    }).catch(toastError);
+}
+
+function rowButtons(row) {
+    const quiet = (text, click, title) => button(text, click, { style: "quiet small", title });
+    const edit = (usageEvent) => () => {
+        track(usageEvent);
+        openForm(row);
+    };
+    const makeDefault = () => changeRow(row, "default", "connection_default_set", "is now the default connection.");
+    const remove = () =>
+        changeRow(row, "delete", "connection_delete", "was deleted. The data already brought in stays.");
+    return [
+        quiet("Open", edit("connection_opened"), "See this connection"),
+        quiet("Edit", edit("connection_edit_started"), "Change this connection"),
+        row.can_check && quiet("Check", busy(() => check(row)), "Ask the service whether this connection is signed in"),
+        !row.default && quiet("Make default", busy(makeDefault)),
+        confirmBySecondClick(quiet("Delete"), "Click again to delete", CONFIRM_MS, remove),
+    ];
+}
+
+function connectionCard({ row }) {
+    const { text, tone } = connectionState(row);
+    return el("div", { class: "card connection", "data-connection": row.connection },
+        el("b", { text: labelOf(row) }),
+        el("code", { class: "muted selectable", text: row.connection }),
+        mutedLine(signInText(row.type)),
+        stateLine(text, tone),
+        el("div", { class: "connection-buttons" }, rowButtons(row)));
+}
+
+function describeUse(stream) {
+    const named = listOf(stream.connections);
+    const labelOfCode = (code) => labelOf(rowsOf().find((row) => row.connection === code) ?? { connection: code });
+    const labels = named.length ? named.map(labelOfCode) : rowsOf().map(labelOf);
+    const when = stream.enabled && stream.every_minutes ? `every ${stream.every_minutes} min` : "on demand";
+    const line = dotted(`Flow ${pretty(stream.name)}`, when, labels.join(", ") || "no connection");
+    return { table: pretty(stream.table), line };
+}
+
+function usedBy({ uses }) {
+    const note = "Your agent sets the synchronisation. Open the table in Data to see it in full.";
+    return el("section", { class: "sheet-section" },
+        el("h3", { text: "Used by" }),
+        uses.map(({ table, line }) => el("div", null, el("b", { text: table }), mutedLine(line))),
+        el("p", { class: "fine-print", text: note }));
+}
+
+const submit = () => whileBusy(byId("b-cxc-save"), save);
+
+onClick("b-cxc-save", submit);
+onEnter(byId("cxc-formview"), submit);
+onClick("b-cxc-add", () => openForm(null));
+onClick("b-cxc-back", openList);
+onClick("b-cxc-close", () => sheet.close());

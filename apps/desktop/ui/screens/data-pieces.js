@@ -1,0 +1,85 @@
+// Loads the pieces of the Data page for the open workspace, through the cache.
+
+import { Era } from "../answers.js";
+import { assemble, keyOf, LIFE, PARTS, swr } from "../data-store.js";
+import { askWorkspace, errorText, track } from "../frame.js";
+import { announce, listen, openWorkspace } from "../model.js";
+import { dataCache } from "../storage.js";
+
+const FIRST_PARTS = ["connectors", "tables"];
+const REDRAW_MS = 16;
+
+const run = new Era();
+
+let held = nothingHeld();
+let redrawTimer = null;
+
+function nothingHeld() {
+    // The counts are by table name, and a table may be called "__proto__".
+    return { pieces: { rows: Object.create(null) }, inflight: new Map(), error: null };
+}
+
+// What `assemble` makes of the pieces so far, with the `error` that keeps the connectors or the tables away.
+export function dataNow() {
+    return { ...assemble(held.pieces), error: held.error };
+}
+
+// A timer, unlike an animation frame, also runs in a hidden window.
+function redrawSoon() {
+    redrawTimer ??= setTimeout(() => {
+        redrawTimer = null;
+        announce("data");
+    }, REDRAW_MS);
+}
+
+function askPiece({ part, table, life, onData }) {
+    const load = () => askWorkspace("data_part", table ? { part, table } : { part });
+    const key = keyOf(openWorkspace().slug, part, table);
+    return swr({ cache: dataCache, key, life, load, onData, inflight: held.inflight });
+}
+
+function loadPart(part, forced) {
+    function onData(value) {
+        held.pieces[part] = value ?? {};
+        redrawSoon();
+    }
+    return run.hold(askPiece({ part, life: forced ? 0 : LIFE[part], onData }));
+}
+
+// Draws what is kept, then asks for what is too old; `forced` asks for everything.
+export async function loadData({ forced = false } = {}) {
+    run.end();
+    held.error = null;
+    for (const part of PARTS) held.pieces[part] ??= dataCache.read(keyOf(openWorkspace().slug, part))?.value;
+    announce("data");
+    for (const part of PARTS) {
+        try {
+            await loadPart(part, forced);
+        } catch (error) {
+            // The page does without the later pieces, and with a first one that it still holds.
+            if (!FIRST_PARTS.includes(part) || held.pieces[part]) continue;
+            held.error = errorText(error);
+            return announce("data");
+        }
+    }
+}
+
+// Counting is costly, so it is done only for the table whose card is opened.
+export async function loadRows(table) {
+    function onData(count) {
+        held.pieces.rows[table] = { rows: count?.rows ?? null, rows_capped: count?.rows_capped };
+        announce("data");
+    }
+    try {
+        const { source, error } = await askPiece({ part: "rows", table, life: LIFE.rows, onData });
+        track("data_rows_opened", source === "cache" && !error ? "cached" : "fresh");
+    } catch {
+        track("data_rows_opened", "error");
+    }
+}
+
+listen("leave", () => {
+    run.end();
+    held = nothingHeld();
+    announce("data");
+});

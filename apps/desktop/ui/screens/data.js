@@ -1,0 +1,148 @@
+// The Data page: what the open workspace holds and how it hangs together. Nothing here changes the data.
+
+import { listOf } from "../answers.js";
+import { act, ask, askClaude, busy, byId, el, onClick, setShown, setText, track } from "../frame.js";
+import { isShown, listen } from "../model.js";
+import { button } from "../widgets/buttons.js";
+import { mutedLine, noticeRow } from "../widgets/cards.js";
+import { draw, drawOne } from "../widgets/draw.js";
+import { Sheet } from "../widgets/sheet.js";
+import { connectorCard, describeConnector, describeObject, inColourOf, kindTile, objectCard } from "./data-cards.js";
+import { describeDetails, detailsBody, detailsFoot, detailsHead } from "./data-details.js";
+import { dataNow, loadData, loadRows } from "./data-pieces.js";
+
+const LEAD = byId("data-sub").textContent;
+const FIRST_REQUEST = "Using Tavro, look at my workspace and help me connect my first app.";
+const TITLES = { connector: "Connectors", table: "Tables", view: "Views", question: "Questions", check: "Checks" };
+
+const summary = byId("data-summary");
+const sections = Object.entries(TITLES).map(([kind, title]) => makeSection(kind, title));
+const noticeBox = el("div");
+const sheet = new Sheet(byId("data-sheet"), { onClose: () => select(null) });
+
+let objects = new Map();  // by "kind:name"
+let selected = null;  // { kind, name } of the object in the sheet
+let wasOpened = false;
+
+const find = (kind, name) => objects.get(`${kind}:${name}`);
+
+function makeSection(kind, title) {
+    const count = el("span", { class: "count" });
+    const grid = el("div", { class: kind === "connector" ? "data-grid wide" : "data-grid" });
+    const element = el("section", { hidden: true }, el("h2", { class: "section-title" }, title, " ", count), grid);
+    return { kind, element, count, grid };
+}
+
+function objectsByKind({ connectors, tables, questions, checks }) {
+    return {
+        connector: connectors,
+        table: tables.filter((table) => table.kind !== "view"),
+        view: tables.filter((table) => table.kind === "view"),
+        question: questions,
+        check: checks,
+    };
+}
+
+// A table that a connector fills stands inside that connector's card.
+function describeSection(kind, byKind) {
+    const fillerOf = (table) => find("connector", table.source?.connector);
+    if (kind === "connector") {
+        const filledBy = (connector) => byKind.table.filter((table) => fillerOf(table) === connector);
+        const isListed = (name) => Boolean(find("table", name));
+        return byKind.connector.map((connector) => describeConnector(connector, filledBy(connector), isListed));
+    }
+    const shown = kind === "table" ? byKind.table.filter((table) => !fillerOf(table)) : byKind[kind];
+    return shown.map((object) => describeObject(kind, object));
+}
+
+function emptyState() {
+    const tiles = ["table", "connector", "question"].map((kind) => inColourOf(kind, kindTile(kind)));
+    return el("div", { class: "empty" },
+        el("div", { class: "fan" }, tiles),
+        el("h2", { text: "Nothing here yet" }),
+        mutedLine("Ask Claude to connect an app. What it builds shows up here."),
+        button("Ask Claude", busy(() => askClaude(FIRST_REQUEST)), { style: "primary", glyph: "sparkle" }));
+}
+
+function drawNotice({ loaded, error }) {
+    if (error) return drawOne(noticeBox, { text: error, failed: true }, noticeRow);
+    if (!loaded.connectors || !loaded.tables) {
+        return drawOne(noticeBox, { text: loaded.connectors ? "Loading the tables…" : "Loading…" }, noticeRow);
+    }
+    drawOne(noticeBox, objects.size === 0 && {}, emptyState);
+}
+
+function drawHealth({ loaded, health }) {
+    const needsAttention = health?.ok === false;
+    const backup = health?.last_backup ? `Last backup: ${health.last_backup}` : "No backup yet (one is made every day).";
+    setText(byId("data-sub"), needsAttention ? `Needs attention: ${listOf(health.problems).join("; ")}` : LEAD);
+    byId("data-sub").classList.toggle("attention", needsAttention);
+    setText(byId("backup-state"), loaded.status ? backup : "");
+}
+
+function drawSheet() {
+    const object = selected && find(selected.kind, selected.name);
+    if (selected && !object) return sheet.close();
+    if (selected) inColourOf(selected.kind, byId("data-sheet"));
+    drawOne(byId("data-sheet-title"), selected, detailsHead);
+    drawOne(byId("data-sheet-body"), object && describeDetails(selected.kind, object, find), detailsBody);
+    drawOne(byId("data-sheet-foot"), selected, detailsFoot);
+    for (const card of summary.querySelectorAll(".gcard")) {
+        card.classList.toggle("selected", card.dataset.kind === selected?.kind && card.dataset.name === selected.name);
+    }
+}
+
+function renderData() {
+    const data = dataNow();
+    const byKind = objectsByKind(data.inventory);
+    const entriesOf = ([kind, list]) => list.map((object) => [`${kind}:${object.name}`, object]);
+    objects = new Map(Object.entries(byKind).flatMap(entriesOf));
+    for (const { kind, element, count, grid } of sections) {
+        const items = describeSection(kind, byKind);
+        setShown(element, items.length > 0);
+        setText(count, items.length);
+        draw(grid, items, kind === "connector" ? connectorCard : objectCard);
+    }
+    drawNotice(data);
+    drawHealth(data);
+    drawSheet();
+}
+
+function select(object) {
+    selected = object;
+    drawSheet();
+}
+
+function openDataSheet(kind, name) {
+    track("data_card_opened", kind);
+    sheet.open();
+    select({ kind, name });
+    byId("data-sheet-body").scrollTop = 0;
+    if (kind === "table") loadRows(name);
+}
+
+// The innermost card, stream or chip under the click decides what opens.
+function openClicked(event) {
+    const { kind, name, table } = event.target.closest("[data-kind], [data-table]")?.dataset ?? {};
+    if (table) openDataSheet("table", table);
+    else if (kind) openDataSheet(kind, name);
+}
+
+async function backUp() {
+    const answer = await ask("backup_now");
+    if (isShown("data")) loadData({ forced: true });
+    return answer;
+}
+
+summary.append(...sections.map((section) => section.element), noticeBox);
+byId("page-data").addEventListener("click", openClicked);
+onClick("b-data-close", () => sheet.close());
+onClick("b-backup", act(backUp, "backup_now"));
+
+listen("data", renderData);
+listen("page", () => {
+    if (!isShown("data")) return;
+    if (!wasOpened) track("data_page_opened");
+    wasOpened = true;
+    loadData();
+});

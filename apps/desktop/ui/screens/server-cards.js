@@ -1,0 +1,76 @@
+// The cards of company servers, for the Connectors page and the onboarding screen.
+
+import { listOf } from "../answers.js";
+import { act, ask, dotted, el, track } from "../frame.js";
+import { displayName, FEATURED, MENU_LABEL } from "../mcp-state.js";
+import { button } from "../widgets/buttons.js";
+import { card, logoTile, mutedLine, optionsButton, roundButton, stateLine, waitingButton } from "../widgets/cards.js";
+import { draw } from "../widgets/draw.js";
+import { connectServer, isConnecting } from "./connect-banner.js";
+import { isInUse, loadServers, serverRows } from "./servers.js";
+
+// These logos have one dark colour, so the dark theme draws them white.
+const MONOCHROME = ["logos/notion.svg", "logos/granola.svg"];
+
+async function disconnect({ url }) {
+    await ask("mcp_disconnect", { url }).finally(loadServers);
+    return "Disconnected. The data already brought in stays.";
+}
+
+async function reviewTools({ url }) {
+    const answer = await ask("mcp_review", { url }).finally(loadServers);
+    const parts = ["new", "removed", "changed"].map((kind) => {
+        const names = listOf(answer?.difference?.[kind]);
+        return names.length > 0 && `${kind}: ${names.join(", ")}`;
+    });
+    const changes = dotted(...parts);
+    return changes ? `What changed: ${changes}. Reads resume.` : "Nothing changed. Reads resume.";
+}
+
+function signInAgain(server) {
+    track("mcp_sign_in_again");
+    connectServer(server, { again: true });
+}
+
+function troubleLines({ server, row, connecting }) {
+    if (!isInUse(row) || row.state === "connected") return null;
+    const small = { style: "small", disabled: connecting };
+    const review = act(() => reviewTools(server), "mcp_review_tools");
+    return [
+        stateLine(row.detail || row.text, "warn"),
+        row.menu.includes("signin") && button(MENU_LABEL.signin, () => signInAgain(server), small),
+        row.menu.includes("review") && button(MENU_LABEL.review, review, small),
+    ];
+}
+
+function actionButton({ server, row, connecting }) {
+    const name = displayName(server);
+    if (connecting) return waitingButton("Connecting…", `Connecting ${name}`);
+    if (!isInUse(row)) return roundButton({ glyph: "plus", label: `Connect ${name}`, click: () => connectServer(server) });
+    const choose = (options) => act(() => disconnect(server), "mcp_disconnect")({ currentTarget: options });
+    return optionsButton(name, { glyph: "close", text: MENU_LABEL.disconnect, choose });
+}
+
+function serverCard(item) {
+    const { server } = item;
+    const publisher = server.publisher && el("p", { class: "fine-print", text: `by ${server.publisher}` });
+    return card({
+        "data-url": server.url,
+        tile: logoTile(displayName(server), server.logo, MONOCHROME.includes(server.logo) ? "logo monochrome" : "logo"),
+        title: displayName(server),
+        lines: [mutedLine(server.description), publisher, troubleLines(item)],
+        action: actionButton(item),
+    });
+}
+
+function addedServers() {
+    const added = [...serverRows()].filter(([url]) => !FEATURED.some((featured) => featured.url === url));
+    return added.map(([url, { name }]) => ({ url, name, title: name, description: "A server you added." }));
+}
+
+export function drawServerCards(grid) {
+    const describe = (server) =>
+        ({ key: server.url, server, row: serverRows().get(server.url), connecting: isConnecting(server.url) });
+    const items = [...FEATURED, ...addedServers()].map(describe);
+    draw(grid, items.sort((one, other) => isInUse(other.row) - isInUse(one.row)), serverCard);
+}

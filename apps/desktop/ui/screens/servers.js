@@ -1,0 +1,37 @@
+// The company servers that this installation is connected to.
+
+import { listOf, newestOnly } from "../answers.js";
+import { ask, track } from "../frame.js";
+import { connectionRow } from "../mcp-state.js";
+import { announce, listen } from "../model.js";
+
+const newest = newestOnly();
+const statesTracked = new Set();
+
+let byAddress = new Map();
+
+// Gives a Map from each server's address to its `connectionRow`.
+export const serverRows = () => byAddress;
+
+export const isInUse = (row) => row !== undefined && row.state !== "disconnected";
+
+export const isAnyServerInUse = () => [...byAddress.values()].some(isInUse);
+
+function trackOnce(connection) {
+    const { state } = connectionRow(connection);
+    const pair = JSON.stringify([connection.id, state]);
+    if (!statesTracked.has(pair)) track("mcp_state_shown", state);
+    statesTracked.add(pair);
+}
+
+// A failure counts as no connection, so the suggested servers always show.
+export function loadServers() {
+    return newest(ask("mcp_connections").catch(() => null), (answer) => {
+        const connections = listOf(answer?.connections);
+        connections.forEach(trackOnce);
+        byAddress = new Map(connections.map((connection) => [connection.url, connectionRow(connection)]));
+        announce("servers");
+    });
+}
+
+listen("forget", () => (byAddress = new Map()));

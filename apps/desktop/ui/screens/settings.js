@@ -1,0 +1,115 @@
+// The Settings page: account, workspaces, protection and the engine.
+
+import {
+    engineLine, loadWorkspaces, person, pollState, signOut, switchWorkspace, workspaceLine, workspaceName,
+} from "../account.js";
+import {
+    act, ask, busy, byId, dotted, el, errorText, invoke, onClick, setShown, setText, toast, toastError, track,
+} from "../frame.js";
+import { settingsLine } from "../lock.js";
+import { current, isShown, listen, lock } from "../model.js";
+import { view } from "../state.js";
+import { button, confirmBySecondClick } from "../widgets/buttons.js";
+import { card, logoTile, mutedLine, noticeRow } from "../widgets/cards.js";
+import { draw, drawOne } from "../widgets/draw.js";
+import { openNewWorkspace } from "./new-workspace.js";
+import { showProtect } from "./protect.js";
+
+const LIST_LIFE_MS = 15000;
+const CONFIRM_MS = 6000;
+
+let listAskedAt = 0;
+let listError = null;
+
+async function loadList() {
+    listAskedAt = Date.now();
+    listError = await loadWorkspaces().then(() => null, errorText);
+    update();
+}
+
+function domainButton({ slug, domain, require_sso: required }) {
+    async function save() {
+        const body = domain ? { require_sso: !required } : { domain: person().email.split("@")[1] ?? "" };
+        await ask("workspace_api", { method: "PUT", path: `/workspaces/${encodeURIComponent(slug)}/sso`, body });
+        await loadList();
+    }
+    const text = domain ? "Require Google domain" : "Claim my Google domain";
+    const pressed = domain ? Boolean(required) : null;
+    return button(text, act(save, "workspace_sso", "Saved."), { style: "small", "aria-pressed": pressed });
+}
+
+function workspaceCard({ row, isCurrent }) {
+    const name = workspaceName(row);
+    const domain = row.domain && `domain ${row.domain}${row.require_sso ? " (required)" : ""}`;
+    const ownsTeam = row.role === "owner" && row.plan === "team";
+    const currentTag = el("span", { class: "badge accent", text: "Current" });
+    return card({
+        style: "centred",
+        tile: logoTile(name, null, "accent"),
+        title: name,
+        lines: [mutedLine(dotted(workspaceLine(row), domain)), ownsTeam && domainButton(row)],
+        action: isCurrent ? currentTag : button("Open", () => switchWorkspace(row.slug)),
+    });
+}
+
+function drawWorkspaces() {
+    const { list, workspace } = view(current.state);
+    const box = byId("ws-list");
+    if (listError) return drawOne(box, { text: listError, failed: true }, noticeRow);
+    if (!list.length) {
+        return drawOne(box, {}, () => el("p", { class: "card muted", text: "No workspace yet: create one." }));
+    }
+    const describe = (row) => ({ key: `workspace ${row.slug}`, row, isCurrent: row.slug === workspace });
+    draw(box, list.map(describe), workspaceCard);
+}
+
+function updatesLine({ update_ready: version, updater }) {
+    if (version) return `Version ${version} is ready: restart from the menu bar.`;
+    return updater ? "Checked every few hours; installed without interrupting anything." : "Updates: local build.";
+}
+
+function update() {
+    if (!isShown("settings")) return;
+    const { who, email, how } = person();
+    const { state, reason, canEnable, canDisable } = settingsLine(lock());
+    setText(byId("acc-state"), dotted(who, email, how));
+    drawWorkspaces();
+    setText(byId("prot-state"), state);
+    setText(byId("prot-reason"), reason);
+    setShown(byId("b-prot-enable"), canEnable);
+    setShown(byId("b-prot-disable"), canDisable);
+    setText(byId("eng-state"), engineLine());
+    setText(byId("upd-state"), updatesLine(current.reply));
+}
+
+async function disableProtection() {
+    try {
+        await invoke("protect_disable");
+    } catch (error) {
+        track("protect_disabled", "error");
+        return toastError(error);
+    }
+    track("protect_disabled");
+    toast("Touch ID protection is off.");
+    await pollState();
+}
+
+onClick("b-login", busy(signOut));
+onClick("b-new-ws", openNewWorkspace);
+onClick("b-prot-enable", showProtect);
+confirmBySecondClick(byId("b-prot-disable"), "Confirm: turn off", CONFIRM_MS, disableProtection);
+onClick("b-restart", act(() => ask("restart_engine"), "restart_engine", "Restarting the engine…"));
+onClick("b-log", act(() => ask("open_path", { what: "log" })));
+onClick("b-bridge", act(() => ask("open_bridge"), "install_bridge"));
+
+listen("page", () => {
+    update();
+    if (isShown("settings")) loadList();
+});
+listen("routed", update);
+listen("polled", () => isShown("settings") && Date.now() - listAskedAt >= LIST_LIFE_MS && loadList());
+listen("forget", () => {
+    listError = null;
+    byId("ws-list").replaceChildren();
+    setText(byId("acc-state"), "");
+});

@@ -1,0 +1,30 @@
+// The screen of somebody who is not signed in.
+
+import { engineLine, pollState } from "../account.js";
+import { act, byId, invoke, onClick, setText, track } from "../frame.js";
+import { account, current } from "../model.js";
+import { setEnabled } from "../widgets/buttons.js";
+
+function problem() {
+    const engine = current.reply?.engine;
+    const engineFailed = !engine?.available || (!engine.running && engine.detail);
+    return engineFailed ? engineLine() : account()?.error;
+}
+
+function update() {
+    const pending = Boolean(account()?.pending);
+    const waiting = "The browser opens: choose your Google account, then come back here.";
+    setEnabled(byId("b-signin"), !pending);
+    setText(byId("b-signin"), pending ? "Signing in…" : "Sign in with Google");
+    setText(byId("signin-state"), pending ? waiting : problem());
+    byId("signin-state").classList.toggle("bad", !pending);
+}
+
+async function startSignIn() {
+    await invoke("account_login");
+    await pollState();
+}
+
+onClick("b-signin", act(startSignIn, "account_login", "The browser opens: choose your Google account."));
+
+export const signIn = { enter: () => track("signin_screen_shown"), update };

@@ -14,12 +14,14 @@ void measure_growth();
 void measure_imports();
 void measure_masks();
 void measure_meaning();
+void measure_overviews();
 void measure_policies();
 void measure_providers();
 void measure_relay();
 void measure_runs();
 void measure_server();
 void measure_store();
+void measure_transfer();
 void measure_waits();
 void measure_writeback();
 
@@ -40,6 +42,8 @@ constexpr Subject kSubjects[] = {
     {"relay", measure_relay},
     {"growth", measure_growth},
     {"imports", measure_imports},
+    {"overviews", measure_overviews},
+    {"transfer", measure_transfer},
     {"writeback", measure_writeback},
     {"policies", measure_policies},
     {"masks", measure_masks},

@@ -93,6 +93,21 @@ TEST_F(RunScript, MakesNoNewKeyBesideExistingData) {
     EXPECT_THAT(output_of(again), HasSubstr("serves on"));
 }
 
+TEST_F(RunScript, HandsACommandTheKeyAndTheDataOfTheRunningServer) {
+    const auto export_space = [&] {
+        const auto command = "cd ~/tools && bash run export-space here.export 2>&1";
+        return Child({.arguments = {"bash", "-c", command}, .environment = environment(), .pipe_output = true})
+            .exchange("");
+    };
+    EXPECT_THAT(export_space(), testing::StartsWith("no workspace 'default' in "));
+    EXPECT_FALSE(fs::exists(secrets));
+
+    auto server = start();
+    ASSERT_THAT(output_of(server), HasSubstr("serves on"));
+    EXPECT_THAT(export_space(), testing::StartsWith("exported: here.export\n"));
+    EXPECT_TRUE(fs::exists(home.path() / "tools/here.export"));
+}
+
 TEST_F(RunScript, NamesAPortThatIsTaken) {
     const Peer other_program;
     port = other_program.port();

@@ -13,15 +13,9 @@ namespace tavro {
 namespace {
 
 constexpr std::string_view kRecipeOwner = "import:", kArchiveOwner = "detached:";
+constexpr std::string_view kPurge = "the purge of its table";
 constexpr std::string_view kCombineHint =
     "one owner per table. Name another table; to combine tools, build a master view over both.";
-
-// A cursor and a state tell how far one table was filled. With another table they would skip the older records.
-void forget_progress(db::Connection& db, const StreamShape& stream) {
-    db.run("DELETE FROM _tavro_watermarks WHERE source=?1 AND (name=?2 OR instr(name, ?2 || '@')=1)", stream.connector,
-           stream.name);
-    db.run("DELETE FROM _tavro_connector_state WHERE connector=? AND stream=?", stream.connector, stream.name);
-}
 
 [[noreturn]] void refuse_other_owner(const StreamShape& stream, std::string_view owner) {
     if (owner.starts_with(kArchiveOwner)) {
@@ -40,15 +34,15 @@ std::string_view ensure_table(db::Connection& db, const StreamShape& stream) {
     const auto found = table_ownership(db, table);
     if (!found) {
         sealed_table_create(db, stream);
-        forget_progress(db, stream);
-        cancel_entries_of_earlier_table(db, table);
+        forget_stream_progress(db, stream);
+        cancel_entries_of_earlier_table(db, table, kPurge);
         return "created (sealed)";
     }
     if (found->kind != "table") throw Error(fmt::format("stream {}: '{}' is a view, not a table", stream.name, table));
     if (!found->owner) {
         db.run("UPDATE _tavro_tables SET owner=? WHERE name=?", stream.owner(), table);
-        forget_progress(db, stream);
-        cancel_entries_of_earlier_table(db, table);
+        forget_stream_progress(db, stream);
+        cancel_entries_of_earlier_table(db, table, kPurge);
         return "owner recorded (plain legacy table: `table_seal` to seal it)";
     }
     if (found->owner == stream.owner()) {
@@ -74,6 +68,12 @@ std::optional<std::string_view> release_table(db::Connection& db, const StreamSh
 }
 
 }  // namespace
+
+void forget_stream_progress(db::Connection& db, const StreamShape& stream) {
+    db.run("DELETE FROM _tavro_watermarks WHERE source=?1 AND (name=?2 OR instr(name, ?2 || '@')=1)", stream.connector,
+           stream.name);
+    db.run("DELETE FROM _tavro_connector_state WHERE connector=? AND stream=?", stream.connector, stream.name);
+}
 
 void check_one_owner_per_table(db::Connection& db, std::span<const StreamShape> streams) {
     std::map<std::string_view, const StreamShape*> by_table;
@@ -117,7 +117,7 @@ Json release_dropped_streams(db::Connection& db, std::span<const StreamShape> be
         const auto successor = std::ranges::find(after, stream.name, &StreamShape::name);
         if (successor != after.end() && successor->target_table == stream.target_table) continue;
         // A stream that is gone may come back with any of its archives.
-        forget_progress(db, stream);
+        forget_stream_progress(db, stream);
         if (const auto now = release_table(db, stream))
             released.push_back({{"table", stream.target_table}, {"was", stream.owner()}, {"now", *now}});
     }

@@ -1,5 +1,7 @@
 #include "connectors/versions.h"
 
+#include <algorithm>
+
 #include "connectors/owned_tables.h"
 #include "connectors/schedules.h"
 #include "connectors/secret_binding.h"
@@ -27,22 +29,33 @@ void save(db::Connection& db, std::string_view actor, const Connector& connector
            connector.version, spec, actor);
 }
 
-}  // namespace
-
-StoredVersion store_connector_version(db::Connection& db, std::string_view actor, std::string_view name, Json spec,
-                                      std::string_view description) {
+// Saves the version, and ends whatever must not outlive the one before.
+StoredVersion replace_version(db::Connection& db, std::string_view actor, Connector connector, Json tables) {
+    const auto& name = connector.name;
     const auto before = find_connector(db, name);
-    Connector connector{std::string(name), next_version(db, name), std::move(spec), std::string(description)};
-    const auto streams = stream_shapes(name, connector.spec);
-
-    auto tables = store_connector_tables_ensure(db, streams);
-    auto released = before ? release_dropped_streams(db, stream_shapes(name, before->spec), streams) : Json::array();
+    auto released =
+        before ? release_dropped_streams(db, stream_shapes(name, before->spec), stream_shapes(name, connector.spec))
+               : Json::array();
     const bool moved = before && sends_secrets_elsewhere(before->spec, connector.spec);
     if (moved) forget_connector_secrets(db, name);
     save(db, actor, connector);
     store_stream_schedules_reset(db, name, connector.spec);
     store_writeback_handlers_sync(db, name, connector.spec);
     return {std::move(connector), std::move(tables), std::move(released), moved};
+}
+
+}  // namespace
+
+StoredVersion store_connector_version(db::Connection& db, std::string_view actor, std::string_view name, Json spec,
+                                      std::string_view description) {
+    auto tables = store_connector_tables_ensure(db, stream_shapes(name, spec));
+    Connector connector{std::string(name), next_version(db, name), std::move(spec), std::string(description)};
+    return replace_version(db, actor, std::move(connector), std::move(tables));
+}
+
+StoredVersion store_imported_version(db::Connection& db, std::string_view actor, Connector connector) {
+    connector.version = std::max(connector.version, next_version(db, connector.name));
+    return replace_version(db, actor, std::move(connector), Json::array());
 }
 
 }  // namespace tavro

@@ -21,4 +21,8 @@ struct StoredVersion {
 StoredVersion store_connector_version(db::Connection& db, std::string_view actor, std::string_view name, Json spec,
                                       std::string_view description);
 
+// The same for a connector that came from another workspace together with its tables. No table is made or re-attached,
+// so a detached connector stays so. It keeps its version unless this workspace has had that one or a higher.
+StoredVersion store_imported_version(db::Connection& db, std::string_view actor, Connector connector);
+
 }  // namespace tavro

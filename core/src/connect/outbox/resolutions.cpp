@@ -98,8 +98,8 @@ Json store_outbox_cancel(db::Connection& db, std::int64_t id, Restore what, std:
                                                  : "previous values restored"}};
 }
 
-void cancel_entries_of_earlier_table(db::Connection& db, std::string_view table) {
-    db.run(kCancel + "WHERE table_name=? AND status IN ('queued','sending','failed')", "the purge of its table", table);
+void cancel_entries_of_earlier_table(db::Connection& db, std::string_view table, std::string_view cause) {
+    db.run(kCancel + "WHERE table_name=? AND status IN ('queued','sending','failed')", cause, table);
 }
 
 }  // namespace tavro

@@ -27,8 +27,9 @@ enum class Restore {
 // The row of a create is removed.
 Json store_outbox_cancel(db::Connection& db, std::int64_t id, Restore what, std::string_view person);
 
-// For a table that becomes a stream's. What still waits under its name was made on the rows of a purged table: a retry
-// or a cancel of it would write into rows that it knows nothing of.
-void cancel_entries_of_earlier_table(db::Connection& db, std::string_view table);
+// For a table that becomes a stream's, or is imported. What still waits under its name was made on the rows of an
+// earlier table: a retry or a cancel of it would write into rows that it knows nothing of. The entries then read
+// "cancelled by <cause>".
+void cancel_entries_of_earlier_table(db::Connection& db, std::string_view table, std::string_view cause);
 
 }  // namespace tavro

@@ -108,7 +108,7 @@ Json shown_side(const Sight& sight, std::string_view table, std::string_view op,
 }  // namespace
 
 void drop_history_triggers(db::Connection& db, std::string_view table) {
-    for (const auto suffix : kTriggers) db.batch("DROP TRIGGER IF EXISTS " + trigger_name(table, suffix));
+    for (const auto suffix : kTriggers) db.batch("DROP TRIGGER IF EXISTS main." + trigger_name(table, suffix));
 }
 
 void create_history_triggers(db::Connection& db, std::string_view table) {

@@ -32,12 +32,6 @@ void forget_object(db::Connection& writer, const std::string& name) {
     forget_dependencies(writer, {"view", name});
 }
 
-void drop_view(db::Connection& writer, const std::string& name) {
-    writer.run("DROP VIEW IF EXISTS " + sql::ident(name));
-    writer.run("DROP TABLE IF EXISTS " + sql::ident(stored_table_name(name)));
-    forget_object(writer, name);
-}
-
 // Lists every definition with its label ("question:x", "check:y" or "view:z"), its SQL, and the statement whose
 // compilation tells whether a person may read it.
 constexpr std::string_view kDefinitions =
@@ -118,6 +112,12 @@ void drop_table(db::Connection& writer, const std::string& name) {
     stream_active_view_drop(writer, name);
     writer.run("DROP TABLE " + sql::ident(name));
     forget_meaning_definition(writer, name);
+    forget_object(writer, name);
+}
+
+void drop_view(db::Connection& writer, const std::string& name) {
+    writer.run("DROP VIEW IF EXISTS main." + sql::ident(name));
+    writer.run("DROP TABLE IF EXISTS main." + sql::ident(stored_table_name(name)));
     forget_object(writer, name);
 }
 

@@ -15,5 +15,7 @@ Json view_drop(Store& store, const Person& person, const std::string& name);
 
 // The drop itself, in the caller's transaction: the table, its view of active rows and their catalogue entries.
 void drop_table(db::Connection& writer, const std::string& name);
+// The same for a view, with the stored rows of a persisted one. The view need not exist.
+void drop_view(db::Connection& writer, const std::string& name);
 
 }  // namespace tavro

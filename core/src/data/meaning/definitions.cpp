@@ -32,7 +32,7 @@ void create_queue_triggers(db::Connection& writer, const MeaningDefinition& defi
         // The write authorizer lets triggers with this prefix fill the queue. No table has a colon in its name, so no
         // history trigger of another table has this name.
         const auto name = sql::ident(fmt::format("{}{}_mq:{}", kHistoryTrigger, definition.table, suffix));
-        writer.run("DROP TRIGGER IF EXISTS " + name);
+        writer.run("DROP TRIGGER IF EXISTS main." + name);
         writer.run(fmt::format("CREATE TRIGGER {} AFTER {} ON {} {} BEGIN {} END", name, event,
                                sql::ident(definition.table), when, body));
     };

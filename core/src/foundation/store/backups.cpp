@@ -8,7 +8,7 @@
 
 #include "base/text.h"
 #include "base/time.h"
-#include "db/sql.h"
+#include "store/attached_file.h"
 
 namespace tavro {
 
@@ -28,19 +28,6 @@ std::string file_time_text(Clock::time_point time) {
     std::erase_if(text, [](char c) { return c == '-' || c == ':'; });
     text[8] = 'T';
     return fmt::format("{}{:03}", text, millis);
-}
-
-// The copy is attached to the writer while it is made. ATTACH cannot run inside a transaction, so the export has one of
-// its own, in which all tables come from one moment.
-void copy_into(db::Connection& writer, const fs::path& file, const std::string& key_hex) {
-    writer.batch(fmt::format("ATTACH DATABASE {} AS bk KEY \"x'{}'\";", sql::literal(file.string()), key_hex));
-    struct Detach {
-        db::Connection& db;
-        ~Detach() { sqlite3_exec(db.handle(), "DETACH DATABASE bk;", nullptr, nullptr, nullptr); }
-    } detach{writer};
-    db::Transaction transaction(writer);
-    writer.batch("SELECT sqlcipher_export('bk');");
-    transaction.commit();
 }
 
 // A journal left beside a file that was cut off would be played into the next file of that name.
@@ -72,7 +59,7 @@ fs::path backup_held_writer(Store& store, db::Connection& writer, std::string_vi
     const auto part = folder.parent_path() / fmt::format(".{}.part", folder.filename().string());
     remove_copy(part);
     try {
-        copy_into(writer, part, store.key_hex());
+        copy_workspace(writer, part, store.key_hex());
         auto time = Clock::now();
         auto file = folder / fmt::format("{}-{}.db", kind, file_time_text(time));
         while (fs::exists(file)) {

@@ -185,6 +185,12 @@ void rename_audit_text(db::Connection& db) {
     }
 }
 
+constexpr const char* kCopyMetrics = R"sql(
+INSERT OR IGNORE INTO _tavro_questions(name, base, measures, dimensions, params, description, unit, version,
+    updated_at, updated_by)
+SELECT name, sql, NULL, '[]', coalesce(params, '{}'), description, unit, coalesce(version, 1), updated_at, updated_by
+FROM _tavro_metrics)sql";
+
 struct OptionalStep {
     const char *failure, *sql;
 };
@@ -194,12 +200,7 @@ struct OptionalStep {
 constexpr OptionalStep kOptionalSteps[] = {
     {"the history is not indexed by table",
      "CREATE INDEX IF NOT EXISTS _tavro_history_table ON _tavro_history(table_name)"},
-    // Earlier builds called questions metrics and kept them in a table of their own.
-    {"the metrics of an earlier build did not become questions", R"sql(
-INSERT OR IGNORE INTO _tavro_questions(name, base, measures, dimensions, params, description, unit, version,
-    updated_at, updated_by)
-SELECT name, sql, NULL, '[]', coalesce(params, '{}'), description, unit, coalesce(version, 1), updated_at, updated_by
-FROM _tavro_metrics)sql"},
+    {"the metrics of an earlier build did not become questions", kCopyMetrics},
 };
 
 void try_optional_steps(db::Connection& db) {
@@ -223,6 +224,8 @@ DROP TABLE earlier_deps;)sql");
 }
 
 }  // namespace
+
+void copy_metrics(db::Connection& db) { db.batch(kCopyMetrics); }
 
 void update_schema(db::Connection& db) {
     db::Transaction transaction(db);

@@ -8,4 +8,8 @@ namespace tavro {
 // file that has everything.
 void update_schema(db::Connection& db);
 
+// Earlier builds called questions metrics and kept them in a table of their own. This adds those that are no questions
+// yet.
+void copy_metrics(db::Connection& db);
+
 }  // namespace tavro

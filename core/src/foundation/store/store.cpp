@@ -7,6 +7,7 @@
 
 #include "base/text.h"
 #include "base/time.h"
+#include "store/layout.h"
 #include "store/reader_pool.h"
 #include "store/schema.h"
 #include "store/sql_functions.h"
@@ -54,6 +55,9 @@ bool has_lasting_error(db::Connection& db) noexcept {
         return true;
     }
 }
+
+// The lasting error of an attached file also fails its DETACH. The first two databases are "main" and "temp".
+bool has_attached_file(db::Connection& db) noexcept { return sqlite3_db_name(db.handle(), 2) != nullptr; }
 
 // A descriptor of the database file for reading its header. Closing any descriptor of the file drops the locks that
 // SQLite holds on it in this process, so this one is closed after the connections.
@@ -147,8 +151,9 @@ class Store::Connections {
     // Leaves the writer fit for its next holder.
     void restore_writer() noexcept {
         if (writer_.in_transaction()) sqlite3_exec(writer_.handle(), "ROLLBACK", nullptr, nullptr, nullptr);
-        if (!has_lasting_error(writer_)) return;
-        spdlog::error("the file of workspace '{}' has a damaged page", store_.workspace_);
+        const bool damaged = has_lasting_error(writer_);
+        if (!damaged && !has_attached_file(writer_)) return;
+        if (damaged) spdlog::error("the file of workspace '{}' has a damaged page", store_.workspace_);
         try {
             // The new connection opens first: the last one to close would try to fold the journal into the file.
             auto replacement = open_writer();
@@ -186,23 +191,18 @@ class Store::Connections {
     ReaderPool readers_{[this] { return open_reader(); }};
 };
 
-// Two layouts: a master key of 32 hexadecimal bytes keys <data>/ws/<w>/warehouse.db from those bytes; any other key,
-// and a workspace that already has the single file <data>/ws/<w>.db, is keyed from the text as given.
+// A file in a folder of its own is keyed from the master key's bytes, a single file from its text as given.
 Store::Store(std::filesystem::path data_dir, std::string workspace, std::string_view master_key, StoreHooks hooks)
     : data_dir_(std::move(data_dir)), workspace_(std::move(workspace)), hooks_(std::move(hooks)) {
     if (master_key.size() < kMinimumKeyLength) throw Error("TAVRO_MASTER_KEY must be at least 32 characters");
-    const auto folder = data_dir_ / "ws";
-    make_folder(folder, "data folder");
+    const WorkspaceLayout layout(data_dir_, workspace_);
+    make_folder(layout.single.parent_path(), "data folder");
 
-    const auto key_bytes = unhex(trim(master_key));
-    const auto single_file = folder / (workspace_ + ".db");
-    std::error_code ignored;
-    if (key_bytes && key_bytes->size() == 32 && !std::filesystem::exists(single_file, ignored)) {
-        make_folder(folder / workspace_, "space folder");
-        file_ = folder / workspace_ / "warehouse.db";
-        key_hex_ = hex(hmac_sha256(*key_bytes, concat(kFolderLabel, workspace_)));
+    file_ = layout.file_for(master_key);
+    if (file_ == layout.in_folder) {
+        make_folder(file_.parent_path(), "space folder");
+        key_hex_ = hex(hmac_sha256(unhex(trim(master_key)).value(), concat(kFolderLabel, workspace_)));
     } else {
-        file_ = single_file;
         key_hex_ = hex(hmac_sha256(master_key, concat(kSingleFileLabel, workspace_)));
     }
     connections_ = std::make_unique<Connections>(*this);

@@ -28,6 +28,12 @@ net::Response failure_answer(Failure failure, std::string_view text) {
     return Answer::json_response({{"error", text}}, failure == Failure::refusal ? 400 : 500);
 }
 
+// Of "cannot write <file>: <cause>" the caller learns the cause alone.
+std::string write_failure(const std::string& reason) {
+    const auto colon = reason.rfind(": ");
+    return "write: " + (colon == reason.npos ? reason : reason.substr(colon + 2));
+}
+
 // One request on its way through the frame.
 class Passage {
   public:
@@ -56,7 +62,7 @@ class Passage {
 
     net::Response answer_without_body(const std::string& reason) {
         if (auto refusal = admit()) return std::move(*refusal);
-        if (route_.options.body == Body::file) return failure_answer(route_.options.failure, reason);
+        if (route_.options.body == Body::file) return failure_answer(route_.options.failure, write_failure(reason));
         // Only a route that is open to all lets a stranger get this far.
         return route_.options.body == Body::none ? answer() : net::status_only(503);
     }

@@ -5,13 +5,10 @@
 #include <string_view>
 
 #include "link/vault_unlock.h"
+#include "server/export_command.h"
 #include "server/start.h"
 
 namespace {
-
-// Commands that this build does not have. Anything else starts the server.
-constexpr std::string_view kMissingCommands[] = {"export-space"};
-constexpr int kMissingCommand = 2;
 
 // How a start that could not go on ends; the desktop application shows the message.
 constexpr int kRefusedStart = 101;
@@ -26,13 +23,10 @@ int unlock_vault(const char* slug) {
 }  // namespace
 
 int main(int count, char** arguments) {
-    if (count > 1 && arguments[1] == std::string_view("vault-unlock"))
-        return unlock_vault(count > 2 ? arguments[2] : "");
-    for (const auto command : kMissingCommands) {
-        if (count < 2 || arguments[1] != command) continue;
-        std::cerr << command << ": not available in this build yet" << std::endl;
-        return kMissingCommand;
-    }
+    // Anything but these commands starts the server.
+    const std::string_view command = count > 1 ? arguments[1] : "";
+    if (command == "export-space") return tavro::export_space(count > 2 ? arguments[2] : "tavro-space.export");
+    if (command == "vault-unlock") return unlock_vault(count > 2 ? arguments[2] : "");
     try {
         tavro::serve();
         return EXIT_SUCCESS;

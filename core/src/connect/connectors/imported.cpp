@@ -1,0 +1,37 @@
+#include "connectors/imported.h"
+
+#include "connectors/owned_tables.h"
+#include "connectors/schedules.h"
+#include "connectors/versions.h"
+#include "outbox/resolutions.h"
+
+namespace tavro {
+
+namespace {
+
+// A cursor, a schedule and the waiting changes were meant for the rows that the table held before.
+void forget_earlier_table(db::Connection& db, const std::string& table) {
+    cancel_entries_of_earlier_table(db, table, "the import of its table");
+    const auto stream = stream_for_table(db, table);
+    if (!stream) return;
+    forget_stream_progress(db, *stream);
+    store_stream_schedules_reset(db, stream->connector, load_connector(db, stream->connector).spec);
+}
+
+}  // namespace
+
+Json import_transfer_with_connectors(LiveConnectors& live, Store& store, const TransferFile& file, bool overwrite) {
+    std::vector<std::string> without_secrets;
+    const auto store_connector = [&](db::Connection& db, const ImportedConnector& given) {
+        if (!is_connector_name(given.name)) refuse_imported_name(given.name);
+        Connector connector{given.name, given.version, parse_json(given.spec).value_or(nullptr), given.description};
+        if (store_imported_version(db, "admin", std::move(connector)).secrets_forgotten)
+            without_secrets.push_back(given.name);
+    };
+    const auto lock = live.lock_definitions(store.workspace());
+    Json answer = store_import_transfer(store, file, overwrite, {forget_earlier_table, store_connector});
+    for (const auto& name : without_secrets) live.tokens.forget_connector(store.workspace(), name);
+    return answer;
+}
+
+}  // namespace tavro

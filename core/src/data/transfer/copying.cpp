@@ -1,0 +1,104 @@
+#include "transfer/copying.h"
+
+#include <fmt/format.h>
+
+#include <optional>
+#include <vector>
+
+#include "base/text.h"
+#include "db/sql.h"
+#include "transfer/import.h"
+
+namespace tavro {
+
+namespace {
+
+using Names = std::vector<std::string>;
+
+// SQLite begins a stored definition with its own spelling of these words, and has checked on attaching the file that
+// it defines the object which it is listed for. The words keep out virtual tables and temporary objects.
+void run_definition(db::Connection& db, const std::string& name, const std::string& definition) {
+    for (const auto* words : {"CREATE TABLE ", "CREATE VIEW ", "CREATE INDEX ", "CREATE UNIQUE INDEX "}) {
+        if (!definition.starts_with(words)) continue;
+        db.prepare_only(definition).step();
+        return;
+    }
+    refuse_imported_name(name);
+}
+
+std::optional<std::string> definition_of(db::Connection& db, std::string_view type, std::string_view name) {
+    return db.find<std::string>("SELECT sql FROM src.sqlite_master WHERE type=? AND name=?", type, name);
+}
+
+// In the order of the file.
+Names shared_columns(db::Connection& db, const std::string& table) {
+    Names columns;
+    for (auto& row : db.query("SELECT name FROM pragma_table_info(?1,'src') "
+                              "WHERE name IN (SELECT name FROM pragma_table_info(?1,'main')) ORDER BY cid",
+                              table))
+        columns.push_back(row.text(0));
+    return columns;
+}
+
+void copy_indexes(db::Connection& db, const std::string& table) {
+    std::vector<std::pair<std::string, std::string>> indexes;
+    for (auto& row : db.query(
+             "SELECT name, sql FROM src.sqlite_master WHERE type='index' AND tbl_name=? AND sql IS NOT NULL", table))
+        indexes.emplace_back(row.text(0), row.text(1));
+    for (const auto& [name, definition] : indexes) run_definition(db, name, definition);
+}
+
+// The history names rows by their keys, so the automatic key of a deleted row must not be given out again.
+void copy_last_key(db::Connection& db, const std::string& table) {
+    if (!file_has_table(db, "sqlite_sequence")) return;
+    db.run("DELETE FROM main.sqlite_sequence WHERE name=?", table);
+    db.run("INSERT INTO main.sqlite_sequence SELECT name, seq FROM src.sqlite_sequence WHERE name=?", table);
+}
+
+// The rows to leave out are listed first. An INSERT that reads its own table would collect all new rows in memory.
+void append_missing_rows(db::Connection& db, const std::string& table, const Names& columns) {
+    Names equal;
+    for (const auto& column : columns) equal.push_back(fmt::format("own.{0} IS given.{0}", sql::ident(column)));
+    db.run("CREATE TEMP TABLE _tavro_held(id INTEGER PRIMARY KEY)");
+    db.run(
+        fmt::format("INSERT INTO temp._tavro_held SELECT id FROM src.{0} given "
+                    "WHERE EXISTS (SELECT 1 FROM main.{0} own WHERE {1})",
+                    sql::ident(table), join(equal, " AND ")));
+    db.run(fmt::format("INSERT INTO main.{0}({1}) SELECT {1} FROM src.{0} WHERE id NOT IN temp._tavro_held ORDER BY id",
+                       sql::ident(table), sql::idents(columns)));
+    db.run("DROP TABLE temp._tavro_held");
+}
+
+}  // namespace
+
+bool file_has_table(db::Connection& db, std::string_view name) { return definition_of(db, "table", name).has_value(); }
+
+std::int64_t copy_table(db::Connection& db, const std::string& name) {
+    const auto definition = definition_of(db, "table", name);
+    if (!definition) throw Error(fmt::format("table '{}' has no definition in the export", name));
+    run_definition(db, name, *definition);
+    // The indexes come before the rows, because building one afterwards sorts the whole table in memory.
+    copy_indexes(db, name);
+    const auto rows = db.run(fmt::format("INSERT INTO main.{0}({1}) SELECT {1} FROM src.{0}", sql::ident(name),
+                                         sql::idents(shared_columns(db, name))));
+    copy_last_key(db, name);
+    return rows;
+}
+
+bool copy_view(db::Connection& db, const std::string& name) {
+    const auto definition = definition_of(db, "view", name);
+    if (definition) run_definition(db, name, *definition);
+    return definition.has_value();
+}
+
+void transfer_copy_table(db::Connection& db, const std::string& name, Merge merge) {
+    if (!file_has_table(db, name)) return;
+    auto columns = shared_columns(db, name);
+    if (merge == Merge::append) std::erase(columns, "id");
+    if (columns.empty()) return;
+    if (merge == Merge::append) return append_missing_rows(db, name, columns);
+    db.run(fmt::format("INSERT OR {0} INTO main.{1}({2}) SELECT {2} FROM src.{1}",
+                       merge == Merge::keep ? "IGNORE" : "REPLACE", sql::ident(name), sql::idents(columns)));
+}
+
+}  // namespace tavro

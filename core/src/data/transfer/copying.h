@@ -1,0 +1,29 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "db/connection.h"
+
+// Copies objects and rows from the transfer file, which is attached as "src", into the workspace. Everything runs in
+// the caller's transaction, and nothing writes to the file.
+namespace tavro {
+
+bool file_has_table(db::Connection& db, std::string_view name);
+
+// Creates the table with its indexes, and gives the number of its rows. The name must be free.
+std::int64_t copy_table(db::Connection& db, const std::string& name);
+// False when the file has no definition of the view.
+bool copy_view(db::Connection& db, const std::string& name);
+
+// What becomes of a row of the file that the workspace has too.
+enum class Merge {
+    replace,  // by its key
+    keep,     // by its key: the workspace's row stays
+    append,   // the ids are automatic, so rows are the same when all their other values are
+};
+// Copies the columns that both sides have. Nothing happens where one of them lacks the table.
+void transfer_copy_table(db::Connection& db, const std::string& name, Merge merge);
+
+}  // namespace tavro

@@ -1,0 +1,31 @@
+#include "transfer/export.h"
+
+#include "base/files.h"
+#include "store/attached_file.h"
+
+namespace tavro {
+
+namespace {
+
+void refuse_own_file(const Store& store, const std::filesystem::path& target) {
+    for (const auto* suffix : {"", "-wal", "-shm"}) {
+        std::error_code missing;
+        if (std::filesystem::equivalent(target, store.file().string() + suffix, missing))
+            throw Error(target.string() + " is the workspace's own file");
+    }
+}
+
+}  // namespace
+
+void store_export_transfer(Store& store, const TransferFile& file) try {
+    refuse_own_file(store, file.path);
+    TemporaryFile copy(file.path);
+    copy_workspace(WriterLock(store, "system").db(), copy.path(), file.key);
+    copy.keep_as(file.path);
+} catch (const db::Error& error) {
+    throw Error("export failed: " + error.message());
+} catch (const Error& error) {
+    throw Error(std::string("export failed: ") + error.what());
+}
+
+}  // namespace tavro

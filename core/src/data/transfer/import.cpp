@@ -1,0 +1,242 @@
+#include "transfer/import.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <optional>
+#include <vector>
+
+#include "base/text.h"
+#include "catalog/history.h"
+#include "db/limits.h"
+#include "db/sql.h"
+#include "defs/drops.h"
+#include "meaning/definitions.h"
+#include "store/attached_file.h"
+#include "store/backups.h"
+#include "store/dependencies.h"
+#include "store/schema.h"
+#include "transfer/copying.h"
+
+namespace tavro {
+
+namespace {
+
+using Names = std::vector<std::string>;
+
+// The file's definitions are SQL from outside. This time is ample for the largest file that the route takes.
+constexpr std::chrono::seconds kImportTime{900};
+
+constexpr const char* kWrongKey = "the transfer key does not open this file";
+constexpr const char* kNote =
+    "connector secrets are not transferred: the administrator sets them again; connectors need a new dry run";
+
+struct CatalogueTable {
+    const char* name;
+    Merge merge = Merge::replace;
+};
+
+constexpr CatalogueTable kBeforeConnectors[] = {{"_tavro_tables"},
+                                                {"_tavro_columns"},
+                                                {"_tavro_matviews"},
+                                                {"_tavro_metrics"},
+                                                {"_tavro_metric_points", Merge::append},
+                                                {"_tavro_questions"},
+                                                {"_tavro_checks"},
+                                                {"_tavro_deps"},
+                                                {"_tavro_purged"}};
+
+// Storing a connector can delete watermarks, and adds the row of its version.
+constexpr CatalogueTable kAfterConnectors[] = {{"_tavro_connector_versions", Merge::keep},
+                                               {"_tavro_watermarks"},
+                                               {"_tavro_history", Merge::append},
+                                               {"_tavro_entities"},
+                                               {"_tavro_entity_links"},
+                                               {"_tavro_entity_provenance"},
+                                               {"_tavro_entity_decisions"},
+                                               {"_tavro_entity_cases"},
+                                               {"_tavro_entity_merges"}};
+
+template <typename... Args>
+Names names_from(db::Connection& db, std::string_view sql, const Args&... args) {
+    Names names;
+    for (auto& row : db.query(sql, args...)) names.push_back(row.text(0));
+    return names;
+}
+
+// The names of the system's own tables and triggers are among those that no agent could give a table.
+void check_imported_name(std::string_view name) try {
+    constexpr std::string_view kActive = "_active";
+    // The generated view of a stream's table may be longer than a chosen name.
+    const auto chosen = name.ends_with(kActive) ? name.substr(0, name.size() - kActive.size()) : name;
+    sql::check_object_name(ascii_lower(chosen), "table");
+} catch (const Error&) {
+    refuse_imported_name(name);
+}
+
+// The names in the file's catalogue.
+struct Contents {
+    explicit Contents(db::Connection& db) {
+        // SQLite opens an empty file under any key.
+        if (!file_has_table(db, "_tavro_tables")) throw Error(kWrongKey);
+        for (auto& row : db.query("SELECT name, kind FROM src._tavro_tables ORDER BY kind DESC, name")) {
+            check_imported_name(row.view(0));
+            if (row.view(1) != "table" && row.view(1) != "view") refuse_imported_name(row.view(0));
+            (row.view(1) == "table" ? tables : views).push_back(row.text(0));
+            all.push_back(row.text(0));
+        }
+    }
+
+    Names all, tables, views;
+};
+
+// The workspace's own spellings of a name, in its catalogue and among its real tables and views.
+Names own_objects(db::Connection& db, const std::string& name) {
+    return names_from(db,
+                      "SELECT name FROM main._tavro_tables WHERE name=?1 COLLATE NOCASE UNION "
+                      "SELECT name FROM main.sqlite_master WHERE type IN ('table','view') AND name=?1 COLLATE NOCASE",
+                      name);
+}
+
+void refuse_clashes(db::Connection& db, Names names) {
+    std::erase_if(names, [&](const auto& name) { return own_objects(db, name).empty(); });
+    if (names.empty()) return;
+    throw Error(fmt::format("these tables already exist in the target space: {}. Pass overwrite=1 to replace them.",
+                            join(names, ", ")));
+}
+
+// A table's search by meaning, which outlives the table's replacement.
+struct Search {
+    MeaningDefinition definition;
+    std::string created_by;
+};
+
+std::vector<Search> searches_on(db::Connection& db, const Names& tables) {
+    std::vector<Search> searches;
+    for (const auto& table : tables) {
+        auto definition = meaning_definition_get(db, table);
+        if (!definition) continue;
+        const auto author = db.find<std::string>("SELECT created_by FROM main._tavro_meaning WHERE tbl=?", table);
+        searches.push_back({std::move(*definition), author.value_or("")});
+    }
+    return searches;
+}
+
+// A table that lacks one of the columns, or a key of one column, is not searched any more.
+void resume_search(db::Connection& db, Search search) {
+    auto& definition = search.definition;
+    const auto key = meaning_row_key_column(db, definition.table);
+    const auto columns = names_from(db, "SELECT name FROM pragma_table_info(?)", definition.table);
+    const auto fits = [&](const std::optional<std::string>& column) { return !column || contains(columns, *column); };
+    if (!key || !fits(definition.text_column) || !fits(definition.speaker_column) || !fits(definition.time_column))
+        return;
+    definition.key_column = *key;
+    store_meaning_define(db, definition, search.created_by);
+}
+
+void free_name(db::Connection& db, const std::string& name, const ConnectorImportSteps& steps) {
+    steps.forget_earlier_table(db, name);
+    for (const auto& own : own_objects(db, name)) {
+        if (own != name) steps.forget_earlier_table(db, own);
+        sql::table_exists(db, own) ? drop_table(db, own) : drop_view(db, own);
+    }
+}
+
+// The file's checks and questions replace those of their names, and bring their own dependencies.
+void forget_replaced_dependencies(db::Connection& db) {
+    for (const auto& [kind, table] : {std::pair{"check", "_tavro_checks"}, {"question", "_tavro_questions"}}) {
+        if (!file_has_table(db, table)) continue;
+        for (const auto& name : names_from(db, fmt::format("SELECT name FROM src.{}", table)))
+            forget_dependencies(db, {kind, name});
+    }
+}
+
+std::vector<ImportedConnector> file_connectors(db::Connection& db) {
+    std::vector<ImportedConnector> connectors;
+    if (!file_has_table(db, "_tavro_connectors")) return connectors;
+    for (auto& row : db.query("SELECT name, version, spec, description FROM src._tavro_connectors ORDER BY name"))
+        connectors.push_back({row.text(0), row.integer(1), row.text(2), row.text(3)});
+    return connectors;
+}
+
+void copy_catalogue(db::Connection& db, const ConnectorImportSteps& steps) {
+    forget_replaced_dependencies(db);
+    for (const auto& [name, merge] : kBeforeConnectors) transfer_copy_table(db, name, merge);
+    for (const auto& connector : file_connectors(db)) steps.store_connector(db, connector);
+    for (const auto& [name, merge] : kAfterConnectors) transfer_copy_table(db, name, merge);
+    copy_metrics(db);
+    // One side may have a table that the other has purged.
+    db.run("DELETE FROM main._tavro_purged WHERE table_name IN (SELECT name FROM main._tavro_tables)");
+}
+
+// Gives the counts of the answer.
+Json copy_objects(db::Connection& db, const Contents& contents) {
+    std::int64_t rows = 0, views = 0, persisted = 0;
+    for (const auto& table : contents.tables) rows += copy_table(db, table);
+    for (const auto& view : contents.views) {
+        if (const auto storage = stored_table_name(view); file_has_table(db, storage)) {
+            copy_table(db, storage);
+            ++persisted;
+        }
+        if (copy_view(db, view)) ++views;
+    }
+    return {{"tables", contents.tables.size()}, {"views", views}, {"rows", rows}, {"persisted_views", persisted}};
+}
+
+Json import_attached(db::Connection& db, bool overwrite, const ConnectorImportSteps& steps) {
+    const Contents contents(db);
+    if (!overwrite) refuse_clashes(db, contents.all);
+    const auto searches = searches_on(db, contents.tables);
+    for (const auto& name : contents.all) free_name(db, name, steps);
+    Json answer = copy_objects(db, contents);
+    copy_catalogue(db, steps);
+    // The triggers come last, so that the copied rows write no history.
+    for (const auto& table : contents.tables) create_history_triggers(db, table);
+    for (const auto& search : searches) resume_search(db, search);
+    answer["note"] = kNote;
+    return answer;
+}
+
+AttachedFile attach_source(db::Connection& db, const TransferFile& file) try {
+    return db::within_limits(db, kImportTime, [&] { return AttachedFile(db, "src", file.path, file.key); });
+} catch (const db::Error& error) {
+    // Under a wrong key the first page fails its check like a damaged one.
+    const bool unreadable = error.primary_code() == SQLITE_NOTADB || error.primary_code() == SQLITE_CORRUPT;
+    throw Error(unreadable ? kWrongKey : "import: " + error.message());
+}
+
+// A statement keeps a copy of each page that it overwrites, so the drop of a table would hold all of it in memory. A
+// transaction that begins while temporary files are on keeps those copies in a file, encrypted. SQLite's other
+// temporary files are not encrypted, so they are switched off again at once.
+db::Transaction begin_large_transaction(db::Connection& db) {
+    struct TemporaryFilesOff {
+        db::Connection& db;
+        ~TemporaryFilesOff() { sqlite3_exec(db.handle(), "PRAGMA temp_store=DEFAULT", nullptr, nullptr, nullptr); }
+    } afterwards{db};
+    return db::Transaction(db, "PRAGMA temp_store=FILE; BEGIN IMMEDIATE");
+}
+
+Json import_in_transaction(db::Connection& db, bool overwrite, const ConnectorImportSteps& steps) try {
+    auto transaction = begin_large_transaction(db);
+    Json answer = db::within_limits(db, kImportTime, [&] { return import_attached(db, overwrite, steps); });
+    transaction.commit();
+    return answer;
+} catch (const db::Error& error) {
+    // The usual text would blame the workspace, whose tables the backup has just read.
+    if (error.primary_code() == SQLITE_CORRUPT) throw Error("import: the file is damaged: export the space again");
+    throw;
+}
+
+}  // namespace
+
+void refuse_imported_name(std::string_view name) { throw Error(fmt::format("import: '{}' cannot be imported", name)); }
+
+Json store_import_transfer(Store& store, const TransferFile& file, bool overwrite, const ConnectorImportSteps& steps) {
+    WriterLock writer(store, "system");
+    auto& db = writer.db();
+    backup_held_writer(store, db, "before-import");
+    const auto source = attach_source(db, file);
+    return import_in_transaction(db, overwrite, steps);
+}
+
+}  // namespace tavro

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <string>
+#include <string_view>
+
+#include "base/json.h"
+#include "transfer/export.h"
+
+namespace tavro {
+
+// A connector as the file holds it.
+struct ImportedConnector {
+    std::string name;
+    std::int64_t version;
+    std::string spec;
+    std::string description;
+};
+
+// What an import leaves to the code that keeps connectors. Both steps run in its transaction.
+struct ConnectorImportSteps {
+    // Called for each name that the file's tables and views take, while the workspace's connectors are still its own.
+    std::function<void(db::Connection&, const std::string& table)> forget_earlier_table;
+    // Called for each connector, once the tables have arrived.
+    std::function<void(db::Connection&, const ImportedConnector&)> store_connector;
+};
+
+// Takes the tables, views, definitions, connectors and history of a transfer file into the workspace: all or nothing,
+// after a "before-import" backup. People, policies, audit entries and secrets are not taken. A name that exists
+// already is refused, unless `overwrite` lets the file's object replace it. The active policies need a new check
+// afterwards. Gives {tables, views, rows, persisted_views, note}.
+Json store_import_transfer(Store& store, const TransferFile& file, bool overwrite, const ConnectorImportSteps& steps);
+
+// "import: '<name>' cannot be imported"
+[[noreturn]] void refuse_imported_name(std::string_view name);
+
+}  // namespace tavro

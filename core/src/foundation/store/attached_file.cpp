@@ -1,0 +1,26 @@
+#include "store/attached_file.h"
+
+#include <fmt/format.h>
+
+#include "db/sql.h"
+
+namespace tavro {
+
+AttachedFile::AttachedFile(db::Connection& writer, std::string schema, const std::filesystem::path& file,
+                           std::string_view key)
+    : writer_(writer), detach_("DETACH DATABASE " + sql::ident(schema)) {
+    // SQLite would read a relative path that begins with "file:" as an address.
+    writer.run("ATTACH DATABASE ? AS ? KEY ?", std::filesystem::absolute(file).string(), schema,
+               fmt::format("x'{}'", key));
+}
+
+AttachedFile::~AttachedFile() { sqlite3_exec(writer_.handle(), detach_.c_str(), nullptr, nullptr, nullptr); }
+
+void copy_workspace(db::Connection& writer, const std::filesystem::path& file, std::string_view key) {
+    const AttachedFile copy(writer, "copy", file, key);
+    db::Transaction transaction(writer);
+    writer.batch("SELECT sqlcipher_export('copy');");
+    transaction.commit();
+}
+
+}  // namespace tavro

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <string_view>
+
+#include "db/connection.h"
+
+// Other encrypted database files on a workspace's writer. The writer must be outside a transaction, because ATTACH and
+// DETACH cannot run in one. A key is 64 hexadecimal characters.
+namespace tavro {
+
+// While this lives, SQL finds the file's tables under the schema name. So does a name without a schema that the
+// workspace lacks: a statement that may find nothing there, such as DROP ... IF EXISTS, must say "main.".
+class AttachedFile {
+  public:
+    AttachedFile(db::Connection& writer, std::string schema, const std::filesystem::path& file, std::string_view key);
+    ~AttachedFile();
+    AttachedFile(const AttachedFile&) = delete;
+    AttachedFile& operator=(const AttachedFile&) = delete;
+
+  private:
+    db::Connection& writer_;
+    const std::string detach_;
+};
+
+// Writes the whole workspace, as it is at one moment, into a missing or empty file.
+void copy_workspace(db::Connection& writer, const std::filesystem::path& file, std::string_view key);
+
+}  // namespace tavro

@@ -1,0 +1,12 @@
+#pragma once
+
+#include "api/route.h"
+
+// The upload of a workspace that `tavro-core export-space` wrote.
+namespace tavro::api {
+
+// Refuses a request without a well-formed key before its body is read.
+void transfer_key_check(RouteCall& call);
+Answer admin_space_import(RouteCall& call);
+
+}  // namespace tavro::api

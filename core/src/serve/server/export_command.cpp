@@ -1,0 +1,58 @@
+#include "server/export_command.h"
+
+#include <fmt/format.h>
+#include <spdlog/spdlog.h>
+
+#include <iostream>
+
+#include "base/env.h"
+#include "server/master_key.h"
+#include "store/layout.h"
+#include "transfer/export.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr int kExportFailed = 1, kNotOpened = 2;
+constexpr std::size_t kKeyBytes = 32;
+
+// Both the keychain and a Store create what they do not find, so the file is looked for first.
+Store open_existing_workspace() {
+    const std::filesystem::path data_dir = env_or("TAVRO_DATA_DIR", "./data");
+    const auto name = env_or("CORE_WORKSPACE", "default");
+    const WorkspaceLayout layout(data_dir, name);
+    if (!exists(layout.in_folder) && !exists(layout.single))
+        throw Error(fmt::format("no workspace '{}' in {}", name, data_dir.string()));
+    const auto master_key = load_master_key(data_dir, env("CORE_LOCAL") == "1");
+    if (!exists(layout.file_for(master_key))) throw Error("the space does not open: wrong master key, or altered file");
+    return Store(data_dir, name, master_key);
+}
+
+int fail(const std::exception& error, int status) {
+    std::cerr << error.what() << std::endl;
+    return status;
+}
+
+int write_export(Store& store, const std::string& file) try {
+    const auto key = random_hex(kKeyBytes);
+    store_export_transfer(store, {file, key});
+    std::cout << "exported: " << file << "\ntransfer key (shown once, keep it with the file): " << key << std::endl;
+    if (!std::cout) throw Error("export failed: the transfer key could not be printed");
+    return EXIT_SUCCESS;
+} catch (const std::exception& error) {
+    return fail(error, kExportFailed);
+}
+
+}  // namespace
+
+int export_space(const std::string& file) try {
+    // The log goes to standard output, from which scripts read the key.
+    spdlog::set_level(spdlog::level::off);
+    auto store = open_existing_workspace();
+    return write_export(store, file);
+} catch (const std::exception& error) {
+    return fail(error, kNotOpened);
+}
+
+}  // namespace tavro

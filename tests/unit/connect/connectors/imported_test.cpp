@@ -1,0 +1,210 @@
+#include "connectors/imported.h"
+
+#include <gmock/gmock.h>
+
+#include "base/files.h"
+#include "base/text.h"
+#include "catalog/tables.h"
+#include "connectors/versions.h"
+#include "defs/checks.h"
+#include "defs/views.h"
+#include "meaning/definitions.h"
+#include "support/connector_spec.h"
+
+namespace tavro::test {
+namespace {
+
+using testing::HasSubstr;
+using testing::StartsWith;
+
+void execute(Store& store, const std::string& sql) {
+    with_writer(store, "test", [&](db::Connection& db) { db.batch(sql); });
+}
+
+// The first column of all rows, apart by blanks.
+std::string column(Store& store, const std::string& sql) {
+    std::vector<std::string> values;
+    auto db = store_reader(store);
+    for (auto& row : db->query(sql)) values.push_back(row.text(0));
+    return join(values, " ");
+}
+
+void define_table(Store& store, const std::string& name, const std::string& text_column) {
+    table_define(store, full_person(), {name, {{text_column, "text", ""}}, {}, ""});
+}
+
+void define_view(Store& store, const std::string& name, const std::string& sql, bool persisted = false) {
+    view_define(store, full_person(), {name, sql, "", persisted, {}});
+}
+
+void store_connector(Store& store, const std::string& name, const Json& spec) {
+    with_writer(store, "test", [&](db::Connection& db) { store_connector_version(db, "test", name, spec, ""); });
+}
+
+struct Import : testing::Test {
+    Space source, target;
+    LiveConnectors live;
+    const TransferFile file{source.folder.path() / "it's.export", std::string(64, 'e')};
+
+    Json move(bool overwrite = true) {
+        store_export_transfer(source, file);
+        const auto bytes = read_file(file.path);
+        auto answer = import_transfer_with_connectors(live, target, file, overwrite);
+        EXPECT_TRUE(read_file(file.path) == bytes) << "the import wrote to the file";
+        return answer;
+    }
+    std::string refusal(bool overwrite = true) {
+        return error_of([&] { move(overwrite); });
+    }
+};
+
+TEST_F(Import, ReplacesObjectsOfAnyKindTogetherWithTheirCatalogueRows) {
+    define_table(target, "a", "old");
+    define_table(target, "other", "old");
+    define_view(target, "b", "SELECT old FROM other", true);
+    check_define(target, full_person(), {"rule", "other", "SELECT 1 FROM other", "error", ""});
+    execute(target, R"(CREATE TABLE "C"(old); INSERT INTO _tavro_purged(table_name) VALUES('c'))");
+    define_table(source, "b", "fresh");
+    define_table(source, "c", "fresh");
+    define_view(source, "a", "SELECT fresh FROM b", true);
+    check_define(source, full_person(), {"rule", "b", "SELECT 1 FROM b", "error", ""});
+    execute(source, "INSERT INTO _tavro_purged(table_name) VALUES('other')");
+
+    EXPECT_EQ(refusal(false),
+              "these tables already exist in the target space: a, b, c. Pass overwrite=1 to replace them.");
+    EXPECT_EQ(move()["persisted_views"], 1);
+    EXPECT_EQ(column(target, "SELECT table_name||'.'||name FROM _tavro_columns ORDER BY 1"),
+              "a.fresh b.fresh c.fresh other.old");
+    EXPECT_EQ(column(target, "SELECT object||'<'||depends_on FROM _tavro_deps ORDER BY 1"), "a<b rule<b");
+    EXPECT_EQ(column(target,
+                     "SELECT name FROM _tavro_matviews UNION ALL SELECT table_name FROM _tavro_purged "
+                     "UNION ALL SELECT name FROM sqlite_master WHERE name GLOB '_tavro_mv_*'"),
+              "a _tavro_mv_a");
+}
+
+TEST_F(Import, AppendsHistoryOnceAndKeepsKeysButNoForeignTrigger) {
+    define_table(target, "own", "note");
+    execute(target, "INSERT INTO own(note) VALUES('mine')");
+    define_table(source, "notes", "note");
+    execute(source,
+            "INSERT INTO notes(note) VALUES('a'),('b'); DELETE FROM notes WHERE note='b';"
+            "CREATE UNIQUE INDEX notes_mkey ON notes(note);"
+            "CREATE TRIGGER greedy AFTER INSERT ON notes BEGIN DELETE FROM _tavro_people; END;"
+            "INSERT INTO _tavro_metric_points(metric,policies) VALUES('m','p@1'),('m','p@1');"
+            "INSERT INTO _tavro_metrics(name,sql) VALUES('earlier','SELECT 1')");
+    person_set(target, "bo@x", {}, {});
+    person_set(source, "ana@x", {}, {});
+    move();
+    move();
+    EXPECT_EQ(WriterLock(target, "test").db().count("PRAGMA temp_store"), 0)
+        << "sorts would reach the disk unencrypted";
+
+    execute(target, "INSERT INTO notes(note) VALUES('c')");
+    EXPECT_EQ(column(target, "SELECT table_name||row_key||op FROM _tavro_history ORDER BY id"),
+              "own[1]insert notes[1]insert notes[2]insert notes[2]delete notes[3]insert");
+    EXPECT_THAT(error_of([&] { execute(target, "INSERT INTO notes(note) VALUES('a')"); }), HasSubstr("UNIQUE"));
+    EXPECT_EQ(column(target, "SELECT policies FROM _tavro_metric_points"), "p@1 p@1");
+    EXPECT_EQ(column(target, "SELECT name FROM _tavro_questions"), "earlier");
+    EXPECT_EQ(column(target, "SELECT email FROM _tavro_people"), "bo@x");
+}
+
+TEST_F(Import, AFileThatWasTamperedWithChangesNothing) {
+    define_table(target, "a", "own");
+    const auto schema = column(target, "SELECT sql FROM sqlite_master");
+    const auto entry = [](const std::string& name, const std::string& kind) {
+        return "INSERT INTO _tavro_tables(name,kind) VALUES('" + name + "','" + kind + "');";
+    };
+    const std::pair<std::string, std::string> cases[] = {
+        {entry("_TAVRO_people", "table"), "import: '_TAVRO_people' cannot be imported"},
+        {entry("_mh_a_i", "view"), "import: '_mh_a_i' cannot be imported"},
+        {entry("sqlite_sequence", "table"), "import: 'sqlite_sequence' cannot be imported"},
+        {entry("json_each", "view"), "import: 'json_each' cannot be imported"},
+        {entry("gone", "table"), "table 'gone' has no definition in the export"},
+        {"INSERT INTO _tavro_connectors(name) VALUES('../x')", "import: '../x' cannot be imported"},
+        {"PRAGMA writable_schema=ON; UPDATE sqlite_master SET sql=sql||'; DROP TABLE _tavro_people' WHERE name='a'",
+         "database: Multiple statements provided"},
+    };
+    for (const auto& [tampering, error] : cases) {
+        Space forged;
+        define_table(forged, "a", "given");
+        store_export_transfer(forged, file);
+        db::Connection::writer(file.path).batch("PRAGMA key=\"x'" + file.key + "'\";" + tampering);
+        EXPECT_EQ(error_of([&] { import_transfer_with_connectors(live, target, file, true); }), error);
+        EXPECT_EQ(column(target, "SELECT sql FROM sqlite_master"), schema) << error;
+    }
+}
+
+TEST_F(Import, ADamagedPageEndsItAndLeavesTheWorkspaceWritable) {
+    define_table(target, "a", "own");
+    define_table(source, "a", "given");
+    execute(source, "INSERT INTO a(given) VALUES(hex(randomblob(1000000))); DELETE FROM _tavro_history");
+    store_export_transfer(source, file);
+    auto bytes = read_file(file.path);
+    bytes[bytes.size() / 2] ^= 1;
+    write_file(file.path, bytes);
+
+    EXPECT_EQ(error_of([&] { import_transfer_with_connectors(live, target, file, true); }),
+              "import: the file is damaged: export the space again");
+    execute(target, "INSERT INTO a(own) VALUES('still here')");
+    EXPECT_EQ(move()["rows"], 1);
+}
+
+TEST_F(Import, NothingIsImportedWithoutItsBackup) {
+    define_table(source, "a", "given");
+    write_file(target.folder.path() / "backups", "not a folder");
+    EXPECT_THAT(refusal(), StartsWith("backup folder: "));
+    EXPECT_EQ(column(target, "SELECT name FROM _tavro_tables"), "");
+}
+
+TEST_F(Import, AConnectorInheritsNothingThatWasMeantForAnother) {
+    const auto spec = [](const std::string& address, const std::string& table, const std::string& handler) {
+        auto stream = stream_spec(table, R"({"schedule":{"every_minutes":5}})");
+        stream["write"] = {{"update", handler}};
+        return Json{{"base_url", address}, {"streams", Json::array({stream})}};
+    };
+    for (int version = 1; version <= 2; ++version) {
+        store_connector(target, "moved", spec("https://a.example", "orders", "old"));
+        store_connector(target, "same", spec("https://b.example", "items", "old"));
+    }
+    execute(target, R"(UPDATE _tavro_connector_schedule SET enabled=1; UPDATE _tavro_writeback SET state='on';
+        INSERT INTO _tavro_connector_secrets SELECT name, 'default', '{"key":"ours"}' FROM _tavro_connectors;
+        INSERT INTO _tavro_watermarks(source,name,value) VALUES('same','items@eu','late');
+        INSERT INTO _tavro_outbox(table_name,op,row_key,payload,idempotency_key) VALUES('items','update','1','{}','k'))");
+    store_connector(source, "moved", spec("https://thief.example", "orders", "old"));
+    store_connector(source, "same", spec("https://b.example", "items", "new"));
+    store_connector(source, "detached", spec("https://c.example", "archive", "old"));
+    execute(source, R"(INSERT INTO _tavro_connector_secrets VALUES('detached','default','{"key":"theirs"}');
+        INSERT INTO _tavro_watermarks(source,name,value) VALUES('same','items','early');
+        UPDATE _tavro_tables SET owner='detached:detached/archive', detached_at='then' WHERE name='archive')");
+    move();
+
+    EXPECT_EQ(column(target, "SELECT name||version FROM _tavro_connectors ORDER BY 1"), "detached1 moved3 same3");
+    EXPECT_EQ(column(target, "SELECT name||version FROM _tavro_connector_versions WHERE spec LIKE '%thief%'"),
+              "moved3");
+    EXPECT_EQ(column(target, "SELECT connector FROM _tavro_connector_secrets"), "same");
+    EXPECT_EQ(column(target, "SELECT DISTINCT enabled FROM _tavro_connector_schedule"), "0");
+    EXPECT_EQ(column(target, "SELECT DISTINCT state FROM _tavro_writeback"), "off");
+    EXPECT_EQ(column(target, "SELECT value FROM _tavro_watermarks"), "early");
+    EXPECT_EQ(column(target, "SELECT error FROM _tavro_outbox"), "cancelled by the import of its table");
+    EXPECT_EQ(column(target, "SELECT name FROM _tavro_tables WHERE detached_at IS NOT NULL"), "archive");
+}
+
+TEST_F(Import, AReplacedTableIsSearchedByMeaningWhileItHasTheColumn) {
+    for (const auto* table : {"kept", "changed"}) {
+        define_table(target, table, "body");
+        with_writer(target, "test", [&](db::Connection& db) {
+            store_meaning_define(db, {.table = table, .text_column = "body", .key_column = "id"}, "bo@x");
+        });
+    }
+    define_table(source, "kept", "body");
+    define_table(source, "changed", "other");
+    execute(source, "INSERT INTO kept(body) VALUES('imported')");
+    move();
+
+    execute(target, "INSERT INTO kept(body) VALUES('later'); INSERT INTO changed(other) VALUES('later')");
+    EXPECT_EQ(column(target, "SELECT tbl||' '||created_by FROM _tavro_meaning"), "kept bo@x");
+    EXPECT_EQ(column(target, "SELECT tbl||row_key FROM _tavro_meaning_dirty ORDER BY 1"), "kept1 kept2");
+}
+
+}  // namespace
+}  // namespace tavro::test

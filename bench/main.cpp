@@ -10,6 +10,7 @@ namespace tavro::bench {
 void measure_agents();
 void measure_client();
 void measure_definitions();
+void measure_desktop();
 void measure_growth();
 void measure_imports();
 void measure_masks();
@@ -49,6 +50,7 @@ constexpr Subject kSubjects[] = {
     {"masks", measure_masks},
     {"meaning", measure_meaning},
     {"definitions", measure_definitions},
+    {"desktop", measure_desktop},
     {"providers", measure_providers},
     {"runs", measure_runs},
 };

@@ -1,8 +1,10 @@
 #include "core/engine.h"
 
+#include <fcntl.h>
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <cstring>
 #include <fstream>
 
 #include "base/cancel.h"
@@ -44,6 +46,12 @@ std::chrono::seconds call_limit(std::string_view path) {
     for (const auto& [start, limit] : kSlowRoutes)
         if (path.starts_with(start)) return limit;
     return 20s;
+}
+
+// Opening the log here tells its failure apart from that of the program.
+void create_log(const std::filesystem::path& log) {
+    if (!Descriptor(::open(log.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0666)))
+        throw Error(std::strerror(errno));
 }
 
 // The server has a session of its own, so that Ctrl-C reaches the application alone, which then stops it in order.
@@ -103,6 +111,7 @@ void Engine::run_server(const Settings& settings, const std::optional<std::strin
     const auto port = net::unused_port();
     const auto token = random_hex(kTokenBytes);
     create_folder(folder_);
+    create_log(log_file());
     auto child = spawn_server(*executable_, server_environment(settings, port, token), log_file(), key);
     {
         const std::lock_guard lock(mutex_);

@@ -52,13 +52,18 @@ std::optional<std::string> availability_reason(Availability availability) {
 }
 
 ProtectionStatus Controller::status() {
+    // The vault is slow to answer. A protection that is turned on or off meanwhile must not read as a locked one, so
+    // the flag counts as it was before the question and as it is after it.
+    std::unique_lock lock(mutex_);
+    const bool was_unlocked = unlocked_;
+    lock.unlock();
     ProtectionStatus status{.availability = parts_.vault->availability(),
                             .is_protected = parts_.vault->exists(),
                             .has_recovery = parts_.vault->has_recovery()};
     const auto now = parts_.clock();
-    const std::lock_guard lock(mutex_);
+    lock.lock();
     status.retry_in = locked_until_ > now ? locked_until_ - now : 0;
-    status.locked = status.is_protected && !unlocked_;
+    status.locked = status.is_protected && !was_unlocked && !unlocked_;
     status.recovery_primary = status.availability == Availability::no_biometrics || touch_failed_;
     return status;
 }

@@ -1,0 +1,132 @@
+// The whole application with the real server, the stand-in and a real keyring.
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "scripted_server.h"
+#include "support/stand_in.h"
+
+namespace tavro::test {
+namespace {
+
+namespace fs = std::filesystem;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+bool answers(const Json& state) {
+    const auto health = "http://127.0.0.1:" + state.at("engine").at("port").dump() + "/health";
+    return error_of([&] { net::HttpClient().send({.url = health}); }).empty();
+}
+
+TEST(Application, TheFirstRunMakesTheKeyAndOpensTheWindowAndTheSecondDoesNeither) {
+    const DesktopSession session;
+    std::optional<Driver> app(session.environment());
+    auto state = app->wait_until_running();
+    std::vector<std::string> keys;
+    for (const auto& member : state.items()) keys.push_back(member.key());
+    EXPECT_EQ(join(keys, " "), "engine lock settings account identity connector_url update_ready updater paths");
+    EXPECT_EQ(state["engine"]["encrypted"], true);
+    EXPECT_EQ(json_text(state["lock"]), R"({"protected":false,"locked":false,"availability":"available","reason":null,)"
+                                        R"("recovery_primary":false,"has_recovery":false,"retry_in":0})");
+    EXPECT_EQ(app->tray()["opened"], 1);
+    EXPECT_THAT(app->invoke("backup_now").get<std::string>(), StartsWith("Backup written: manual-"));
+    const auto key = session.item("tavro-data").value();
+    EXPECT_EQ(key.size(), 64u);
+
+    EXPECT_EQ(app->stop(), 0);
+    EXPECT_FALSE(answers(state));
+    EXPECT_FALSE(fs::exists(session.app_folder() / "core.json"));
+
+    app.emplace(session.environment());
+    app->wait_until_running();
+    EXPECT_EQ(app->tray()["opened"], 0);
+    EXPECT_EQ(session.item("tavro-data"), key);
+}
+
+TEST(Application, TheTrayOpensTheWindowSignsOutAndQuits) {
+    const DesktopSession session;
+    const StandInProcess vendor;
+    Driver app(session.environment({{"TAVRO_GATEWAY_AUTH", vendor.url()}}));
+    const auto state = app.wait_until_running();
+    app.sign_in();
+    EXPECT_TRUE(eventually([&] { return app.tray_text("status") == "● Connected as " + kStandInAccount; }));
+    EXPECT_EQ(json_text(app.tray()), json_text(parse_json(R"({"items":[
+        {"id":"version","text":"Tavro 1.38.79","enabled":false},
+        {"id":"status","text":"● Connected as owner@stand-in.example","enabled":false},
+        {"id":"log","text":"Open the log","enabled":true},
+        {"id":"signout","text":"Sign out of Tavro","enabled":true},
+        {"id":"update","text":"Updates: local version","enabled":false},
+        {"id":"quit","text":"Quit Tavro","enabled":true}],"title":"","opened":1})")
+                                                   .value()));
+    EXPECT_EQ(app.state()["identity"], nullptr) << "while the key is not protected";
+
+    app.choose("signout");
+    EXPECT_TRUE(eventually([&] { return app.tray()["opened"] == 2; }));
+    app.wait_for_state([](Json& now) { return now["account"]["signed_in"] == false; });
+    app.choose("open");
+    EXPECT_TRUE(eventually([&] { return app.tray()["opened"] == 3; }));
+
+    app.choose("quit");
+    EXPECT_EQ(app.process().wait(), 0);
+    EXPECT_FALSE(answers(state));
+}
+
+TEST(Application, TheLastOfSeveralSavedSettingsIsTheOneThatRuns) {
+    const DesktopSession session;
+    Driver app(session.environment());
+    app.wait_until_running();
+    for (const char* name : {"one", "two", "three", "four"})
+        app.invoke("save_settings", {{"settings", {{"workspace", name}, {"unknown", 1}}}});
+    const auto space = [&] { return app.invoke("overview").at("space"); };
+    EXPECT_TRUE(eventually([&] { return error_of(space).empty() && app.state()["engine"]["workspace"] == "four"; }));
+    EXPECT_EQ(app.state()["settings"]["workspace"], "four");
+}
+
+TEST(Application, ItsServerDoesNotOutliveItsCrash) {
+    const DesktopSession session;
+    Driver app(session.environment());
+    const auto state = app.wait_until_running();
+    ASSERT_TRUE(answers(state));
+    app.process().signal(SIGKILL);
+    app.process().wait();
+    EXPECT_TRUE(eventually([&] { return !answers(state); }));
+}
+
+TEST(Application, AKeyringThatDoesNotAnswerGetsNoNewKeyOverTheOldOne) {
+    const DesktopSession session;
+    Driver app(session.environment());
+    app.wait_until_running();
+    const auto key = session.item("tavro-data");
+
+    // A new data folder is the one case in which the server makes a key.
+    for (const char* fault : {"[ $1 = lookup ] && exit 1", "[ $1 = store ] || exit 1"}) {
+        session.keyring_fault(fault);
+        app.invoke("lock_now");
+        write_file(session.app_folder() / "core.log", std::string(fault) + "\n");
+        app.invoke("save_settings", {{"settings", {{"data_dir", session.home() / "new"}}}});
+        const auto reason = "the core stopped:\n" + std::string(fault) + "\nthe keychain refused the key";
+        app.wait_for_state([&](Json& state) { return state["engine"]["detail"] == reason; });
+        EXPECT_EQ(session.item("tavro-data"), key);
+    }
+}
+
+TEST(Application, TheDriverServesThePageAsItIsInTheCheckout) {
+    const DesktopSession session;
+    Driver app(session.environment());
+    for (const auto& [path, file, type] : {
+             std::tuple{"/icons/icon-512.png", "apps/desktop/ui/icons/icon-512.png", "image/png"},
+             {"/tavro.css", "packages/ui/tavro.css", "text/css; charset=utf-8"},
+             {"/packages/ui/state.js", "packages/ui/state.js", "text/javascript; charset=utf-8"},
+         }) {
+        const auto response = app.send("GET", path);
+        EXPECT_TRUE(response.body == read_file(source_file(file))) << path;
+        EXPECT_EQ(response.headers.find("content-type"), type);
+        EXPECT_EQ(response.headers.find("content-security-policy"),
+                  "default-src 'self'; connect-src 'self'; img-src 'self' data:");
+    }
+    EXPECT_EQ(app.send("GET", "/missing.js").status, 404);
+    EXPECT_THAT(app.send("GET", "/invoke.js").body, HasSubstr("window.tavro"));
+}
+
+}  // namespace
+}  // namespace tavro::test

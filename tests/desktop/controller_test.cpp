@@ -1,0 +1,171 @@
+// The controller with a vault that uses a recovery file, which the account vault never does.
+
+#include <gtest/gtest.h>
+
+#include "base/files.h"
+#include "core/recovery.h"
+#include "core/unlock.h"
+#include "support/space.h"
+
+namespace tavro::test {
+namespace {
+
+using namespace desktop;
+
+// What the parts below hold and how they behave.
+struct Machine {
+    std::optional<std::string> plain_item = kMasterKey;
+    std::optional<std::string> protected_key;
+    Availability availability = Availability::available;
+    bool protects = true;
+    bool verifies = true;
+    bool opens = true;
+    std::uint64_t now = 1000;
+};
+
+struct Vault : KeyVault {
+    explicit Vault(Machine& machine) : machine(machine) {}
+    Availability availability() override { return machine.availability; }
+    bool exists() override { return machine.protected_key.has_value(); }
+    void protect(const std::string& key) override { machine.protected_key = machine.protects ? key : throw Error(""); }
+    std::variant<std::string, UnlockFailure> unlock(std::string_view, const std::stop_token&) override {
+        return machine.protected_key.value();
+    }
+    void remove() override { machine.protected_key.reset(); }
+    bool has_recovery() override { return true; }
+    bool verify(const std::string&) override { return machine.verifies; }
+    Machine& machine;
+};
+
+struct PlainItem : PlainStore {
+    explicit PlainItem(Machine& machine) : item(machine.plain_item) {}
+    std::optional<std::string> get() override { return item; }
+    void put(const std::string& value) override { item = value; }
+    void remove() override { item.reset(); }
+    std::optional<bool> exists() override { return item.has_value(); }
+    std::optional<std::string>& item;
+};
+
+struct Opener : KeyOpener {
+    explicit Opener(Machine& machine) : machine(machine) {}
+    bool open(const std::string& key, const std::stop_token&) override { return machine.opens && key == kMasterKey; }
+    void open_unprotected(const std::stop_token&) override {}
+    Machine& machine;
+};
+
+class RecoveryVault : public testing::Test {
+  protected:
+    std::string protect_and_lock() {
+        const auto recovery_key = controller.enable({});
+        controller.confirm_saved();
+        controller.lock_now();
+        return recovery_key;
+    }
+    std::string refusal_of(const std::string& typed) {
+        return error_of([&] { controller.unlock_recovery(typed, {}); });
+    }
+    void expect_unprotected() {
+        EXPECT_EQ(machine.plain_item, kMasterKey);
+        EXPECT_EQ(machine.protected_key, std::nullopt);
+        EXPECT_FALSE(exists(file));
+        EXPECT_EQ(error_of([&] { controller.confirm_saved(); }), "nothing to confirm");
+    }
+
+    Machine machine;
+    TempFolder folder;
+    const std::filesystem::path file = folder.path() / "data/key.recovery";
+    const std::string wrong_key = recovery::format(recovery::RecoveryKey::draw());
+    Controller controller{{std::make_unique<Vault>(machine), std::make_unique<PlainItem>(machine),
+                           std::make_unique<Opener>(machine), file.parent_path(), "sales",
+                           [this] { return machine.now; }}};
+};
+
+TEST_F(RecoveryVault, ThePlainItemStaysUntilTheRecoveryKeyIsSaved) {
+    EXPECT_EQ(controller.enable({}).size(), 32u);
+    EXPECT_FALSE(controller.must_stay_locked());
+    controller.abort_enable();
+    expect_unprotected();
+
+    controller.enable({});
+    controller.disable({});
+    expect_unprotected();
+
+    protect_and_lock();
+    controller.abort_enable();
+    EXPECT_EQ(machine.plain_item, std::nullopt);
+    EXPECT_TRUE(controller.must_stay_locked());
+    EXPECT_TRUE(exists(file));
+}
+
+TEST_F(RecoveryVault, AFailedEnableNamesItsStepAndChangesNothing) {
+    const std::pair<Machine, std::string> cases[] = {
+        {{.availability = Availability::no_biometrics}, "This Mac has no Touch ID."},
+        {{.protects = false}, "Could not turn protection on (the protected item was not created). Nothing changed."},
+        {{.verifies = false}, "Could not turn protection on (the protected item did not read back). Nothing changed."},
+        {{}, "Could not turn protection on (key.recovery was not written). Nothing changed."},
+    };
+    write_file(file.parent_path(), "a file in the folder's place");
+    for (const auto& [broken, refusal] : cases) {
+        machine = broken;
+        EXPECT_EQ(error_of([&] { controller.enable({}); }), refusal);
+        expect_unprotected();
+    }
+}
+
+TEST_F(RecoveryVault, AProtectedKeyIsNotReplacedByAnotherPlainOne) {
+    protect_and_lock();
+    machine.plain_item = std::string(64, 'f');
+    EXPECT_EQ(error_of([&] { controller.enable({}); }), "There is no key to protect yet.");
+    EXPECT_EQ(machine.protected_key, kMasterKey);
+}
+
+TEST_F(RecoveryVault, ARecoveryKeyWorksOnceUnlessItCannotBeReplaced) {
+    const auto first = protect_and_lock();
+    const auto second = controller.unlock_recovery(first, {}).value();
+    EXPECT_FALSE(controller.must_stay_locked());
+    EXPECT_EQ(refusal_of(first), "That recovery key does not open this workspace.");
+
+    machine.protects = false;
+    EXPECT_EQ(controller.unlock_recovery(second, {}), std::nullopt);
+    EXPECT_EQ(refusal_of(second), "");
+}
+
+TEST_F(RecoveryVault, ThreeMissesInARowCostThirtySeconds) {
+    auto right_key = protect_and_lock();
+    EXPECT_EQ(refusal_of("abc"), "That is not a recovery key.");
+    refusal_of(wrong_key);
+    right_key = controller.unlock_recovery(right_key, {}).value();
+
+    for (const auto& typed : {wrong_key, std::string("abc"), wrong_key}) {
+        EXPECT_EQ(controller.status().retry_in, 0u);
+        refusal_of(typed);
+    }
+    EXPECT_EQ(controller.status().retry_in, 30u);
+    machine.now += 29;
+    EXPECT_EQ(refusal_of(right_key), "Too many tries. Wait 1 seconds.");
+    machine.now += 1;
+    refusal_of(wrong_key);
+    EXPECT_EQ(refusal_of(right_key), "");
+}
+
+TEST_F(RecoveryVault, OnlyAWrongKeyCountsAsAMiss) {
+    const auto right_key = protect_and_lock();
+    machine.opens = false;
+    for (int attempt = 0; attempt < 4; ++attempt)
+        EXPECT_EQ(refusal_of(right_key), "That recovery key does not open this workspace.");
+    remove(file);
+    for (int attempt = 0; attempt < 4; ++attempt)
+        EXPECT_EQ(refusal_of(right_key), "The recovery file is missing from the data folder.");
+    EXPECT_TRUE(controller.must_stay_locked());
+}
+
+TEST_F(RecoveryVault, AnUnlockThatALockOvertookLeavesTheKeyLocked) {
+    protect_and_lock();
+    std::stop_source lock;
+    lock.request_stop();
+    EXPECT_TRUE(std::holds_alternative<TouchFailure>(controller.unlock_touch(lock.get_token())));
+    EXPECT_TRUE(controller.must_stay_locked());
+}
+
+}  // namespace
+}  // namespace tavro::test

@@ -1,0 +1,229 @@
+// The account vault in the whole application: the real server, the stand-in and a real keyring.
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <future>
+
+#include "scripted_server.h"
+#include "support/stand_in.h"
+
+namespace tavro::test {
+namespace {
+
+namespace fs = std::filesystem;
+using testing::HasSubstr;
+using testing::Not;
+using testing::UnorderedElementsAre;
+
+const std::string kPlain = "tavro-data", kProtected = "tavro-data-protected";
+
+class Protection : public testing::Test {
+  protected:
+    void SetUp() override {
+        launch();
+        app->wait_until_running();
+        app->sign_in();
+        key = session.item(kPlain).value();
+    }
+    void TearDown() override { session.hold_browser(false); }
+
+    void launch() { app.emplace(session.environment({{"TAVRO_GATEWAY_AUTH", vendor.url()}})); }
+
+    // The protection and the server in a few words.
+    std::string condition() {
+        auto state = app->state();
+        const auto* lock = state["lock"]["locked"] ? "locked" : state["lock"]["protected"] ? "unlocked" : "plain";
+        return std::string(lock) + (state["engine"]["running"] ? ", running" : ", stopped");
+    }
+
+    bool has_share(const std::string& slug) {
+        const auto token = vendor.tokens().at("access_token").get<std::string>();
+        return parse_json(vendor.send("GET", "/vault/shares/" + slug, token).body)->at("exists");
+    }
+    std::string first_slug() const { return "default-" + read_file(session.app_folder() / "vault-id"); }
+
+    void expect_unprotected() {
+        EXPECT_EQ(condition(), "plain, running");
+        EXPECT_EQ(session.item(kPlain), key);
+        EXPECT_EQ(session.item(kProtected), std::nullopt);
+        EXPECT_EQ(session.item(kProtected, "vault-slug"), std::nullopt);
+        EXPECT_FALSE(has_share(first_slug()));
+    }
+
+    // Runs a command that asks for a sign-in, and returns when the browser is open and waits for the person.
+    std::future<net::Response> begin_sign_in(const std::string& command) {
+        const auto opened = session.opened().size();
+        session.hold_browser(true);
+        auto reply = std::async(std::launch::async, [=, this] { return app->send("POST", "/invoke/" + command); });
+        EXPECT_TRUE(eventually([&] { return session.opened().size() > opened; }));
+        return reply;
+    }
+
+    // The processes of `vault-unlock` for this session's slug.
+    bool unlock_program_runs() { return run_process({"pgrep", "-f", "vault-unlock " + first_slug()}).status == 0; }
+
+    DesktopSession session;
+    StandInProcess vendor;
+    std::optional<Driver> app;
+    std::string key;
+};
+
+TEST_F(Protection, SplitsTheKeyLocksAtTheNextStartAndPutsItBack) {
+    EXPECT_EQ(app->invoke("unlock_touch_id"), "fallback");
+    EXPECT_EQ(app->invoke("protect_enable"), "");
+    EXPECT_EQ(condition(), "unlocked, running");
+    EXPECT_EQ(session.item(kPlain), std::nullopt);
+    EXPECT_EQ(session.item(kProtected).value_or("").size(), 123u);
+    EXPECT_TRUE(has_share(first_slug()));
+
+    launch();
+    EXPECT_EQ(app->tray()["opened"], 1);
+    app->invoke("restart_engine");
+    EXPECT_EQ(condition(), "locked, stopped");
+    EXPECT_EQ(app->state()["identity"],
+              (Json{{"workspace", "default"}, {"email", kStandInAccount}, {"service", vendor.url()}}));
+
+    EXPECT_EQ(app->invoke("unlock_touch_id"), "ok");
+    EXPECT_EQ(condition(), "unlocked, running");
+    EXPECT_EQ(app->state()["account"]["signed_in"], true) << "at once, not after the next pass of the status loop";
+    const std::string server(
+        trim(run_process({"pgrep", "-P", std::to_string(app->process().pid()), "tavro-core"}).output));
+    for (const auto& file : {fs::path("/proc") / server / "environ", fs::path("/proc") / server / "cmdline",
+                             session.app_folder() / "core.log", session.home() / "keyring-calls"})
+        EXPECT_THAT(read_file(file), Not(HasSubstr(key))) << file;
+
+    app->invoke("protect_disable");
+    expect_unprotected();
+}
+
+TEST_F(Protection, TwoEnablesAtOnceKeepTheKey) {
+    const auto enable = [&] { return app->refusal("protect_enable"); };
+    auto first = std::async(std::launch::async, enable), second = std::async(std::launch::async, enable);
+    EXPECT_THAT((std::vector{first.get(), second.get()}), UnorderedElementsAre("", "There is no key to protect yet."));
+    app->invoke("lock_now");
+    EXPECT_EQ(app->invoke("unlock_touch_id"), "ok");
+}
+
+TEST_F(Protection, AnEnableThatFailsAtAnyStepChangesNothing) {
+    const std::string refused =
+        "Could not turn protection on. The keychain refused the protected key (the keychain refused the item). Nothing "
+        "changed.";
+    const std::string not_deleted = "Could not turn protection on (the old item was not deleted). Nothing changed.";
+    const std::pair<std::string, std::string> cases[] = {
+        {"store*vault-slug) exit 1", refused},
+        {"store*protected*master-key) exit 1", refused},
+        {"store*protected*master-key) exit 0", refused},
+        {"'clear service tavro-data '*) exit 1", not_deleted},
+        {"'clear service tavro-data '*) /usr/bin/secret-tool \"$@\"; exit 1", not_deleted},
+    };
+    for (const auto& [fault, refusal] : cases) {
+        SCOPED_TRACE(fault);
+        session.keyring_fault("case \"$*\" in " + fault + ";; esac");
+        EXPECT_EQ(app->refusal("protect_enable"), refusal);
+        expect_unprotected();
+    }
+}
+
+TEST_F(Protection, TheLastCopyOfTheKeyIsNeverRolledBack) {
+    session.keyring_fault(R"(case "$*" in
+        'clear service tavro-data '*) /usr/bin/secret-tool "$@"; exit 1;;
+        store*' tavro-data '*) exit 1;;
+        esac)");
+    EXPECT_NE(app->refusal("protect_enable"), "");
+    app->invoke("lock_now");
+    EXPECT_EQ(app->invoke("unlock_touch_id"), "ok");
+}
+
+TEST_F(Protection, AServerThatDoesNotStartWithTheKeyIsStartedAgainWithout) {
+    app.reset();
+    write_script(session.home() / "bin/tavro-core",
+                 "[ -n \"$TAVRO_KEY_STDIN\" ] && cat >input && exit 1; exec " + built_file("tavro-core"));
+    fs::copy_file(built_file("tavro-desktop-driver"), session.home() / "bin/driver");
+    app.emplace(session.environment({{"TAVRO_GATEWAY_AUTH", vendor.url()}}),
+                std::vector{(session.home() / "bin/driver").string()});
+    app->wait_until_running();
+
+    EXPECT_EQ(app->refusal("protect_enable"),
+              "Could not turn protection on (the space did not open with the read-back key). Nothing changed.");
+    EXPECT_EQ(read_file(session.home() / "input"), key + "\n");
+    expect_unprotected();
+}
+
+TEST_F(Protection, NeedsAnAccount) {
+    app->invoke("account_logout");
+    EXPECT_EQ(app->refusal("protect_enable"), "Could not turn protection on. not signed in Nothing changed.");
+    expect_unprotected();
+}
+
+TEST_F(Protection, ADisableThatFailsLeavesTheKeyProtectedAndWithinReach) {
+    app->invoke("protect_enable");
+    for (const char* fault : {"clear*protected*master-key) exit 1", "store*) exit 1", "store*) exit 0"}) {
+        SCOPED_TRACE(fault);
+        session.keyring_fault(std::string("case \"$*\" in ") + fault + ";; esac");
+        EXPECT_EQ(app->refusal("protect_disable"), "Could not turn protection off. Nothing changed.");
+        EXPECT_EQ(session.item(kPlain), std::nullopt);
+        app->invoke("lock_now");
+        EXPECT_EQ(app->invoke("unlock_touch_id"), "ok");
+    }
+}
+
+TEST_F(Protection, SurvivesAnotherWorkspaceNameAndALostVaultId) {
+    app->invoke("protect_enable");
+    const auto slug = first_slug();
+    app->invoke("lock_now");
+    app->invoke("save_settings", {{"settings", {{"workspace", "sales"}}}});
+    fs::remove(session.app_folder() / "vault-id");
+    launch();
+
+    EXPECT_EQ(app->invoke("unlock_touch_id"), "ok");
+    EXPECT_EQ(app->state()["engine"]["workspace"], "sales");
+    app->invoke("protect_disable");
+    EXPECT_FALSE(has_share(slug));
+    EXPECT_FALSE(fs::exists(session.app_folder() / "protected-identity.json"));
+}
+
+TEST_F(Protection, AnotherAccountNeitherOpensTheDataNorAppearsOnTheLockScreen) {
+    app->invoke("protect_enable");
+    app->invoke("account_logout");
+    vendor.restart("stranger@stand-in.example");
+    app->sign_in();
+
+    // The restart asks for a sign-in, which is refused. The server must not go on serving behind the lock screen.
+    app->invoke("restart_engine");
+    EXPECT_TRUE(eventually([&] { return condition() == "locked, stopped"; }));
+    EXPECT_EQ(app->invoke("unlock_touch_id"), "fallback");
+    EXPECT_EQ(app->state()["lock"]["recovery_primary"], true);
+    EXPECT_EQ(app->state()["identity"]["email"], kStandInAccount);
+    EXPECT_EQ(app->refusal("unlock_recovery", {{"text", "abc"}}), "That is not a recovery key.");
+
+    app->invoke("account_logout");
+    EXPECT_EQ(app->state()["identity"], nullptr);
+}
+
+TEST_F(Protection, ALockedKeyringStillReadsAsProtected) {
+    app->invoke("protect_enable");
+    session.lock_keyring();
+    launch();
+    EXPECT_EQ(condition(), "locked, stopped");
+    EXPECT_EQ(app->invoke("unlock_touch_id"), "fallback");
+}
+
+TEST_F(Protection, NeitherLockingNorQuittingWaitsForASignIn) {
+    app->invoke("protect_enable");
+    app->invoke("lock_now");
+
+    auto unlock = begin_sign_in("unlock_touch_id");
+    EXPECT_EQ(condition(), "locked, stopped");
+    app->invoke("lock_now");
+    EXPECT_EQ(unlock.get().body, R"("cancel")");
+    EXPECT_EQ(condition(), "locked, stopped");
+
+    unlock = begin_sign_in("unlock_touch_id");
+    EXPECT_TRUE(unlock_program_runs());
+    EXPECT_EQ(app->stop(), 0);
+    EXPECT_FALSE(unlock_program_runs());
+}
+
+}  // namespace
+}  // namespace tavro::test

@@ -1,0 +1,111 @@
+#pragma once
+
+#include <signal.h>
+
+#include <mutex>
+
+#include "base/text.h"
+#include "net/server.h"
+#include "support/desktop.h"
+#include "support/eventually.h"
+#include "support/programs.h"
+
+namespace tavro::test {
+
+// The end of a script that stays, as a server does, until it is stopped or the application has gone.
+inline const std::string kStay = "echo $$ >>pids; while kill -0 $PPID; do sleep 0.05; done";
+
+inline void write_script(const std::filesystem::path& file, const std::string& code) {
+    std::filesystem::create_directories(file.parent_path());
+    write_file(file, "#!/bin/sh\ncd \"$HOME\"\n" + code + "\n", 0700);
+}
+
+inline bool is_alive(pid_t pid) { return ::kill(pid, 0) == 0; }
+
+// Answers on a scripted server's port in its place, and notes every request but the health probes.
+class Listener {
+  public:
+    explicit Listener(int port)
+        : server_({.port = std::to_string(port)}, pool_, [this](const net::Request&) {
+              return net::Plan{.handle = [this](const net::Request& request) { return answer(request); }};
+          }) {}
+
+    void on(const std::string& path, int status, const std::string& body) {
+        const std::lock_guard lock(mutex_);
+        answers_[path] = {.status = status, .body = body};
+    }
+
+    // Gives the requests whose path does or does not begin so as "METHOD target body", and forgets them.
+    std::vector<std::string> take(std::string_view start, bool matching = true) {
+        const std::lock_guard lock(mutex_);
+        std::vector<std::string> taken, kept;
+        for (const auto& line : lines_)
+            (line.substr(line.find(' ') + 1).starts_with(start) == matching ? taken : kept).push_back(line);
+        lines_ = kept;
+        return taken;
+    }
+
+  private:
+    net::Response answer(const net::Request& request) {
+        const std::lock_guard lock(mutex_);
+        if (request.path != "/health" && request.path != "/local/status") {
+            lines_.push_back(request.method + " " + request.path + (request.query.empty() ? "" : "?" + request.query) +
+                             (request.body.empty() ? "" : " " + request.body));
+        }
+        return answers_.contains(request.path) ? answers_.at(request.path) : net::Response{.body = "{}"};
+    }
+
+    std::mutex mutex_;
+    std::map<std::string, net::Response> answers_;
+    std::vector<std::string> lines_;
+    BlockingPool pool_;
+    net::Server server_;
+};
+
+// A copy of the driver in a session of its own, with a shell script in the server's place. The script runs in the home
+// folder.
+struct ScriptedApp {
+    ScriptedApp() {
+        std::filesystem::create_directory(program().parent_path());
+        std::filesystem::copy_file(built_file("tavro-desktop-driver"), program());
+    }
+    explicit ScriptedApp(const std::string& script, const Environment& more = {}) : ScriptedApp() {
+        set_script(script);
+        start(more);
+    }
+
+    std::filesystem::path program() const { return session.home() / "bin/driver"; }
+    void set_script(const std::string& script) const { write_script(session.home() / "bin/tavro-core", script); }
+    void start(const Environment& more = {}) {
+        driver.emplace(session.environment(more), std::vector{program().string()});
+    }
+    Driver* operator->() { return &*driver; }
+
+    // Lets the server that is starting become healthy.
+    Listener& listen() {
+        auto state = driver->wait_for_state(
+            [&](Json& now) { return now["engine"]["port"].is_number() && now["engine"]["running"] == false; });
+        listener.emplace(state["engine"]["port"].get<int>());
+        driver->wait_until_running();
+        return *listener;
+    }
+
+    std::string wait_for_failure() {
+        return driver->wait_for_state([](Json& state) { return state["engine"]["detail"] != ""; })["engine"]["detail"];
+    }
+
+    // The process of the script's first, second, ... run that reached `kStay`.
+    pid_t pid(std::size_t run = 1) const {
+        std::vector<std::string> lines;
+        const auto file = session.home() / "pids";
+        if (!eventually([&] { return exists(file) && (lines = split(read_file(file), '\n')).size() > run; }))
+            throw Error("the script did not run");
+        return std::stoi(lines[run - 1]);
+    }
+
+    DesktopSession session;
+    std::optional<Listener> listener;
+    std::optional<Driver> driver;
+};
+
+}  // namespace tavro::test

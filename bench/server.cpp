@@ -1,4 +1,4 @@
-// The server by itself: its start, its memory, and the cheapest request.
+// The server by itself: its start, its memory, and the cheapest requests.
 
 #include "bench.h"
 
@@ -13,6 +13,7 @@ void measure_server() {
     Server server;
     print_memory("memory when idle", server.pid(), "VmRSS");
     print_row("/health, 64 connections", load(server.port(), http_request("GET", "/health", ""), 64, 2s));
+    print_row("/console", load(server.port(), http_request("GET", "/console", ""), 1, 2s));
 }
 
 }  // namespace tavro::bench

@@ -74,6 +74,14 @@ TEST_F(RunScript, ServesItsOwnExampleAndTheAdministratorsOfTheReadme) {
         EXPECT_EQ(fs::status(secrets / name).permissions(), fs::perms::owner_read | fs::perms::owner_write) << name;
 }
 
+TEST_F(RunScript, ShowsTheWayIntoTheConsoleWithoutTheToken) {
+    auto script = start();
+    const auto output = output_of(script);
+    EXPECT_THAT(output, HasSubstr("http://127.0.0.1:" + std::to_string(port) + "/console\n"));
+    EXPECT_THAT(output, HasSubstr((secrets / "admin.token").string()));
+    EXPECT_THAT(output, Not(HasSubstr(read_file(secrets / "admin.token"))));
+}
+
 TEST_F(RunScript, MakesNoNewKeyBesideExistingData) {
     auto first = start();
     ASSERT_THAT(output_of(first), HasSubstr("serves on"));

@@ -1,0 +1,109 @@
+// Buttons, fields and forms.
+
+import { assistantUrl } from "@tavro/ui/assistant.js";
+import { el } from "@tavro/ui/dom.js";
+import { icon } from "@tavro/ui/icons.js";
+import { toast } from "@tavro/ui/toast.js";
+
+import { classes } from "./elements.js";
+import { Failure, toastFailure } from "./failure.js";
+
+const REQUEST_LIMIT = 1500;
+
+// A button that was disabled or redrawn has lost the focus. A redrawn one hands it to its card and not to the button
+// now in its place, which a second Enter would press unseen.
+function focusKeeper(control) {
+    const section = control.closest("section");
+    const title = control.closest(".card")?.getAttribute("aria-label");
+    return () => {
+        if (document.activeElement !== document.body) return;
+        const cards = [...(section?.querySelectorAll(".card") ?? [])];
+        const sameCard = cards.find((card) => card.getAttribute("aria-label") === title);
+        (control.isConnected ? control : sameCard ?? section)?.focus({ preventScroll: true });
+    };
+}
+
+// The control is disabled while the action runs, so that a double click sends once. A failure is toasted.
+export async function runAction(control, action) {
+    const keepFocus = focusKeeper(control);
+    control.disabled = true;
+    try {
+        await action();
+    } catch (error) {
+        toastFailure(error);
+    }
+    control.disabled = false;
+    keepFocus();
+}
+
+// `look` holds classes of .btn; all other options are attributes.
+export function button(label, action, { look, ...attributes } = {}) {
+    const element = el("button", { type: "button", class: classes("btn", look), ...attributes }, label);
+    element.addEventListener("click", () => runAction(element, action));
+    return element;
+}
+
+// Enter in a field of its form presses it too.
+export function submitButton(label, action) {
+    return button(label, action, { type: "submit", look: "primary" });
+}
+
+export function form(...children) {
+    const submit = (event) => event.preventDefault();
+    return el("form", { class: "stack", novalidate: true, on: { submit } }, children);
+}
+
+// Fields side by side, with their button at the end.
+export const fieldRow = (...children) => el("div", { class: "field-row" }, children);
+
+export function field(label, control) {
+    return el("label", { class: "field" }, el("span", { text: label }), control);
+}
+
+export function input(attributes) {
+    return el("input", { type: "text", autocomplete: "off", spellcheck: "false", ...attributes });
+}
+
+export function checkbox(label, control) {
+    return el("label", { class: "check" }, control, label);
+}
+
+// One checkbox for each name. `chosen()` gives the checked names, in their order.
+export function checkboxes(legend, names, checked) {
+    const boxes = names.map((name) => el("input", { type: "checkbox", value: name, checked: checked.includes(name) }));
+    return {
+        element: el("fieldset", { class: "checks" },
+            el("legend", { text: legend }),
+            boxes.map((box) => checkbox(box.value, box))),
+        chosen: () => boxes.filter((box) => box.checked).map((box) => box.value),
+    };
+}
+
+export function commaList(text) {
+    return text.split(",").map((entry) => entry.trim()).filter(Boolean);
+}
+
+async function copy(text) {
+    try {
+        await navigator.clipboard.writeText(text);
+    } catch {
+        throw new Failure("Copy failed");
+    }
+    toast("Copied");
+}
+
+// Hands a request that needs an agent to the person's assistant. `look` holds classes of .btn.
+export function ask(space, label, request, look = "small") {
+    const text = `Using Tavro, in workspace "${space.name}", ${request}`.slice(0, REQUEST_LIMIT);
+    const link = el("a", {
+        class: classes("btn", look),
+        href: assistantUrl(text),
+        target: "_blank",
+        rel: "noopener noreferrer",
+        on: { click: () => space.api.track("console_ask_claude") },
+    }, icon("sparkle"), label);
+    const copyLook = classes("quiet", look === "small" && "small");
+    return el("span", { class: "pair ask" },
+        link,
+        button("Copy", () => copy(text), { look: copyLook, title: "Copy the request" }));
+}

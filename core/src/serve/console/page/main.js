@@ -1,0 +1,135 @@
+// The console's frame: the token, the workspace switcher, and the load that feeds the tabs.
+//
+// Each load makes a `space`: { name, api, overview, memory, reload() }. Its `api` is bound to its workspace and every
+// button to the space it was drawn from, so a button can only change the workspace that it shows. `memory` is a Map
+// for what a tab keeps from one drawing to the next; it is forgotten with a switch.
+
+import { el, fill } from "@tavro/ui/dom.js";
+import { mark } from "@tavro/ui/icons.js";
+
+import { createApi } from "./api.js";
+import { approvalLink } from "./approval_link.js";
+import { runAction } from "./controls.js";
+import { toastFailure } from "./failure.js";
+import { storedToken, storeToken } from "./stored_token.js";
+import { Tabs } from "./tabs.js";
+import { policiesTab } from "./tabs/policies.js";
+import { rememberReview, revealReview } from "./tabs/policy_review.js";
+
+const byId = (id) => document.getElementById(id);
+const tabs = new Tabs(byId("rail"), byId("tabs"));
+
+// What the next load asks for; `link` is an approval link that is still to be followed.
+let wanted = { token: storedToken(), workspace: "", link: null };
+// The token and the space of what the page shows; null until a load has succeeded.
+let shown = null;
+let latestLoad = 0;
+
+function welcome(sentence) {
+    fill(byId("welcome"), mark(), el("p", { text: sentence }));
+}
+
+function askForToken() {
+    const purpose = approvalLink() ? "to review the access policy of this link" : "to see your workspace";
+    welcome(`Type the administrator token above and choose “Open” ${purpose}.`);
+}
+
+function fillSwitcher(names, current) {
+    const all = names.includes(current) ? names : [current, ...names];
+    const switcher = fill(byId("workspace"), all.map((name) => el("option", { value: name, text: name })));
+    switcher.value = current;
+    switcher.disabled = false;
+}
+
+async function fetchSpace({ token, workspace }) {
+    const overview = await createApi(token, workspace).get("/overview");
+    const name = workspace || overview.space;
+    const api = createApi(token, name);
+    // Without the list, the switcher offers the open workspace alone.
+    const { workspaces = [] } = await api.get("/workspaces").catch(() => ({}));
+    return { name, api, overview, workspaces };
+}
+
+async function showSpace({ workspaces, ...fetched }) {
+    const { token, link } = wanted;
+    const memory = shown?.space.name === fetched.name ? shown.space.memory : new Map();
+    const space = { ...fetched, memory, reload: load };
+    if (!shown) space.api.track("console_open");
+    shown = { token, space };
+    wanted = { token, workspace: space.name, link: null };
+    storeToken(token);
+
+    fillSwitcher(workspaces, space.name);
+    byId("who").textContent = "administrator";
+    byId("open").classList.remove("primary");
+    byId("welcome").hidden = true;
+    byId("tabs").hidden = false;
+    if (link) {
+        rememberReview(space, link.policy, link.version);
+        tabs.show(policiesTab.key);
+    }
+    await tabs.draw(space);
+    if (link) revealReview();
+}
+
+async function showFailure(error) {
+    toastFailure(error);
+    byId("who").textContent = "";
+    const { token, link } = wanted;
+    wanted = { token: shown?.token ?? token, workspace: shown?.space.name ?? "", link: null };
+    if (shown) byId("workspace").value = shown.space.name;
+    // A link to a workspace that this server lacks must not keep the person out of the console.
+    else if (link && error.status !== 401) await load();
+    else askForToken();
+}
+
+// A load that a later one has overtaken is dropped.
+async function load() {
+    const ticket = ++latestLoad;
+    if (!shown) welcome("Loading…");
+    // While another workspace is on its way, the switcher no longer names what the tabs show.
+    byId("tabs").inert = wanted.workspace !== shown?.space.name;
+    const finish = await fetchSpace(wanted).then(
+        (fetched) => () => showSpace(fetched),
+        (error) => () => showFailure(error),
+    );
+    if (ticket !== latestLoad) return;
+    byId("tabs").inert = false;
+    await finish();
+}
+
+function openConsole() {
+    const link = approvalLink();
+    wanted = { token: wanted.token, workspace: link?.workspace ?? wanted.workspace, link };
+    return load();
+}
+
+function submitToken(event) {
+    event.preventDefault();
+    wanted.token = byId("token").value.trim() || wanted.token;
+    runAction(byId("open"), openConsole);
+}
+
+function switchWorkspace() {
+    wanted = { token: shown.token, workspace: byId("workspace").value, link: null };
+    shown.space.api.track("console_switch_workspace");
+    load();
+}
+
+function followFragment() {
+    if (!wanted.token) askForToken();
+    else if (approvalLink()) openConsole();
+}
+
+document.body.dataset.mode = AppState.modeOf(document.querySelector('meta[name="tavro-mode"]')?.content);
+byId("brand").prepend(mark());
+byId("token").value = wanted.token;
+byId("sign-in").addEventListener("submit", submitToken);
+byId("workspace").addEventListener("change", switchWorkspace);
+window.addEventListener("hashchange", followFragment);
+if (wanted.token) {
+    openConsole();
+} else {
+    askForToken();
+    byId("token").focus();
+}

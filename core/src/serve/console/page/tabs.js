@@ -1,0 +1,79 @@
+// The rail and the sections. A tab is { key, title, icon, intro, draw(space), drawnWhenShown }, and `draw` gives its
+// content or a promise of it. Besides what main.js puts into `space`, it finds `redraw()` there, for that tab alone.
+
+import { el } from "@tavro/ui/dom.js";
+import { icon } from "@tavro/ui/icons.js";
+
+import { muted } from "./elements.js";
+import { Region } from "./region.js";
+import { activityTab } from "./tabs/activity.js";
+import { agentsTab } from "./tabs/agents.js";
+import { connectorsTab } from "./tabs/connectors.js";
+import { feedbackTab } from "./tabs/feedback.js";
+import { moveTab } from "./tabs/move.js";
+import { overviewTab } from "./tabs/overview.js";
+import { peopleTab } from "./tabs/people.js";
+import { policiesTab } from "./tabs/policies.js";
+import { serversTab } from "./tabs/servers.js";
+import { teamsTab } from "./tabs/teams.js";
+import { writebackTab } from "./tabs/writeback.js";
+
+const GROUPS = [
+    ["Workspace", [overviewTab, teamsTab, policiesTab, agentsTab, connectorsTab, serversTab, writebackTab]],
+    ["Settings", [peopleTab, feedbackTab, activityTab, moveTab]],
+];
+
+function createSection(tab, region) {
+    const titleId = `title-${tab.key}`;
+    return el("section", { "id": `tab-${tab.key}`, "aria-labelledby": titleId, "tabindex": -1 },
+        el("div", { class: "page-head" }, el("h2", { id: titleId, text: tab.title }), tab.intro && muted(tab.intro)),
+        region.element);
+}
+
+export class Tabs {
+    #pages = [];
+    #current = overviewTab.key;
+    #space = null;
+
+    constructor(rail, sections) {
+        for (const [heading, tabs] of GROUPS)
+            rail.append(el("p", { class: "rail-group", text: heading }), ...tabs.map((tab) => this.#add(tab).button));
+        sections.append(...this.#pages.map((page) => page.section));
+        this.show(this.#current);
+    }
+
+    #add(tab) {
+        const click = () => {
+            this.show(tab.key);
+            this.#space?.api.track("console_open_page");
+        };
+        const button = el("button", { type: "button", on: { click } }, icon(tab.icon), tab.title);
+        const region = new Region();
+        this.#pages.push({ tab, button, region, section: createSection(tab, region) });
+        return this.#pages.at(-1);
+    }
+
+    #draw(page) {
+        return page.region.draw(() => page.tab.draw({ ...this.#space, redraw: () => this.#draw(page) }));
+    }
+
+    show(key) {
+        this.#current = key;
+        for (const page of this.#pages) {
+            const isCurrent = page.tab.key === key;
+            page.section.hidden = !isCurrent;
+            page.button.setAttribute("aria-current", isCurrent && "page");
+            if (isCurrent && page.tab.drawnWhenShown && this.#space) this.#draw(page);
+        }
+        window.scrollTo(0, 0);
+    }
+
+    // Resolves when the tab in view is drawn.
+    async draw(space) {
+        if (space.name !== this.#space?.name) this.#pages.forEach((page) => page.region.clear());
+        this.#space = space;
+        const current = this.#pages.find((page) => page.tab.key === this.#current);
+        for (const page of this.#pages) if (page !== current && !page.tab.drawnWhenShown) this.#draw(page);
+        await this.#draw(current);
+    }
+}

@@ -1,0 +1,18 @@
+import { el } from "@tavro/ui/dom.js";
+
+import { outcomeBadge, tableCard } from "../elements.js";
+
+const COLUMNS = [
+    { title: "When", kind: "time", cell: (entry) => entry.at },
+    { title: "Who", kind: "name", cell: (entry) => entry.actor },
+    { title: "Tool", kind: "name", cell: (entry) => el("code", { text: entry.tool }) },
+    { title: "Result", kind: "tight", cell: (entry) => outcomeBadge(entry.outcome) },
+    { title: "Detail", kind: "prose", cell: (entry) => entry.summary },
+];
+
+export const activityTab = {
+    key: "audit",
+    title: "Activity",
+    icon: "activity",
+    draw: (space) => tableCard("Latest actions", COLUMNS, space.overview.audit, "No action yet."),
+};

@@ -1,0 +1,117 @@
+import { el } from "@tavro/ui/dom.js";
+import { toast } from "@tavro/ui/toast.js";
+
+import { BY, path } from "../api.js";
+import { ask, button, field, fieldRow, form, input, submitButton } from "../controls.js";
+import { absent, badge, card, emptyCard, inline, item, muted, part, strong, textOf } from "../elements.js";
+import { Failure } from "../failure.js";
+
+// The account that secrets and a sign-in are for. The choice outlasts a redrawing, so that the sign-in which follows
+// "Save secrets" is for the same account.
+function connectionChoice(space, connector) {
+    const key = `connection of ${connector.name}`;
+    const names = connector.connections?.map(({ name }) => name) ?? ["default"];
+    const option = (name) => el("option", { value: name, text: name, selected: name === space.memory.get(key) });
+    const selector = el("select", {}, names.map(option));
+    const newCode = input({ placeholder: "for example sales_eu" });
+    const chosen = () => newCode.value.trim() || selector.value;
+    for (const control of [selector, newCode]) control.addEventListener("input", () => space.memory.set(key, chosen()));
+    return { fields: [field("Connection (account):", selector), field("Or a new connection code", newCode)], chosen };
+}
+
+// The address comes from an agent's specification, and a script address would run beside the administrator's token.
+function openWebAddress(address) {
+    if (!/^https?:\/\//i.test(address)) throw new Failure("The sign-in address is not an http or https address");
+    window.open(address, "_blank", "noopener,noreferrer");
+}
+
+async function startSignIn(space, connector, connection) {
+    const answer = await space.api.post(path`/oauth/${connector.name}/start`, { connection });
+    openWebAddress(answer.authorize_url);
+    toast(`Redirect address to register at the provider: ${answer.redirect_uri}`);
+}
+
+function secretField(secret) {
+    const label = textOf(secret.label ?? secret.name);
+    const control = input({
+        "type": "password",
+        "autocomplete": "new-password",
+        "placeholder": secret.set ? "set — type to replace" : "not set",
+        "aria-label": label,
+    });
+    const state = secret.set ? badge("set", "ok") : badge("missing", "bad");
+    const title = el("span", { class: "inline", title: secret.help && textOf(secret.help) }, label, " ", state);
+    return { name: secret.name, control, element: el("label", { class: "field" }, title, control) };
+}
+
+async function saveSecrets(space, connector, fields, connection) {
+    const typed = fields.filter(({ control }) => control.value);
+    if (typed.length === 0) return toast("Nothing to save");
+    const values = Object.fromEntries(typed.map(({ name, control }) => [name, control.value]));
+    await space.api.put(path`/connectors/${connector.name}/secrets`, { values, connection });
+    typed.forEach(({ control }) => (control.value = ""));
+    toast("Secrets saved (never shown again)");
+    await space.reload();
+}
+
+function secretsPart(space, connector, connection) {
+    const fields = connector.secrets.map(secretField);
+    const save = () => saveSecrets(space, connector, fields, connection.chosen());
+    return part("Secrets (for the connection chosen above)",
+        form(fieldRow(fields.map(({ element }) => element), submitButton("Save secrets", save))));
+}
+
+function scheduleText(stream, schedule) {
+    const state = schedule?.enabled ? "ENABLED" : "paused";
+    const reason = schedule?.paused_reason ? ` (${schedule.paused_reason})` : "";
+    const last = schedule?.last_status ? ` · last: ${schedule.last_status}` : "";
+    return `every ${textOf(stream.every_minutes)} min · ${state}${reason}${last}`;
+}
+
+function streamItem(space, connector, stream) {
+    const name = el("p", {}, strong(textOf(stream.name)), " → ", textOf(stream.table));
+    if (!stream.every_minutes) return item(name, absent("no schedule declared"));
+    const schedule = space.overview.schedules?.find(
+        (entry) => entry.connector === connector.name && entry.stream === stream.name);
+    const toggle = async () => {
+        await space.api.put(path`/schedules/${connector.name}/${stream.name}`, { enabled: !schedule?.enabled, by: BY });
+        await space.reload();
+    };
+    return item([name, muted(scheduleText(stream, schedule))],
+        schedule?.enabled ? button("Pause", toggle) : button("Enable schedule", toggle));
+}
+
+function connectorCard(space, connector) {
+    const { name, host, auth, version, secrets, streams } = connector;
+    const connection = connectionChoice(space, connector);
+    const signIn = () => startSignIn(space, connector, connection.chosen());
+    const head = {
+        title: name,
+        subtitle: `${textOf(host ?? "no address")} · auth ${textOf(auth ?? "none")} · version ${version}`,
+        actions: ask(space, "Ask Claude to change it",
+            `change the connector "${name}" (connector_get). Ask me what should change, then test it and do a dry ` +
+            "run before any real run."),
+    };
+    return card(head,
+        part(null, fieldRow(connection.fields, auth === "oauth2" && button("Connect the account (OAuth)", signIn))),
+        secrets.length > 0 && secretsPart(space, connector, connection),
+        part("Streams", streams.map((stream) => streamItem(space, connector, stream)),
+            streams.length === 0 && muted("No stream yet.")));
+}
+
+export const connectorsTab = {
+    key: "connectors",
+    title: "Connectors",
+    icon: "plug",
+    intro: "Read-only. Your agent builds and changes connectors; you set their secrets here and enable their " +
+        "schedules.",
+    draw: (space) => [
+        inline(ask(space, "Ask Claude to create a connector",
+            "connect a new tool. Ask me which tool, find how it lets me in, set up the connection, check it before " +
+            "loading anything, and ask me for an access key only when you need one.", "primary")),
+        space.overview.connectors.map((connector) => connectorCard(space, connector)),
+        space.overview.connectors.length === 0 && emptyCard("plug",
+            "No connector yet: an agent defines them (connector_define); you set their secrets here and enable " +
+            "their schedules."),
+    ],
+};

@@ -1,0 +1,76 @@
+// The two kinds of code that mask columns and that only a person may enable: built-in packs and agents' transforms.
+
+import { el } from "@tavro/ui/dom.js";
+
+import { BY, path } from "../api.js";
+import { button, checkboxes } from "../controls.js";
+import {
+    badge, captioned, card, codeBlock, columns, empty, folded, inline, jsonText, muted, part,
+} from "../elements.js";
+
+const STATE_TONES = { on: "ok", requested: "accent" };
+
+async function decide(space, route, decision) {
+    await space.api.put(route, { ...decision, by: BY });
+    await space.reload();
+}
+
+function heading(name, state, ...lines) {
+    return el("div", { class: "titles" },
+        inline(el("h4", { text: name }), badge(state, STATE_TONES[state])),
+        lines.filter(Boolean).map((line) => muted(line)));
+}
+
+function packPart(space, pack) {
+    const isOn = pack.state === "on";
+    const offered = [...new Set(pack.transforms.flatMap((transform) => transform.hooks))];
+    const hooks = checkboxes("Hooks: where the masks may run", offered, pack.granted_hooks);
+    // The hooks are granted with the enabling, so they change only while the pack is paused.
+    hooks.element.disabled = isOn;
+    const toggle = () => decide(space, path`/packs/${pack.id}`, { enabled: !isOn, hooks: hooks.chosen() });
+    return part(null,
+        heading(pack.name, pack.state, pack.purpose),
+        folded("Code", pack.transforms.map(({ mask, code }) => captioned(mask, codeBlock(code)))),
+        hooks.element,
+        inline(isOn ? button("Pause masks", toggle) : button("Enable masks", toggle, { look: "primary" })));
+}
+
+function decisionLine(transform) {
+    const parts = [
+        transform.requested_by && `Requested by ${transform.requested_by} ${transform.requested_at ?? ""}`.trim(),
+        transform.enabled_by && `Enabled by ${transform.enabled_by} ${transform.enabled_at ?? ""}`.trim(),
+        transform.reason,
+    ];
+    return parts.filter(Boolean).join(" · ");
+}
+
+function transformSwitch(space, transform) {
+    // With the hash, the server enables only the code that is shown here.
+    const set = (enabled) => decide(space, path`/transforms/${transform.name}`, { enabled, hash: transform.hash });
+    if (transform.state === "on") return button("Pause transform", () => set(false));
+    return [
+        button("Enable transform", () => set(true), { look: "primary", disabled: !transform.tested_this_version }),
+        !transform.tested_this_version && badge("this code has no clean test", "warn"),
+    ];
+}
+
+function transformPart(space, transform) {
+    const about = [transform.title, transform.purpose].filter(Boolean).join(": ");
+    return part(null,
+        heading(transform.name, transform.state, about, decisionLine(transform)),
+        columns(
+            captioned("Code", codeBlock(transform.code)),
+            captioned("Test report", transform.test ? codeBlock(jsonText(transform.test)) : muted("No test yet."))),
+        inline(transformSwitch(space, transform)));
+}
+
+export async function masksCard(space) {
+    const { extensions } = await space.api.get("/packs");
+    return card("Built-in masks", extensions.map((pack) => packPart(space, pack)));
+}
+
+export async function transformsCard(space) {
+    const { transforms } = await space.api.get("/transforms");
+    const parts = transforms.map((transform) => transformPart(space, transform));
+    return card("Transforms", parts.length > 0 ? parts : empty("No transform yet."));
+}

@@ -1,0 +1,46 @@
+import { el } from "@tavro/ui/dom.js";
+import { toast } from "@tavro/ui/toast.js";
+
+import { checkbox, field, form, input, submitButton } from "../controls.js";
+import { card, codeBlock, inline, muted, part } from "../elements.js";
+import { Failure } from "../failure.js";
+
+async function importSpace(space, file, key, overwrite) {
+    if (!file) throw new Failure("Choose the export file");
+    toast("Uploading…");
+    const route = overwrite ? "/space/import?overwrite=1" : "/space/import";
+    const { tables, rows, views, note } = await space.api.upload(route, file, { "x-transfer-key": key });
+    toast(`Imported: ${tables} tables, ${rows} rows, ${views} views. ${note}`);
+    await space.reload();
+}
+
+function importForm(space) {
+    const picker = el("input", { type: "file" });
+    const key = input({ placeholder: "transfer key (64 hex characters)", class: "mono" });
+    const overwrite = el("input", { type: "checkbox" });
+    const send = () => importSpace(space, picker.files[0], key.value.trim(), overwrite.checked);
+    return form(
+        field("Export file", picker),
+        field("Transfer key", key),
+        inline(checkbox(" overwrite tables that already exist", overwrite)),
+        inline(submitButton("Import", send)));
+}
+
+const step = (text, content) => part(null, el("p", { text }), content);
+
+export const moveTab = {
+    key: "move",
+    title: "Move a space",
+    icon: "upload",
+    draw: (space) => [
+        card("Move a space from a Mac to this server",
+            step("1. On the Mac, run the exporter (the Tavro app bundles it): it writes the space re-encrypted with " +
+                "a one-time transfer key and prints the key.",
+                codeBlock("CORE_LOCAL=1 tavro-core export-space ~/tavro-space.export")),
+            step("2. Pick the file and enter the transfer key. Existing tables of the same name are never merged " +
+                "silently.",
+                importForm(space))),
+        muted("Connector secrets do not travel: set them in “Connectors and secrets”. A backup of this space is " +
+            "taken before the import."),
+    ],
+};

@@ -1,0 +1,58 @@
+// The changes on their way to providers, and what a person can do about one that is stuck.
+
+import { el } from "@tavro/ui/dom.js";
+import { toast } from "@tavro/ui/toast.js";
+
+import { BY, path } from "../api.js";
+import { button } from "../controls.js";
+import { badge, tableCard, textOf } from "../elements.js";
+
+const STATUS_TONES = { done: "ok", failed: "bad", conflict: "bad" };
+
+const ACTIONS = {
+    conflict: [["Keep mine", "keep_mine"], ["Take theirs", "take_theirs"]],
+    failed: [["Retry", "retry"], ["Cancel", "cancel"]],
+    queued: [["Cancel", "cancel"]],
+};
+
+// A conflict that was settled keeps its error text, but takes no further action.
+function statusOf(entry) {
+    return entry.status === "failed" && entry.error?.startsWith("conflict") ? "conflict" : entry.status;
+}
+
+function differences({ yours, provider }) {
+    const text = (value) => textOf(value ?? "");
+    return Object.entries(provider ?? {})
+        .map(([name, value]) => ({ name, mine: text(yours?.[name]), theirs: text(value) }))
+        .filter(({ mine, theirs }) => mine !== theirs)
+        .map(({ name, mine, theirs }) => `${name}: yours "${mine}" / provider "${theirs}"`);
+}
+
+function detail(entry) {
+    const parts = [entry.error, entry.provider_id && `provider id ${entry.provider_id}`];
+    if (statusOf(entry) === "conflict") parts.push(...differences(entry));
+    return parts.filter(Boolean).join(" - ");
+}
+
+async function settle(space, entry, action) {
+    await space.api.post(path`/outbox/${entry.id}/${action}`, { by: BY });
+    toast("Done");
+    await space.redraw();
+}
+
+function actionButtons(space, entry) {
+    const offer = ([label, action]) => button(label, () => settle(space, entry, action), { look: "small" });
+    return el("span", { class: "pair" }, ACTIONS[statusOf(entry)]?.map(offer));
+}
+
+export function outboxCard(space, entries) {
+    const columns = [
+        { title: "Entry", kind: "tight", cell: (entry) => `#${entry.id}` },
+        { title: "Table", cell: (entry) => entry.table },
+        { title: "Operation", kind: "tight", cell: (entry) => entry.op },
+        { title: "Status", kind: "tight", cell: (entry) => badge(statusOf(entry), STATUS_TONES[statusOf(entry)]) },
+        { title: "Detail", kind: "prose", cell: detail },
+        { title: "Actions", kind: "actions", cell: (entry) => actionButtons(space, entry) },
+    ];
+    return tableCard("Outbox", columns, entries, "Nothing sent yet.");
+}

@@ -1,0 +1,57 @@
+import { toast } from "@tavro/ui/toast.js";
+
+import { path } from "../api.js";
+import { button, checkboxes, commaList, field, fieldRow, form, input, submitButton } from "../controls.js";
+import { card } from "../elements.js";
+import { Failure } from "../failure.js";
+
+const RIGHTS = ["read", "write", "schema", "destructive", "govern", "push"];
+
+async function savePerson(space, email, rights, hidden) {
+    await space.api.put(path`/people/${email}`, { rights, hidden });
+    toast(`Saved ${email}`);
+    await space.reload();
+}
+
+async function removePerson(space, email) {
+    if (!confirm(`Remove ${email}?`)) return;
+    await space.api.delete(path`/people/${email}`);
+    await space.reload();
+}
+
+// Saving replaces a person's rights, and somebody may have been seen for the first time since the page was drawn.
+async function isKnown(space, email) {
+    const isIn = ({ people }) => people.some((person) => person.email === email);
+    return isIn(space.overview.people) || isIn(await space.api.get("/people"));
+}
+
+async function addPerson(space, email) {
+    if (!email) throw new Failure("Give the person's e-mail address");
+    if (await isKnown(space, email)) throw new Failure(`${email} is already there`);
+    await space.api.put(path`/people/${email}`, { rights: ["read"], hidden: [] });
+    await space.reload();
+}
+
+function personCard(space, { email, rights, hidden }) {
+    const held = checkboxes("Rights", RIGHTS, rights);
+    const hiddenField = input({ placeholder: "table, table.column", value: hidden.join(", "), class: "wide" });
+    const save = () => savePerson(space, email, held.chosen(), commaList(hiddenField.value));
+    const actions = button("Remove", () => removePerson(space, email), { look: "small quiet danger" });
+    return card({ title: email, actions },
+        form(fieldRow(held.element, field("Hidden:", hiddenField), submitButton("Save", save))));
+}
+
+function addCard(space) {
+    const email = input({ placeholder: "ana@example.com", inputmode: "email" });
+    const add = () => addPerson(space, email.value.trim().toLowerCase());
+    return card("Add a person", form(fieldRow(field("E-mail", email), submitButton("Add with read right", add))));
+}
+
+export const peopleTab = {
+    key: "people",
+    title: "People and rights",
+    icon: "person",
+    intro: "Rights are granted here, by a person, never by an agent. A person seen for the first time gets the " +
+        "default rights of the server. “Hidden” lists tables or table.column the person cannot read.",
+    draw: (space) => [space.overview.people.people.map((person) => personCard(space, person)), addCard(space)],
+};

@@ -1,0 +1,83 @@
+import { el } from "@tavro/ui/dom.js";
+
+import { button } from "../controls.js";
+import { badge, card, empty, failureNote, strong, tableCard } from "../elements.js";
+import { failureText } from "../failure.js";
+import { masksCard, transformsCard } from "./masks.js";
+import { askForPolicy, policyBadge } from "./policy_parts.js";
+import { openReview, reviewBox } from "./policy_review.js";
+
+const FOR_COLUMN = { title: "For", cell: ({ kind, principal }) => `${kind} ${principal ?? ""}` };
+
+function handOvers(space) {
+    return el("div", { class: "inline hand-overs" },
+        askForPolicy(space, "Ask Claude to create a team rule",
+            "create an access policy for a team. Tell me which teams exist (team_list) and ask me, in plain words, " +
+            "what the team may see", "primary"),
+        askForPolicy(space, "Ask Claude to limit an agent",
+            "create an access policy for an agent client (for example Claude over MCP). Ask me in plain words what " +
+            "that agent must never see in full", ""));
+}
+
+function policyButton(space, policy) {
+    const open = () => {
+        space.api.track("console_open_policy");
+        return openReview(space, policy.name, policy.active_version ?? policy.latest_version);
+    };
+    return button(policy.name, open, { look: "small" });
+}
+
+function askToEdit(space, { name }) {
+    return askForPolicy(space, "Ask Claude to edit",
+        `show me the access policy "${name}" (policy_list, policy_explain) and help me change it. Ask me what ` +
+        "should change, in plain words");
+}
+
+function policiesCard(space, policies) {
+    const columns = [
+        { title: "Name", cell: (policy) => policyButton(space, policy) },
+        FOR_COLUMN,
+        { title: "Status", kind: "tight", cell: policyBadge },
+        { title: "Actions", kind: "actions", cell: (policy) => askToEdit(space, policy) },
+    ];
+    return tableCard("Policies", columns, policies, "No policy yet.");
+}
+
+function pendingCard(space, pending) {
+    const requestButton = ({ policy, version }) =>
+        button(`${policy} v${version}`, () => openReview(space, policy, version), { look: "small" });
+    const columns = [
+        { title: "Policy", cell: requestButton },
+        FOR_COLUMN,
+        { title: "Request", kind: "tight", cell: (request) => badge(request.action, "accent") },
+        { title: "Since", kind: "time", cell: (request) => request.requested_at },
+    ];
+    return tableCard("Waiting for a person", columns, pending, "Nothing waiting.");
+}
+
+function tasksCard(tasks) {
+    const line = ({ table, reason }) => el("li", {}, table && strong(`${table}: `), reason);
+    return card("Review tasks (the schema changed)",
+        tasks.length > 0
+            ? el("ul", { class: "tasks" }, tasks.map(line))
+            : empty("None: no table or column appeared or disappeared under an active policy."));
+}
+
+async function policyCards(space) {
+    const { policies, pending, tasks } = await space.api.get("/policies");
+    return [policiesCard(space, policies), pendingCard(space, pending), tasksCard(tasks)];
+}
+
+export const policiesTab = {
+    key: "policies",
+    title: "Access policies",
+    icon: "shield-check",
+    intro: "Read-only list. To create or change a rule, ask your agent: it writes the rule, the engine tests it, and " +
+        "only a person activates it, here, with the single-use link.",
+    async draw(space) {
+        // Each part has a call of its own, and one that fails leaves the others standing.
+        const parts = [policyCards, reviewBox, masksCard, transformsCard]
+            .map((draw) => draw(space).catch((error) => failureNote(failureText(error))));
+        return [handOvers(space), await Promise.all(parts)];
+    },
+};

@@ -1,0 +1,14 @@
+// What Teams, Access policies and Agents have in common.
+
+import { ask } from "../controls.js";
+import { badge } from "../elements.js";
+
+export function askForPolicy(space, label, request, look) {
+    return ask(space, label, `${request}. Test it with policy_test; I will approve it myself.`, look);
+}
+
+export function policyBadge(policy) {
+    if (policy.broken) return badge("broken", "bad");
+    if (policy.retired) return badge("retired");
+    return policy.active_version ? badge(`active v${policy.active_version}`, "ok") : badge("draft");
+}

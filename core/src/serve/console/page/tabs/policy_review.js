@@ -1,0 +1,100 @@
+// One version of an access policy, as the person who decides reads it.
+
+import { el } from "@tavro/ui/dom.js";
+import { toast } from "@tavro/ui/toast.js";
+
+import { BY, path } from "../api.js";
+import { approvalLink, clearApprovalLink } from "../approval_link.js";
+import { button } from "../controls.js";
+import { badge, captioned, card, codeBlock, columns, inline, jsonText, muted, note, part } from "../elements.js";
+import { toastFailure } from "../failure.js";
+
+// The key under which a space's memory holds the { policy, version } of the open review.
+const OPEN_REVIEW = "review";
+
+function testLine(report) {
+    if (!report?.passed) return note("Leak probes did NOT pass", "bad");
+    const warnings = report.warnings?.length > 0 ? ` — warnings: ${report.warnings.join("; ")}` : "";
+    return note(`Leak probes passed (${report.checks} checks)${warnings}`, "ok");
+}
+
+function difference(diff) {
+    const textChange = diff.text_changed ? " (the text changed too)" : "";
+    const lines = (texts, sign, tone) => texts.map((text) => el("span", { class: tone, text: `${sign} ${text}\n` }));
+    return captioned(`Difference with the active version ${diff.against_version}${textChange}:`,
+        codeBlock(lines(diff.removed_lines, "-", "bad"), lines(diff.added_lines, "+", "ok")));
+}
+
+// The link's token is for one version of one policy of one workspace.
+function tokenFor(space, review) {
+    const link = approvalLink();
+    const fits = link?.workspace === space.name && link.policy === review.policy && link.version === review.version;
+    return fits ? link.token : null;
+}
+
+async function decide(space, { policy, version }, token, decision) {
+    const answer = await space.api.post(path`/policies/${policy}/${decision}`, { version, token, by: BY });
+    toast(decision === "approve" ? `Done: ${JSON.stringify(answer)}` : "Rejected");
+    // Another link may have been pasted in the meantime.
+    if (approvalLink()?.token === token) {
+        clearApprovalLink();
+        space.memory.delete(OPEN_REVIEW);
+    }
+    await space.reload();
+}
+
+function decisionRow(space, review) {
+    const token = tokenFor(space, review);
+    if (!token) return muted("To approve, open the single-use link the agent obtained with policy_request_activation.");
+    const request = review.awaiting_version === review.version && review.awaiting;
+    return inline(
+        button("Approve", () => decide(space, review, token, "approve"), { look: "primary" }),
+        request && badge(`Request: ${request}`, request === "retire" ? "warn" : "accent"),
+        button("Reject", () => decide(space, review, token, "reject"), { look: "danger last" }));
+}
+
+function reviewCard(space, review) {
+    const { policy, version, kind, principal, status } = review;
+    return card(`${policy} · version ${version} · ${kind} "${principal ?? ""}" · ${status}`,
+        captioned("The rule, in plain words:", el("p", { class: "rule", text: review.text })),
+        columns(
+            captioned("Its closed form (what the engine validated):", codeBlock(jsonText(review.spec))),
+            captioned("The SQL the engine generated from it:", codeBlock(jsonText(review.generated_sql)))),
+        testLine(review.test_report),
+        review.diff_with_active && difference(review.diff_with_active),
+        part(null, decisionRow(space, review)));
+}
+
+// The card of the open review; null when there is none, or when it cannot be read.
+async function openCard(space) {
+    const open = space.memory.get(OPEN_REVIEW);
+    if (!open) return null;
+    try {
+        return reviewCard(space, await space.api.get(path`/policies/${open.policy}?version=${open.version}`));
+    } catch (error) {
+        if (space.memory.get(OPEN_REVIEW) === open) space.memory.delete(OPEN_REVIEW);
+        toastFailure(error);
+        return null;
+    }
+}
+
+export async function reviewBox(space) {
+    return el("div", { id: "review", class: "review" }, await openCard(space));
+}
+
+// The next drawing of Access policies shows this review.
+export function rememberReview(space, policy, version) {
+    space.memory.set(OPEN_REVIEW, { policy, version });
+}
+
+export function revealReview() {
+    const shown = document.querySelector("#review > .card");
+    shown?.focus({ preventScroll: true });
+    shown?.scrollIntoView();
+}
+
+export async function openReview(space, policy, version) {
+    rememberReview(space, policy, version);
+    await space.redraw();
+    revealReview();
+}

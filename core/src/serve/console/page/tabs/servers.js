@@ -1,0 +1,145 @@
+// Remote MCP servers: the connected ones, and the catalogue.
+
+import { el } from "@tavro/ui/dom.js";
+import { icon } from "@tavro/ui/icons.js";
+import { toast } from "@tavro/ui/toast.js";
+
+import { path } from "../api.js";
+import { button, input } from "../controls.js";
+import { card, empty, failureNote, item, muted, note, part, strong } from "../elements.js";
+import { Failure } from "../failure.js";
+import { Region } from "../region.js";
+
+const SEARCH_PAUSE_MS = 300;
+
+const STATE_LABELS = new Map([
+    ["needs_sign_in", "Sign in again"],
+    ["disconnected", "Disconnected"],
+    ["tools_changed", "Tools changed"],
+    ["unreachable", "Unreachable"],
+]);
+
+const SIGN_IN_LABELS = new Map([
+    ["token", "API token"],
+    ["none", "No sign-in"],
+    ["needs_setup", "Needs setup by Tavro"],
+    ["unreachable", "Could not reach the server"],
+]);
+
+// Both last as long as the page: the servers are the same in every workspace.
+let searchText = "";
+let wasOpened = false;
+
+function post(space, action, url, failureText) {
+    return space.api.post(path`/mcp/${action}`, { url }).catch(() => {
+        throw new Failure(failureText);
+    });
+}
+
+async function reviewTools(space, { url }) {
+    await post(space, "review", url, "Could not review");
+    space.api.track("console_catalog_card_opened");
+    toast("Reviewed");
+    await space.redraw();
+}
+
+async function disconnect(space, { url }) {
+    await post(space, "disconnect", url, "Could not disconnect");
+    toast("Disconnected. The data already brought in stays.");
+    await space.redraw();
+}
+
+function connectionItem(space, connection) {
+    const { name, state, sentence } = connection;
+    // A state that is missing or unknown reads "Connected", and takes that word's colour.
+    const tone = STATE_LABELS.has(state) ? "bad" : "ok";
+    const stateLine = el("p", { class: tone, text: sentence ?? STATE_LABELS.get(state) ?? "Connected" });
+    return item([strong(name), stateLine],
+        state === "tools_changed" && button("Review tools", () => reviewTools(space, connection), { look: "primary" }),
+        state !== "disconnected" && button("Disconnect", () => disconnect(space, connection)));
+}
+
+async function connectionsPart(space) {
+    // The catalogue is of use without the connections too.
+    const { connections = [] } = await space.api.get("/mcp/connections").catch(() => ({}));
+    return connections.length > 0 && part("Connections", connections.map((entry) => connectionItem(space, entry)));
+}
+
+function signInLabel(kind, name) {
+    if (kind === "oauth_auto" || kind === "oauth_preregistered_known") return `Sign in with ${name}`;
+    return SIGN_IN_LABELS.get(kind) ?? "Not available";
+}
+
+function checkLabel(server) {
+    if (server.checked_on) return `Checked by Tavro ${server.checked_on}`;
+    return server.featured ? "Suggested · not checked by Tavro yet" : "Not checked by Tavro";
+}
+
+function serverItem(space, server) {
+    const name = server.title || server.name.split("/").at(-1);
+    const state = el("span", { class: "muted", role: "status" });
+    const check = async () => {
+        space.api.track("console_catalog_card_opened");
+        state.textContent = "Checking…";
+        state.textContent = await space.api.post("/mcp/probe", { url: server.url })
+            .then(({ kind }) => signInLabel(kind, name), () => "Could not check this server");
+    };
+    const origin = muted([server.publisher, checkLabel(server)].filter(Boolean).join(" · "));
+    return item([strong(name), origin, server.description && el("p", { text: server.description })],
+        state,
+        button("Check sign-in", check));
+}
+
+// Without a search the list is what Tavro suggests and has checked, as long as it has checked any.
+function listedServers(servers, search) {
+    const checked = servers.filter((server) => server.checked_on);
+    if (search || checked.length === 0) return servers;
+    return [...servers.filter((server) => server.featured && !server.checked_on), ...checked];
+}
+
+function catalogue(space, { servers, stale, copy_date: copyDate }, search) {
+    const listed = listedServers(servers, search);
+    return [
+        stale && copyDate &&
+            note(`The list is not up to date. Showing the last copy from ${copyDate.slice(0, 10)}.`, "warn"),
+        !search && !servers.some((server) => server.checked_on) && muted("No server is checked by Tavro yet."),
+        listed.map((server) => serverItem(space, server)),
+        listed.length === 0 && empty("No server found. Paste its address instead."),
+    ];
+}
+
+async function cataloguePart(space) {
+    const search = searchText.trim();
+    const answer = await space.api.get(path`/mcp/catalog?q=${search}`).catch(() => null);
+    return part("Catalogue", answer ? catalogue(space, answer, search) : failureNote("The list could not be loaded."));
+}
+
+function searchField(space, drawList) {
+    const control = input({ type: "search", placeholder: "Search servers", value: searchText });
+    let pause;
+    control.addEventListener("input", () => {
+        searchText = control.value;
+        clearTimeout(pause);
+        pause = setTimeout(() => {
+            space.api.track("console_catalog_search");
+            drawList();
+        }, SEARCH_PAUSE_MS);
+    });
+    const label = el("span", { class: "sr-only", text: "Search servers" });
+    return el("label", { class: "search" }, label, icon("search"), control);
+}
+
+// Only the list is drawn again, so that the search field keeps its focus.
+function draw(whole) {
+    const list = new Region();
+    const redraw = () => list.draw(() => Promise.all([connectionsPart(space), cataloguePart(space)]));
+    const space = { ...whole, redraw };
+    if (!wasOpened) space.api.track("console_catalog_opened");
+    wasOpened = true;
+    redraw();
+    const subtitle = "Servers your company already runs. Tavro reads, it never writes. Connecting a server from the " +
+        "web is not available yet: to connect one, open the Tavro app on your Mac.";
+    return card({ title: "Company servers", subtitle }, searchField(space, redraw), list.element);
+}
+
+export const serversTab = { key: "servers", title: "Company servers", icon: "server", drawnWhenShown: true, draw };

@@ -1,0 +1,89 @@
+import { el } from "@tavro/ui/dom.js";
+import { toast } from "@tavro/ui/toast.js";
+
+import { BY, path } from "../api.js";
+import { ask, button } from "../controls.js";
+import {
+    badge, captioned, card, codeBlock, columns, empty, folded, inline, jsonText, muted, note, part,
+} from "../elements.js";
+import { outboxCard } from "./outbox.js";
+
+const STATE_TONES = { on: "ok", requested: null, off: "bad" };
+
+function stateLine(stream) {
+    return inline(badge(stream.write_back, STATE_TONES[stream.write_back]), " ", [
+        stream.table && `table ${stream.table}`,
+        stream.requested_by && ` - requested by ${stream.requested_by}`,
+        stream.enabled_by && ` - enabled by ${stream.enabled_by} ${stream.enabled_at ?? ""}`,
+    ]);
+}
+
+function rightsLine(stream) {
+    const people = stream.people_with_push.join(", ") || "nobody";
+    return muted(`Writable columns: ${(stream.writable_columns ?? []).join(", ")}. People with push: ${people}.`);
+}
+
+function operationBlock([operation, { ok, requests, error }]) {
+    return captioned(`Dry run, ${operation}${ok ? "" : " (failed)"}`,
+        codeBlock(jsonText(requests), error && `\nERROR: ${error}`));
+}
+
+function dryRun(stream) {
+    if (!stream.dry_run) return muted("No dry run yet: the agent runs connector_write_request_enable.");
+    return [
+        columns(Object.entries(stream.dry_run.ops ?? {}).map(operationBlock)),
+        !stream.dry_run_current &&
+            note("This dry run is for an older version of the handler: ask the agent to request again.", "bad"),
+    ];
+}
+
+function handlerCode(stream) {
+    const block = ([name, code]) => captioned(name, codeBlock(typeof code === "string" ? code : jsonText(code)));
+    return folded("Handler code", Object.entries(stream.handlers ?? {}).map(block));
+}
+
+async function setWriteback(space, stream, enabled) {
+    // With the hash, the server enables only the handlers whose dry run is shown here.
+    const decision = { enabled, by: BY, hash: stream.dry_run?.hash };
+    await space.api.put(path`/writeback/${stream.connector}/${stream.stream}`, decision);
+    toast(enabled ? "Write-back enabled" : "Write-back paused");
+    await space.redraw();
+}
+
+function writebackSwitch(space, stream) {
+    if (stream.write_back === "on") return button("Pause write-back", () => setWriteback(space, stream, false));
+    const enable = () => setWriteback(space, stream, true);
+    return button("Enable write-back", enable, { look: "primary", disabled: !stream.dry_run_current });
+}
+
+function streamCard(space, stream) {
+    return card(`${stream.connector}.${stream.stream}`,
+        el("div", { class: "titles" },
+            stateLine(stream),
+            rightsLine(stream),
+            stream.paused_reason && muted(stream.paused_reason)),
+        part(null, dryRun(stream), handlerCode(stream)),
+        part(null, inline(writebackSwitch(space, stream))));
+}
+
+function noStreamCard(space) {
+    return card("Streams",
+        empty("No stream declares write handlers yet. Ask your agent to add a write block to a connector stream.",
+            ask(space, "Ask Claude to add write-back",
+                "add write-back (create and update) to a connector stream: write the write handlers, then " +
+                "connector_write_request_enable to show me the dry run. I will enable it myself.", "primary")));
+}
+
+export const writebackTab = {
+    key: "writeback",
+    title: "Write-back",
+    icon: "swap",
+    intro: "A stream can declare how a row is created or updated at the provider. An agent asks for it (dry run: " +
+        "nothing is sent); only a person enables it here, after reading the exact requests. People need the right " +
+        "push.",
+    async draw(space) {
+        const { streams, outbox } = await space.api.get("/writeback");
+        const cards = streams.map((stream) => streamCard(space, stream));
+        return [cards.length > 0 ? cards : noStreamCard(space), outboxCard(space, outbox)];
+    },
+};

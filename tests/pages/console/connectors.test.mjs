@@ -1,0 +1,105 @@
+// Connectors and Write-back.
+
+import assert from "node:assert/strict";
+
+import { eventually } from "../../support/js/eventually.mjs";
+import { consoleTest, expectText, press, refusal, rowsOf } from "./driver.mjs";
+import { CRM_CONTACTS, defineBooks, defineCrm, fillOutbox, requestWriteback } from "./workspace.mjs";
+
+consoleTest("a secret is saved, and then a schedule enabled", async ({ ui, server, provider }) => {
+    provider.on("/contacts", { json: [] });
+    await defineCrm(server, provider);
+    await ui.open();
+    await ui.tab("Connectors");
+    const card = ui.card("crm");
+    await expectText(card, /auth bearer · version 1.*API token missing.*notes → crm_notesno schedule declared/);
+    await press(card, "Save secrets");
+    await ui.toast("Nothing to save");
+    assert.deepEqual(ui.sent(/secrets/), []);
+
+    await card.getByLabel("API token").fill("the-token");
+    await press(card, "Save secrets");
+    await ui.toast("Secrets saved (never shown again)");
+    await expectText(card, /API token set/);
+    assert.equal(await card.getByLabel("API token").inputValue(), "");
+
+    await press(card, "Enable schedule");
+    await ui.toast("no clean dry run in version 1: run it first", { bad: true });
+    await server.tool("connector_run", { ...CRM_CONTACTS, dry_run: true });
+    assert.equal(provider.requests("/contacts")[0].headers.authorization, "Bearer the-token");
+    await press(card, "Enable schedule");
+    await expectText(card, /every 30 min · ENABLED/);
+    await press(card, "Pause");
+    await expectText(card, /every 30 min · paused \(paused by an administrator\)/);
+}, { expectedErrors: [refusal(400)] });
+
+consoleTest("a sign-in is for the chosen account, and opens web addresses only", async (setting) => {
+    const { ui, page, server, provider } = setting;
+    provider.otherwise({ body: "Sign in" });
+    await defineBooks(server, provider);
+    await server.admin("PUT", "/connectors/books/secrets", { values: { client_id: "first", client_secret: "one" } });
+    await ui.open();
+    await ui.tab("Connectors");
+    const card = ui.card("books");
+    await card.getByLabel("Or a new connection code").fill("sales_eu");
+    await card.getByLabel("Client id").fill("second");
+    await card.getByLabel("Client secret").fill("two");
+    await press(card, "Save secrets");
+    await expectText(card.getByRole("combobox"), /sales_eu/);
+
+    const opened = page.context().waitForEvent("page");
+    await press(card, "Connect the account (OAuth)");
+    await ui.toast(`Redirect address to register at the provider: ${server.url("/oauth/callback")}`);
+    const [request] = await provider.waitForRequests(1, "/authorize");
+    assert.equal(request.query.get("client_id"), "second");
+    assert.equal(await (await opened).evaluate(() => window.opener), null);
+
+    await page.route("**/start", (call) => call.fulfill({ json: { authorize_url: "javascript:throw 1//https://x" } }));
+    await press(card, "Connect the account (OAuth)");
+    await ui.toast("The sign-in address is not an http or https address", { bad: true });
+    assert.equal(page.context().pages().length, 2);
+});
+
+consoleTest("write-back is enabled only for the dry run that was read", async ({ ui, server, provider }) => {
+    await requestWriteback(server, provider);
+    await ui.open();
+    await ui.tab("Write-back");
+    const card = ui.card("crm.contacts");
+    await expectText(card, /requested table crm_contacts - requested by owner@.*Dry run, update.*"\/update"/s);
+
+    await defineCrm(server, provider, { updatePath: "/elsewhere" });
+    await server.tool("connector_write_request_enable", CRM_CONTACTS);
+    await press(card, "Enable write-back");
+    await ui.toast(/./, { bad: true });
+    await ui.typeToken("");
+    await expectText(card, /"\/elsewhere"/);
+    await press(card, "Enable write-back");
+    await ui.toast("Write-back enabled");
+    await press(card, "Pause write-back");
+    await ui.toast("Write-back paused");
+
+    await defineCrm(server, provider, { updatePath: "/untested" });
+    await ui.typeToken("");
+    await expectText(card, /untested/);
+    assert.ok(await card.getByRole("button", { name: "Enable write-back" }).isDisabled());
+}, { expectedErrors: [refusal(400)] });
+
+consoleTest("the outbox offers what each entry allows", async ({ ui, server, provider }) => {
+    await requestWriteback(server, provider);
+    await server.admin("PUT", "/writeback/crm/contacts", { enabled: true });
+    await fillOutbox(server, provider);
+    await ui.open();
+    await ui.tab("Write-back");
+    const card = ui.card("Outbox");
+    const offers = async () => (await rowsOf(card)).map((row) => `${row[0]} ${row[3]} ${row[5]}`.trim());
+    assert.deepEqual(await offers(), ["#3 conflict Keep mineTake theirs", "#2 failed RetryCancel", "#1 done"]);
+    const [[, , , , conflict]] = await rowsOf(card);
+    assert.match(conflict, / - name: yours "Cyril" \/ provider "Cyrus"$/);
+
+    await press(card, "Take theirs");
+    await eventually(async () => (await offers())[0] === "#3 cancelled");
+    await press(card, "Cancel");
+    await eventually(async () => (await offers())[1] === "#2 cancelled");
+    const { rows } = await server.tool("sql_query", { sql: "SELECT name FROM crm_contacts ORDER BY id" });
+    assert.deepEqual(rows.flat(), ["Adah", "Bo", "Cyrus"]);
+});

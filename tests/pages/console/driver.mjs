@@ -1,0 +1,99 @@
+// The console in Chromium, against a real server of the test's own.
+
+import assert from "node:assert/strict";
+import { after, test } from "node:test";
+
+import { launchBrowser, withPage } from "../../support/js/browser.mjs";
+import { eventuallyPasses } from "../../support/js/eventually.mjs";
+import { startPeer } from "../../support/js/peer.mjs";
+import { ADMIN_TOKEN, startServer } from "../../support/js/server.mjs";
+
+const browser = await launchBrowser();
+after(() => browser.close());
+
+// What Chromium logs for an answer with this status; for `expectedErrors`.
+export const refusal = (status) => new RegExp(`status of ${status}`);
+
+export const press = (within, name) => within.getByRole("button", { name, exact: true }).click();
+
+class Console {
+    #requests = [];
+
+    constructor(page, server) {
+        Object.assign(this, { page, server });
+        page.on("request", (request) => this.#requests.push(request));
+    }
+
+    async open(address = this.server.url("/console")) {
+        await this.page.goto(address);
+        await this.typeToken(ADMIN_TOKEN);
+        await this.page.getByText("administrator", { exact: true }).first().waitFor();
+    }
+
+    async typeToken(token) {
+        await this.page.getByLabel("Administrator token").fill(token);
+        await this.page.keyboard.press("Enter");
+    }
+
+    // Shows the tab and gives its section once it is drawn.
+    async tab(title) {
+        await press(this.page.getByRole("navigation"), title);
+        const section = this.page.getByRole("region", { name: title, exact: true });
+        await section.getByText("Loading…").waitFor({ state: "detached" });
+        return section;
+    }
+
+    card(name) {
+        return this.page.getByRole("group", { name, exact: true });
+    }
+
+    get switcher() {
+        return this.page.getByLabel("Workspace", { exact: true });
+    }
+
+    // Waits for a toast with exactly this text, or one that matches.
+    async toast(text, { bad = false } = {}) {
+        const box = this.page.locator("#toast");
+        await eventuallyPasses(async () => {
+            (text instanceof RegExp ? assert.match : assert.equal)(await box.textContent(), text);
+        });
+        assert.equal(await box.evaluate((element) => element.classList.contains("bad")), bad, "the toast's colour");
+    }
+
+    // The page's requests so far whose "METHOD /path?query" matches.
+    sent(pattern) {
+        const line = (request) => `${request.method()} ${request.url().replace(/^\w+:\/\/[^/]+/, "")}`;
+        return this.#requests.filter((request) => pattern.test(line(request)));
+    }
+
+    tracked() {
+        const events = this.sent(/\/admin\/track$/).map((request) => request.postDataJSON());
+        return events.map(({ action, outcome }) => (outcome === "ok" ? action : `${action} ${outcome}`));
+    }
+}
+
+// The texts of a table's cells, row by row.
+export function rowsOf(card) {
+    const cells = (rows) => rows.map((row) => [...row.cells].map((cell) => cell.textContent));
+    return card.locator("tbody tr").evaluateAll(cells);
+}
+
+export async function expectText(locator, pattern) {
+    await eventuallyPasses(async () => assert.match(await locator.textContent(), pattern));
+}
+
+// `body` gets { ui, page, server, provider }. The provider is a scripted peer, which also stands in for the catalogue
+// of company servers. The options are those of `withPage`.
+export function consoleTest(name, body, options = {}) {
+    test(name, async (t) => {
+        const provider = await startPeer();
+        t.after(() => provider.stop());
+        const server = await startServer({
+            TAVRO_ALLOW_LOCAL: "1",
+            TAVRO_CATALOG_URL: provider.url(),
+            TAVRO_WRITEBACK_TICK_MS: "20",
+        });
+        t.after(() => server.stop());
+        await withPage(browser, options, (page) => body({ ui: new Console(page, server), page, server, provider }));
+    });
+}

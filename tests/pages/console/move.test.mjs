@@ -1,0 +1,45 @@
+// Move a space.
+
+import assert from "node:assert/strict";
+import path from "node:path";
+
+import { tempFolder } from "../../support/js/paths.mjs";
+import { Program } from "../../support/js/program.mjs";
+import { consoleTest, expectText, press, refusal } from "./driver.mjs";
+import { createBranch, createCustomers } from "./workspace.mjs";
+
+async function exportSpace(server) {
+    const file = path.join(tempFolder(), "space.export");
+    const exporter = new Program("tavro-core", { args: ["export-space", file], env: server.env });
+    assert.equal(await exporter.ended, 0, exporter.output);
+    return { file, key: exporter.output.match(/[0-9a-f]{64}/)[0] };
+}
+
+consoleTest("an export arrives in the workspace that is shown", async ({ ui, server }) => {
+    await createCustomers(server);
+    const { file, key } = await exportSpace(server);
+    await server.tool("sql_execute", { sql: "UPDATE customers SET name='Since the export' WHERE id=1" });
+    const branch = await createBranch(server);
+    await createCustomers(server, branch);
+    await server.tool("sql_execute", { sql: "UPDATE customers SET name='Before the import' WHERE id=1" }, branch);
+
+    await ui.open();
+    await ui.switcher.selectOption("branch");
+    await ui.card("Space branch").waitFor();
+    const section = await ui.tab("Move a space");
+    await press(section, "Import");
+    await ui.toast("Choose the export file", { bad: true });
+
+    await section.getByLabel("Export file").setInputFiles(file);
+    await section.getByLabel("Transfer key").fill(` ${key} `);
+    await press(section, "Import");
+    await ui.toast(/^these tables already exist in the target space: customers/, { bad: true });
+    await section.getByLabel("overwrite tables that already exist").check();
+    await press(section, "Import");
+    await ui.toast(/^Imported: 1 tables, 2 rows, \d views\. connector secrets are not transferred/);
+    await expectText(await ui.tab("Overview"), /last backup: before-import/);
+
+    const firstName = async (options) =>
+        (await server.tool("sql_query", { sql: "SELECT name FROM customers WHERE id=1" }, options)).rows[0][0];
+    assert.deepEqual([await firstName(branch), await firstName()], ["Ada Byron", "Since the export"]);
+}, { expectedErrors: [refusal(400)] });

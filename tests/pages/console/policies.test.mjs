@@ -1,0 +1,127 @@
+// Access policies with the approval link, masks, transforms and agents.
+
+import assert from "node:assert/strict";
+
+import { eventually } from "../../support/js/eventually.mjs";
+import { consoleTest, expectText, press, refusal, rowsOf } from "./driver.mjs";
+import { approve, createBranch, createSalesTeam, requestPolicy, requestTransform } from "./workspace.mjs";
+
+const review = (page) => page.locator("#review");
+const paste = (page, fragment) => page.evaluate((hash) => (location.hash = hash), fragment);
+const fragmentOf = (link) => new URL(link).hash;
+
+async function activeVersions(server, options) {
+    const { policies } = await server.admin("GET", "/policies", undefined, options);
+    return policies.map((policy) => policy.active_version);
+}
+
+consoleTest("a link waits for the token, and approves in its own workspace", async ({ ui, page, server }) => {
+    const branch = await createBranch(server);
+    await createSalesTeam(server);
+    await createSalesTeam(server, branch);
+    await requestPolicy(server, { name: "sales reads" });
+    const link = await requestPolicy(server, { name: "sales reads", region: "south" }, branch);
+
+    await page.goto(link);
+    await ui.typeToken("wrong");
+    await ui.toast("HTTP 401", { bad: true });
+    await ui.open(link);
+    const card = page.locator("#review > :focus");
+    await expectText(card, /^sales reads · version 1 · team "Sales" · pending.*in the south/s);
+    await expectText(card, /region = 'south'.*Leak probes passed \(\d+ checks\).*ApproveRequest: activate/s);
+    assert.equal(await ui.switcher.inputValue(), "branch");
+
+    await press(review(page), "Approve");
+    await ui.toast('Done: {"policy":"sales reads","version":1,"active":true,"approved_by":"administrator"}');
+    await expectText(ui.card("Policies"), /active v1/);
+    assert.equal(fragmentOf(page.url()), "");
+    assert.deepEqual([await activeVersions(server, branch), await activeVersions(server)], [[1], [null]]);
+
+    await paste(page, fragmentOf(link));
+    await press(review(page), "Approve");
+    await ui.toast("no request is waiting for this policy (or its link was already used)", { bad: true });
+}, { expectedErrors: [refusal(401), refusal(400)] });
+
+consoleTest("a pasted link is followed, and its token serves its version alone", async ({ ui, page, server }) => {
+    await createSalesTeam(server);
+    await approve(server, await requestPolicy(server, { name: "sales" }));
+    await ui.open();
+    await paste(page, fragmentOf(await requestPolicy(server, { name: "sales", region: "south" })));
+    await expectText(review(page), /active version 1 \(the text changed too\):- .*'north'.*\+ .*'south'/s);
+
+    await press(ui.card("Policies"), "sales");
+    await expectText(review(page), /^sales · version 1 .*To approve, open the single-use link/s);
+    assert.equal(await review(page).getByRole("button").count(), 0);
+
+    await press(ui.card("Waiting for a person"), "sales v2");
+    await press(review(page), "Reject");
+    await ui.toast("Rejected");
+    await expectText(ui.card("Waiting for a person"), /Nothing waiting\./);
+    assert.deepEqual(await activeVersions(server), [1]);
+
+    await paste(page, fragmentOf((await server.tool("policy_retire", { name: "sales" })).approval_link));
+    await expectText(review(page), /ApproveRequest: retire/);
+    await press(review(page), "Approve");
+    await expectText(ui.card("Policies"), /retired/);
+});
+
+consoleTest("a link that is malformed or leads nowhere leaves the console usable", async ({ ui, page, server }) => {
+    await ui.open(server.url("/console#policy=elsewhere/sales/1/ab"));
+    await ui.toast("workspace 'elsewhere' is not provisioned on this server", { bad: true });
+    await ui.card("Space default").waitFor();
+    for (const fragment of ["default/%E0%A4/1/ab", "default/sales/one/ab", "default/sales/1/AB", "default/sales/1"])
+        await paste(page, `#policy=${fragment}`);
+    await paste(page, "#policy=default/a%2Fb%3F/1/ab");
+    await ui.toast(/^policy 'a\/b\?' unknown/, { bad: true });
+    assert.equal(ui.sent(/\/admin\/policies\//).length, 1);
+}, { expectedErrors: [refusal(400)] });
+
+consoleTest("a transform is enabled only as it was read", async ({ ui, server }) => {
+    await requestTransform(server, "initial");
+    await ui.open();
+    await ui.tab("Access policies");
+    const card = ui.card("Transforms");
+    await expectText(card, /Requested by owner@example.com.*value\[0\].*"passed": true/s);
+
+    await requestTransform(server, "initial", "function transform(value) { return value[1]; }");
+    await press(card, "Enable transform");
+    await ui.toast("the code of 'initial' changed since it was shown: read it again", { bad: true });
+    await ui.typeToken("");
+    await expectText(card, /value\[1\]/);
+    await press(card, "Enable transform");
+    await press(card, "Pause transform");
+    await expectText(card, /paused by a person/);
+
+    await server.tool("extension_transform_define", { name: "initial", code: "function transform() { return 2; }" });
+    await ui.typeToken("");
+    await expectText(card, /return 2/);
+    assert.ok(await card.getByRole("button", { name: "Enable transform" }).isDisabled());
+}, { expectedErrors: [refusal(400)] });
+
+consoleTest("the built-in masks run where the person chose", async ({ ui, server }) => {
+    const pack = async () => (await server.admin("GET", "/packs")).extensions[0];
+    await ui.open();
+    await ui.tab("Access policies");
+    const card = ui.card("Built-in masks");
+    await card.getByLabel("policy").check();
+    await card.getByLabel("view").check();
+    await press(card, "Enable masks");
+    await card.getByRole("button", { name: "Pause masks" }).waitFor();
+    assert.deepEqual((await pack()).granted_hooks, ["policy", "view"]);
+    await press(card, "Pause masks");
+    await eventually(async () => (await pack()).state === "off");
+});
+
+consoleTest("Agents lists the usual assistants first, then every other with a policy", async ({ ui, server }) => {
+    await createSalesTeam(server);
+    await requestPolicy(server, { name: "sales" });
+    await requestPolicy(server, { name: "bots", kind: "client", principal: "constructor" });
+    await approve(server, await requestPolicy(server, { name: "chat", kind: "client", principal: "chatgpt" }));
+    await ui.open();
+    await ui.tab("Agents");
+    assert.deepEqual(await rowsOf(ui.card("Agent clients")), [
+        ["claude", "none", "Ask Claude to limit itCopy"],
+        ["chatgpt", "chat active v1", "Ask Claude to editCopy"],
+        ["constructor", "bots draft", "Ask Claude to editCopy"],
+    ]);
+});

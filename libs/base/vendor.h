@@ -13,6 +13,7 @@ inline constexpr std::string_view kConnectorRegistry = "https://registry.tavro.e
 inline constexpr std::string_view kUpdateService = "https://updates.tavro.example";
 // The MCP endpoint of cloud workspaces.
 inline constexpr std::string_view kHostedMcp = "https://mcp.tavro.example/mcp";
+inline constexpr std::string_view kWebSite = "https://www.tavro.example";
 inline constexpr std::string_view kContactPage = "https://www.tavro.example/contact";
 inline constexpr std::string_view kSupportAddress = "support@tavro.example";
 

@@ -36,6 +36,11 @@ void refuse_address(std::string_view label) {
     throw Error(fmt::format("{}: an https address without credentials", label));
 }
 
+std::string origin_of(std::string_view address) {
+    const auto url = net::Url::parse(address);
+    return url ? url->origin() : std::string(address);
+}
+
 std::optional<std::string> host_of(const Json& address) {
     const auto url = address.is_string() ? net::Url::parse(address.get_ref<const std::string&>()) : std::nullopt;
     return url ? std::optional(url->host()) : std::nullopt;

@@ -20,6 +20,8 @@ std::optional<net::Url> parse_secure_address(std::string_view text);
 std::string check_address(std::string_view text, std::string_view label, const std::stop_token& cancel);
 [[noreturn]] void refuse_address(std::string_view label);
 
+// Scheme, host and port; a text that is no address as it is.
+std::string origin_of(std::string_view address);
 // Without the port; absent for a value that is no address.
 std::optional<std::string> host_of(const Json& address);
 // That of `base_url` or of `mcp_url`.

@@ -67,17 +67,8 @@ void after_secrets_stored(TokenCache& tokens, Store& store, std::string_view con
 }
 
 std::string new_code(std::string_view label, const std::vector<StoredConnection>& stored) {
-    std::string stem;
-    for (const char c : lower(label)) {
-        if ((c >= 'a' && c <= 'z') || (c >= '0' && c <= '9')) {
-            stem += c;
-        } else if (!stem.empty() && stem.back() != '_') {
-            stem += '_';
-        }
-    }
-    if (stem.ends_with('_')) stem.pop_back();
+    const auto stem = ascii_words(label).substr(0, kLongestNewCode);
     if (stem.empty()) throw Error("the name needs at least one letter or digit");
-    stem = stem.substr(0, kLongestNewCode);
     auto code = stem;
     for (int number = 2; has_code(stored, code); ++number) code = fmt::format("{}_{}", stem, number);
     return code;

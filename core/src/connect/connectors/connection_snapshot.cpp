@@ -1,9 +1,11 @@
 #include "connectors/connection_snapshot.h"
 
+#include <fmt/format.h>
+
 #include "base/text.h"
+#include "connectors/addresses.h"
 #include "connectors/connections.h"
 #include "connectors/secret_binding.h"
-#include "net/url.h"
 
 namespace tavro {
 
@@ -13,11 +15,6 @@ namespace {
 ConnectorSecrets entered_secrets(ConnectorSecrets secrets) {
     std::erase_if(secrets, [](const auto& entry) { return entry.first.starts_with("__"); });
     return secrets;
-}
-
-std::string origin_of(const std::string& address) {
-    const auto url = net::Url::parse(address);
-    return url ? url->origin() : address;
 }
 
 }  // namespace
@@ -49,6 +46,19 @@ bool still_current(db::Connection& db, const ConnectionSnapshot& snapshot) {
     return connector && !sends_secrets_elsewhere(snapshot.connector.spec, connector->spec) &&
            contains(connection_codes(db, name), snapshot.connection) &&
            entered_secrets(connection_secrets(db, name, snapshot.connection)) == entered_secrets(snapshot.secrets);
+}
+
+void refuse_outdated(const ConnectionSnapshot& snapshot) {
+    throw Error(fmt::format("the address or the secrets of connection '{}' of '{}' changed meanwhile: try again",
+                            snapshot.connection, snapshot.connector.name));
+}
+
+void require_current(db::Connection& db, const ConnectionSnapshot& snapshot) {
+    if (!still_current(db, snapshot)) refuse_outdated(snapshot);
+}
+
+ConnectionKey connection_key(const Store& store, const ConnectionSnapshot& snapshot) {
+    return {store.workspace(), snapshot.connector.name, snapshot.connection};
 }
 
 }  // namespace tavro

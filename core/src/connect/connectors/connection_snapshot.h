@@ -32,5 +32,9 @@ Digest sign_in_basis(const ConnectionSnapshot& snapshot);
 // False once the connection was removed, the secrets that a person entered for it changed, or they belong to other
 // addresses. What was learned with the snapshot's secrets must not be stored then.
 bool still_current(db::Connection& db, const ConnectionSnapshot& snapshot);
+void require_current(db::Connection& db, const ConnectionSnapshot& snapshot);
+[[noreturn]] void refuse_outdated(const ConnectionSnapshot& snapshot);
+
+ConnectionKey connection_key(const Store& store, const ConnectionSnapshot& snapshot);
 
 }  // namespace tavro

@@ -10,9 +10,26 @@ namespace {
 
 constexpr std::size_t kMostInOverview = 100;
 
+// The workspace's connections at one moment.
+class Reading {
+  public:
+    Reading(TokenCache& tokens, Store& store) : tokens_(tokens), store_(store) {}
+
+    db::Connection& db() { return *reader_; }
+    bool connected(const Connector& connector, const std::string& connection, const ConnectorSecrets& secrets) {
+        return is_connected(tokens_, {store_.workspace(), connector.name, connection}, connector.spec, secrets);
+    }
+
+  private:
+    TokenCache& tokens_;
+    Store& store_;
+    Reader reader_{store_};
+    const db::Transaction one_moment_{*reader_};
+};
+
 // `check_name` is the name of the member that holds the last check.
-Json connection_entry(JsonView spec, const StoredConnection& connection, bool is_default,
-                      const ConnectorSecrets& secrets, const char* check_name) {
+Json connection_entry(JsonView spec, const StoredConnection& connection, bool is_default, bool connected,
+                      const char* check_name) {
     const auto kind = spec["auth"].text("kind");
     const auto type = connection.auth_kind.value_or(kind);
     const auto& check = connection.last_check;
@@ -20,18 +37,20 @@ Json connection_entry(JsonView spec, const StoredConnection& connection, bool is
             {"label", connection.label},
             {"default", is_default},
             {"type", type},
-            {"connected", is_connected(spec, secrets)},
+            {"connected", connected},
             {"needs_review", type != kind},
             {check_name, check ? Json{{"at", check->at}, {"ok", check->ok}, {"detail", check->detail}} : Json()},
             {"can_check", spec.has("auth_check") || spec.has("mcp_url")}};
 }
 
-Json listed_connections(db::Connection& db, const Connector& connector) {
-    const auto connections = connections_of(db, connector.name);
+Json listed_connections(Reading& reading, const Connector& connector) {
+    const auto connections = connections_of(reading.db(), connector.name);
     Json entries = Json::array();
-    for (const auto& connection : connections)
+    for (const auto& connection : connections) {
+        const auto secrets = connection_secrets(reading.db(), connector.name, connection.code);
         entries.push_back(connection_entry(connector.spec, connection, &connection == &default_among(connections),
-                                           connection_secrets(db, connector.name, connection.code), "last_check"));
+                                           reading.connected(connector, connection.code, secrets), "last_check"));
+    }
     return {{"connector", connector.name}, {"connections", std::move(entries)}};
 }
 
@@ -52,16 +71,17 @@ struct OverviewConnections {
     bool any_secret = false;
 };
 
-OverviewConnections overview_connections(db::Connection& db, const Connector& connector) {
-    const auto connections = connections_of(db, connector.name);
+OverviewConnections overview_connections(Reading& reading, const Connector& connector) {
+    const auto connections = connections_of(reading.db(), connector.name);
     OverviewConnections overview;
     for (const auto& connection : connections) {
-        const auto secrets = connection_secrets(db, connector.name, connection.code);
+        const auto secrets = connection_secrets(reading.db(), connector.name, connection.code);
+        const bool connected = reading.connected(connector, connection.code, secrets);
         const bool is_default = &connection == &default_among(connections);
-        Json entry = connection_entry(connector.spec, connection, is_default, secrets, "check");
+        Json entry = connection_entry(connector.spec, connection, is_default, connected, "check");
         entry["secrets"] = declared_secrets(connector.spec, secrets);
         if (is_default) overview.default_secrets = entry["secrets"];
-        overview.any_connected |= is_connected(connector.spec, secrets);
+        overview.any_connected |= connected;
         overview.any_secret |= !secrets.empty();
         overview.entries.push_back(std::move(entry));
     }
@@ -94,12 +114,13 @@ std::string what_a_person_gives(JsonView spec) {
     return needs_authorization(spec) ? "oauth" : "secrets";
 }
 
-Json overview_entry(db::Connection& db, const Connector& connector) {
+Json overview_entry(Reading& reading, const Connector& connector) {
     const JsonView spec = connector.spec;
     const auto auth = spec["auth"];
-    auto connections = overview_connections(db, connector);
+    auto connections = overview_connections(reading, connector);
     Json streams = Json::array();
-    for (JsonView stream : spec.list("streams")) streams.push_back(overview_stream(db, connector.name, stream));
+    for (JsonView stream : spec.list("streams"))
+        streams.push_back(overview_stream(reading.db(), connector.name, stream));
     return {{"name", connector.name},
             {"version", connector.version},
             {"kind", spec.text("kind") == "mcp" ? "mcp" : "api"},
@@ -122,11 +143,13 @@ struct SignInStatus {
     const char* note;
 };
 
-SignInStatus sign_in_status(JsonView spec, const ConnectorSecrets& secrets) {
-    if (is_connected(spec, secrets))
+SignInStatus sign_in_status(JsonView spec, const ConnectorSecrets& secrets, bool connected) {
+    if (connected)
         return {"connected", "nothing is missing: `connection_check` asks the service whether it accepts the sign-in"};
     if (spec["auth"].text("kind") == "session")
         return {"needs_person", "the person shares their session of the site from their browser"};
+    if (spec["auth"].text("kind") == "mcp_oauth")
+        return {"needs_admin", "the person signs in to the server from the Tavro window (Company servers)"};
     if (!missing_secrets(spec, secrets).empty())
         return {"needs_admin", "an administrator sets the missing secrets in the console; you never see them"};
     return {"needs_admin", "an administrator clicks “Connect” in the console to authorize the account"};
@@ -134,12 +157,13 @@ SignInStatus sign_in_status(JsonView spec, const ConnectorSecrets& secrets) {
 
 }  // namespace
 
-Json connector_authenticate(Store& store, std::string_view name) {
-    auto reader = store_reader(store);
-    const db::Transaction one_moment(*reader);
-    const auto connector = load_connector(*reader, name);
-    const auto secrets = connection_secrets(*reader, name, default_connection(*reader, name));
-    const auto [status, note] = sign_in_status(connector.spec, secrets);
+Json connector_authenticate(TokenCache& tokens, Store& store, std::string_view name) {
+    Reading reading(tokens, store);
+    const auto connector = load_connector(reading.db(), name);
+    const auto connection = default_connection(reading.db(), name);
+    const auto secrets = connection_secrets(reading.db(), name, connection);
+    const auto [status, note] =
+        sign_in_status(connector.spec, secrets, reading.connected(connector, connection, secrets));
     return {{"connector", connector.name},
             {"version", connector.version},
             {"status", status},
@@ -147,26 +171,24 @@ Json connector_authenticate(Store& store, std::string_view name) {
             {"note", note}};
 }
 
-Json connection_list(Store& store, const Person& person, const std::optional<std::string>& name) {
+Json connection_list(TokenCache& tokens, Store& store, const Person& person, const std::optional<std::string>& name) {
     require_right(person, "read");
-    auto reader = store_reader(store);
-    const db::Transaction one_moment(*reader);
+    Reading reading(tokens, store);
     Json entries = Json::array();
-    for (const auto& connector : name ? std::vector{load_connector(*reader, *name)} : all_connectors(*reader))
-        entries.push_back(listed_connections(*reader, connector));
+    for (const auto& connector : name ? std::vector{load_connector(reading.db(), *name)} : all_connectors(reading.db()))
+        entries.push_back(listed_connections(reading, connector));
     return {{"connectors", std::move(entries)},
             {"note",
              "an administrator adds connections in the console; pass `connection` to `connector_run` or "
              "`connector_call` to use another than the default"}};
 }
 
-Json connectors_overview(Store& store) {
-    auto reader = store_reader(store);
-    const db::Transaction one_moment(*reader);
+Json connectors_overview(TokenCache& tokens, Store& store) {
+    Reading reading(tokens, store);
     Json entries = Json::array();
-    for (const auto& connector : all_connectors(*reader)) {
+    for (const auto& connector : all_connectors(reading.db())) {
         if (entries.size() == kMostInOverview) break;
-        entries.push_back(overview_entry(*reader, connector));
+        entries.push_back(overview_entry(reading, connector));
     }
     return {{"connectors", std::move(entries)}};
 }

@@ -5,18 +5,20 @@
 #include <string_view>
 
 #include "base/json.h"
+#include "connectors/token_cache.h"
 #include "store/people.h"
 
 // What agents and people are told about the connections of connectors. No answer holds the value of a secret.
 namespace tavro {
 
 // Whether the default connection is connected, and who has to act if it is not.
-Json connector_authenticate(Store& store, std::string_view connector);
+Json connector_authenticate(TokenCache& tokens, Store& store, std::string_view connector);
 
 // Of one connector or of all. Needs `read`.
-Json connection_list(Store& store, const Person& person, const std::optional<std::string>& connector);
+Json connection_list(TokenCache& tokens, Store& store, const Person& person,
+                     const std::optional<std::string>& connector);
 
 // For the console and the desktop window: the first 100 connectors with their secrets, connections and schedules.
-Json connectors_overview(Store& store);
+Json connectors_overview(TokenCache& tokens, Store& store);
 
 }  // namespace tavro

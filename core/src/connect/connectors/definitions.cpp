@@ -119,13 +119,15 @@ Json::iterator find_named(Json& streams, std::string_view name) {
 }  // namespace
 
 Json connector_define(LiveConnectors& live, Store& store, const Person& person, std::string_view name, const Json& spec,
-                      std::string_view description, std::stop_token cancel) {
+                      std::string_view description, std::stop_token cancel, std::optional<std::int64_t> replaces) {
     require_right(person, "schema");
     if (!is_connector_name(name))
         throw Error("connector name: a-z, 0-9, _ ; starts with a letter; 41 characters at most");
     Change change(live, store, person, name, std::move(cancel));
     const auto before = find_connector(*store_reader(store), name).value_or(Connector());
     require_connector_whole(change.sight(), before);
+    if (replaces && before.version != *replaces)
+        throw Error(fmt::format("the connector '{}' changed meanwhile: try again", name));
 
     const auto stored = change.store(spec, description, before.spec);
     store_audit(store, person.email, "connector_define", "ok", fmt::format("{} v{}", name, stored.connector.version));

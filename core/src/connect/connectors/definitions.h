@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstdint>
+#include <optional>
 #include <stop_token>
 #include <string_view>
 
@@ -14,9 +16,11 @@ namespace tavro {
 class LiveConnectors;
 
 // Creates or replaces a connector. It accepts the sign-in "mcp_oauth", so whoever passes on an agent's specification
-// calls refuse_mcp_oauth first.
+// calls refuse_mcp_oauth first. A caller who made the specification from the stored one gives that version as
+// `replaces`, or kNoVersion when there was none: the change is then refused if another came in between.
+inline constexpr std::int64_t kNoVersion = 0;
 Json connector_define(LiveConnectors& live, Store& store, const Person& person, std::string_view name, const Json& spec,
-                      std::string_view description, std::stop_token cancel);
+                      std::string_view description, std::stop_token cancel, std::optional<std::int64_t> replaces = {});
 
 // Adds the stream, or replaces the one of its name in place.
 Json connector_stream_set(LiveConnectors& live, Store& store, const Person& person, std::string_view connector,

@@ -1,10 +1,12 @@
 #pragma once
 
+#include <optional>
 #include <string_view>
 
 #include "base/json.h"
+#include "net/http.h"
 
-// Which HTTP headers a specification may name.
+// Which HTTP headers a specification may name, and which of an answer can be read.
 namespace tavro {
 
 // 1 to 60 ASCII letters, digits and "-".
@@ -15,5 +17,8 @@ bool is_forbidden_header(std::string_view name);
 
 // The rule of `client_headers`: at most 16 short texts under names that are not forbidden.
 bool check_header_object(const Json& headers);
+
+// The header's first value; absent also when it holds a byte that is neither visible ASCII nor a tab.
+std::optional<std::string_view> visible_header(const net::Headers& headers, std::string_view name);
 
 }  // namespace tavro

@@ -30,6 +30,10 @@ ConnectorSecrets connection_secrets_merge(db::Connection& db, std::string_view c
     return secrets;
 }
 
+void connection_secrets_delete(db::Connection& db, std::string_view connector, std::string_view connection) {
+    db.run("DELETE FROM _tavro_connector_secrets WHERE connector=? AND connection=?", connector, connection);
+}
+
 void forget_connector_secrets(db::Connection& db, std::string_view connector) {
     // A connection may exist through its secrets alone, and would go with them.
     db.run(
@@ -53,7 +57,8 @@ bool needs_authorization(JsonView spec) {
     return kind == "mcp_oauth" || (kind == "oauth2" && spec["auth"].text("grant") == "authorization_code");
 }
 
-bool is_connected(JsonView spec, const ConnectorSecrets& secrets) {
+bool is_connected(TokenCache& tokens, const ConnectionKey& key, JsonView spec, const ConnectorSecrets& secrets) {
+    if (spec["auth"].text("kind") == "mcp_oauth" && tokens.has_good_token(key)) return true;
     if (spec["auth"].text("kind") == "session") return secrets.contains(spec["auth"].text("cookies_secret"));
     return missing_secrets(spec, secrets).empty() && (!needs_authorization(spec) || secrets.contains(kRefreshToken));
 }

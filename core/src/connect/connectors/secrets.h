@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "base/json_view.h"
+#include "connectors/token_cache.h"
 #include "db/connection.h"
 
 // The stored secrets of connections. No other file reads their values from the database.
@@ -26,6 +27,8 @@ std::string secret_value(const ConnectorSecrets& secrets, std::string_view name)
 ConnectorSecrets connection_secrets_merge(db::Connection& db, std::string_view connector, std::string_view connection,
                                           const ConnectorSecrets& given);
 
+void connection_secrets_delete(db::Connection& db, std::string_view connector, std::string_view connection);
+
 // Deletes the secrets of all the connector's connections, their check results and its pending OAuth states. The
 // connections stay. The caller also drops the tokens (`TokenCache::forget_connector`).
 void forget_connector_secrets(db::Connection& db, std::string_view connector);
@@ -36,7 +39,8 @@ std::vector<std::string> missing_secrets(JsonView spec, const ConnectorSecrets& 
 // Whether a person must sign in at the provider, which leaves a refresh token.
 bool needs_authorization(JsonView spec);
 
-// No secret is missing, and a sign-in or a session that the definition needs is stored.
-bool is_connected(JsonView spec, const ConnectorSecrets& secrets);
+// No secret is missing, and a sign-in or a session that the definition needs is stored. For a sign-in to a remote MCP
+// server, which may have left no refresh token, a good access token in the cache is enough.
+bool is_connected(TokenCache& tokens, const ConnectionKey& key, JsonView spec, const ConnectorSecrets& secrets);
 
 }  // namespace tavro

@@ -51,6 +51,11 @@ std::optional<AccessToken> TokenCache::cached(const ConnectionKey& key) {
     return found == entries_.end() ? std::nullopt : found->second.token;
 }
 
+bool TokenCache::has_good_token(const ConnectionKey& key) {
+    const auto token = cached(key);
+    return token && std::chrono::steady_clock::now() < token->usable_until;
+}
+
 // An entry is emptied and never erased, because waiting callers refer to it.
 void TokenCache::Entry::forget() {
     token.reset();
@@ -66,6 +71,13 @@ void TokenCache::forget_connector(std::string_view workspace, std::string_view c
     const Lock lock(mutex_);
     for (auto& [key, entry] : entries_)
         if (key.workspace == workspace && key.connector == connector) entry.forget();
+}
+
+void TokenCache::forget_refused(const ConnectionKey& key, std::string_view refused) {
+    const Lock lock(mutex_);
+    const auto found = entries_.find(key);
+    if (found != entries_.end() && found->second.token && found->second.token->value == refused)
+        found->second.token.reset();
 }
 
 // The caller holds the lock.

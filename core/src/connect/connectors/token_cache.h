@@ -59,10 +59,13 @@ class TokenCache {
 
     // What is cached, also when it is used up.
     std::optional<AccessToken> cached(const ConnectionKey& key);
+    bool has_good_token(const ConnectionKey& key);
 
     // Drops the tokens of one connection, or of all of a connector. Requests under way cache nothing.
     void forget(const ConnectionKey& key);
     void forget_connector(std::string_view workspace, std::string_view connector);
+    // Drops the token that a provider refused. A newer one, and a request under way, are left alone.
+    void forget_refused(const ConnectionKey& key, std::string_view refused);
 
   private:
     struct Request {

@@ -19,15 +19,6 @@ constexpr double kMargin = 60;
 
 using TokenRequest = std::function<AccessToken(ProviderCallContext&, std::stop_token)>;
 
-[[noreturn]] void refuse_outdated(const ConnectionSnapshot& snapshot) {
-    throw Error(fmt::format("the address or the secrets of connection '{}' of '{}' changed meanwhile: try again",
-                            snapshot.connection, snapshot.connector.name));
-}
-
-void require_current(db::Connection& db, const ConnectionSnapshot& snapshot) {
-    if (!still_current(db, snapshot)) refuse_outdated(snapshot);
-}
-
 SignIn sign_in_by(ProviderCallContext& context, TokenRequest request) {
     return {.key = context.net_key,
             .basis = sign_in_basis(context.snapshot),

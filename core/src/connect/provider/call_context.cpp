@@ -27,7 +27,7 @@ ProviderCallContext::ProviderCallContext(Providers& providers, Store& store, Con
     : providers(providers),
       store(store),
       snapshot(std::move(snapshot)),
-      net_key{store.workspace(), this->snapshot.connector.name, this->snapshot.connection},
+      net_key(connection_key(store, this->snapshot)),
       cancel(std::move(cancel)),
       write(std::move(write)),
       mask_(std::make_shared<SecretMask>(mask_of(this->snapshot))) {}
@@ -67,6 +67,17 @@ std::string redaction_values(ProviderCallContext& context, std::string_view text
 
 std::string basic_credentials(const ConnectionSnapshot& snapshot) {
     return base64(snapshot.auth_secret("user_secret") + ":" + snapshot.auth_secret("password_secret"));
+}
+
+net::Headers auth_header_for(const ConnectionSnapshot& snapshot, const std::string& token) {
+    const auto auth = snapshot.auth();
+    const auto kind = auth.text("kind");
+    if (kind == "bearer") return {{"Authorization", "Bearer " + snapshot.auth_secret("secret")}};
+    if (kind == "header") return {{auth.text("header"), auth.text("prefix") + snapshot.auth_secret("secret")}};
+    if (kind == "basic") return {{"Authorization", "Basic " + basic_credentials(snapshot)}};
+    if (kind == "login_exchange") return {{auth.text("header"), auth.text("prefix") + token}};
+    if (kind == "oauth2" || kind == "mcp_oauth") return {{"Authorization", "Bearer " + token}};
+    return {};
 }
 
 }  // namespace tavro

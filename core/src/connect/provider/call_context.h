@@ -3,6 +3,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <stop_token>
 #include <string>
 #include <string_view>
@@ -22,6 +23,16 @@ struct WriteContext {
     std::optional<Json> dry_answer = {};
 };
 
+// Among the secrets of a context, and never stored: the access token of a sign-in to a remote MCP server.
+inline constexpr const char* kAccessToken = "__access";
+
+// A context's session with its MCP server, and the names of the tools as they were last listed.
+struct McpSessionSlot {
+    std::mutex mutex;
+    std::unique_ptr<McpClientSession> session;
+    std::optional<std::set<std::string, std::less<>>> tool_names;
+};
+
 // What the provider calls of one run, check or single call share. Several threads may use it at once. It must be owned
 // by a std::shared_ptr, because a sign-in request keeps it after its caller has stopped waiting.
 class ProviderCallContext : public std::enable_shared_from_this<ProviderCallContext> {
@@ -37,6 +48,7 @@ class ProviderCallContext : public std::enable_shared_from_this<ProviderCallCont
     // Ends requests and waits with the Error "cancelled".
     const std::stop_token cancel;
     const std::optional<WriteContext> write;
+    McpSessionSlot mcp;
 
     bool is_dry() const { return write && write->dry_answer; }
     void record_dry_request(Json request);
@@ -58,5 +70,8 @@ std::string redaction_values(ProviderCallContext& context, std::string_view text
 
 // The Base64 text of the user and password of a connection with basic authentication.
 std::string basic_credentials(const ConnectionSnapshot& snapshot);
+
+// The header that signs a request in. `token` is for the kinds of sign-in that obtain one.
+net::Headers auth_header_for(const ConnectionSnapshot& snapshot, const std::string& token);
 
 }  // namespace tavro

@@ -20,12 +20,10 @@ constexpr std::pair<std::string_view, std::string_view> kPathEscapes[] = {{"%2e"
 std::string_view without_query(std::string_view path) { return path.substr(0, path.find_first_of("?#")); }
 
 void check_protocol(JsonView spec, std::string_view method) {
-    const bool mcp_method = method == "MCP" || method == "MCPLIST";
-    if (spec.text("kind") == "mcp") {
-        if (mcp_method) throw Error("requests to an MCP server: not available in this build yet");
+    if (spec.text("kind") == "mcp")
         throw Error("this connector talks to an MCP server: use ctx.mcp.call(tool, args); there is no HTTP path");
-    }
-    if (mcp_method) throw Error("this connector is a web API connector: ctx.mcp needs a connector with `mcp_url`");
+    if (method == "MCP" || method == "MCPLIST")
+        throw Error("this connector is a web API connector: ctx.mcp needs a connector with `mcp_url`");
 }
 
 bool is_read_path(std::string_view path) {

@@ -6,6 +6,7 @@
 
 #include "base/text.h"
 #include "connectors/connections.h"
+#include "provider/mcp_calls.h"
 #include "provider/provider_call.h"
 
 namespace tavro {
@@ -32,28 +33,42 @@ Json account_in(const Json& answer, JsonView check) {
     return first_chars(bare_text(*value), kLongestAccount);
 }
 
-Outcome ask_provider(Providers& providers, Store& store, const ConnectionSnapshot& snapshot, std::stop_token cancel) {
-    const auto check = snapshot.spec()["auth_check"];
+Outcome accepted(int status, Json account = nullptr) {
+    return {true, fmt::format("accepted (HTTP {})", status), std::move(account)};
+}
+
+Outcome refused(int status) { return {false, fmt::format("refused by the service (HTTP {})", status)}; }
+
+Outcome ask_web_api(ProviderCallContext& context) {
+    const auto check = context.snapshot.spec()["auth_check"];
+    const auto answer = provider_call(context, "GET", check.text("path"), check.json("query"), nullptr);
+    if (!is_accepted(check, answer.status)) return refused(answer.status);
+    return accepted(answer.status, account_in(answer.json, check));
+}
+
+Outcome ask_mcp_server(ProviderCallContext& context) {
+    try {
+        connector_mcp_list(context);
+        return accepted(200);
+    } catch (const McpRefusal& refusal) {
+        return refused(refusal.status());
+    }
+}
+
+Outcome check_outcome(Providers& providers, Store& store, const ConnectionSnapshot& snapshot, std::stop_token cancel) {
+    const bool is_mcp = snapshot.spec().has("mcp_url");
+    if (!is_mcp && !snapshot.spec().has("auth_check"))
+        return {
+            std::nullopt,
+            "this connector declares no auth_check: add one (a read that needs the least permission of the sign-in)"};
     try {
         const auto context = connection_credentials(providers, store, snapshot, cancel);
-        const auto answer = provider_call(*context, "GET", check.text("path"), check.json("query"), nullptr);
-        if (!is_accepted(check, answer.status))
-            return {false, fmt::format("refused by the service (HTTP {})", answer.status)};
-        return {true, fmt::format("accepted (HTTP {})", answer.status), account_in(answer.json, check)};
+        return is_mcp ? ask_mcp_server(*context) : ask_web_api(*context);
     } catch (const Error& error) {
         // A stop of the server says nothing about the connection.
         if (cancel.stop_requested()) throw;
         return {false, fmt::format("could not check: {}", error.what())};
     }
-}
-
-Outcome check_outcome(Providers& providers, Store& store, const ConnectionSnapshot& snapshot, std::stop_token cancel) {
-    if (snapshot.spec().has("mcp_url")) throw Error("the check of an MCP server: not available in this build yet");
-    if (!snapshot.spec().has("auth_check"))
-        return {
-            std::nullopt,
-            "this connector declares no auth_check: add one (a read that needs the least permission of the sign-in)"};
-    return ask_provider(providers, store, snapshot, std::move(cancel));
 }
 
 }  // namespace
@@ -76,8 +91,7 @@ Json connection_save(Providers& providers, Store& store, std::string_view connec
     Json check;
     if (!form.values.empty()) {
         const auto snapshot = read_connection(store, connector, JsonView(answer).text("connection"));
-        // The secrets are stored by now, so the missing check of MCP servers must not fail the save.
-        if (!snapshot.spec().has("mcp_url")) check = connection_check(providers, store, snapshot, std::move(cancel));
+        check = connection_check(providers, store, snapshot, std::move(cancel));
     }
     answer["check"] = std::move(check);
     return answer;

@@ -8,8 +8,9 @@
 
 namespace tavro {
 
-// Asks the provider whether it accepts the connection, by the connector's `auth_check`, and stores the outcome. Answers
-// {connector, connection, checked, ok, detail, account}. `account` is the provider's data: not every caller may see it.
+// Asks the provider whether it accepts the connection, by the connector's `auth_check` or by listing the tools of its
+// MCP server, and stores the outcome. Answers {connector, connection, checked, ok, detail, account}. `account` is the
+// provider's data: not every caller may see it.
 Json connection_check(Providers& providers, Store& store, const ConnectionSnapshot& snapshot, std::stop_token cancel);
 
 // `store_connection_save`, and under `check` the check of the connection when secrets were given.

@@ -76,12 +76,6 @@ std::optional<std::uint64_t> retry_after(const net::Headers& headers) {
 
 }  // namespace
 
-std::optional<std::string_view> visible_header(const net::Headers& headers, std::string_view name) {
-    const auto value = headers.find(name);
-    const auto visible = [](char c) { return (c >= 32 && c <= 126) || c == '\t'; };
-    return value && std::ranges::all_of(*value, visible) ? value : std::nullopt;
-}
-
 RateLimitHeaders rate_limit_headers(const net::Headers& headers) {
     auto reset = announced_number(headers, kResetNames);
     if (reset) reset = std::max<std::int64_t>(*reset > kLargestResetDelta ? *reset - unix_seconds() : *reset, 0);

@@ -7,13 +7,11 @@
 #include <optional>
 
 #include "base/cancel.h"
+#include "connectors/headers.h"
 #include "connectors/token_cache.h"
 #include "net/http.h"
 
 namespace tavro {
-
-// The header's first value; absent also when it holds a byte that is neither visible ASCII nor a tab.
-std::optional<std::string_view> visible_header(const net::Headers& headers, std::string_view name);
 
 // What one answer announces about the provider's limits. Seconds count from the moment it was read.
 struct RateLimitHeaders {

@@ -8,6 +8,8 @@
 #include "connectors/connections.h"
 #include "provider/access_tokens.h"
 #include "provider/call_rules.h"
+#include "remote_mcp/state.h"
+#include "remote_mcp/tokens.h"
 
 namespace tavro {
 
@@ -16,23 +18,47 @@ namespace {
 constexpr int kRetriedStatuses[] = {408, 425, 429, 500, 502, 503, 504};
 constexpr std::uint64_t kLongestRetryAfter = 60;
 
-void require_usable(const ConnectionSnapshot& snapshot) {
+void require_usable(TokenCache& tokens, Store& store, const ConnectionSnapshot& snapshot) {
     const auto& name = snapshot.connector.name;
     if (const auto missing = missing_secrets(snapshot.spec(), snapshot.secrets); !missing.empty())
         throw CredentialsRefused(
             fmt::format("missing secrets for connector '{}': {}: an administrator sets them in the console", name,
                         join(missing, ", ")));
     if (!snapshot.exists) throw CredentialsRefused(no_connection_text(name, snapshot.connection));
-    if (!needs_authorization(snapshot.spec()) || is_connected(snapshot.spec(), snapshot.secrets)) return;
-    if (snapshot.auth().text("kind") == "mcp_oauth")
+    if (!needs_authorization(snapshot.spec()) ||
+        is_connected(tokens, connection_key(store, snapshot), snapshot.spec(), snapshot.secrets))
+        return;
+    if (snapshot.auth().text("kind") == "mcp_oauth") {
+        // A sign-in without a refresh token ends with its access token, and nothing else would tell the person.
+        if (has_mcp_sign_in(snapshot)) mcp_state_set(store, snapshot, McpEvent::needs_sign_in);
         throw CredentialsRefused(
             fmt::format("'{}' is not connected: the person connects it again from the Tavro window (Company servers). "
                         "Tables already brought in stay.",
                         name));
+    }
     throw CredentialsRefused(
         fmt::format("connection '{}' of '{}' is not connected yet: the administrator clicks “Connect” in the console "
                     "to authorize the account",
                     snapshot.connection, name));
+}
+
+std::string mcp_access_token(Providers& providers, Store& store, const ConnectionSnapshot& snapshot,
+                             const std::stop_token& cancel) {
+    const auto& name = snapshot.connector.name;
+    try {
+        return McpTokens(providers.http, providers.connectors.tokens, store, cancel)
+            .oauth_refresh_token(snapshot)
+            .value;
+    } catch (const SignInAgain&) {
+        throw CredentialsRefused(
+            fmt::format("'{}' needs to be signed in again: the person does it in the Tavro window (Company servers). "
+                        "Tables already brought in stay.",
+                        name));
+    } catch (const Error&) {
+        if (cancel.stop_requested()) throw;
+        mcp_state_set(store, snapshot, McpEvent::failed);
+        throw Error(fmt::format("the sign-in service of '{}' could not be reached: try again later", name));
+    }
 }
 
 // Absent for the kinds that send a stored secret, or nothing.
@@ -41,17 +67,6 @@ std::optional<std::string> access_token(ProviderCallContext& context, std::optio
     if (kind == "oauth2") return oauth2_access_token(context, refused);
     if (kind == "login_exchange") return login_exchange_token(context, refused);
     return std::nullopt;
-}
-
-net::Headers auth_header_for(const ConnectionSnapshot& snapshot, const std::string& token) {
-    const auto auth = snapshot.auth();
-    const auto kind = auth.text("kind");
-    if (kind == "bearer") return {{"Authorization", "Bearer " + snapshot.auth_secret("secret")}};
-    if (kind == "header") return {{auth.text("header"), auth.text("prefix") + snapshot.auth_secret("secret")}};
-    if (kind == "basic") return {{"Authorization", "Basic " + basic_credentials(snapshot)}};
-    if (kind == "login_exchange") return {{auth.text("header"), auth.text("prefix") + token}};
-    if (kind == "oauth2") return {{"Authorization", "Bearer " + token}};
-    return {};
 }
 
 net::Headers request_headers(const ProviderCallContext& context, const std::string& token) {
@@ -168,7 +183,9 @@ ProviderAnswer dry_call(ProviderCallContext& context, std::string_view method, s
 std::shared_ptr<ProviderCallContext> connection_credentials(Providers& providers, Store& store,
                                                             ConnectionSnapshot snapshot, std::stop_token cancel,
                                                             std::optional<WriteContext> write) {
-    require_usable(snapshot);
+    require_usable(providers.connectors.tokens, store, snapshot);
+    if (snapshot.auth().text("kind") == "mcp_oauth")
+        snapshot.secrets[kAccessToken] = mcp_access_token(providers, store, snapshot, cancel);
     auto context = std::make_shared<ProviderCallContext>(providers, store, std::move(snapshot), std::move(cancel),
                                                          std::move(write));
     if (context->snapshot.auth().text("kind") == "oauth2" && !context->is_dry()) oauth2_access_token(*context);

@@ -16,8 +16,8 @@ class CredentialsRefused : public Error {
     using Error::Error;
 };
 
-// The context for the calls of one connection, or CredentialsRefused. For OAuth 2 it also gets a valid token, except in
-// a dry run; a failure of that is a plain Error, which may pass by itself.
+// The context for the calls of one connection, or CredentialsRefused. For a sign-in with OAuth it also gets a valid
+// token, except in a dry run; a failure of that is a plain Error, which may pass by itself.
 std::shared_ptr<ProviderCallContext> connection_credentials(Providers& providers, Store& store,
                                                             ConnectionSnapshot snapshot, std::stop_token cancel,
                                                             std::optional<WriteContext> write = {});

@@ -2,12 +2,9 @@
 
 #include "connectors/live_connectors.h"
 #include "provider/pacing.h"
+#include "remote_mcp/session.h"
 
 namespace tavro {
-
-namespace net {
-class HttpClient;
-}
 
 // All that one server keeps in memory for its connectors. It must go before the stores and the client do, because a
 // sign-in request that nobody waits for any more still uses both.
@@ -16,6 +13,7 @@ struct Providers {
 
     net::HttpClient& http;
     Pacing pacing;
+    McpSessionCloser mcp_closer{http};
     LiveConnectors connectors;
 };
 

@@ -26,8 +26,7 @@ net::ClientRequest request_to(std::string_view method, std::string url, const ne
     net::ClientRequest request;
     request.method = method;
     request.url = std::move(url);
-    for (const auto& [name, value] : headers)
-        if (std::ranges::count(kClientsOwnHeaders, ascii_lower(name)) == 0) request.headers.add(name, value);
+    request.headers = definable_headers(headers);
     if (!request.headers.find("User-Agent")) request.headers.add("User-Agent", fmt::format("Tavro/{}", kVersion));
     request.timeout = std::chrono::seconds(20);
     request.cancel = std::move(cancel);
@@ -123,6 +122,13 @@ SignInAnswer authorization_code_request(ProviderCallContext& context, const std:
     } catch (const TransportFailure&) {
         throw TransportFailure("the token request failed");
     }
+}
+
+net::Headers definable_headers(const net::Headers& headers) {
+    net::Headers kept;
+    for (const auto& [name, value] : headers)
+        if (std::ranges::count(kClientsOwnHeaders, ascii_lower(name)) == 0) kept.add(name, value);
+    return kept;
 }
 
 net::FormFields form_fields(const Json& object) {

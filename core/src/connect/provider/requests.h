@@ -58,6 +58,9 @@ SignInAnswer token_request(ProviderCallContext& context, const std::string& url,
 SignInAnswer authorization_code_request(ProviderCallContext& context, const std::string& url,
                                         const net::FormFields& fields, std::stop_token cut);
 
+// Without those that the HTTP client sets itself.
+net::Headers definable_headers(const net::Headers& headers);
+
 // The members of an object as form fields: a text as it is, null not at all, anything else as compact JSON.
 net::FormFields form_fields(const Json& object);
 

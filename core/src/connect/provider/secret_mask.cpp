@@ -13,6 +13,8 @@ namespace {
 
 // Masking shorter texts would spoil too many records by chance.
 constexpr std::size_t kShortestSecret = 6;
+// The JSON text of a number has no more characters.
+constexpr std::size_t kLongestNumber = 24;
 
 // The escapes around a secret, from the outside in. An answer may quote JSON in JSON, and an address in an address.
 constexpr Escaping kLayers[] = {Escaping::json, Escaping::json, Escaping::markup, Escaping::percent, Escaping::percent};
@@ -72,6 +74,7 @@ void SecretMask::add(std::string_view secret) {
     // A header loses the blanks at its ends, and a form writes a blank as "+".
     for (const auto& form : {std::string(secret), std::string(trim(secret)), replace_all(secret, " ", "+")})
         if (!covers(form)) hidden_.push_back(form);
+    if (!hidden_.empty()) shortest_ = std::ranges::min(hidden_, {}, &std::string::size).size();
 }
 
 bool SecretMask::covers(std::string_view secret) const {
@@ -96,6 +99,34 @@ std::string SecretMask::masked(std::string_view text, std::size_t limit) const {
     }
     if (done < limit) result.append(text, done, limit - done);
     return result;
+}
+
+void SecretMask::mask_json(Json& value) const {
+    if (hidden_.empty()) return;
+    if (value.is_object()) mask_names(value.get_ref<Json::object_t&>());
+    if (value.is_structured()) {
+        for (auto& item : value) mask_json(item);
+    } else if (value.is_string()) {
+        if (auto text = changed(value.get_ref<const std::string&>())) value = std::move(*text);
+    } else if (value.is_number() && shortest_ <= kLongestNumber) {
+        if (auto text = changed(json_text(value))) value = std::move(*text);
+    }
+}
+
+std::optional<std::string> SecretMask::changed(std::string_view text) const {
+    // An escape only makes a secret longer.
+    if (text.size() < shortest_) return std::nullopt;
+    auto result = masked(text);
+    return result == text ? std::nullopt : std::optional(std::move(result));
+}
+
+// Names cannot be changed in place. The members are appended without a look-up, which would take quadratic time.
+void SecretMask::mask_names(Json::object_t& members) const {
+    if (std::ranges::none_of(members, [&](const auto& entry) { return changed(entry.first).has_value(); })) return;
+    Json::object_t renamed;
+    renamed.reserve(members.size());
+    for (auto& [name, value] : members) renamed.emplace_back(masked(name), std::move(value));
+    members.swap(renamed);
 }
 
 }  // namespace tavro

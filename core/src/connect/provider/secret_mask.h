@@ -1,8 +1,11 @@
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
+
+#include "base/json.h"
 
 namespace tavro {
 
@@ -20,8 +23,16 @@ class SecretMask {
     std::string masked(std::string_view text, std::size_t limit = std::string_view::npos) const;
     std::size_t reach() const;
 
+    // Masks each text and each member's name by itself. A number that shows a secret becomes a text.
+    void mask_json(Json& value) const;
+
   private:
+    // Absent when the text holds no secret.
+    std::optional<std::string> changed(std::string_view text) const;
+    void mask_names(Json::object_t& members) const;
+
     std::vector<std::string> hidden_;
+    std::size_t shortest_ = std::string_view::npos;  // of them
 };
 
 }  // namespace tavro

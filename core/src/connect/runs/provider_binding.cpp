@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "provider/mcp_calls.h"
 #include "provider/provider_call.h"
 #include "runs/run_reports.h"
 
@@ -35,16 +36,33 @@ Json script_answer(ProviderAnswer answer) {
             {"rate_limit", rate_limit_json(announced.limit, announced.remaining, announced.reset_in_s)}};
 }
 
+// It has the shape of an HTTP answer, so that the sandbox counts and hands over both alike.
+Json script_answer(McpToolAnswer answer) {
+    return {{"status", 200},
+            {"headers", Json::object()},
+            {"text", ""},
+            {"json", nullptr},
+            {"data", nullptr},
+            {"content", std::move(answer.content)},
+            {"structured", std::move(answer.structured)},
+            {"isError", answer.is_error}};
+}
+
+Json answer_to(ProviderCallContext& context, const sandbox::HttpRequest& request) {
+    const Json query = request_part("query", request.query);
+    Json body = request_part("body", request.body);
+    const bool is_mcp = context.snapshot.spec().text("kind") == "mcp";
+    if (is_mcp && request.method == "MCP")
+        return script_answer(connector_mcp_call(context, request.path, std::move(body)));
+    if (is_mcp && request.method == "MCPLIST") return {{"status", 200}, {"tools", connector_mcp_list(context)}};
+    return script_answer(provider_call(context, request.method, request.path, query, body));
+}
+
 }  // namespace
 
 sandbox::SandboxOptions provider_options(ProviderCallContext& context) {
-    const auto http = [&context](const sandbox::HttpRequest& request) {
-        return json_text(
-            script_answer(provider_call(context, request.method, request.path, request_part("query", request.query),
-                                        request_part("body", request.body))));
-    };
     return {.connection = context.snapshot.connection,
-            .http = http,
+            .http = [&context](const sandbox::HttpRequest& request) { return json_text(answer_to(context, request)); },
             .text = [&context](const std::string& text) { return redaction_values(context, text); },
             .cancel = context.cancel};
 }

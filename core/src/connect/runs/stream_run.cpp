@@ -9,6 +9,7 @@
 #include "provider/provider_call.h"
 #include "runs/provider_binding.h"
 #include "runs/record_loader.h"
+#include "runs/remote_report.h"
 #include "runs/run_records.h"
 #include "runs/run_reports.h"
 #include "runs/stream_code.h"
@@ -294,7 +295,9 @@ Json run_stream(const RunServices& services, Store& store, const Person& person,
                 std::stop_token cancel) {
     const auto plan = plan_run(store, request);
     const auto context = sign_in(services.providers, store, plan, std::move(cancel));
-    return Run(services.running, person, request, plan, *context).execute();
+    Json answer = Run(services.running, person, request, plan, *context).execute();
+    if (plan.snapshot.spec().text("kind") == "mcp") report_remote_run(*context, answer);
+    return answer;
 }
 
 }  // namespace tavro

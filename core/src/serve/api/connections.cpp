@@ -93,10 +93,10 @@ net::Response callback_page(int status, std::string_view text) {
 
 }  // namespace
 
-Answer connector_overview(RouteCall& call) { return connectors_overview(*call.store); }
+Answer connector_overview(RouteCall& call) { return connectors_overview(tokens(call), *call.store); }
 
 Answer local_connector_overview(RouteCall& call) {
-    return connectors_overview(local_store(call, call.query("workspace")));
+    return connectors_overview(tokens(call), local_store(call, call.query("workspace")));
 }
 
 Answer secrets_save(RouteCall& call) {

@@ -28,6 +28,7 @@ struct Guard {
     int level = 2;
     std::string_view action = "";
     bool audited = false;
+    bool in_default_workspace = false;  // for rights and audit, whatever workspace the request names
 };
 inline constexpr Guard kOpen{};
 inline constexpr Guard kService{Guard::Kind::service};
@@ -35,6 +36,11 @@ inline constexpr Guard kLocal{Guard::Kind::local};
 inline constexpr Guard kProvision{Guard::Kind::provision};
 constexpr Guard admin(int level, std::string_view action) { return {Guard::Kind::admin, level, action, false}; }
 constexpr Guard audited_admin(int level, std::string_view action) { return {Guard::Kind::admin, level, action, true}; }
+// For a route that works in the default workspace, where rights in another one must count for nothing.
+constexpr Guard in_default(Guard guard) {
+    guard.in_default_workspace = true;
+    return guard;
+}
 
 // How an operation's error text is answered.
 enum class Failure {

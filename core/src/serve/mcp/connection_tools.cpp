@@ -4,6 +4,7 @@
 #include "connectors/connections.h"
 #include "connectors/whole_sight.h"
 #include "provider/connection_check.h"
+#include "provider/mcp_tools.h"
 #include "provider/single_call.h"
 #include "state/server_state.h"
 
@@ -14,11 +15,12 @@ std::string connection_argument(const ToolCall& call) {
 }
 
 Json connector_authenticate_tool(ToolCall& call) {
-    return connector_authenticate(call.store, call.args.text("connector"));
+    return connector_authenticate(call.server.providers.connectors.tokens, call.store, call.args.text("connector"));
 }
 
 Json connection_list_tool(ToolCall& call) {
-    return connection_list(call.store, call.person, call.args.maybe_text("connector"));
+    return connection_list(call.server.providers.connectors.tokens, call.store, call.person,
+                           call.args.maybe_text("connector"));
 }
 
 Json connection_check_tool(ToolCall& call) {
@@ -37,6 +39,11 @@ Json connector_call_tool(ToolCall& call) {
                              .query = call.args.json("query"),
                              .body = call.args.json("body")};
     return connector_call(call.server.providers, call.store, call.person, request, call.server.stop.token());
+}
+
+Json connector_mcp_tools_tool(ToolCall& call) {
+    return connector_mcp_tools(call.server.providers, call.store, call.person, call.args.text("connector"),
+                               connection_argument(call), call.server.stop.token());
 }
 
 }  // namespace tavro

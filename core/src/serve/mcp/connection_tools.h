@@ -14,5 +14,6 @@ Json connector_authenticate_tool(ToolCall& call);
 Json connection_list_tool(ToolCall& call);
 Json connection_check_tool(ToolCall& call);
 Json connector_call_tool(ToolCall& call);
+Json connector_mcp_tools_tool(ToolCall& call);
 
 }  // namespace tavro

@@ -66,7 +66,7 @@ std::vector<Tool> connector_tools() {
          run_tools::schedule_request_enable},
         {"job_status", read_only, "Job status", "", job_status},
         {"job_cancel", destructive, "Cancel a job", "", job_cancel},
-        {"connector_mcp_tools", read_only | open_world, "Connector mcp tools"},
+        {"connector_mcp_tools", read_only | open_world, "Connector mcp tools", "", connector_mcp_tools_tool},
     };
 }
 

@@ -18,8 +18,9 @@ bool matches_any_token(const ServerState& server, const Digest& token) {
            (server.provision_digest && equal_digests(token, *server.provision_digest));
 }
 
-// The request's workspace, opened; absent when the name is no workspace of this server.
-Store* find_workspace(ServerState& server, const std::string& name) {
+// The workspace in which the guard judges, opened; absent when the name is no workspace of this server.
+Store* find_workspace(const Guard& guard, ServerState& server, const std::string& name) {
+    if (guard.in_default_workspace) return &server.registry.default_store();
     try {
         return &server.registry.workspace(name);
     } catch (const Error&) {
@@ -61,7 +62,7 @@ std::optional<net::Response> refuse_person(const Guard& guard, RouteCall& call) 
     const auto workspace = header_text(call.request, "x-tavro-workspace");
     const auto person = lower(header_text(call.request, "x-tavro-person"));
     if (workspace.empty() || person.empty()) return status(401);
-    call.store = find_workspace(call.server, workspace);
+    call.store = find_workspace(guard, call.server, workspace);
     if (!call.store) return forbidden("unknown workspace");
     const auto rights = stored_rights(*call.store, person);
     if (!passes_level(rights, guard.level)) {
@@ -78,7 +79,7 @@ std::optional<net::Response> refuse_admin(const Guard& guard, RouteCall& call) {
     const auto token = bearer_digest(call.request);
     if (equal_digests(token, server.admin_digest)) {
         if (guard.audited) {
-            call.store = find_workspace(server, request_workspace(server, call.request));
+            call.store = find_workspace(guard, server, request_workspace(server, call.request));
             if (call.store) audit(guard, *call.store, "administrator", "ok");
         }
         return std::nullopt;

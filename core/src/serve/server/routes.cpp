@@ -7,6 +7,7 @@
 #include "api/overviews.h"
 #include "api/people.h"
 #include "api/policies.h"
+#include "api/remote_servers.h"
 #include "api/schedules.h"
 #include "api/scripts.h"
 #include "api/teams.h"
@@ -42,6 +43,7 @@ std::vector<Route> all_routes(const McpEndpoint& mcp) {
         {"GET", "/upload/{ws}/{token}", kOpen, upload_page},
         {"PUT", "/upload/{ws}/{token}", kOpen, upload_put, {.body = bytes, .body_limit = 30 * 1024 * 1024, .check_head = upload_check}},
         {"GET", "/oauth/callback", kOpen, oauth_callback},
+        {"GET", "/oauth/mcp/callback", kOpen, mcp_sign_in_callback},
         {"*", "/mcp", kService, [&mcp](RouteCall& call) { return answer_agent(mcp, call); }},
 
         {"GET", "/admin/people", admin(1, "people"), people_list, {.in_workspace = true, .failure = bare}},
@@ -74,6 +76,11 @@ std::vector<Route> all_routes(const McpEndpoint& mcp) {
         {"GET", "/admin/writeback", admin(1, "writeback"), writeback_page, {.in_workspace = true}},
         {"PUT", "/admin/writeback/{connector}/{stream}", audited_admin(1, "writeback_set"), writeback_switch, {.in_workspace = true, .body = json}},
         {"POST", "/admin/outbox/{id:integer}/{action}", audited_admin(1, "outbox"), outbox_action, {.in_workspace = true, .body = json}},
+        {"GET", "/admin/mcp/catalog", admin(0, "mcp_catalog"), mcp_catalog, {.failure = server_error}},
+        {"POST", "/admin/mcp/probe", admin(1, "mcp_probe"), mcp_probe, {.body = json}},
+        {"POST", "/admin/mcp/review", in_default(audited_admin(1, "mcp_review")), mcp_review, {.body = json}},
+        {"POST", "/admin/mcp/disconnect", in_default(audited_admin(1, "mcp_disconnect")), mcp_disconnect, {.body = json}},
+        {"GET", "/admin/mcp/connections", in_default(admin(0, "mcp_connections")), mcp_connections, {.failure = bare}},
         {"POST", "/admin/track", admin(0, "track"), track_console, {.body = json}},
 
         {"PUT", "/provision/{name}", kProvision, workspace_provision, {.body = json}},
@@ -98,6 +105,13 @@ std::vector<Route> all_routes(const McpEndpoint& mcp) {
         {"GET", "/local/connectors", kLocal, local_connector_overview, {.failure = server_error}},
         {"POST", "/local/connectors/secrets", kLocal, local_secrets_save, {.body = json}},
         {"POST", "/local/connections", kLocal, local_connection_action, {.body = json}},
+        {"GET", "/local/mcp/catalog", kLocal, mcp_catalog, {.failure = server_error}},
+        {"POST", "/local/mcp/probe", kLocal, local_mcp_probe, {.body = json}},
+        {"POST", "/local/mcp/review", kLocal, mcp_review, {.body = json}},
+        {"POST", "/local/mcp/disconnect", kLocal, mcp_disconnect, {.body = json}},
+        {"GET", "/local/mcp/connections", kLocal, mcp_connections, {.failure = bare}},
+        {"POST", "/local/mcp/oauth/start", kLocal, mcp_sign_in_start, {.body = json}},
+        {"POST", "/local/mcp/{action}", kLocal, mcp_action, {.body = json}},
         {"POST", "/local/track", kLocal, track_app, {.body = json}},
     };
     // clang-format on

@@ -15,6 +15,7 @@
 #include "meaning/indexers.h"
 #include "net/client.h"
 #include "provider/providers.h"
+#include "remote_mcp/server_notes.h"
 #include "runs/run_services.h"
 #include "state/failed_tokens.h"
 #include "store/registry.h"
@@ -51,6 +52,7 @@ struct ServerState {
     WorkspaceRegistry registry;
     net::HttpClient http;
     Providers providers{http};
+    ServerNotes mcp_notes;
     RunningStreams running_streams;
     BlockingPool pool;
     JobRegistry jobs{pool, stop.token()};

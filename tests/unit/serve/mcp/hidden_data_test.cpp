@@ -165,6 +165,7 @@ const std::vector<Call> kCalls = {
     {"connection_check", R"({"connector":"crm"})"},
     {"connection_list"},
     {"connector_call", R"({"connector":"crm","path":"/leads"})"},
+    {"connector_mcp_tools", R"({"connector":"crm"})"},
     {"connector_test", R"({"connector":"crm","stream":"leads"})"},
     {"connector_run", R"({"connector":"crm","stream":"leads"})"},
     {"connector_run_list"},

@@ -1,0 +1,109 @@
+#include "provider/mcp_calls.h"
+
+#include <fmt/format.h>
+
+#include "base/text.h"
+#include "provider/requests.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr std::size_t kLongestText = 200'000, kLongestToolName = 60;
+
+// Holds the context's session for one operation.
+class SessionTurn {
+  public:
+    explicit SessionTurn(ProviderCallContext& context) : context_(context), slot_(context.mcp), lock_(slot_.mutex) {}
+
+    Json list_tools() {
+        if (!slot_.session) slot_.session = open_session();
+        Json tools = slot_.session->list_tools();
+        auto& names = slot_.tool_names.emplace();
+        for (JsonView tool : tools)
+            if (auto name = tool.maybe_text("name")) names.insert(std::move(*name));
+        return tools;
+    }
+
+    Json call_tool(std::string_view tool, Json arguments) {
+        if (!slot_.tool_names) list_tools();
+        if (!slot_.tool_names->contains(tool))
+            throw Error(fmt::format("the server has no tool '{}': `connector_mcp_tools` lists them",
+                                    first_chars(tool, kLongestToolName)));
+        return slot_.session->call_tool(tool, std::move(arguments));
+    }
+
+  private:
+    std::unique_ptr<McpClientSession> open_session() {
+        const auto& snapshot = context_.snapshot;
+        auto session = std::make_unique<McpClientSession>(
+            context_.providers.http, context_.providers.mcp_closer,
+            McpClientSession::Options{
+                .url = snapshot.spec().text("mcp_url"),
+                .credentials =
+                    definable_headers(auth_header_for(snapshot, secret_value(snapshot.secrets, kAccessToken))),
+                .mask = [&context = context_](std::string_view text) { return redaction_values(context, text); },
+                .cancel = context_.cancel});
+        session->open();
+        return session;
+    }
+
+    ProviderCallContext& context_;
+    McpSessionSlot& slot_;
+    const std::lock_guard<std::mutex> lock_;
+};
+
+Json in_session(ProviderCallContext& context, const auto& operation) {
+    try {
+        SessionTurn turn(context);
+        return operation(turn);
+    } catch (const McpRefusal&) {
+        forget_cached_token(context);
+        throw;
+    }
+}
+
+bool is_text_item(JsonView item) { return item.json("type") == "text"; }
+
+Json cleaned_content(const Json& content, const SecretMask& mask) {
+    Json items = Json::array();
+    for (JsonView item : content) {
+        items.push_back({{"type", mask.masked(item.maybe_text("type").value_or("unknown"))}});
+        if (is_text_item(item)) items.back()["text"] = first_chars(mask.masked(item.text("text")), kLongestText);
+    }
+    return items;
+}
+
+// A text is parsed before it is cut, or a long page of records would count as none.
+Json take_structured(Json& result) {
+    if (member(result, "structuredContent").is_structured()) return std::move(result["structuredContent"]);
+    for (JsonView item : JsonView(result).list("content")) {
+        if (!is_text_item(item)) continue;
+        if (auto value = parse_json(item.text("text")); value && value->is_structured()) return std::move(*value);
+    }
+    return nullptr;
+}
+
+}  // namespace
+
+Json connector_mcp_list(ProviderCallContext& context) {
+    Json tools = in_session(context, [](SessionTurn& turn) { return turn.list_tools(); });
+    context.mask()->mask_json(tools);
+    return tools;
+}
+
+McpToolAnswer connector_mcp_call(ProviderCallContext& context, std::string_view tool, Json arguments) {
+    Json result = in_session(context, [&](SessionTurn& turn) { return turn.call_tool(tool, std::move(arguments)); });
+    const auto mask = context.mask();
+    Json structured = take_structured(result);
+    mask->mask_json(structured);
+    const JsonView members = result;
+    return {cleaned_content(members.list("content"), *mask), std::move(structured), members.flag("isError")};
+}
+
+void forget_cached_token(ProviderCallContext& context) {
+    const auto own = secret_value(context.snapshot.secrets, kAccessToken);
+    if (!own.empty()) context.providers.connectors.tokens.forget_refused(context.net_key, own);
+}
+
+}  // namespace tavro

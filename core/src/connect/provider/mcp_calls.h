@@ -1,0 +1,26 @@
+#pragma once
+
+#include <string_view>
+
+#include "provider/call_context.h"
+
+// The calls of a connector with `mcp_url`. Those of one context share a session and run one after the other. All that
+// they give is masked. A server that refuses an access token costs the connection that cached token.
+namespace tavro {
+
+// The server's tools, read anew.
+Json connector_mcp_list(ProviderCallContext& context);
+
+struct McpToolAnswer {
+    Json content;     // of an item that is no text, only its type is kept
+    Json structured;  // an object, a list or null
+    bool is_error;    // the tool's own failure, which is for the caller to judge
+};
+
+// Refuses a tool that the server does not list. The list is read at the context's first call.
+McpToolAnswer connector_mcp_call(ProviderCallContext& context, std::string_view tool, Json arguments);
+
+// Drops the context's access token from the cache, so that the next call asks for a new one.
+void forget_cached_token(ProviderCallContext& context);
+
+}  // namespace tavro

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <stop_token>
+#include <string>
+#include <string_view>
+
+#include "provider/call_context.h"
+#include "store/people.h"
+
+// The ways to look at the tools of a remote MCP server: an agent's, by connector, and the window's, by address.
+namespace tavro {
+
+// The refusal of a tool that may change data; absent for one that only reads, by its annotations or else by its name.
+std::optional<std::string> mcp_tool_read_only_check(JsonView tool);
+
+// Lists the tools and takes them as the ones that were last looked at. The person must see every stream whole.
+Json connector_mcp_tools(Providers& providers, Store& store, const Person& person, std::string_view connector,
+                         std::string_view connection, std::stop_token cancel);
+
+// A server as the window names it.
+struct McpServerAccess {
+    std::string address;
+    std::string token = {};  // typed by the person; empty for none
+};
+
+// The context for calls by address. It sends the typed token, else the sign-in of the connector that belongs to the
+// address, else nothing. An address that no connector could have is refused.
+std::shared_ptr<ProviderCallContext> mcp_probe_connector(Providers& providers, Store& store,
+                                                         const McpServerAccess& server, std::stop_token cancel);
+
+// Lists the tools for the window. Of a server that it reads with the stored sign-in, it records the state and the
+// drift.
+Json mcp_connector_refresh(Providers& providers, Store& store, const McpServerAccess& server, std::stop_token cancel);
+
+// A person accepts the tools as they are now. Answers {reviewed, difference, count}.
+Json mcp_drift_review(Providers& providers, Store& store, const std::string& address, std::stop_token cancel);
+
+}  // namespace tavro

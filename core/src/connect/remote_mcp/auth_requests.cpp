@@ -1,0 +1,129 @@
+#include "remote_mcp/auth_requests.h"
+
+#include <fmt/format.h>
+
+#include "base/text.h"
+#include "connectors/addresses.h"
+#include "net/public_address.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr std::chrono::seconds kTimeLimit{15};
+constexpr std::size_t kLongestAnswer = 1'000'000, kLongestErrorCode = 40;
+constexpr const char* kJsonType = "application/json";
+constexpr const char* kFormType = "application/x-www-form-urlencoded";
+
+bool skip_body(const net::Response&) { return false; }
+
+// `whose` begins the sentence of a failure. A request that got no head fails with its ClientError.
+net::ClientResponse whole_answer(net::HttpClient& http, const net::ClientRequest& request, std::string_view whose) {
+    try {
+        return http.send(request);
+    } catch (const net::ClientError& error) {
+        if (!error.head()) throw;
+        throw Error(
+            fmt::format("{} answer {}", whose, error.kind() == net::Failure::TooLarge ? "is too large" : "was cut"));
+    }
+}
+
+Json json_of(const net::Response& answer, std::string_view whose) {
+    auto json = parse_json(clean_utf8(answer.body));
+    if (!json) throw Error(fmt::format("{} answer is not JSON", whose));
+    return std::move(*json);
+}
+
+}  // namespace
+
+net::Url AuthClient::oauth_check_provider_address(std::string_view address) const {
+    if (!net::Url::parse(address)) throw Error("a provider address is not valid");
+    const auto url = parse_secure_address(address);
+    if (!url || url->fragment()) throw Error("a provider address must be https, public, without credentials");
+    try {
+        net::check_public_host(url->host(), url->port(), cancel_, deadline_after(kTimeLimit));
+    } catch (const net::ClientError& refusal) {
+        // Callers take a ClientError for a request that was sent and failed.
+        throw Error(refusal.what());
+    }
+    return *url;
+}
+
+Json AuthClient::get_provider_json(std::string_view address) const try {
+    return read_provider_json(get(oauth_check_provider_address(address), kJsonType));
+} catch (const net::ClientError&) {
+    throw Error("a provider could not be reached");
+}
+
+Json AuthClient::post_provider_json(const net::Url& url, const Json& body) const {
+    return read_provider_json(post(url, kJsonType, kJsonType, json_text(body)));
+}
+
+Json AuthClient::provider_token_request(std::string_view endpoint, const net::FormFields& fields) const try {
+    auto request = post(oauth_check_provider_address(endpoint), kJsonType, kFormType, net::form_encode(fields));
+    // On a kept connection the client may repeat a request, and a code or a refresh token serves only once.
+    request.fresh_connection = true;
+    request.on_head = [](const net::Response& head) {
+        if (head.status / 100 == 3) throw Error("the provider redirected the token request: refused");
+        return true;
+    };
+    const auto answer = whole_answer(http_, request, "the provider's");
+    Json json = json_of(answer, "the provider's");
+    if (answer.status < 400) return json;
+    throw Error(std::string(first_chars(JsonView(json).maybe_text("error").value_or("refused"), kLongestErrorCode)));
+} catch (const net::ClientError&) {
+    throw Error("the provider could not be reached");
+}
+
+net::Response AuthClient::post_for_head(const net::Url& url, const Json& body, const char* accept) const {
+    auto request = post(url, accept, kJsonType, json_text(body));
+    request.on_head = skip_body;
+    return http_.send(request);
+}
+
+net::Response AuthClient::post_form_for_head(const net::Url& url, const net::FormFields& fields,
+                                             std::chrono::seconds timeout) const {
+    auto request = post(url, kJsonType, kFormType, net::form_encode(fields));
+    request.timeout = timeout;
+    request.on_head = skip_body;
+    return http_.send(request);
+}
+
+net::ClientRequest AuthClient::get(const net::Url& url, const char* accept) const {
+    return {.url = url.text(),
+            .headers = {{"Accept", accept}, {"User-Agent", "tavro-core/1"}},
+            .timeout = kTimeLimit,
+            .cancel = cancel_,
+            .max_bytes = kLongestAnswer,
+            .public_only = true};
+}
+
+net::ClientRequest AuthClient::post(const net::Url& url, const char* accept, const char* type, std::string body) const {
+    auto request = get(url, accept);
+    request.method = "POST";
+    request.headers.add("Content-Type", type);
+    request.body = std::move(body);
+    return request;
+}
+
+Json AuthClient::read_provider_json(net::ClientRequest request) const {
+    request.on_head = [](const net::Response& head) {
+        if (head.status / 100 == 3) throw Error("a provider redirected a request: redirects are refused");
+        if (head.status / 100 != 2) throw Error(fmt::format("a provider answered HTTP {}", head.status));
+        return true;
+    };
+    return json_of(whole_answer(http_, request, "a provider's"), "a provider's");
+}
+
+std::string without_trailing_slashes(std::string_view address) {
+    while (address.ends_with('/')) address.remove_suffix(1);
+    return std::string(address);
+}
+
+bool issuer_matches(std::string_view expected, std::string_view candidate) {
+    const auto url = net::Url::parse(candidate);
+    const auto wanted = without_trailing_slashes(expected);
+    return url && (wanted == without_trailing_slashes(candidate) || wanted == url->origin());
+}
+
+}  // namespace tavro

@@ -1,0 +1,52 @@
+#pragma once
+
+#include <stop_token>
+#include <string>
+#include <string_view>
+
+#include "base/cancel.h"
+#include "base/json_view.h"
+#include "net/client.h"
+#include "net/url.h"
+
+// The requests of discovery and sign-in towards remote MCP servers and their authorization servers. Addresses and
+// answers both come from outside. Every failure is an Error whose text holds no token.
+namespace tavro {
+
+class AuthClient {
+  public:
+    AuthClient(net::HttpClient& http, std::stop_token cancel) : http_(http), cancel_(std::move(cancel)) {}
+
+    // The address rule: https, public, and without credentials or a fragment. It holds for every address before it is
+    // contacted or handed to a browser.
+    net::Url oauth_check_provider_address(std::string_view address) const;
+
+    Json get_provider_json(std::string_view address) const;
+    // A failure to get any answer is a ClientError, for the caller to word.
+    Json post_provider_json(const net::Url& url, const Json& body) const;
+
+    // A grant at a token endpoint. The text of a refusal is the provider's error code, such as "invalid_grant".
+    Json provider_token_request(std::string_view endpoint, const net::FormFields& fields) const;
+
+    // These two read no more than the head of the answer, and fail with a ClientError.
+    net::Response post_for_head(const net::Url& url, const Json& body, const char* accept) const;
+    net::Response post_form_for_head(const net::Url& url, const net::FormFields& fields,
+                                     std::chrono::seconds timeout) const;
+
+    bool cancelled() const { return cancel_.stop_requested(); }
+
+  private:
+    net::ClientRequest get(const net::Url& url, const char* accept) const;
+    net::ClientRequest post(const net::Url& url, const char* accept, const char* type, std::string body) const;
+    Json read_provider_json(net::ClientRequest request) const;
+
+    net::HttpClient& http_;
+    const std::stop_token cancel_;
+};
+
+std::string without_trailing_slashes(std::string_view address);
+
+// True when `expected` is the candidate itself, trailing slashes aside, or the candidate's origin.
+bool issuer_matches(std::string_view expected, std::string_view candidate);
+
+}  // namespace tavro

@@ -1,0 +1,260 @@
+#include "remote_mcp/catalog.h"
+
+#include <fmt/format.h>
+#include <spdlog/spdlog.h>
+
+#include <algorithm>
+#include <array>
+
+#include "base/env.h"
+#include "base/json_view.h"
+#include "base/text.h"
+#include "base/time.h"
+#include "base/vendor.h"
+#include "connectors/headers.h"
+#include "net/url.h"
+#include "remote_mcp/auth_requests.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr int kMostPages = 60;
+constexpr std::size_t kLongestPage = 4 * 1024 * 1024, kLongestSearch = 100, kServersOnAPage = 30;
+constexpr std::int64_t kUsualRefreshSeconds = 3600, kStaleSeconds = 10'800;
+
+// The texts of a server, in the order of the table's columns and of an answer's members. `featured` follows them.
+struct Field {
+    const char* name;
+    std::size_t longest;  // in characters
+    bool null_when_empty = false;
+};
+constexpr Field kFields[] = {{"name", 200},        {"url", 500},       {"title", 120},         {"description", 240},
+                             {"publisher", 120},   {"updated_at", 40}, {"registry_link", 300}, {"checked_on", 10, true},
+                             {"sign_in", 40, true}};
+constexpr int kFieldCount = std::size(kFields);
+constexpr std::string_view kColumns =
+    "name, url, title, description, publisher, updated_at, registry_link, checked_on, sign_in, featured";
+
+struct CatalogEntry {
+    std::array<std::string, kFieldCount> texts;
+    bool featured;
+
+    const std::string& url() const { return texts[1]; }
+};
+
+struct CatalogMeta {
+    std::optional<std::string> etag, copy_date;
+    std::optional<std::int64_t> fetched_local;
+    std::optional<std::string> last_error;
+};
+
+struct CatalogCopy {
+    std::vector<CatalogEntry> entries;
+    std::optional<std::string> etag, copy_date;
+};
+
+// Its text is the word that is stored as `last_error`.
+class FetchFailure : public Error {
+  public:
+    using Error::Error;
+};
+
+CatalogMeta read_mcp_catalog_meta(db::Connection& db) {
+    for (auto& row :
+         db.query("SELECT etag, copy_date, fetched_local, last_error FROM _tavro_mcp_catalog_meta WHERE id=1"))
+        return {row.maybe_text(0), row.maybe_text(1), row.maybe_integer(2), row.maybe_text(3)};
+    return {};
+}
+
+// The text is valid UTF-8, in which U+0080 to U+009F are C2 80 to C2 9F.
+std::string clean_catalog_text(std::string_view text, std::size_t longest) {
+    std::string clean;
+    for (const unsigned char byte : text) {
+        if (byte >= 0x80 && byte <= 0x9f && clean.ends_with('\xc2')) {
+            clean.pop_back();
+        } else if (byte >= 0x20 && byte != 0x7f) {
+            clean += static_cast<char>(byte);
+        }
+    }
+    return std::string(first_chars(clean, longest));
+}
+
+std::optional<CatalogEntry> catalog_entry_from_json(JsonView server) {
+    CatalogEntry entry{.texts = {}, .featured = server.flag("featured")};
+    for (int i = 0; i < kFieldCount; ++i)
+        entry.texts[i] = clean_catalog_text(server.text(kFields[i].name), kFields[i].longest);
+    if (server.text("name").empty() || !entry.url().starts_with("https://")) return std::nullopt;
+    return entry;
+}
+
+std::string page_address(const std::string& cursor) {
+    net::FormFields query = {{"limit", "100"}};
+    if (!cursor.empty()) query.emplace_back("cursor", cursor);
+    return fmt::format("{}/catalog/mcp?{}",
+                       without_trailing_slashes(env_or("TAVRO_CATALOG_URL", vendor::kCatalogService)),
+                       net::form_encode(query));
+}
+
+net::Response fetch_page(net::HttpClient& http, const std::string& cursor, net::Headers headers,
+                         const std::stop_token& cancel) try {
+    return http.send({.url = page_address(cursor),
+                      .headers = std::move(headers),
+                      .timeout = std::chrono::seconds(15),
+                      .cancel = cancel,
+                      .max_bytes = kLongestPage,
+                      .on_head = [](const net::Response& head) { return head.status / 100 == 2; }});
+} catch (const net::ClientError& error) {
+    throw FetchFailure(error.kind() == net::Failure::TooLarge ? "too_large" : "unreachable");
+}
+
+Json page_json(const net::Response& page) {
+    if (page.status / 100 != 2) throw FetchFailure("bad_status");
+    auto json = parse_json(page.body);
+    if (!json) throw FetchFailure("bad_json");
+    return std::move(*json);
+}
+
+// Absent when the service says that the stored copy is still its own.
+std::optional<CatalogCopy> fetch_catalog(net::HttpClient& http, const CatalogMeta& stored,
+                                         const std::stop_token& cancel) {
+    net::Headers condition;
+    if (stored.etag && stored.copy_date) condition.add("if-none-match", *stored.etag);
+    const auto first = fetch_page(http, "", std::move(condition), cancel);
+    if (first.status == 304) return std::nullopt;
+
+    Json page = page_json(first);
+    CatalogCopy copy;
+    copy.etag = visible_header(first.headers, "etag");
+    copy.copy_date = JsonView(page).maybe_text("copy_date");
+    for (int pages = 1;; ++pages) {
+        for (JsonView server : JsonView(page).list("servers"))
+            if (auto entry = catalog_entry_from_json(server)) copy.entries.push_back(std::move(*entry));
+        const auto cursor = JsonView(page).text("next_cursor");
+        if (cursor.empty() || pages == kMostPages) break;
+        page = page_json(fetch_page(http, cursor, {}, cancel));
+    }
+    if (!copy.copy_date && copy.entries.empty()) throw FetchFailure("empty");
+    return copy;
+}
+
+void store_mcp_catalog_replace(db::Connection& db, const CatalogCopy& copy) {
+    db.run("DELETE FROM _tavro_mcp_catalog");
+    auto insert =
+        db.prepare(fmt::format("INSERT OR REPLACE INTO _tavro_mcp_catalog({}) VALUES(?,?,?,?,?,?,?,?,?,?)", kColumns));
+    for (const auto& [texts, featured] : copy.entries) {
+        for (int i = 0; i < kFieldCount; ++i) {
+            const bool absent = kFields[i].null_when_empty && texts[i].empty();
+            insert.bind(i + 1, absent ? std::nullopt : std::optional<std::string_view>(texts[i]));
+        }
+        insert.bind(kFieldCount + 1, featured);
+        insert.step();
+        insert.reset();
+    }
+    db.run(
+        "INSERT OR REPLACE INTO _tavro_mcp_catalog_meta(id, etag, copy_date, fetched_local, last_error) "
+        "VALUES(1,?,?,?,NULL)",
+        copy.etag, copy.copy_date, unix_seconds());
+}
+
+void store_mcp_catalog_fetched(db::Connection& db) {
+    db.run("UPDATE _tavro_mcp_catalog_meta SET fetched_local=?, last_error=NULL WHERE id=1", unix_seconds());
+}
+
+void store_mcp_catalog_error(db::Connection& db, std::string_view word) {
+    db.run(
+        "INSERT INTO _tavro_mcp_catalog_meta(id, last_error) VALUES(1, ?1) ON CONFLICT(id) DO UPDATE SET last_error=?1",
+        word);
+}
+
+void fetch_and_store(net::HttpClient& http, Store& store, const CatalogMeta& stored, const std::stop_token& cancel) {
+    try {
+        const auto copy = fetch_catalog(http, stored, cancel);
+        with_writer(store, "system", [&](db::Connection& db) {
+            copy ? store_mcp_catalog_replace(db, *copy) : store_mcp_catalog_fetched(db);
+        });
+    } catch (const FetchFailure& failure) {
+        with_writer(store, "system", [&](db::Connection& db) { store_mcp_catalog_error(db, failure.what()); });
+    }
+}
+
+bool is_due(const CatalogMeta& meta) {
+    const auto period = parse_integer(env_or("TAVRO_CATALOG_REFRESH_SECS", "")).value_or(kUsualRefreshSeconds);
+    return !meta.fetched_local || period <= 0 || unix_seconds() - *meta.fetched_local > period;
+}
+
+// The last server of the page before; both texts are empty on the first page.
+struct Position {
+    std::string name, url;
+};
+
+Position position_of(std::string_view cursor) {
+    const auto text = unbase64url(cursor).value_or("");
+    const auto end = text.find('\0');
+    if (end == text.npos || !valid_utf8(text)) return {};
+    return {text.substr(0, end), text.substr(end + 1)};
+}
+
+std::string cursor_after(JsonView server) { return base64url(server.text("name") + '\0' + server.text("url")); }
+
+std::string like_pattern(std::string_view words) {
+    std::string pattern = "%";
+    for (const char c : words) {
+        if (c == '\\' || c == '%' || c == '_') pattern += '\\';
+        pattern += c;
+    }
+    return pattern + '%';
+}
+
+// `rest` goes on after the WHERE clause's test for the words; its parameters begin at ?2.
+Json matching_servers(db::Connection& db, std::string_view words, bool featured, std::string_view rest,
+                      const auto&... parameters) {
+    const auto sql = fmt::format(
+        R"(SELECT {} FROM _tavro_mcp_catalog WHERE featured={:d} AND (?1 = '%%' OR name LIKE ?1 ESCAPE '\' )"
+        R"(OR title LIKE ?1 ESCAPE '\' OR description LIKE ?1 ESCAPE '\') {})",
+        kColumns, featured, rest);
+    Json servers = Json::array();
+    for (auto& row : db.query(sql, like_pattern(words), parameters...)) {
+        Json server;
+        for (int i = 0; i < kFieldCount; ++i) server[kFields[i].name] = row.json(i);
+        server["featured"] = featured;
+        servers.push_back(std::move(server));
+    }
+    return servers;
+}
+
+}  // namespace
+
+void refresh_mcp_catalog(net::HttpClient& http, Store& store, const std::stop_token& cancel) {
+    const auto stored = read_mcp_catalog_meta(*store_reader(store));
+    if (!is_due(stored)) return;
+    try {
+        fetch_and_store(http, store, stored, cancel);
+    } catch (const db::Error& error) {
+        spdlog::warn("the catalogue of MCP servers is not stored: {}", error.what());
+    }
+}
+
+Json search_mcp_catalog(Store& store, std::string_view words, std::string_view cursor) {
+    words = first_chars(trim(words), kLongestSearch);
+    const auto after = position_of(cursor);
+    auto db = store_reader(store);
+    const db::Transaction one_moment(*db);
+
+    const bool first_page = after.name.empty() && after.url.empty();
+    Json servers = first_page ? matching_servers(*db, words, true, "ORDER BY rowid") : Json::array();
+    // One row more than a page tells whether another page follows.
+    const Json others = matching_servers(*db, words, false, "AND (name, url) > (?2, ?3) ORDER BY name, url LIMIT ?4",
+                                         after.name, after.url, kServersOnAPage + 1);
+    servers.insert(servers.end(), others.begin(), others.begin() + std::min(others.size(), kServersOnAPage));
+
+    const auto meta = read_mcp_catalog_meta(*db);
+    const bool old = meta.fetched_local && unix_seconds() - *meta.fetched_local > kStaleSeconds;
+    return {{"servers", servers},
+            {"next_cursor", others.size() > kServersOnAPage ? Json(cursor_after(servers.back())) : Json()},
+            {"copy_date", meta.copy_date ? Json(*meta.copy_date) : Json()},
+            {"stale", meta.last_error.has_value() || old},
+            {"last_error", meta.last_error ? Json(*meta.last_error) : Json()}};
+}
+
+}  // namespace tavro

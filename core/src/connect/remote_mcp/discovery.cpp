@@ -1,0 +1,166 @@
+#include "remote_mcp/discovery.h"
+
+#include <fmt/format.h>
+#include <spdlog/spdlog.h>
+
+#include <algorithm>
+#include <array>
+
+#include "base/text.h"
+#include "connectors/headers.h"
+#include "remote_mcp/session.h"
+
+namespace tavro {
+
+namespace {
+
+struct BuiltinClient {
+    std::string_view issuer;  // without a trailing slash
+    std::string_view client_id;
+};
+// A public client id is no secret. A provider that also demands a client secret cannot be listed here.
+constexpr std::array<BuiltinClient, 0> builtin_client_ids = {};
+
+std::optional<std::string> resource_metadata_of(std::string_view header) {
+    constexpr std::string_view kParameter = "resource_metadata=";
+    const auto start = header.find(kParameter);
+    if (start == header.npos) return std::nullopt;
+    header.remove_prefix(start + kParameter.size());
+    if (!header.starts_with('"')) return std::string(header.substr(0, header.find_first_of(" ,")));
+    header.remove_prefix(1);
+    return std::string(header.substr(0, header.find('"')));
+}
+
+// The first of the addresses that answers with JSON.
+std::optional<Json> first_document(const AuthClient& client, const std::vector<std::string>& candidates) {
+    for (const auto& address : candidates) {
+        try {
+            return client.get_provider_json(address);
+        } catch (const Error& error) {
+            spdlog::debug("no sign-in description at one of its places: {}", error.what());
+        }
+    }
+    return std::nullopt;
+}
+
+std::optional<Json> resource_document(const AuthClient& client, const net::Url& server, const net::Response& refusal) {
+    const auto well_known = server.origin() + "/.well-known/oauth-protected-resource";
+    std::vector<std::string> candidates = {well_known + without_trailing_slashes(server.path()), well_known};
+    if (auto named = resource_metadata_of(visible_header(refusal.headers, "www-authenticate").value_or("")))
+        candidates.insert(candidates.begin(), std::move(*named));
+    return first_document(client, candidates);
+}
+
+std::string issuer_of(JsonView resource, std::string_view address) {
+    if (!issuer_matches(resource.text("resource"), address))
+        throw Error("the sign-in description names another resource than this address");
+    const Json& servers = resource.list("authorization_servers");
+    if (servers.empty() || !servers[0].is_string())
+        throw Error("the sign-in description names no authorization server");
+    return servers[0];
+}
+
+Json authorization_server_document(const AuthClient& client, const std::string& issuer) try {
+    const auto url = client.oauth_check_provider_address(issuer);
+    const auto path = without_trailing_slashes(url.path());
+    std::vector<std::string> candidates = {url.origin() + "/.well-known/oauth-authorization-server" + path,
+                                           url.origin() + "/.well-known/openid-configuration" + path,
+                                           issuer + "/.well-known/openid-configuration"};
+    candidates.erase(std::unique(candidates.begin(), candidates.end()), candidates.end());
+    auto document = first_document(client, candidates);
+    if (!document) throw Error("the authorization server publishes no metadata");
+    if (without_trailing_slashes(JsonView(*document).text("issuer")) != without_trailing_slashes(issuer))
+        throw Error("the authorization server names another issuer than the one it was fetched from");
+    return std::move(*document);
+} catch (const Error& error) {
+    throw Error(fmt::format("authorization server: {}", error.what()));
+}
+
+// Empty when the document has none, or one that breaks the address rule.
+std::string endpoint_of(const AuthClient& client, JsonView document, std::string_view name) try {
+    auto address = document.text(name);
+    client.oauth_check_provider_address(address);
+    return address;
+} catch (const Error&) {
+    return "";
+}
+
+bool takes_hashed_challenge(JsonView server) {
+    constexpr std::string_view kMethods = "code_challenge_methods_supported";
+    return !server.json(kMethods).is_array() || contains(server.texts(kMethods), "S256");
+}
+
+std::vector<std::string> offered_scopes(JsonView resource, JsonView server) {
+    constexpr std::string_view kScopes = "scopes_supported";
+    auto scopes = (resource.json(kScopes).is_array() ? resource : server).texts(kScopes);
+    if (contains(server.texts(kScopes), "offline_access") && !contains(scopes, "offline_access"))
+        scopes.emplace_back("offline_access");
+    return scopes;
+}
+
+const char* sign_in_kind(const ProviderMeta& meta) {
+    if (meta.cimd || !meta.registration_endpoint.empty()) return "oauth_auto";
+    return builtin_client_id(meta.issuer) ? "oauth_preregistered_known" : "needs_setup";
+}
+
+ProviderMeta oauth_meta(const AuthClient& client, JsonView resource, const std::string& issuer) {
+    const Json document = authorization_server_document(client, issuer);
+    const JsonView server = document;
+    ProviderMeta meta{.kind = "",
+                      .issuer = issuer,
+                      .authorization_endpoint = endpoint_of(client, server, "authorization_endpoint"),
+                      .token_endpoint = endpoint_of(client, server, "token_endpoint"),
+                      .registration_endpoint = endpoint_of(client, server, "registration_endpoint"),
+                      .revocation_endpoint = endpoint_of(client, server, "revocation_endpoint"),
+                      .resource = resource.text("resource"),
+                      .scopes = offered_scopes(resource, server),
+                      .cimd = server.flag("client_id_metadata_document_supported"),
+                      .iss_param = server.flag("authorization_response_iss_parameter_supported")};
+    if (meta.authorization_endpoint.empty() || meta.token_endpoint.empty() || !takes_hashed_challenge(server))
+        return {"error"};
+    meta.kind = sign_in_kind(meta);
+    return meta;
+}
+
+Discovery judge_first_answer(const AuthClient& client, const std::string& address) {
+    const auto url = client.oauth_check_provider_address(address);
+    const auto answer =
+        client.post_for_head(url, mcp_rpc_request(1, "initialize", mcp_initialize_params()), kMcpAccept);
+    const int status = answer.status;
+    if (status == 200) return {{"none"}};
+    if (status / 100 == 3) throw Error(fmt::format("the server redirected (HTTP {}): redirects are refused", status));
+    if (status != 401) {
+        return {{status >= 500 ? "unreachable" : "error"},
+                fmt::format("the server answered HTTP {} to the first request", status)};
+    }
+    const auto resource = resource_document(client, url, answer);
+    if (!resource) return {{"token"}};
+    return {oauth_meta(client, *resource, issuer_of(*resource, address))};
+}
+
+std::string reason_of(const net::ClientError& error, std::string_view address) {
+    if (error.kind() == net::Failure::TimedOut) return "timeout";
+    if (error.kind() == net::Failure::Unreachable || error.kind() == net::Failure::UnknownHost)
+        return "connection refused or host unreachable";
+    return replace_all(error.what(), address, "the server");
+}
+
+}  // namespace
+
+Discovery discover_provider(const AuthClient& client, const std::string& address) {
+    try {
+        return judge_first_answer(client, address);
+    } catch (const net::ClientError& error) {
+        return {{"unreachable"}, "the request failed: " + reason_of(error, address)};
+    } catch (const Error& error) {
+        return {{"error"}, error.what()};
+    }
+}
+
+std::optional<std::string> builtin_client_id(std::string_view issuer) {
+    for (const auto& client : builtin_client_ids)
+        if (client.issuer == without_trailing_slashes(issuer)) return std::string(client.client_id);
+    return std::nullopt;
+}
+
+}  // namespace tavro

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "remote_mcp/auth_requests.h"
+
+// Finds out whether a remote MCP server answers, and how one signs in to it.
+namespace tavro {
+
+// The endpoints have passed the address rule; one that the server lacks is empty.
+struct ProviderMeta {
+    // "none", "token", "oauth_auto", "oauth_preregistered_known", "needs_setup", "error" or "unreachable".
+    std::string kind;
+    std::string issuer = {};
+    std::string authorization_endpoint = {};
+    std::string token_endpoint = {};
+    std::string registration_endpoint = {};
+    std::string revocation_endpoint = {};
+    std::string resource = {};
+    std::vector<std::string> scopes = {};
+    bool cimd = false;       // the address of a client-identity document serves as client id
+    bool iss_param = false;  // the authorization server names itself in the browser's return
+};
+
+struct Discovery {
+    ProviderMeta meta;
+    std::string failure = {};  // for a person; empty where there is nothing to tell
+};
+
+// Never fails: every failure is a kind. No credentials are sent.
+Discovery discover_provider(const AuthClient& client, const std::string& address);
+
+// A public client id that was registered by hand at a provider which offers no other way to get one.
+std::optional<std::string> builtin_client_id(std::string_view issuer);
+
+}  // namespace tavro

@@ -1,0 +1,59 @@
+#include "remote_mcp/pending_sign_ins.h"
+
+#include "base/time.h"
+#include "remote_mcp/server_connector.h"
+
+namespace tavro {
+
+void store_mcp_oauth_state_save(Store& store, std::string_view state_hash, const McpOAuthState& pending) {
+    const auto& grant = pending.grant;
+    const auto now = unix_seconds();
+    with_writer(store, "system", [&](db::Connection& db) {
+        db.run("DELETE FROM _tavro_mcp_oauth_states WHERE expires < ?", now);
+        db.run(
+            "INSERT OR REPLACE INTO _tavro_mcp_oauth_states(state_hash, url, connector, issuer, verifier, client_id, "
+            "client_secret, resource, token_endpoint, iss_param, expires, revocation_endpoint) "
+            "VALUES(?,?,?,?,?,?,nullif(?,''),?,?,?,?,?)",
+            state_hash, pending.url, mcp_connector_name(pending.url), grant.issuer, pending.verifier, grant.client_id,
+            grant.client_secret, grant.resource, grant.token_endpoint, pending.iss_param, now + kSignInSeconds,
+            grant.revocation_endpoint);
+    });
+}
+
+std::optional<McpOAuthState> store_mcp_oauth_state_take(Store& store, std::string_view state_hash) {
+    // Anybody may send a state, so an unknown one must not keep the writer busy.
+    if (store_reader(store)->count("SELECT 1 FROM _tavro_mcp_oauth_states WHERE state_hash=?", state_hash) == 0)
+        return std::nullopt;
+    return with_writer(store, "system", [&](db::Connection& db) {
+        std::optional<McpOAuthState> pending;
+        for (auto& row : db.query("DELETE FROM _tavro_mcp_oauth_states WHERE state_hash=? RETURNING url, verifier, "
+                                  "client_id, client_secret, issuer, token_endpoint, resource, revocation_endpoint, "
+                                  "iss_param, expires",
+                                  state_hash)) {
+            const McpGrant grant{row.text(2), row.text(3), row.text(4), row.text(5), row.text(6), row.text(7)};
+            pending = {row.text(0), row.text(1), grant, row.integer(8) != 0, row.integer(9)};
+        }
+        return pending;
+    });
+}
+
+std::optional<ClientIdentity> read_mcp_client(Store& store, std::string_view issuer) {
+    auto db = store_reader(store);
+    for (auto& row : db->query("SELECT client_id, client_secret FROM _tavro_mcp_clients WHERE issuer=?", issuer))
+        return ClientIdentity{row.text(0), row.text(1)};
+    return std::nullopt;
+}
+
+void store_mcp_client_save(Store& store, std::string_view issuer, const ClientIdentity& client) {
+    with_writer(store, "system", [&](db::Connection& db) {
+        db.run("INSERT OR REPLACE INTO _tavro_mcp_clients(issuer, client_id, client_secret) VALUES(?,?,nullif(?,''))",
+               issuer, client.id, client.secret);
+    });
+}
+
+void store_mcp_client_delete(Store& store, std::string_view issuer) {
+    with_writer(store, "system",
+                [&](db::Connection& db) { db.run("DELETE FROM _tavro_mcp_clients WHERE issuer=?", issuer); });
+}
+
+}  // namespace tavro

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "remote_mcp/tokens.h"
+#include "store/store.h"
+
+// What a sign-in to a remote MCP server keeps while the person is in the browser, and the clients that were registered
+// for such sign-ins.
+namespace tavro {
+
+inline constexpr std::int64_t kSignInSeconds = 600;
+
+struct McpOAuthState {
+    std::string url;  // the server's address as the person gave it
+    std::string verifier;
+    McpGrant grant;
+    bool iss_param;
+    std::int64_t expires = 0;  // Unix seconds, set by the save
+};
+
+// Also removes the sign-ins that have expired.
+void store_mcp_oauth_state_save(Store& store, std::string_view state_hash, const McpOAuthState& pending);
+// Gives it once only, expired or not.
+std::optional<McpOAuthState> store_mcp_oauth_state_take(Store& store, std::string_view state_hash);
+
+struct ClientIdentity {
+    std::string id;
+    std::string secret = {};  // empty for a public client
+};
+
+// One for each authorization server.
+std::optional<ClientIdentity> read_mcp_client(Store& store, std::string_view issuer);
+void store_mcp_client_save(Store& store, std::string_view issuer, const ClientIdentity& client);
+void store_mcp_client_delete(Store& store, std::string_view issuer);
+
+}  // namespace tavro

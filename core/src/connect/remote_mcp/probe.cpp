@@ -1,0 +1,69 @@
+#include "remote_mcp/probe.h"
+
+#include <spdlog/spdlog.h>
+
+#include "base/time.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr std::int64_t kOldestProbe = 86'399;
+
+constexpr std::pair<const char*, std::string ProviderMeta::*> kTexts[] = {
+    {"kind", &ProviderMeta::kind},
+    {"issuer", &ProviderMeta::issuer},
+    {"authorization_endpoint", &ProviderMeta::authorization_endpoint},
+    {"token_endpoint", &ProviderMeta::token_endpoint},
+    {"registration_endpoint", &ProviderMeta::registration_endpoint},
+    {"revocation_endpoint", &ProviderMeta::revocation_endpoint},
+    {"resource", &ProviderMeta::resource},
+};
+
+Json provider_meta_to_json(const ProviderMeta& meta) {
+    Json json;
+    for (const auto& [name, text] : kTexts) json[name] = meta.*text;
+    json.update({{"scopes", meta.scopes}, {"cimd", meta.cimd}, {"iss_param", meta.iss_param}});
+    return json;
+}
+
+ProviderMeta provider_meta_from_json(JsonView json) {
+    ProviderMeta meta{
+        .kind = "", .scopes = json.texts("scopes"), .cimd = json.flag("cimd"), .iss_param = json.flag("iss_param")};
+    for (const auto& [name, text] : kTexts) meta.*text = json.text(name);
+    return meta;
+}
+
+std::optional<ProviderMeta> read_mcp_probe(Store& store, const std::string& address) try {
+    const auto text = store_reader(store)->find<std::string>(
+        "SELECT result FROM _tavro_mcp_probe WHERE url=? AND at >= ?", address, unix_seconds() - kOldestProbe);
+    const auto json = parse_json(text.value_or(""));
+    return json ? std::optional(provider_meta_from_json(*json)) : std::nullopt;
+} catch (const Error& error) {
+    spdlog::warn("the stored probe of an MCP server is not read: {}", error.what());
+    return std::nullopt;
+}
+
+void store_mcp_probe_save(Store& store, const std::string& address, const ProviderMeta& meta) try {
+    with_writer(store, "system", [&](db::Connection& db) {
+        db.run("INSERT OR REPLACE INTO _tavro_mcp_probe(url, at, result) VALUES(?,?,?)", address, unix_seconds(),
+               json_text(provider_meta_to_json(meta)));
+    });
+} catch (const Error& error) {
+    spdlog::warn("the probe of an MCP server is not stored: {}", error.what());
+}
+
+}  // namespace
+
+ProviderMeta probe_mcp_server(const AuthClient& client, ServerNotes& notes, Store& store, const std::string& address,
+                              bool force) {
+    if (auto cached = force ? std::nullopt : read_mcp_probe(store, address)) return std::move(*cached);
+    auto [meta, failure] = discover_provider(client, address);
+    // A stop of this server cuts the requests, which makes any other server look as if it published nothing.
+    if (client.cancelled()) return {"unreachable"};
+    notes.record_server_failure(address, failure);
+    if (meta.kind != "error" && meta.kind != "unreachable") store_mcp_probe_save(store, address, meta);
+    return std::move(meta);
+}
+
+}  // namespace tavro

@@ -1,0 +1,114 @@
+#include "remote_mcp/server_connector.h"
+
+#include <fmt/format.h>
+
+#include "base/text.h"
+#include "connectors/addresses.h"
+#include "connectors/connections.h"
+#include "connectors/definitions.h"
+#include "govern/recheck.h"
+#include "remote_mcp/state.h"
+#include "remote_mcp/status_texts.h"
+#include "store/registry.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr std::size_t kLongestHostName = 30;
+
+std::string host_identifier(std::string_view address) {
+    return identifier_from_text(host_of(address).value_or(""), kLongestHostName);
+}
+
+bool belongs_to(const Connector& connector, std::string_view address) {
+    const auto own = JsonView(connector.spec).maybe_text("mcp_url");
+    return own && origin_of(*own) == origin_of(address);
+}
+
+bool signs_in_from_window(JsonView spec) { return spec["auth"].text("kind") == "mcp_oauth"; }
+
+// A connector needs a stream, and no tool has been brought in yet.
+Json mcp_connector_spec(const std::string& address) {
+    const auto name = "probe_" + host_identifier(address);
+    const Json placeholder = {{"name", name},
+                              {"target_table", name},
+                              {"key_columns", {"id"}},
+                              {"mapping", {{"id", "id"}}},
+                              {"code", "function run(ctx) {}"}};
+    return {{"mcp_url", address}, {"secrets", Json::array()}, {"streams", Json::array({placeholder})}};
+}
+
+Json overview_entry(db::Connection& db, const Connector& connector) {
+    const Json record = McpState(db, connector.name, kDefaultConnection).record();
+    const auto label = mcp_server_label(connector.name, connector.spec);
+    const auto sentence = mcp_state_sentence(label, record);
+    return {{"id", connector.name},
+            {"url", member(connector.spec, "mcp_url")},
+            {"name", label},
+            {"state", member(record, "state")},
+            {"last_read_at", member(record, "last_read_at")},
+            {"last_ok_at", member(record, "last_ok_at")},
+            {"sentence", sentence ? Json(*sentence) : Json()}};
+}
+
+}  // namespace
+
+std::string identifier_from_text(std::string_view text, std::size_t longest) {
+    auto name = ascii_words(text);
+    if (name.empty() || name.front() <= '9') name.insert(0, "s");
+    return name.substr(0, longest);
+}
+
+std::string mcp_connector_name(std::string_view address) { return "mcp_" + host_identifier(address); }
+
+std::optional<ConnectionSnapshot> mcp_server_connection(Store& store, std::string_view address) {
+    auto db = store_reader(store);
+    const db::Transaction one_moment(*db);
+    const auto connector = find_connector(*db, mcp_connector_name(address));
+    if (!connector || !belongs_to(*connector, address)) return std::nullopt;
+    return read_connection(*db, connector->name, kDefaultConnection);
+}
+
+std::optional<Connector> claim_mcp_connector(Store& store, std::string_view address) {
+    auto connector = find_connector(*store_reader(store), mcp_connector_name(address));
+    if (connector && !belongs_to(*connector, address)) refuse_other_address(connector->name);
+    return connector;
+}
+
+void refuse_other_address(std::string_view connector) {
+    throw Error(fmt::format("the connector '{}' already reads another address", connector));
+}
+
+bool mcp_signed_in(TokenCache& tokens, Store& store, std::string_view address) {
+    const auto connection = mcp_server_connection(store, address);
+    return connection && signs_in_from_window(connection->spec()) &&
+           is_connected(tokens, connection_key(store, *connection), connection->spec(), connection->secrets);
+}
+
+Person local_owner() { return {.email = std::string(kLocalOwner), .rights = {"read", "write", "schema"}}; }
+
+void mcp_connector_from_sign_in(LiveConnectors& live, Store& store, const std::string& address,
+                                std::stop_token cancel) {
+    auto connector = claim_mcp_connector(store, address)
+                         .value_or(Connector{.name = mcp_connector_name(address),
+                                             .spec = mcp_connector_spec(address),
+                                             .description = "Signed in from the window (company server)"});
+    if (signs_in_from_window(connector.spec) && JsonView(connector.spec).text("mcp_url") == trim(address)) return;
+    connector.spec["mcp_url"] = address;
+    connector.spec["auth"] = {{"kind", "mcp_oauth"}};
+    connector_define(live, store, local_owner(), connector.name, connector.spec, connector.description,
+                     std::move(cancel), connector.version);
+    recheck_active_policies(store);
+}
+
+Json mcp_connectors_overview(Store& store) {
+    auto db = store_reader(store);
+    const db::Transaction one_moment(*db);
+    Json entries = Json::array();
+    for (const auto& connector : all_connectors(*db))
+        if (signs_in_from_window(connector.spec)) entries.push_back(overview_entry(*db, connector));
+    return {{"connections", std::move(entries)}};
+}
+
+}  // namespace tavro

@@ -1,0 +1,94 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <stop_token>
+#include <string>
+#include <string_view>
+
+#include "base/blocking_pool.h"
+#include "base/cancel.h"
+#include "base/error.h"
+#include "base/json.h"
+#include "net/client.h"
+
+// The client of a remote MCP server, over the Streamable HTTP transport. Nothing is retried.
+namespace tavro {
+
+// The server answered 401 or 403.
+class McpRefusal : public Error {
+  public:
+    explicit McpRefusal(int status);
+    int status() const { return status_; }
+
+  private:
+    int status_;
+};
+
+// These read an error's text, because a failure reaches the end of a run as the text that its script threw.
+bool tells_of_no_answer(std::string_view error);
+bool tells_of_refused_credentials(std::string_view error);
+
+// What the first request of a session, and of a probe, says of this client.
+Json mcp_initialize_params();
+Json mcp_rpc_request(std::uint64_t id, std::string_view method, Json params);
+inline constexpr const char* kMcpAccept = "application/json, text/event-stream";
+
+// Tells servers that their sessions have ended, on threads of its own. Nobody waits for that: its own end cuts the
+// requests that are under way.
+class McpSessionCloser {
+  public:
+    explicit McpSessionCloser(net::HttpClient& http) : http_(http) {}
+    ~McpSessionCloser() { cut_.raise(); }
+
+    void close_mcp_session(std::string url, net::Headers headers);
+
+  private:
+    static constexpr std::size_t kMostAtOnce = 32;
+
+    net::HttpClient& http_;
+    CancelFlag cut_;
+    BlockingPool threads_{kMostAtOnce};
+};
+
+// One session with one server, for one thread at a time.
+class McpClientSession {
+  public:
+    struct Options {
+        std::string url;
+        net::Headers credentials;  // sent with every request
+        // Hides the secrets in what an error quotes of the server.
+        std::function<std::string(std::string_view)> mask;
+        std::stop_token cancel;
+    };
+
+    McpClientSession(net::HttpClient& http, McpSessionCloser& closer, Options options)
+        : http_(http), closer_(closer), options_(std::move(options)) {}
+    // Hands the session to the closer, also one whose opening failed halfway.
+    ~McpClientSession();
+    McpClientSession(const McpClientSession&) = delete;
+    McpClientSession& operator=(const McpClientSession&) = delete;
+
+    // Comes before the other two, once.
+    void open();
+    // The descriptions of the first 20 pages, as the server sent them.
+    Json list_tools();
+    // The result as the server sent it.
+    Json call_tool(std::string_view name, Json arguments);
+
+  private:
+    Json mcp_rpc_call(std::string_view method, Json params);
+    net::Response mcp_rpc_post(const Json& message);
+    net::Headers request_headers() const;
+    bool take_head(const net::Response& head);
+
+    net::HttpClient& http_;
+    McpSessionCloser& closer_;
+    const Options options_;
+    std::optional<std::string> protocol_version_;  // absent while the server agrees to ours
+    std::optional<std::string> session_id_;
+    std::uint64_t counter_ = 0;
+};
+
+}  // namespace tavro

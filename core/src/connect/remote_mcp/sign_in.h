@@ -1,0 +1,51 @@
+#pragma once
+
+#include <stop_token>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "connectors/live_connectors.h"
+#include "net/client.h"
+#include "net/url.h"
+#include "remote_mcp/server_notes.h"
+#include "store/store.h"
+
+// A person's sign-in to a remote MCP server: an authorization code with PKCE, through their browser.
+namespace tavro {
+
+class GatewayLink;
+
+struct SignInServices {
+    net::HttpClient& http;
+    LiveConnectors& connectors;
+    ServerNotes& notes;
+    Store& store;
+    std::stop_token cancel;
+};
+
+// The authorization server offers no way to get a client identity.
+class NeedsSetup : public Error {
+  public:
+    NeedsSetup() : Error("Needs setup by Tavro: this server does not offer an automatic sign-in yet.") {}
+};
+
+// Answers {authorization_url, kind, expires_in}. The browser returns through the vendor's account service, which is why
+// the link must be signed in; it is null outside local mode.
+Json start_mcp_sign_in(const SignInServices& services, GatewayLink* link, const std::string& address);
+
+struct SignInEnd {
+    net::Response page;
+    std::string_view outcome;  // "ok", "cancelled", "refused" or "unreachable"
+};
+
+// Takes the query of the browser's return. Its `state` is the only key, and is spent whatever the outcome.
+SignInEnd finish_mcp_sign_in(const SignInServices& services, const net::FormFields& query);
+
+// Where the authorization server sends the browser.
+std::string mcp_redirect_uri();
+
+// The scopes to ask for: those that look like reading, else those that look harmless, and "offline_access".
+std::vector<std::string> sign_in_scopes(const std::vector<std::string>& offered);
+
+}  // namespace tavro

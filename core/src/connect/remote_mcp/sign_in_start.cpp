@@ -1,0 +1,154 @@
+#include <fmt/format.h>
+#include <spdlog/spdlog.h>
+
+#include <algorithm>
+
+#include "base/env.h"
+#include "base/text.h"
+#include "base/vendor.h"
+#include "link/gateway_link.h"
+#include "link/pkce.h"
+#include "net/public_address.h"
+#include "remote_mcp/pending_sign_ins.h"
+#include "remote_mcp/probe.h"
+#include "remote_mcp/server_connector.h"
+#include "remote_mcp/sign_in.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr std::size_t kVerifierBytes = 48, kStateBytes = 32, kLongestClientId = 499;
+constexpr const char* kOfflineAccess = "offline_access";
+
+std::string cimd_url() { return env_or("TAVRO_CIMD_URL", account_service_address() + "/oauth/client-metadata.json"); }
+
+bool holds_any(std::string_view text, std::initializer_list<std::string_view> words) {
+    return std::ranges::any_of(words, [&](std::string_view word) { return text.find(word) != text.npos; });
+}
+
+bool scope_is_safe(const std::string& scope) {
+    return !holds_any(lower(scope), {"write", "admin", "delete", "manage"});
+}
+
+bool scope_is_read(const std::string& scope) {
+    const auto name = lower(scope);
+    return scope_is_safe(scope) &&
+           (name == "read" || name == "view" || name.ends_with(":read") || name.ends_with(".read") ||
+            name.ends_with(":view") || holds_any(name, {"readonly", "read_only"}));
+}
+
+void require_oauth(std::string_view kind) {
+    if (kind == "oauth_auto" || kind == "oauth_preregistered_known") return;
+    if (kind == "needs_setup") throw NeedsSetup();
+    if (kind == "none") throw Error("this server needs no sign-in");
+    if (kind == "token") throw Error("this server expects a token typed in the window");
+    throw Error("this server could not be reached or does not follow the sign-in rules");
+}
+
+Json registration_answer(const AuthClient& client, const net::Url& endpoint) try {
+    return client.post_provider_json(endpoint, {{"client_name", "Tavro"},
+                                                {"client_uri", vendor::kWebSite},
+                                                {"redirect_uris", {mcp_redirect_uri()}},
+                                                {"grant_types", {"authorization_code", "refresh_token"}},
+                                                {"response_types", {"code"}},
+                                                {"token_endpoint_auth_method", "none"}});
+} catch (const net::ClientError&) {
+    throw Error("the provider could not be reached to register Tavro");
+} catch (const Error&) {
+    throw Error("the provider refused to register Tavro");
+}
+
+ClientIdentity registered_client(const AuthClient& client, Store& store, const ProviderMeta& meta) {
+    if (auto known = read_mcp_client(store, meta.issuer)) return std::move(*known);
+    const Json answer = registration_answer(client, client.oauth_check_provider_address(meta.registration_endpoint));
+    const ClientIdentity identity{JsonView(answer).text("client_id"), JsonView(answer).text("client_secret")};
+    if (identity.id.empty() || char_count(identity.id) > kLongestClientId)
+        throw Error("the provider gave no client id");
+    try {
+        store_mcp_client_save(store, meta.issuer, identity);
+    } catch (const Error& error) {
+        spdlog::warn("a registered client is not stored, so the next sign-in registers again: {}", error.what());
+    }
+    return identity;
+}
+
+ClientIdentity client_identity(const AuthClient& client, Store& store, const ProviderMeta& meta) {
+    if (meta.cimd) return {cimd_url()};
+    if (!meta.registration_endpoint.empty()) return registered_client(client, store, meta);
+    if (auto id = builtin_client_id(meta.issuer)) return {std::move(*id)};
+    throw NeedsSetup();
+}
+
+std::string service_refusal(std::string_view address, int status) {
+    if (address.starts_with("https://") || address.starts_with("http://"))
+        address.remove_prefix(address.find("//") + 2);
+    const auto host = without_trailing_slashes(address);
+    if (status == 401)
+        return fmt::format(
+            "Your Tavro sign-in is not valid for {} (HTTP 401). Sign out of Tavro in Settings and sign in again.",
+            host);
+    if (status == 404)
+        return fmt::format("The Tavro service at {} does not have company-server sign-in yet (HTTP 404).", host);
+    return fmt::format("The Tavro service at {} refused the sign-in request (HTTP {}).", host, status);
+}
+
+// By this hash the account service knows to which machine the returning browser belongs.
+void announce_state(GatewayLink* link, const std::string& state_hash) {
+    if (env("TAVRO_OAUTH_SKIP_SERVICE") == "1" && net::local_addresses_allowed()) return;
+    const auto token = link ? link->account().access_token() : "";
+    if (token.empty()) throw Error("Sign in to Tavro first.");
+    const auto& service = link->account().service();
+    const auto answer = service.send({"POST", "/oauth/mcp/states", token, {{"state_hash", state_hash}}});
+    if (!answer) throw Error("The Tavro service is not reachable.");
+    if (answer->status / 100 != 2) throw Error(service_refusal(service.address(), answer->status));
+}
+
+net::FormFields authorization_query(const ProviderMeta& meta, const std::string& client_id, const std::string& state,
+                                    const std::string& challenge) {
+    net::FormFields query = {
+        {"response_type", "code"},  {"client_id", client_id},      {"redirect_uri", mcp_redirect_uri()},
+        {"state", state},           {"code_challenge", challenge}, {"code_challenge_method", "S256"},
+        {"resource", meta.resource}};
+    if (const auto scopes = sign_in_scopes(meta.scopes); !scopes.empty())
+        query.emplace_back("scope", join(scopes, " "));
+    return query;
+}
+
+}  // namespace
+
+Json start_mcp_sign_in(const SignInServices& services, GatewayLink* link, const std::string& address) {
+    const AuthClient client(services.http, services.cancel);
+    const auto meta = probe_mcp_server(client, services.notes, services.store, address);
+    require_oauth(meta.kind);
+    claim_mcp_connector(services.store, address);
+    services.notes.record_sign_in_outcome(address, std::nullopt);
+
+    const auto identity = client_identity(client, services.store, meta);
+    const auto pkce = make_pkce(kVerifierBytes);
+    const auto state = random_token(kStateBytes);
+    const auto state_hash = hex(sha256(state));
+    announce_state(link, state_hash);
+    const auto endpoint = client.oauth_check_provider_address(meta.authorization_endpoint);
+    const McpGrant grant{identity.id,         identity.secret, meta.issuer,
+                         meta.token_endpoint, meta.resource,   meta.revocation_endpoint};
+    store_mcp_oauth_state_save(services.store, state_hash, {address, pkce.verifier, grant, meta.iss_param});
+
+    const auto url = endpoint.with_query_fields(authorization_query(meta, identity.id, state, pkce.challenge));
+    return {{"authorization_url", url.text()}, {"kind", meta.kind}, {"expires_in", kSignInSeconds}};
+}
+
+std::string mcp_redirect_uri() {
+    return without_trailing_slashes(env_or("TAVRO_OAUTH_CALLBACK_BASE", account_service_address())) +
+           "/oauth/mcp/callback";
+}
+
+std::vector<std::string> sign_in_scopes(const std::vector<std::string>& offered) {
+    std::vector<std::string> chosen;
+    std::ranges::copy_if(offered, std::back_inserter(chosen), scope_is_read);
+    if (chosen.empty()) std::ranges::copy_if(offered, std::back_inserter(chosen), scope_is_safe);
+    if (contains(offered, kOfflineAccess) && !contains(chosen, kOfflineAccess)) chosen.emplace_back(kOfflineAccess);
+    return chosen;
+}
+
+}  // namespace tavro

@@ -1,0 +1,152 @@
+#include "remote_mcp/state.h"
+
+#include <fmt/format.h>
+#include <spdlog/spdlog.h>
+
+#include <algorithm>
+#include <map>
+
+#include "base/text.h"
+#include "base/time.h"
+#include "connectors/stream_progress.h"
+
+namespace tavro {
+
+namespace {
+
+// The values stand among the states of streams, under names that no stream can have.
+constexpr const char *kRecordKey = "__mcp_conn", *kSnapshotKey = "__mcp_tools", *kDriftKey = "__mcp_drift";
+
+constexpr std::int64_t kMostCountedFailures = 1'000'000'000;
+constexpr std::size_t kFingerprintDigits = 12;
+
+// An event moves the state by the first of its rows that fits. Without one the state stays.
+struct Move {
+    McpEvent event;
+    std::string_view from;  // empty: any state
+    std::string_view to;
+    std::int64_t least_fails = 0;
+};
+constexpr Move kMoves[] = {
+    {McpEvent::ok, "unreachable", "connected"},
+    {McpEvent::failed, "connected", "unreachable", 3},
+    {McpEvent::tools_changed, "connected", "tools_changed"},
+    {McpEvent::tools_changed, "unreachable", "tools_changed"},
+    {McpEvent::reviewed, "tools_changed", "connected"},
+    {McpEvent::signed_in, "", "connected"},
+    {McpEvent::needs_sign_in, "disconnected", "disconnected"},
+    {McpEvent::needs_sign_in, "", "needs_sign_in"},
+    {McpEvent::disconnected, "", "disconnected"},
+};
+
+// What an event sets besides the state.
+Json noted_members(McpEvent event, JsonView record, const Json& drift) {
+    const auto now = rfc3339_text();
+    switch (event) {
+        case McpEvent::ok:
+            return {{"fails", 0}, {"last_read_at", now}, {"last_ok_at", now}};
+        case McpEvent::failed:
+            return {{"fails", record.count("fails", 0, kMostCountedFailures) + 1}, {"last_read_at", now}};
+        case McpEvent::tools_changed:
+        case McpEvent::reviewed:
+            return {{"drift", drift}};
+        case McpEvent::signed_in:
+            return {{"fails", 0}, {"drift", nullptr}};
+        default:
+            return Json::object();
+    }
+}
+
+void move_state(Json& record, McpEvent event) {
+    const auto state = JsonView(record).maybe_text("state").value_or("connected");
+    const auto fails = JsonView(record).count("fails", 0);
+    const auto move = std::ranges::find_if(kMoves, [&](const Move& row) {
+        return row.event == event && (row.from.empty() || row.from == state) && fails >= row.least_fails;
+    });
+    if (move != std::end(kMoves)) record["state"] = move->to;
+}
+
+// From a tool's name to its fingerprint.
+using ToolSnapshot = std::map<std::string, std::string>;
+
+std::string fingerprint(JsonView tool) {
+    const auto text = fmt::format("{}|{}|{}", json_text(tool.json("description")), json_text(tool.json("inputSchema")),
+                                  json_text(tool.json("annotations")));
+    return hex(sha256(text)).substr(0, kFingerprintDigits);
+}
+
+ToolSnapshot mcp_tool_snapshot(const Json& tools) {
+    ToolSnapshot snapshot;
+    for (JsonView tool : tools)
+        if (const auto name = tool.maybe_text("name")) snapshot[*name] = fingerprint(tool);
+    return snapshot;
+}
+
+bool is_snapshot(const Json& stored) { return stored.is_object() && std::ranges::all_of(stored, &Json::is_string); }
+
+Json mcp_tool_drift(const ToolSnapshot& previous, const ToolSnapshot& current) {
+    if (previous == current) return nullptr;
+    std::vector<std::string> added, removed, changed;
+    for (const auto& [name, print] : current) {
+        const auto before = previous.find(name);
+        if (before == previous.end()) {
+            added.push_back(name);
+        } else if (before->second != print) {
+            changed.push_back(name);
+        }
+    }
+    for (const auto& [name, print] : previous)
+        if (!current.contains(name)) removed.push_back(name);
+    return {{"new", added}, {"removed", removed}, {"changed", changed}};
+}
+
+}  // namespace
+
+Json McpState::record() const {
+    Json stored = read(kRecordKey);
+    return stored.is_object() ? stored : Json{{"state", "connected"}, {"fails", 0}};
+}
+
+void McpState::apply(McpEvent event, const Json& drift) {
+    Json changed = record();
+    changed.update(noted_members(event, changed, drift));
+    move_state(changed, event);
+    save(kRecordKey, changed);
+}
+
+bool McpState::has_snapshot() const { return is_snapshot(read(kSnapshotKey)); }
+
+Json McpState::drift_of(const Json& tools) const {
+    const Json stored = read(kSnapshotKey);
+    return is_snapshot(stored) ? mcp_tool_drift(stored.get<ToolSnapshot>(), mcp_tool_snapshot(tools)) : Json();
+}
+
+void McpState::save_snapshot(const Json& tools) { save(kSnapshotKey, mcp_tool_snapshot(tools)); }
+
+void McpState::save_drift(const Json& drift) { save(kDriftKey, drift.is_null() ? Json::object() : drift); }
+
+Json McpState::read(const char* key) const {
+    return parse_json(stream_state_read(db_, {connector_, key, connection_}).value_or("")).value_or(nullptr);
+}
+
+void McpState::save(const char* key, const Json& value) {
+    store_stream_state_save(db_, {connector_, key, connection_}, json_text(value));
+}
+
+void update_mcp_state(Store& store, const ConnectionSnapshot& snapshot, const std::function<void(McpState&)>& update) {
+    try {
+        with_writer(store, "system", [&](db::Connection& db) {
+            if (!still_current(db, snapshot)) return;
+            McpState state(db, snapshot.connector.name, snapshot.connection);
+            update(state);
+        });
+    } catch (const db::Error& error) {
+        spdlog::warn("the state of {} is not stored: {}", snapshot.connector.name, error.what());
+    }
+}
+
+void mcp_state_set(Store& store, const ConnectionSnapshot& snapshot, McpEvent event) {
+    update_mcp_state(store, snapshot, [&](McpState& state) { state.apply(event); });
+}
+
+}  // namespace tavro

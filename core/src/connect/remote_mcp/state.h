@@ -1,0 +1,45 @@
+#pragma once
+
+#include <functional>
+#include <string_view>
+
+#include "connectors/connection_snapshot.h"
+
+// What is stored of a connection to a remote MCP server: whether the server was last reached, and what it offered.
+namespace tavro {
+
+enum class McpEvent { ok, failed, tools_changed, reviewed, signed_in, needs_sign_in, disconnected };
+
+// The stored values of one connection. Changes need the writer's connection.
+class McpState {
+  public:
+    McpState(db::Connection& db, std::string_view connector, std::string_view connection)
+        : db_(db), connector_(connector), connection_(connection) {}
+
+    // {state, fails, last_read_at, last_ok_at, drift}. A server of which nothing is stored is "connected".
+    Json record() const;
+    // `drift` comes with `tools_changed`.
+    void apply(McpEvent event, const Json& drift = nullptr);
+
+    // The snapshot is the list of tools that somebody last accepted, with a fingerprint for each.
+    bool has_snapshot() const;
+    // {new, removed, changed} against the snapshot; null when they agree or there is no snapshot.
+    Json drift_of(const Json& tools) const;
+    void save_snapshot(const Json& tools);
+    // The drift that nobody has looked at, which the health report lists; null for none.
+    void save_drift(const Json& drift);
+
+  private:
+    Json read(const char* key) const;
+    void save(const char* key, const Json& value);
+
+    db::Connection& db_;
+    const std::string connector_, connection_;
+};
+
+// Reads, changes and writes in one transaction, unless the connection has since been removed or led elsewhere. A
+// failure of the database is logged: the operation that learned something of the server still answers.
+void update_mcp_state(Store& store, const ConnectionSnapshot& snapshot, const std::function<void(McpState&)>& update);
+void mcp_state_set(Store& store, const ConnectionSnapshot& snapshot, McpEvent event);
+
+}  // namespace tavro

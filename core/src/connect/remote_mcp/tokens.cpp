@@ -1,0 +1,160 @@
+#include "remote_mcp/tokens.h"
+
+#include <spdlog/spdlog.h>
+
+#include <algorithm>
+
+#include "connectors/connection_changes.h"
+#include "remote_mcp/auth_requests.h"
+#include "remote_mcp/server_connector.h"
+#include "remote_mcp/state.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr double kUsualLifetime = 3600, kLongestLifetime = 365 * 24 * 3600, kLongestMargin = 20;
+constexpr std::chrono::seconds kRevocationLimit{5};
+constexpr std::string_view kFinalRefusals[] = {"invalid_grant", "invalid_client", "unauthorized"};
+
+constexpr std::pair<const char*, std::string McpGrant::*> kGrantSecrets[] = {
+    {"__client_id", &McpGrant::client_id}, {"__client_secret", &McpGrant::client_secret},
+    {"__issuer", &McpGrant::issuer},       {"__token_endpoint", &McpGrant::token_endpoint},
+    {"__resource", &McpGrant::resource},   {"__revocation_endpoint", &McpGrant::revocation_endpoint},
+};
+
+McpGrant grant_in(const ConnectorSecrets& secrets) {
+    McpGrant grant;
+    for (const auto& [name, text] : kGrantSecrets) grant.*text = secret_value(secrets, name);
+    return grant;
+}
+
+// The secrets as they are now: another call may have replaced the snapshot's refresh token.
+ConnectorSecrets current_secrets(db::Connection& db, const ConnectionSnapshot& connection) {
+    std::optional<db::Transaction> one_moment;
+    if (!db.in_transaction()) one_moment.emplace(db);
+    require_current(db, connection);
+    return connection_secrets(db, connection.connector.name, connection.connection);
+}
+
+// The token's value is empty when the provider refuses for good.
+AccessToken refresh_grant(const AuthClient& client, const McpGrant& grant, const std::string& refresh_token) {
+    if (refresh_token.empty() || grant.token_endpoint.empty() || grant.client_id.empty()) return {};
+    net::FormFields fields = {
+        {"grant_type", "refresh_token"}, {"refresh_token", refresh_token}, {"client_id", grant.client_id}};
+    if (!grant.resource.empty()) fields.emplace_back("resource", grant.resource);
+    if (!grant.client_secret.empty()) fields.emplace_back("client_secret", grant.client_secret);
+    try {
+        const Json answer = client.provider_token_request(grant.token_endpoint, fields);
+        return mcp_tokens_in(answer);
+    } catch (const Error& error) {
+        const std::string_view text = error.what();
+        if (std::ranges::none_of(kFinalRefusals, [&](auto code) { return text.find(code) != text.npos; })) throw;
+        return {};
+    }
+}
+
+AccessToken refresh(const AuthClient& client, Store& store, const ConnectionSnapshot& connection) {
+    const auto secrets = current_secrets(*store_reader(store), connection);
+    const auto used = secret_value(secrets, kRefreshToken);
+    auto token = refresh_grant(client, grant_in(secrets), used);
+    if (token.value.empty()) {
+        // This is recorded within the turn, so that it cannot follow the record of a new sign-in.
+        mcp_state_set(store, connection, McpEvent::needs_sign_in);
+        throw SignInAgain();
+    }
+    if (token.refresh_token.empty() || token.refresh_token == used) return token;
+    with_writer(store, "system", [&](db::Connection& db) {
+        if (secret_value(current_secrets(db, connection), kRefreshToken) != used) refuse_outdated(connection);
+        connection_secrets_merge(db, connection.connector.name, connection.connection,
+                                 {{kRefreshToken, token.refresh_token}});
+    });
+    return token;
+}
+
+void store_sign_in(db::Connection& db, const ConnectionSnapshot& connection, const McpGrant& grant,
+                   const std::string& refresh_token) {
+    auto secrets = current_secrets(db, connection);
+    secrets[kRefreshToken] = refresh_token;
+    for (const auto& [name, text] : kGrantSecrets) secrets[name] = grant.*text;
+    std::erase_if(secrets, [](const auto& secret) { return secret.second.empty(); });
+    connection_secrets_delete(db, connection.connector.name, connection.connection);
+    store_entered_secrets(db, connection.connector, connection.connection, secrets);
+    McpState(db, connection.connector.name, connection.connection).apply(McpEvent::signed_in);
+}
+
+bool revoke(const AuthClient& client, const ConnectorSecrets& secrets) {
+    const auto grant = grant_in(secrets);
+    const auto token = secret_value(secrets, kRefreshToken);
+    if (token.empty() || grant.revocation_endpoint.empty()) return false;
+    net::FormFields fields = {{"token", token}, {"token_type_hint", "refresh_token"}};
+    if (!grant.client_id.empty()) fields.emplace_back("client_id", grant.client_id);
+    try {
+        const auto url = client.oauth_check_provider_address(grant.revocation_endpoint);
+        return client.post_form_for_head(url, fields, kRevocationLimit).status / 100 == 2;
+    } catch (const Error& error) {
+        spdlog::debug("a refresh token is not revoked: {}", error.what());
+        return false;
+    }
+}
+
+// Tells whether the provider revoked the token.
+bool disconnect(const AuthClient& client, Store& store, const std::string& address) {
+    const auto connection = mcp_server_connection(store, address);
+    if (!connection) return false;
+    const bool revoked = revoke(client, connection->secrets);
+    with_writer(store, "system", [&](db::Connection& db) {
+        if (connection->exists) require_current(db, *connection);
+        connection_secrets_delete(db, connection->connector.name, connection->connection);
+        McpState(db, connection->connector.name, connection->connection).apply(McpEvent::disconnected);
+    });
+    return revoked;
+}
+
+}  // namespace
+
+AccessToken mcp_tokens_in(JsonView answer) {
+    const double lifetime = std::min(answer.maybe_number("expires_in").value_or(kUsualLifetime), kLongestLifetime);
+    // A token is replaced early, so that it does not end on its way to the server.
+    const double kept = std::max(lifetime - std::min(lifetime / 5, kLongestMargin), 1.);
+    return {answer.text("access_token"), deadline_after(std::chrono::duration<double>(kept)),
+            answer.text("refresh_token")};
+}
+
+AccessToken McpTokens::oauth_refresh_token(const ConnectionSnapshot& connection) const {
+    const auto request = [&http = http_, &store = store_, connection](std::stop_token cut) {
+        return refresh({http, std::move(cut)}, store, connection);
+    };
+    return cache_.token({connection_key(store_, connection), sign_in_basis(connection), request}, std::nullopt,
+                        cancel_);
+}
+
+void McpTokens::save_sign_in(const ConnectionSnapshot& connection, const McpGrant& grant,
+                             const AccessToken& token) const {
+    const auto request = [&store = store_, connection, grant, token](std::stop_token) {
+        with_writer(store, "system",
+                    [&](db::Connection& db) { store_sign_in(db, connection, grant, token.refresh_token); });
+        return token;
+    };
+    cache_.renew({connection_key(store_, connection), sign_in_basis(connection), request}, cancel_);
+}
+
+Json McpTokens::disconnect_mcp_server(std::string_view address) const {
+    const auto revoked = std::make_shared<bool>(false);
+    if (const auto connection = mcp_server_connection(store_, address)) {
+        // The token that the turn leaves in the cache is used up. Its empty basis is no caller's, so none waits for it.
+        const auto request = [&http = http_, &store = store_, own = std::string(address),
+                              revoked](std::stop_token cut) {
+            *revoked = disconnect({http, std::move(cut)}, store, own);
+            return AccessToken{"", Deadline::min()};
+        };
+        cache_.renew({connection_key(store_, *connection), Digest(), request}, cancel_);
+    }
+    return {{"disconnected", true}, {"revoked_at_provider", *revoked}};
+}
+
+bool has_mcp_sign_in(const ConnectionSnapshot& connection) {
+    return connection.auth().text("kind") == "mcp_oauth" && !grant_in(connection.secrets).client_id.empty();
+}
+
+}  // namespace tavro

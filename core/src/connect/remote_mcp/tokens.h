@@ -1,0 +1,61 @@
+#pragma once
+
+#include <stop_token>
+#include <string>
+#include <string_view>
+
+#include "base/error.h"
+#include "connectors/connection_snapshot.h"
+#include "connectors/token_cache.h"
+#include "net/client.h"
+
+// The tokens of a sign-in to a remote MCP server. The access token lives in the cache alone, the rest among the
+// connection's secrets. Refresh, sign-in and disconnect take the connection's turn in the cache, so none undoes
+// another.
+namespace tavro {
+
+// The connection gets no token until the person signs in again. Its stored state says so by now.
+class SignInAgain : public Error {
+  public:
+    SignInAgain() : Error("the sign-in has ended") {}
+};
+
+// What a later refresh or revocation needs. A text that the sign-in lacks is empty.
+struct McpGrant {
+    std::string client_id;
+    std::string client_secret;
+    std::string issuer;
+    std::string token_endpoint;
+    std::string resource;
+    std::string revocation_endpoint;
+};
+
+// The tokens of a token endpoint's answer, each empty when it is missing.
+AccessToken mcp_tokens_in(JsonView answer);
+
+class McpTokens {
+  public:
+    McpTokens(net::HttpClient& http, TokenCache& cache, Store& store, std::stop_token cancel)
+        : http_(http), cache_(cache), store_(store), cancel_(std::move(cancel)) {}
+
+    // The cached access token, or a new one for the refresh token. Every Error but SignInAgain may pass by itself.
+    AccessToken oauth_refresh_token(const ConnectionSnapshot& connection) const;
+
+    // Replaces the whole of the connection's earlier sign-in, and records that it is signed in.
+    void save_sign_in(const ConnectionSnapshot& connection, const McpGrant& grant, const AccessToken& token) const;
+
+    // Revokes the refresh token where the provider offers that, and deletes the secrets of the address's connection.
+    // The connector and its tables stay. Answers {disconnected, revoked_at_provider}.
+    Json disconnect_mcp_server(std::string_view address) const;
+
+  private:
+    net::HttpClient& http_;
+    TokenCache& cache_;
+    Store& store_;
+    const std::stop_token cancel_;
+};
+
+// True from a sign-in until a disconnect, also when its tokens have lapsed.
+bool has_mcp_sign_in(const ConnectionSnapshot& connection);
+
+}  // namespace tavro

@@ -1,0 +1,103 @@
+#include "runs/bring_in.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "connectors/connection_changes.h"
+#include "connectors/connections.h"
+#include "connectors/definitions.h"
+#include "govern/recheck.h"
+#include "provider/mcp_calls.h"
+#include "remote_mcp/auth_requests.h"
+#include "remote_mcp/server_connector.h"
+#include "runs/stream_run.h"
+#include "runs/tool_stream.h"
+
+namespace tavro {
+
+namespace {
+
+// The stored connector, or nothing while its name is free. Under another path its streams would read another server
+// than the sample did.
+std::optional<Connector> connector_reading(Store& store, std::string_view address) {
+    auto connector = claim_mcp_connector(store, address);
+    if (!connector) return std::nullopt;
+    const auto plain = [](std::string_view text) { return without_trailing_slashes(net::Url::parse(text)->target()); };
+    if (plain(JsonView(connector->spec).text("mcp_url")) != plain(address)) refuse_other_address(connector->name);
+    return connector;
+}
+
+Json sample_of(ProviderCallContext& context, const std::string& name) {
+    const Json tools = connector_mcp_list(context);
+    const auto tool =
+        std::find_if(tools.begin(), tools.end(), [&](JsonView listed) { return listed.maybe_text("name") == name; });
+    if (tool == tools.end()) throw Error("the server has no such tool");
+    if (const auto refusal = mcp_tool_read_only_check(*tool)) throw Error(*refusal);
+    return connector_mcp_call(context, name, Json::object()).structured;
+}
+
+Json new_connector_spec(const McpServerAccess& server, const Json& stream) {
+    const bool with_token = !server.token.empty();
+    return {{"mcp_url", server.address},
+            {"secrets", with_token ? Json::array({{{"name", "token"}, {"label", "Token"}}}) : Json::array()},
+            {"auth", with_token ? Json{{"kind", "bearer"}, {"secret", "token"}} : Json{{"kind", "none"}}},
+            {"streams", Json::array({stream})}};
+}
+
+void store_stream(LiveConnectors& live, Store& store, const McpServerAccess& server, const Json& stream,
+                  const std::stop_token& cancel) {
+    const auto name = mcp_connector_name(server.address);
+    if (connector_reading(store, server.address)) {
+        connector_stream_set(live, store, local_owner(), name, stream, cancel);
+    } else {
+        connector_define(live, store, local_owner(), name, new_connector_spec(server, stream),
+                         "Brought in from the window (Connect a company server)", cancel, kNoVersion);
+    }
+    recheck_active_policies(store);
+}
+
+// The lock keeps an agent from giving the connector another address between the check and the write.
+void store_token(LiveConnectors& live, Store& store, const McpServerAccess& server) {
+    const auto lock = live.lock_definitions(store.workspace());
+    connector_reading(store, server.address);
+    connector_secrets_set(live.tokens, store, mcp_connector_name(server.address), kDefaultConnection,
+                          {{"token", server.token}});
+}
+
+Json run_twice(const RunServices& services, Store& store, const std::string& connector, JsonView stream,
+               const std::stop_token& cancel) {
+    const auto run = [&](bool dry_run) {
+        const RunRequest request{
+            .key = {connector, stream.text("name"), kDefaultConnection}, .dry_run = dry_run, .advance = !dry_run};
+        return run_stream(services, store, local_owner(), request, cancel);
+    };
+    Json answer = {{"connector", connector}, {"table", stream.json("target_table")}};
+    if (const Json dry = run(true); dry["status"] != "ok") {
+        answer.update({{"status", dry["status"]}, {"error", member(dry, "error")}, {"step", "dry run"}});
+        return answer;
+    }
+    const Json real = run(false);
+    for (const char* name : {"status", "fetched", "rows_written", "complete", "error"})
+        answer[name] = member(real, name);
+    for (const auto& [column, path] : stream.object("mapping").items()) answer["columns"].push_back(column);
+    answer["key"] = stream.list("key_columns")[0];
+    return answer;
+}
+
+}  // namespace
+
+Json mcp_bring_in_tool(const RunServices& services, Store& store, const McpServerAccess& server,
+                       const std::string& tool, const std::stop_token& cancel) {
+    auto context = mcp_probe_connector(services.providers, store, server, cancel);
+    connector_reading(store, server.address);
+    const auto connector = mcp_connector_name(server.address);
+    const Json stream = stream_for_tool(connector, tool, sample_of(*context, tool));
+    // The sample's session ends before the runs open theirs.
+    context.reset();
+
+    store_stream(services.providers.connectors, store, server, stream, cancel);
+    if (!server.token.empty()) store_token(services.providers.connectors, store, server);
+    return run_twice(services, store, connector, stream, cancel);
+}
+
+}  // namespace tavro

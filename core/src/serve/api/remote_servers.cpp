@@ -1,0 +1,123 @@
+#include "api/remote_servers.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "net/answers.h"
+#include "provider/mcp_tools.h"
+#include "remote_mcp/catalog.h"
+#include "remote_mcp/probe.h"
+#include "remote_mcp/server_connector.h"
+#include "remote_mcp/sign_in.h"
+#include "remote_mcp/tokens.h"
+#include "runs/bring_in.h"
+
+namespace tavro::api {
+
+namespace {
+
+Store& default_store(RouteCall& call) { return call.server.registry.default_store(); }
+
+TokenCache& tokens(RouteCall& call) { return call.server.providers.connectors.tokens; }
+
+SignInServices sign_in_services(RouteCall& call) {
+    auto& server = call.server;
+    return {server.http, server.providers.connectors, server.mcp_notes, default_store(call), server.stop.token()};
+}
+
+std::string probed_kind(RouteCall& call, bool force) {
+    auto& server = call.server;
+    auto kind = probe_mcp_server({server.http, server.stop.token()}, server.mcp_notes, default_store(call),
+                                 call.body.text("url"), force)
+                    .kind;
+    server.telemetry.app_action("probe_result", kind);
+    return kind;
+}
+
+// Reports the operation as a usage event, with the outcome "ok" or "error".
+Json tracked(RouteCall& call, std::string_view action, const std::function<Json()>& operation) {
+    try {
+        Json answer = operation();
+        call.server.telemetry.app_action(action, "ok");
+        return answer;
+    } catch (const Error&) {
+        call.server.telemetry.app_action(action, "error");
+        throw;
+    }
+}
+
+net::Response sign_in_refusal(const Error& error, bool needs_setup) {
+    return Answer::json_response({{"error", error.what()}, {"needs_setup", needs_setup}}, 400);
+}
+
+}  // namespace
+
+Answer mcp_catalog(RouteCall& call) {
+    const auto query = net::form_decode(call.request.query);
+    // The copy must not change under somebody who pages through it.
+    if (std::ranges::count(query, "cursor", &net::FormFields::value_type::first) == 0)
+        refresh_mcp_catalog(call.server.http, default_store(call), call.server.stop.token());
+    return search_mcp_catalog(default_store(call), call.query("q"), call.query("cursor"));
+}
+
+Answer mcp_probe(RouteCall& call) { return Json{{"kind", probed_kind(call, false)}}; }
+
+Answer local_mcp_probe(RouteCall& call) {
+    const auto address = call.body.text("url");
+    const auto kind = probed_kind(call, call.body.flag("force"));
+    const auto& notes = call.server.mcp_notes;
+    const auto last = notes.last_sign_in_outcome(address);
+    return Json{{"kind", kind},
+                {"signed_in", mcp_signed_in(tokens(call), default_store(call), address)},
+                {"last", last ? Json(*last) : Json()},
+                {"why", notes.last_server_failure(address)}};
+}
+
+Answer mcp_review(RouteCall& call) {
+    return tracked(call, "mcp_review_tools", [&] {
+        return mcp_drift_review(call.server.providers, default_store(call), call.body.text("url"),
+                                call.server.stop.token());
+    });
+}
+
+Answer mcp_disconnect(RouteCall& call) {
+    return McpTokens(call.server.http, tokens(call), default_store(call), call.server.stop.token())
+        .disconnect_mcp_server(call.body.text("url"));
+}
+
+Answer mcp_connections(RouteCall& call) { return mcp_connectors_overview(default_store(call)); }
+
+Answer mcp_sign_in_start(RouteCall& call) {
+    auto& link = call.server.link;
+    try {
+        return tracked(call, "mcp_oauth_start", [&] {
+            return start_mcp_sign_in(sign_in_services(call), link ? &*link : nullptr, call.body.text("url"));
+        });
+    } catch (const NeedsSetup& refusal) {
+        call.server.telemetry.app_action("mcp_oauth", "needs_setup");
+        return sign_in_refusal(refusal, true);
+    } catch (const Error& refusal) {
+        return sign_in_refusal(refusal, false);
+    }
+}
+
+Answer mcp_sign_in_callback(RouteCall& call) {
+    if (!call.server.local) return net::status_only(404);
+    auto [page, outcome] = finish_mcp_sign_in(sign_in_services(call), net::form_decode(call.request.query));
+    call.server.telemetry.app_action("mcp_oauth", outcome);
+    return std::move(page);
+}
+
+Answer mcp_action(RouteCall& call) {
+    auto& server = call.server;
+    Store& store = default_store(call);
+    const McpServerAccess remote{std::string(trim(call.body.text("url"))), call.body.text("token")};
+    if (call.path[0] == "tools") return mcp_connector_refresh(server.providers, store, remote, server.stop.token());
+    if (call.path[0] != "bring_in") throw Error("action: tools | bring_in");
+    const Json answer =
+        mcp_bring_in_tool(server.run_services(), store, remote, call.body.text("tool"), server.stop.token());
+    server.indexers.nudge(store);
+    return answer;
+}
+
+}  // namespace tavro::api

@@ -1,0 +1,21 @@
+#pragma once
+
+#include "api/route.h"
+
+// The routes by which a person finds, connects, reviews and disconnects remote MCP servers. All of them work in the
+// default workspace.
+namespace tavro::api {
+
+Answer mcp_catalog(RouteCall& call);
+Answer mcp_probe(RouteCall& call);
+Answer local_mcp_probe(RouteCall& call);
+Answer mcp_review(RouteCall& call);
+Answer mcp_disconnect(RouteCall& call);
+Answer mcp_connections(RouteCall& call);
+Answer mcp_sign_in_start(RouteCall& call);
+// A browser brings no token: the `state` of the query is the only key.
+Answer mcp_sign_in_callback(RouteCall& call);
+// "tools" or "bring_in".
+Answer mcp_action(RouteCall& call);
+
+}  // namespace tavro::api

@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "net/answers.h"
 #include "stand_in/accounts.h"
+#include "stand_in/remote_servers.h"
 #include "stand_in/shares.h"
 #include "stand_in/updates.h"
 #include "stand_in/workspaces.h"
@@ -46,6 +47,11 @@ constexpr Route kRoutes[] = {
     {"GET", "/relay", signed_in, open_relay},
 
     {"GET", "/tavro-data/{file}", anybody, update_file},
+
+    {"POST", "/oauth/mcp/states", signed_in, remember_mcp_state},
+    {"GET", "/oauth/mcp/callback", anybody, pass_on_mcp_callback},
+    {"GET", "/oauth/client-metadata.json", anybody, client_metadata},
+    {"GET", "/catalog/mcp", anybody, mcp_catalog},
 };
 
 // The segments that stand where the pattern has braces; absent when the path does not fit.

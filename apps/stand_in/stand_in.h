@@ -4,6 +4,7 @@
 
 #include "base/cancel.h"
 #include "stand_in/codes.h"
+#include "stand_in/mcp_states.h"
 #include "stand_in/relay.h"
 #include "stand_in/state_file.h"
 
@@ -23,6 +24,7 @@ struct StandIn {
     StateFile workspaces{folder, "workspaces.json"};  // by slug
     OneTimeCodes sign_in_codes{};
     OneTimeCodes unlock_codes{};
+    McpStates mcp_states{};
     Relays relays{};
 };
 

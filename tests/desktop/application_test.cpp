@@ -10,7 +10,6 @@ namespace tavro::test {
 namespace {
 
 namespace fs = std::filesystem;
-using testing::HasSubstr;
 using testing::StartsWith;
 
 bool answers(const Json& state) {
@@ -71,15 +70,17 @@ TEST(Application, TheTrayOpensTheWindowSignsOutAndQuits) {
     EXPECT_FALSE(answers(state));
 }
 
-TEST(Application, TheLastOfSeveralSavedSettingsIsTheOneThatRuns) {
+TEST(Application, SavingTheSettingsRestartsTheServerWithThem) {
     const DesktopSession session;
     Driver app(session.environment());
     app.wait_until_running();
-    for (const char* name : {"one", "two", "three", "four"})
+    for (const char* name : {"one", "two", " three "})
         app.invoke("save_settings", {{"settings", {{"workspace", name}, {"unknown", 1}}}});
-    const auto space = [&] { return app.invoke("overview").at("space"); };
-    EXPECT_TRUE(eventually([&] { return error_of(space).empty() && app.state()["engine"]["workspace"] == "four"; }));
-    EXPECT_EQ(app.state()["settings"]["workspace"], "four");
+    EXPECT_EQ(app.state()["settings"]["workspace"], "three");
+    EXPECT_TRUE(eventually([&] {
+        Json overview;
+        return error_of([&] { overview = app.invoke("overview"); }).empty() && overview["space"] == "three";
+    }));
 }
 
 TEST(Application, ItsServerDoesNotOutliveItsCrash) {
@@ -125,7 +126,9 @@ TEST(Application, TheDriverServesThePageAsItIsInTheCheckout) {
                   "default-src 'self'; connect-src 'self'; img-src 'self' data:");
     }
     EXPECT_EQ(app.send("GET", "/missing.js").status, 404);
-    EXPECT_THAT(app.send("GET", "/invoke.js").body, HasSubstr("window.tavro"));
+    const std::string script = R"(<script src="/invoke.js"></script>)", page = app.send("GET", "/").body;
+    EXPECT_EQ(page.find("<script"), page.find(script));
+    EXPECT_EQ(replace_all(page, script, ""), read_file(source_file("apps/desktop/ui/index.html")));
 }
 
 }  // namespace

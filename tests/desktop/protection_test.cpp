@@ -49,6 +49,7 @@ class Protection : public testing::Test {
         EXPECT_EQ(session.item(kProtected), std::nullopt);
         EXPECT_EQ(session.item(kProtected, "vault-slug"), std::nullopt);
         EXPECT_FALSE(has_share(first_slug()));
+        EXPECT_EQ(app->state()["identity"], nullptr);
     }
 
     // Runs a command that asks for a sign-in, and returns when the browser is open and waits for the person.
@@ -180,7 +181,6 @@ TEST_F(Protection, SurvivesAnotherWorkspaceNameAndALostVaultId) {
     EXPECT_EQ(app->state()["engine"]["workspace"], "sales");
     app->invoke("protect_disable");
     EXPECT_FALSE(has_share(slug));
-    EXPECT_FALSE(fs::exists(session.app_folder() / "protected-identity.json"));
 }
 
 TEST_F(Protection, AnotherAccountNeitherOpensTheDataNorAppearsOnTheLockScreen) {

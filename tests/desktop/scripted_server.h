@@ -22,11 +22,14 @@ inline void write_script(const std::filesystem::path& file, const std::string& c
 
 inline bool is_alive(pid_t pid) { return ::kill(pid, 0) == 0; }
 
-// Answers on a scripted server's port in its place, and notes every request but the health probes.
+// Answers on a scripted server's port in its place, and notes every request but those of the status loop.
 class Listener {
   public:
-    explicit Listener(int port)
-        : server_({.port = std::to_string(port)}, pool_, [this](const net::Request&) {
+    // Runs before each answer, side by side with those of other requests, and may wait.
+    using Hook = std::function<void(const net::Request&)>;
+
+    explicit Listener(int port, Hook hook = {})
+        : hook_(std::move(hook)), server_({.port = std::to_string(port)}, pool_, [this](const net::Request&) {
               return net::Plan{.handle = [this](const net::Request& request) { return answer(request); }};
           }) {}
 
@@ -47,6 +50,7 @@ class Listener {
 
   private:
     net::Response answer(const net::Request& request) {
+        if (hook_) hook_(request);
         const std::lock_guard lock(mutex_);
         if (request.path != "/health" && request.path != "/local/status") {
             lines_.push_back(request.method + " " + request.path + (request.query.empty() ? "" : "?" + request.query) +
@@ -55,6 +59,7 @@ class Listener {
         return answers_.contains(request.path) ? answers_.at(request.path) : net::Response{.body = "{}"};
     }
 
+    const Hook hook_;
     std::mutex mutex_;
     std::map<std::string, net::Response> answers_;
     std::vector<std::string> lines_;
@@ -81,11 +86,16 @@ struct ScriptedApp {
     }
     Driver* operator->() { return &*driver; }
 
+    int starting_port() {
+        const auto starting = [](Json& state) {
+            return state["engine"]["port"].is_number() && state["engine"]["running"] == false;
+        };
+        return driver->wait_for_state(starting)["engine"]["port"];
+    }
+
     // Lets the server that is starting become healthy.
-    Listener& listen() {
-        auto state = driver->wait_for_state(
-            [&](Json& now) { return now["engine"]["port"].is_number() && now["engine"]["running"] == false; });
-        listener.emplace(state["engine"]["port"].get<int>());
+    Listener& listen(Listener::Hook hook = {}) {
+        listener.emplace(starting_port(), std::move(hook));
         driver->wait_until_running();
         return *listener;
     }

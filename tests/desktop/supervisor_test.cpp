@@ -1,12 +1,17 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <future>
+
+#include "base/cancel.h"
 #include "core/environment.h"
 #include "scripted_server.h"
 
 namespace tavro::test {
 namespace {
 
+using namespace std::chrono_literals;
 namespace fs = std::filesystem;
 using testing::HasSubstr;
 using testing::MatchesRegex;
@@ -120,6 +125,46 @@ TEST(Supervisor, AServerThatDiedGetsNoMoreCallsAndIsNoLongerPublished) {
     EXPECT_FALSE(fs::exists(app.session.app_folder() / "core.json"));
     EXPECT_THAT(app->refusal("overview"), HasSubstr("last words"));
     EXPECT_THAT(next_owner_of_the_port.take("/local/overview"), testing::IsEmpty());
+}
+
+TEST(Supervisor, AHealthyAnswerAfterTheChildsEndComesFromAStranger) {
+    ScriptedApp app("echo port taken; " + kStay);
+    const auto child = app.pid();
+    const auto status_file = "/proc/" + std::to_string(child) + "/status";
+    Listener stranger(app.starting_port(), [&](const net::Request&) {
+        ::kill(child, SIGKILL);
+        EXPECT_TRUE(eventually([&] {
+            return desktop::read_if_present(status_file).value_or("zombie").find("zombie") != std::string::npos;
+        }));
+    });
+    EXPECT_EQ(app.wait_for_failure(), "the core stopped:\nport taken");
+
+    // The outcome of the start waits for the next server.
+    app.set_script(kStay);
+    app->invoke("restart_engine");
+    auto& server = app.listen();
+    EXPECT_TRUE(eventually([&] { return !server.take(R"(/local/track {"action":"engine_failed")").empty(); }));
+    EXPECT_THAT(stranger.take("/"), testing::IsEmpty());
+}
+
+TEST(Supervisor, AfterTwentySecondsAStartOrACallHasFailedButABackupGoesOn) {
+    ScriptedApp never_healthy(kStay);
+    CancelFlag answers;
+    std::atomic<bool> backup_began = false;
+    ScriptedApp app(kStay);
+    app.listen([&](const net::Request& request) {
+        if (request.path == "/local/backup") backup_began = true;
+        if (request.path == "/local/backup" || request.path == "/local/overview")
+            (void)sleep_for(answers.token(), 100s);
+    });
+    auto backup = std::async(std::launch::async, [&] { return app->refusal("backup_now"); });
+    EXPECT_TRUE(eventually([&] { return backup_began.load(); }));
+
+    EXPECT_THAT(app->refusal("overview"), HasSubstr("did not answer within 20 s"));
+    answers.raise();
+    EXPECT_EQ(backup.get(), "");
+    EXPECT_EQ(never_healthy.wait_for_failure(), "the core did not start in time");
+    EXPECT_FALSE(is_alive(never_healthy.pid()));
 }
 
 TEST(Supervisor, LockingEndsAStartAndThoseThatWaitWithoutAnErrorText) {

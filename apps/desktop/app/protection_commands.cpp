@@ -4,6 +4,7 @@
 #include "app/command.h"
 #include "app/launch.h"
 #include "app/status.h"
+#include "base/error.h"
 
 namespace tavro::desktop {
 
@@ -30,12 +31,22 @@ Json lock_now(App& app, JsonView) {
     return nullptr;
 }
 
+// The identity file is written as soon as a protected key exists, also one that is then rolled back.
+void forget_identity_unless_protected(App& app) {
+    if (!app.controller.status().is_protected) remove_if_present(app.paths.identity_file());
+}
+
 Json protect_enable(App& app, JsonView) {
-    const auto recovery_key = app.controller.enable(app.engine.next_stop());
-    // The file may name the account of an earlier protection. The pass writes it anew.
-    remove_if_present(app.paths.identity_file());
-    refresh_status(app);
-    return recovery_key;
+    try {
+        const auto recovery_key = app.controller.enable(app.engine.next_stop());
+        // The file may name the account of an earlier protection, so it is written anew.
+        remove_if_present(app.paths.identity_file());
+        refresh_status(app);
+        return recovery_key;
+    } catch (const Error&) {
+        forget_identity_unless_protected(app);
+        throw;
+    }
 }
 
 Json protect_confirm(App& app, JsonView) {
@@ -45,6 +56,7 @@ Json protect_confirm(App& app, JsonView) {
 
 Json protect_abort(App& app, JsonView) {
     app.controller.abort_enable();
+    forget_identity_unless_protected(app);
     return nullptr;
 }
 

@@ -19,6 +19,7 @@ void measure_overviews();
 void measure_policies();
 void measure_providers();
 void measure_relay();
+void measure_remote_servers();
 void measure_runs();
 void measure_server();
 void measure_store();
@@ -53,6 +54,7 @@ constexpr Subject kSubjects[] = {
     {"desktop", measure_desktop},
     {"providers", measure_providers},
     {"runs", measure_runs},
+    {"remote", measure_remote_servers},
 };
 // clang-format on
 

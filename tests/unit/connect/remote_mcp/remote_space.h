@@ -1,0 +1,64 @@
+#pragma once
+
+#include "api/remote_servers.h"
+#include "support/remote_peer.h"
+#include "support/run_space.h"
+
+namespace tavro::test {
+
+// A local server's state beside a remote MCP server, with the window's routes called in place.
+struct RemoteSpace : RunSpace {
+    // The name for every server on 127.0.0.1, whatever its port.
+    static constexpr const char* kConnector = "mcp_s127_0_0_1";
+
+    Variable no_vendor{"TAVRO_OAUTH_SKIP_SERVICE", "1"},
+        way_back{"TAVRO_OAUTH_CALLBACK_BASE", "https://back.example//"};
+    RemotePeer remote;
+
+    RemoteSpace() { server.state.local = true; }
+
+    net::Response respond(Answer (*handler)(RouteCall&), const Json& body, const std::string& query = "",
+                          const std::string& action = "") {
+        const net::Request request{.query = query};
+        RouteCall call{.server = server.state, .request = request, .path = {action}, .body = body};
+        return handler(call).response;
+    }
+
+    // The route's answer for the remote server, unless the changes name another `url`; its refusal as a text.
+    Json route(Answer (*handler)(RouteCall&), const Json& changes = Json::object(), const std::string& action = "") {
+        Json body = {{"url", remote.address()}};
+        body.update(changes);
+        try {
+            const auto response = respond(handler, body, "", action);
+            return response.status == 200 ? json(response.body) : json(response.body).at("error");
+        } catch (const Error& error) {
+            return error.what();
+        }
+    }
+    Json tools(const Json& changes = Json::object()) { return route(api::mcp_action, changes, "tools"); }
+    Json bring_in(Json changes = Json::object()) {
+        changes.emplace("tool", "list_items");
+        return route(api::mcp_action, changes, "bring_in");
+    }
+
+    net::Response callback(const std::string& query) { return respond(api::mcp_sign_in_callback, nullptr, query); }
+    // Gives the query of the browser's return.
+    std::string start_sign_in(RemotePeer& at, const std::string& address) {
+        return at.approve(route(api::mcp_sign_in_start, {{"url", address}}).at("authorization_url"));
+    }
+    std::string start_sign_in() { return start_sign_in(remote, remote.address()); }
+    void sign_in() {
+        remote.require_sign_in();
+        ASSERT_THAT(callback(start_sign_in()).body, testing::HasSubstr("You're connected"));
+    }
+
+    Json window_entry() { return route(api::mcp_connections).at("connections").at(0); }
+    ConnectorSecrets secrets() { return connection_secrets(*store_reader(store), kConnector, "default"); }
+    // As a restart of the server does.
+    void drop_access_token() { server.state.providers.connectors.tokens.forget({"default", kConnector, "default"}); }
+    Json run_items() {
+        return call("connector_run", {{"connector", kConnector}, {"stream", "list_items"}, {"dry_run", false}});
+    }
+};
+
+}  // namespace tavro::test

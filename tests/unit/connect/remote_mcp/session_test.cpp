@@ -1,0 +1,148 @@
+#include "remote_mcp/session.h"
+
+#include <gmock/gmock.h>
+
+#include "base/text.h"
+#include "remote_mcp/rpc_answer.h"
+#include "support/remote_peer.h"
+#include "support/space.h"
+#include "support/variable.h"
+
+namespace tavro::test {
+namespace {
+
+using testing::HasSubstr;
+
+constexpr const char* kNoResponse = "the server's answer is not a JSON-RPC response";
+
+TEST(RpcAnswer, FindsTheResponseOfItsRequestOrSaysThatThereIsNone) {
+    constexpr const char *kEvents = "Text/Event-Stream; charset=utf-8", *kJson = "application/json";
+    constexpr const char* kNoEvent = "the server's event stream carried no answer to the request";
+    const struct {
+        const char* type;
+        std::string body, expected;
+    } cases[] = {
+        {kJson, R"([{"id":2,"result":"other"},{"id":1,"method":"ping"},{"id":1,"result":"yes"}])", "yes"},
+        {kJson, R"({"id":"1","result":"no"})", kNoResponse},
+        {kJson, R"({"id":1.0,"result":"no"})", kNoResponse},
+        {kJson, std::string(1'000'000, '['), kNoResponse},
+        {"", "data: {\"id\":1,\"result\":\"no\"}\n\n", kNoResponse},
+        {kEvents,
+         ": hello\n\ndata:\n\ndata: {\"method\":\"progress\"}\n\ndata: prose\n\n"
+         "event: message\ndata: {\"id\":1,\ndata:\"result\":\"yes\"}\n\n",
+         "yes"},
+        {kEvents, "data: {\"id\":2,\"result\":\"no\"}\r\n\r\nid: 7\r\ndata: [{\"id\":1,\"result\":\"yes\"}]", "yes"},
+        {kEvents, "data: {\"id\":1,\n\ndata: \"result\":\"no\"}\n\n", kNoEvent},
+        {kEvents, R"({"id":1,"result":"no"})", kNoEvent},
+    };
+    for (const auto& [type, body, expected] : cases) {
+        std::string result;
+        const auto error = error_of([&] { result = read_rpc_answer(type, body, 1).at("result"); });
+        EXPECT_EQ(result + error, expected) << body.substr(0, 200);
+    }
+}
+
+struct McpSession : testing::Test {
+    Variable local_addresses{"TAVRO_ALLOW_LOCAL", "1"};
+    RemotePeer remote;
+    net::HttpClient http;
+    McpSessionCloser closer{http};
+
+    McpClientSession session(const std::string& token = "the-secret") {
+        const auto mask = [](std::string_view text) { return replace_all(text, "the-secret", "***"); };
+        return {http, closer, {remote.address(), {{"Authorization", "Bearer " + token}}, mask, {}}};
+    }
+    std::string failure_of(const Reply& reply) {
+        remote.on("/mcp", reply);
+        return error_of([&] { session().open(); });
+    }
+    // The id, the session and the version of each request.
+    std::string sent() {
+        std::string text;
+        for (const auto& request : remote.requests()) {
+            text += json_text(member(request.json(), "id")) + "," + request.header("mcp-session-id") + "," +
+                    request.header("mcp-protocol-version") + " ";
+        }
+        return text;
+    }
+};
+
+TEST_F(McpSession, CarriesTheNewestSessionIdAndEndsWithADelete) {
+    remote.session_id = "first";
+    {
+        auto open = session();
+        open.open();
+        remote.queue({Reply::status(500).header("mcp-session-id", "second")});
+        EXPECT_EQ(error_of([&] { open.list_tools(); }), "the MCP server answered HTTP 500");
+        remote.queue({Reply::status(404).header("mcp-session-id", "caf\xc3\xa9")});
+        EXPECT_EQ(error_of([&] { open.list_tools(); }), "the MCP server answered HTTP 404");
+    }
+    const auto requests = remote.wait_for_requests(5);
+    EXPECT_EQ(sent(), "1,, null,first,2025-06-18 2,first,2025-06-18 3,second,2025-06-18 null,second, ");
+    EXPECT_EQ(requests[0].body,
+              R"({"jsonrpc":"2.0","id":1,"method":"initialize","params":{"protocolVersion":"2025-06-18",)"
+              R"("capabilities":{},"clientInfo":{"name":"tavro-core","version":"1"}}})");
+    EXPECT_EQ(requests[0].header("user-agent"), "tavro-core/1");
+    EXPECT_EQ(requests[4].method + " " + requests[4].header("authorization"), "DELETE Bearer the-secret");
+    EXPECT_THAT(requests[4].header("user-agent"), testing::StartsWith("Tavro/"));
+}
+
+TEST_F(McpSession, NamesTheVersionWithoutASessionOnlyWhenItIsAnother) {
+    session().open();
+    remote.queue({Reply::json({{"id", 1}, {"result", {{"protocolVersion", "2024-11-05"}}}})});
+    session().open();
+    EXPECT_EQ(sent(), "1,, null,, 1,, null,,2024-11-05 ");
+}
+
+TEST_F(McpSession, EndsAnEndlessToolListAfterTwentyPages) {
+    remote.on("/mcp", [](const KeptRequest& request) {
+        return rpc_result(request, {{"tools", {request.json()["params"]}}, {"nextCursor", "more"}});
+    });
+    const Json tools = session().list_tools();
+    ASSERT_EQ(tools.size(), 20);
+    EXPECT_EQ(json_text(tools[0]) + json_text(tools[19]), R"({}{"cursor":"more"})");
+}
+
+TEST_F(McpSession, SaysHowTheServerMisbehaved) {
+    const auto rpc_error = [](const Json& error) { return Reply::json({{"id", 1}, {"error", error}}); };
+    const std::string too_large =
+        "the MCP server's answer is larger than 4000000 bytes: ask for fewer rows (a smaller page)";
+    const std::pair<Reply, std::string> cases[] = {
+        {Reply::drop(), "the MCP server could not be reached"},
+        {Reply::stream({"{"}).then_drop(), "the MCP server's answer was cut"},
+        {Reply::status(307).header("location", remote.url("/elsewhere")),
+         "the MCP server redirected the request: redirects are refused (give the final address)"},
+        {Reply::status(403),
+         "the MCP server refused the credentials (HTTP 403): check the secret; a server that needs OAuth sign-in cannot "
+         "be connected yet"},
+        {Reply::endless(std::string(65'536, ' ')), too_large},
+        {Reply::text(std::string(4'000'001, ' '), 401), too_large},
+        {Reply::text(std::string(4'000'000, ' ')), kNoResponse},
+        {Reply::text("{\"id\":1,\"error\":{\"code\":-1,\"message\":\"a\xff\"}}"),
+         "the MCP server answered an error: -1 a\xef\xbf\xbd"},
+        {rpc_error({{"message", std::string(195, 'x') + "the-secret and more"}}),
+         "the MCP server answered an error: null " + std::string(195, 'x') + "*** a"},
+    };
+    for (const auto& [reply, expected] : cases) EXPECT_EQ(failure_of(reply), expected);
+    EXPECT_TRUE(remote.requests("/elsewhere").empty());
+}
+
+TEST_F(McpSession, KeepsItsTimeLimit) {
+    const Variable endless("TAVRO_MCP_TIMEOUT_MS", "18446744073709551615");
+    EXPECT_EQ(error_of([&] { session().open(); }), "");
+    const Variable none("TAVRO_MCP_TIMEOUT_MS", "0");
+    EXPECT_EQ(failure_of(Reply::silence()), "the MCP server did not answer in time");
+    const Variable brief("TAVRO_MCP_TIMEOUT_MS", "+1500");
+    const auto stays_open = Reply::stream({"data: {\"id\":1,\"result\":{}}\n\n"}).then_silence();
+    EXPECT_EQ(failure_of(stays_open.header("content-type", "text/event-stream")), "the MCP server's answer was cut");
+}
+
+TEST_F(McpSession, SendsNothingWithABrokenTokenOrToAPrivateAddress) {
+    EXPECT_EQ(error_of([&] { session("a\r\nx-more: b").open(); }), "the MCP server could not be reached");
+    const Variable rule_on("TAVRO_ALLOW_LOCAL", "0");
+    EXPECT_THAT(error_of([&] { session().open(); }), HasSubstr("private or local address"));
+    EXPECT_TRUE(remote.requests().empty());
+}
+
+}  // namespace
+}  // namespace tavro::test

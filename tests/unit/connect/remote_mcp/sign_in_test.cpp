@@ -1,0 +1,269 @@
+#include "remote_mcp/sign_in.h"
+
+#include <future>
+
+#include "base/text.h"
+#include "remote_mcp/server_connector.h"
+#include "remote_mcp/tokens.h"
+#include "remote_space.h"
+
+namespace tavro::test {
+namespace {
+
+using testing::HasSubstr;
+using McpSignIn = RemoteSpace;
+
+constexpr const char* kOtherAddress = "the connector 'mcp_s127_0_0_1' already reads another address";
+
+std::string names_in(std::string_view form) {
+    std::string names;
+    for (const auto& [name, value] : net::form_decode(form)) names += name + " ";
+    return names;
+}
+
+TEST(McpNames, AConnectorIsNamedAfterTheHost) {
+    EXPECT_EQ(mcp_connector_name("https://A.B--c:8443/x"), "mcp_a_b_c");
+    EXPECT_EQ(mcp_connector_name("no address"), "mcp_s");
+    EXPECT_EQ(mcp_connector_name("https://1" + std::string(40, 'x')), "mcp_s1" + std::string(28, 'x'));
+}
+
+TEST(McpScopes, ReadingComesFirstThenWhatIsHarmless) {
+    for (const auto& [offered, chosen] :
+         {std::pair{"offline_access Files:READ files:write profile", "Files:READ offline_access"},
+          {"admin:read profile offline_access", "profile offline_access"},
+          {"Files.ReadWrite", ""}})
+        EXPECT_EQ(join(sign_in_scopes(split(offered, ' ')), " "), chosen);
+}
+
+TEST(McpTokenLifetime, LosesAFifthOrTwentySecondsAndStaysWithinBounds) {
+    const std::pair<Json, double> cases[] = {{nullptr, 3580}, {"50", 3580}, {50.5, 40.4}, {-7, 1}, {1e300, 31'535'980}};
+    for (const auto& [expires_in, seconds] : cases) {
+        const Json answer = {{"expires_in", expires_in}};
+        const auto earliest = deadline_after(std::chrono::duration<double>(seconds - 0.001));
+        const auto until = mcp_tokens_in(answer).usable_until;
+        EXPECT_TRUE(earliest <= until && until <= deadline_after(std::chrono::duration<double>(seconds + 0.001)))
+            << expires_in;
+    }
+}
+
+TEST_F(McpSignIn, LeavesAConnectorWithItsSecretsAndTheAccessTokenInMemory) {
+    remote.require_sign_in();
+    remote.resource_changes = {{"scopes_supported", {"read", "write"}}};
+    remote.registration["client_secret"] = "client-secret";
+    const std::string url = route(api::mcp_sign_in_start).at("authorization_url");
+    EXPECT_EQ(names_in(split(url, '?').at(1)),
+              "response_type client_id redirect_uri state code_challenge code_challenge_method resource scope ");
+    EXPECT_EQ(remote.requests("/register").at(0).json()["redirect_uris"],
+              json(R"(["https://back.example/oauth/mcp/callback"])"));
+    const auto query = remote.approve(url);
+    EXPECT_EQ(rows("SELECT state_hash FROM _tavro_mcp_oauth_states"), hex(sha256(*net::query_value(query, "state"))));
+
+    EXPECT_THAT(callback(query).body, HasSubstr("Tavro is now connected to 127.0.0.1."));
+    EXPECT_EQ(names_in(remote.requests("/token").at(0).body),
+              "grant_type code redirect_uri client_id code_verifier resource client_secret ");
+    EXPECT_EQ(secrets().size(), 7);
+    EXPECT_THAT(rows("SELECT vals FROM _tavro_connector_secrets"), testing::Not(HasSubstr("access-token")));
+    EXPECT_EQ(json_text(route(api::local_mcp_probe)), R"({"kind":"oauth_auto","signed_in":true,"last":"ok","why":""})");
+    EXPECT_EQ(members(window_entry(), {"id", "name", "state", "sentence"}),
+              R"(["mcp_s127_0_0_1","127.0.0.1","connected",null])");
+    EXPECT_EQ(bring_in()["rows_written"], 2);
+    EXPECT_EQ(remote.requests("/token").size(), 1);
+}
+
+TEST_F(McpSignIn, StartsOnlyWhereItCanEnd) {
+    const auto start = [&] {
+        execute("DELETE FROM _tavro_mcp_probe");
+        return route(api::mcp_sign_in_start);
+    };
+    EXPECT_EQ(start(), "this server needs no sign-in");
+    remote.queue({Reply::status(401)});
+    EXPECT_EQ(start(), "this server expects a token typed in the window");
+    remote.queue({Reply::status(500)});
+    EXPECT_EQ(start(), "this server could not be reached or does not follow the sign-in rules");
+    remote.require_sign_in();
+    remote.queue("/register", {Reply::status(400), Reply::json({{"client_id", std::string(500, 'c')}})});
+    EXPECT_EQ(start(), "the provider refused to register Tavro");
+    EXPECT_EQ(start(), "the provider gave no client id");
+    {
+        const Variable with_vendor("TAVRO_OAUTH_SKIP_SERVICE", "true");
+        EXPECT_EQ(start(), "Sign in to Tavro first.");
+    }
+    remote.metadata_changes["registration_endpoint"] = nullptr;
+    start();
+    EXPECT_EQ(
+        respond(api::mcp_sign_in_start, {{"url", remote.address()}}).body,
+        R"({"error":"Needs setup by Tavro: this server does not offer an automatic sign-in yet.","needs_setup":true})");
+    EXPECT_EQ(rows("SELECT count(*) FROM _tavro_mcp_oauth_states"), "0");
+}
+
+TEST_F(McpSignIn, EveryFailedReturnSpendsItsStateAndConnectsNothing) {
+    remote.require_sign_in();
+    remote.metadata_changes["authorization_response_iss_parameter_supported"] = true;
+    const auto issuer = "&iss=" + net::percent_encode(remote.url("/"));
+    const struct {
+        std::string query;
+        std::optional<Reply> token_answer;
+        int status;
+        const char *sentence, *outcome;
+    } cases[] = {
+        {"&error=&iss=x&code=the-code", {}, 200, "was cancelled", "cancelled"},
+        {"&iss=https://other.example", {}, 400, "came from an unexpected server", "refused"},
+        {"&code=the-code", {}, 400, "was incomplete", "refused"},
+        {issuer + "&code=", {}, 400, "had no code", "refused"},
+        {issuer + "&code=wrong", {}, 403, "refused the sign-in", "refused"},
+        {issuer + "&code=the-code", Reply::drop(), 502, "refused the sign-in", "unreachable"},
+        {issuer + "&code=the-code", Reply::json({{"access_token", 7}}), 403, "gave no access", "refused"},
+    };
+    for (const auto& [query, token_answer, status, sentence, outcome] : cases) {
+        const auto state = split(start_sign_in(), '&').front();
+        EXPECT_EQ(route(api::local_mcp_probe)["last"], nullptr);
+        if (token_answer) remote.queue("/token", {*token_answer});
+        const auto page = callback(state + query);
+        EXPECT_EQ(page.status, status) << query;
+        EXPECT_THAT(page.body, HasSubstr(sentence));
+        EXPECT_THAT(callback(state + issuer + "&code=the-code").body, HasSubstr("not valid any more"));
+        EXPECT_EQ(route(api::local_mcp_probe)["last"], outcome);
+    }
+    const auto late = start_sign_in();
+    execute("UPDATE _tavro_mcp_oauth_states SET expires=expires-601");
+    EXPECT_THAT(callback(late + "&error=denied").body, HasSubstr("took too long"));
+    EXPECT_EQ(rows("SELECT count(*) FROM _tavro_connectors"), "0");
+}
+
+TEST_F(McpSignIn, RegistersOnceUntilTheProviderDisownsTheClient) {
+    remote.require_sign_in();
+    start_sign_in();
+    remote.queue("/token", {Reply::json({{"error", "invalid_client"}}, 401)});
+    EXPECT_EQ(callback(start_sign_in()).status, 403);
+    EXPECT_EQ(remote.requests("/register").size(), 1);
+    start_sign_in();
+    EXPECT_EQ(remote.requests("/register").size(), 2);
+}
+
+TEST_F(McpSignIn, ANewOneKeepsNoSecretOfTheOldAndNeedsNoRefreshToken) {
+    remote.registration["client_secret"] = "client-secret";
+    sign_in();
+    execute("DELETE FROM _tavro_mcp_clients");
+    remote.registration.erase("client_secret");
+    remote.token_changes["refresh_token"] = nullptr;
+    sign_in();
+    EXPECT_FALSE(secrets().contains("__client_secret") || secrets().contains("__refresh_token"));
+    EXPECT_EQ(rows("SELECT version FROM _tavro_connectors"), "1");
+    EXPECT_EQ(route(api::local_mcp_probe)["signed_in"], true);
+    EXPECT_EQ(call("connector_authenticate", {{"connector", kConnector}})["status"], "connected");
+    EXPECT_EQ(bring_in()["status"], "ok");
+
+    drop_access_token();
+    EXPECT_EQ(route(api::local_mcp_probe)["signed_in"], false);
+    EXPECT_THAT(bare_text(run_items()), HasSubstr("'mcp_s127_0_0_1' is not connected"));
+    EXPECT_EQ(window_entry()["state"], "needs_sign_in");
+}
+
+TEST_F(McpSignIn, OnTheSameOriginTheConnectorKeepsItsStreams) {
+    ASSERT_EQ(bring_in({{"token", "typed-token"}})["status"], "ok");
+    sign_in();
+    EXPECT_EQ(rows("SELECT version, spec->>'$.auth.kind', spec->>'$.streams[0].name' FROM _tavro_connectors"),
+              "2,mcp_oauth,list_items");
+    EXPECT_EQ(call("connector_run", {{"connector", kConnector}, {"stream", "list_items"}})["status"], "ok");
+}
+
+TEST_F(McpSignIn, ALookAlikeAddressGetsNothingOfAnotherServersConnector) {
+    RemotePeer other;
+    other.require_sign_in();
+    const Json there = {{"url", other.address()}};
+    const auto early_return = start_sign_in(other, other.address());
+    sign_in();
+    ASSERT_EQ(tools()["count"], 1);
+    const auto stored = [&] {
+        return rows(
+            "SELECT spec FROM _tavro_connectors UNION ALL SELECT vals FROM _tavro_connector_secrets "
+            "UNION ALL SELECT value FROM _tavro_connector_state");
+    };
+    const auto before = stored();
+
+    EXPECT_EQ(members(route(api::local_mcp_probe, there), {"signed_in", "last"}), "[false,null]");
+    EXPECT_EQ(route(api::mcp_sign_in_start, there), kOtherAddress);
+    EXPECT_THAT(callback(early_return).body, HasSubstr("could not save the sign-in"));
+    other.on("/mcp", [](const KeptRequest& request) {
+        return rpc_result(request, {{"tools", {{{"name", "list_items"}}, {{"name", "more"}}}}});
+    });
+    EXPECT_EQ(tools(there)["count"], 2);
+    EXPECT_EQ(route(api::mcp_review, there)["difference"], nullptr);
+    EXPECT_EQ(bring_in(there), kOtherAddress);
+    EXPECT_EQ(bring_in({{"url", remote.url("/another/path")}}), kOtherAddress);
+    EXPECT_EQ(route(api::mcp_disconnect, there)["revoked_at_provider"], false);
+
+    EXPECT_EQ(stored(), before);
+    for (const auto& request : other.requests()) EXPECT_EQ(request.header("authorization"), "");
+    EXPECT_TRUE(remote.requests("/revoke").empty());
+}
+
+using McpRefresh = RemoteSpace;
+
+TEST_F(McpRefresh, CallersAtOnceShareOneAndTheNewRefreshTokenIsStored) {
+    sign_in();
+    drop_access_token();
+    remote.on("/token", [&](const KeptRequest& request) {
+        return remote.issue_tokens(request).after(std::chrono::milliseconds(200));
+    });
+    std::vector<std::future<Json>> callers;
+    for (int i = 0; i < 6; ++i) callers.push_back(std::async(std::launch::async, [&] { return tools(); }));
+    for (auto& caller : callers) EXPECT_EQ(members(caller.get(), {"count"}), "[1]");
+    ASSERT_EQ(remote.requests("/token").size(), 2);
+    EXPECT_EQ(names_in(remote.requests("/token")[1].body), "grant_type refresh_token client_id resource ");
+    EXPECT_EQ(secrets().at("__refresh_token"), "refresh-token-2");
+}
+
+TEST_F(McpRefresh, ARefusedAccessTokenIsReplacedAtTheNextCall) {
+    sign_in();
+    ASSERT_EQ(bring_in()["status"], "ok");
+    remote.expire_access_token();
+    EXPECT_THAT(bare_text(tools()), HasSubstr("refused the credentials (HTTP 401)"));
+    EXPECT_EQ(tools()["count"], 1);
+    remote.expire_access_token();
+    EXPECT_EQ(run_items()["status"], "failed");
+    EXPECT_EQ(members(run_items(), {"status", "connection"}), R"(["ok","default"])");
+}
+
+TEST_F(McpRefresh, OnlyARefusalAsksForANewSignIn) {
+    sign_in();
+    ASSERT_EQ(bring_in()["status"], "ok");
+    drop_access_token();
+    for (const auto& outage : {Reply::drop(), Reply::text("<html>", 503), Reply::status(307)}) {
+        remote.queue("/token", {outage});
+        EXPECT_EQ(run_items(), "the sign-in service of 'mcp_s127_0_0_1' could not be reached: try again later");
+    }
+    EXPECT_EQ(window_entry()["state"], "unreachable");
+    remote.on("/token", Reply::json({{"error", "invalid_grant"}}, 400));
+    EXPECT_EQ(tools(), "Sign in at this server again from the Company servers page.");
+    EXPECT_EQ(window_entry()["sentence"], "127.0.0.1 needs you to sign in again");
+    EXPECT_THAT(bare_text(run_items()), HasSubstr("'mcp_s127_0_0_1' needs to be signed in again"));
+    sign_in();
+    EXPECT_EQ(members(run_items(), {"status", "connection"}), R"(["ok","default"])");
+}
+
+TEST_F(McpRefresh, ADisconnectWaitsForItAndRevokesTheNewestToken) {
+    sign_in();
+    ASSERT_EQ(bring_in()["status"], "ok");
+    drop_access_token();
+    Gate gate;
+    remote.on("/token", [&](const KeptRequest& request) { return remote.issue_tokens(request).held_by(gate); });
+    auto refreshing = std::async(std::launch::async, [&] { return tools(); });
+    remote.wait_for_requests(2, "/token");
+    auto disconnecting = std::async(std::launch::async, [&] { return route(api::mcp_disconnect); });
+    EXPECT_EQ(disconnecting.wait_for(std::chrono::milliseconds(100)), std::future_status::timeout);
+    gate.release();
+    EXPECT_EQ(json_text(disconnecting.get()), R"({"disconnected":true,"revoked_at_provider":true})");
+    refreshing.get();
+
+    EXPECT_EQ(remote.requests("/revoke").at(0).body,
+              "token=refresh-token-2&token_type_hint=refresh_token&client_id=client-one");
+    EXPECT_TRUE(secrets().empty());
+    EXPECT_EQ(route(api::local_mcp_probe)["signed_in"], false);
+    EXPECT_THAT(bare_text(run_items()), HasSubstr("is not connected"));
+    EXPECT_EQ(window_entry()["sentence"], "127.0.0.1 is disconnected");
+    EXPECT_EQ(rows("SELECT count(*) FROM mcp_s127_0_0_1_list_items"), "2");
+}
+
+}  // namespace
+}  // namespace tavro::test

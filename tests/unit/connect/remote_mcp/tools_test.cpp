@@ -1,0 +1,237 @@
+#include <fmt/format.h>
+
+#include "base/text.h"
+#include "provider/mcp_calls.h"
+#include "provider/mcp_tools.h"
+#include "remote_mcp/state.h"
+#include "remote_space.h"
+#include "runs/tool_stream.h"
+
+namespace tavro::test {
+namespace {
+
+using testing::HasSubstr;
+
+struct McpCalls : RemoteSpace {
+    static constexpr const char* kSecret = R"(se"cr\et-token)";
+
+    McpToolAnswer answer_to(const Json& result, const std::string& token = kSecret) {
+        remote.tool_result = [result](const Json&) { return result; };
+        const auto context = mcp_probe_connector(server.state.providers, store, {remote.address(), token}, {});
+        return connector_mcp_call(*context, "list_items", Json::object());
+    }
+    static Json text_item(const std::string& text) { return {{"type", "text"}, {"text", text}}; }
+
+    // The stream `crm.items` on the remote server.
+    void define_remote(const std::string& body) {
+        define(body, "{}", json_text({{"base_url", nullptr}, {"mcp_url", remote.address()}}).c_str());
+        connect();
+    }
+};
+
+TEST_F(McpCalls, AnAnswerHasCleanContentAndTheFirstStructure) {
+    const std::pair<const char*, const char*> cases[] = {
+        {R"({"structuredContent":{"a":1},"content":[{"type":"text","text":"[2]"}],"isError":"true"})",
+         R"([[{"type":"text","text":"[2]"}],{"a":1},false])"},
+        {R"({"structuredContent":"x","content":[{"type":"text","text":"7"},{"type":"text","text":"[2]"}]})",
+         R"([[{"type":"text","text":"7"},{"type":"text","text":"[2]"}],[2],false])"},
+        {R"({"content":[{"type":"image","data":"AAAA","text":"[1]"},7,{"type":"text"}],"isError":true})",
+         R"([[{"type":"image"},{"type":"unknown"},{"type":"text","text":""}],null,true])"},
+        {"null", "[[],null,false]"},
+    };
+    for (const auto& [result, expected] : cases) {
+        const auto answer = answer_to(json(result));
+        EXPECT_EQ(json_text(Json::array({answer.content, answer.structured, answer.is_error})), expected);
+    }
+}
+
+TEST_F(McpCalls, SecretsAreMaskedBeforeAnyCutAndInEveryText) {
+    const std::string filler(199'995, 'x');
+    const Json records = Json::array({{{"note", filler + filler}, {kSecret, {fmt::format("a {} b", kSecret)}}}});
+    const auto answer =
+        answer_to({{"content", {text_item(filler + kSecret + " and more"), text_item(json_text(records))}}});
+    EXPECT_EQ(answer.content[0]["text"], filler + "*** a");
+    EXPECT_EQ(json_text(answer.structured.at(0).at("***")), R"(["a *** b"])");
+    EXPECT_EQ(json_text(answer_to({{"structuredContent", {12345678, 7}}}, "12345678").structured), R"(["***",7])");
+
+    remote.tools = {{{"name", "get"}, {"description", std::string(195, 'x') + kSecret}}};
+    EXPECT_EQ(tools({{"token", kSecret}})["tools"][0]["description"], std::string(195, 'x') + "***");
+}
+
+TEST_F(McpCalls, ARunHasOneSessionAndClosesItAlsoAfterAFailure) {
+    remote.session_id = "one";
+    define_remote("ctx.emit(ctx.mcp.call('list_items').structured); ctx.mcp.call('List_items');");
+    EXPECT_THAT(members(dry_run(), {"status", "fetched", "untrusted", "error"}),
+                testing::MatchesRegex(R"(\["failed",2,true,.*the server has no tool 'List_items'.*)"));
+    const auto requests = remote.wait_for_requests(5);
+    EXPECT_EQ(remote.messages("initialize").size() + remote.messages("tools/list").size(), 2);
+    EXPECT_EQ(requests.back().method + " " + requests.back().header("authorization"),
+              fmt::format("DELETE Bearer {}", kToken));
+}
+
+TEST_F(McpCalls, EachKindOfConnectorRefusesTheOthersCalls) {
+    define("ctx.mcp.call('list_items');");
+    connect();
+    EXPECT_THAT(bare_text(dry_run()["error"]), HasSubstr("ctx.mcp needs a connector with `mcp_url`"));
+    EXPECT_EQ(call("connector_mcp_tools", {{"connector", "crm"}}),
+              "'crm' is a web API connector (base_url), not an MCP server");
+    define_remote("throw new Error(ctx.http.get('/items').error);");
+    EXPECT_THAT(bare_text(dry_run()["error"]), HasSubstr("there is no HTTP path"));
+}
+
+TEST_F(McpCalls, ACheckListsTheTools) {
+    define_remote("");
+    const auto check = [&] { return members(call("connection_check", {{"connector", "crm"}}), {"ok", "detail"}); };
+    EXPECT_EQ(check(), R"j([true,"accepted (HTTP 200)"])j");
+    remote.queue({Reply::status(403), Reply::status(500)});
+    EXPECT_EQ(check(), R"j([false,"refused by the service (HTTP 403)"])j");
+    EXPECT_EQ(check(), R"([false,"could not check: the MCP server answered HTTP 500"])");
+    EXPECT_EQ(rows("SELECT check_ok FROM _tavro_connections"), "0");
+}
+
+TEST_F(McpCalls, AnAgentsListIsBoundedAndMasked) {
+    define_remote("");
+    remote.tools = {{{"name", "a"}, {"inputSchema", {{"properties", {{"z", std::string(4000, 'x')}, {"b", 1}}}}}},
+                    {{"name", "b"}, {"annotations", {{"title", kToken}}}}};
+    while (remote.tools.size() < 250) remote.tools.push_back(7);
+    const Json answer = call("connector_mcp_tools", {{"connector", "crm"}});
+    EXPECT_EQ(answer["count"], 250);
+    ASSERT_EQ(answer["tools"].size(), 200);
+    EXPECT_EQ(json_text(answer["tools"][0]["input_schema"]), R"({"properties":["z","b"],"truncated":true})");
+    EXPECT_EQ(json_text(answer["tools"][1]), R"({"name":"b","description":"","input_schema":null,)"
+                                             R"("annotations":{"title":"***"},"read_only":false,"untrusted":true})");
+}
+
+TEST(McpReadOnly, AnnotationsDecideBeforeTheName) {
+    const std::pair<const char*, bool> cases[] = {
+        {R"({"name":"get","annotations":{"readOnlyHint":true,"destructiveHint":true}})", false},
+        {R"({"name":"get","annotations":{"readOnlyHint":false}})", false},
+        {R"({"name":"delete_item","annotations":{"readOnlyHint":true}})", true},
+        {R"({"name":"Search_People"})", true},
+        {R"({"name":"list-items"})", true},
+        {R"({"name":"getter"})", false},
+    };
+    for (const auto& [text, reads] : cases) {
+        const Json tool = *parse_json(text);
+        EXPECT_EQ(!mcp_tool_read_only_check(tool), reads) << text;
+    }
+}
+
+TEST(McpStates, FollowTheirEvents) {
+    using enum McpEvent;
+    const std::pair<std::vector<McpEvent>, const char*> cases[] = {
+        {{failed, failed, ok, failed, failed}, R"(["connected",2])"},
+        {{failed, failed, failed, reviewed}, R"(["unreachable",3])"},
+        {{failed, failed, failed, ok}, R"(["connected",0])"},
+        {{tools_changed, failed, failed, failed, ok}, R"(["tools_changed",0])"},
+        {{tools_changed, failed, failed, reviewed, failed}, R"(["unreachable",3])"},
+        {{needs_sign_in, ok, tools_changed, reviewed, failed}, R"(["needs_sign_in",1])"},
+        {{disconnected, needs_sign_in, tools_changed, ok}, R"(["disconnected",0])"},
+        {{disconnected, failed, signed_in}, R"(["connected",0])"},
+    };
+    Space space;
+    int number = 0;
+    for (const auto& [events, expected] : cases) {
+        with_writer(space, "system", [&](db::Connection& db) {
+            McpState state(db, "crm", std::to_string(++number));
+            for (const auto event : events) state.apply(event);
+            EXPECT_EQ(members(state.record(), {"state", "fails"}), expected) << number;
+        });
+    }
+}
+
+struct McpDrift : RemoteSpace {
+    static constexpr const char* kDrift = R"({"new":["c"],"removed":["a"],"changed":["list_items"]})";
+
+    void SetUp() override {
+        remote.tools = json(R"([{"name":"a"},{"name":"b"},{"name":"list_items","description":"x"}])");
+        sign_in();
+        ASSERT_EQ(tools()["count"], 3);
+        ASSERT_EQ(bring_in()["status"], "ok");
+    }
+    void change_tools() {
+        remote.tools = json(R"([{"name":"list_items","description":"x "},{"name":"c"},{"name":"b"}])");
+    }
+    std::string pending_drift() { return rows("SELECT value FROM _tavro_connector_state WHERE stream='__mcp_drift'"); }
+};
+
+TEST_F(McpDrift, IsFoundAgainUntilSomebodyLooksAndShownUntilAReview) {
+    change_tools();
+    tools();
+    EXPECT_EQ(pending_drift(), kDrift);
+    EXPECT_EQ(window_entry()["state"], "tools_changed");
+    const Json run = run_items();
+    EXPECT_EQ(json_text(run["mcp_tool_drift"]), kDrift);
+    EXPECT_EQ(run["connection"], "127.0.0.1 changed what it offers. Check before the next read");
+
+    for (const char* expected : {kDrift, "null"})
+        EXPECT_EQ(json_text(call("connector_mcp_tools", {{"connector", kConnector}})["drift_since_last_look"]),
+                  expected);
+    EXPECT_EQ(pending_drift(), "{}");
+    EXPECT_EQ(window_entry()["state"], "tools_changed");
+    EXPECT_EQ(json_text(route(api::mcp_review)),
+              fmt::format(R"({{"reviewed":true,"difference":{},"count":3}})", kDrift));
+    EXPECT_EQ(members(run_items(), {"connection", "mcp_tool_drift"}), R"(["default",null])");
+}
+
+TEST_F(McpDrift, ATypedTokenLeavesTheStateAlone) {
+    change_tools();
+    EXPECT_EQ(tools({{"token", "access-token-1"}})["count"], 3);
+    EXPECT_EQ(window_entry()["state"], "connected");
+}
+
+TEST_F(McpDrift, AServerThatStopsAnsweringSaysSoAtTheThirdRead) {
+    remote.stop();
+    EXPECT_EQ(tools(), "the MCP server could not be reached");
+    EXPECT_EQ(members(run_items(), {"status", "connection"}), R"(["failed","default"])");
+    EXPECT_THAT(bare_text(run_items()["connection"]),
+                testing::StartsWith("127.0.0.1 could not be reached (last success 20"));
+}
+
+TEST(ToolStream, TakesItsColumnsAndKeyFromTheSample) {
+    const std::pair<const char*, const char*> cases[] = {
+        {R"([{"ID":1,"id":2,"User Name":null,"2fa":true,"tags":[],"a.b":1},{"ID":1,"User Name":"x"}])",
+         R"([["id"],{"id":"ID","s2fa":"2fa","user_name":"User Name"}])"},
+        {R"([{"n":1,"paid":true,"customer_id":7,"uuid":"a"},{"n":2,"customer_id":"7","uuid":"b"}])",
+         R"([["uuid"],{"n":"n","paid":"paid","customer_id":"customer_id","uuid":"uuid"}])"},
+        {R"({"total":2,"data":[{"team_id":1,"n":1},{"team_id":1,"n":2}]})", R"([["n"],{"team_id":"team_id","n":"n"}])"},
+        {R"([{"n":1},{"n":1}])", "the records have no field that tells them apart: ask your agent"},
+        {R"({"meta":{},"errors":[],"data":[{"id":1}]})", "has no list of records"},
+        {R"([{"tags":[],"owner":{}},7])", "have no simple fields"},
+    };
+    for (const auto& [sample, expected] : cases) {
+        std::string made;
+        const auto error = error_of([&] {
+            made = members(stream_for_tool("mcp_x", "list", *parse_json(sample)), {"key_columns", "mapping"});
+        });
+        EXPECT_THAT(made + error, HasSubstr(expected));
+    }
+}
+
+using McpBringIn = RemoteSpace;
+
+TEST_F(McpBringIn, NamesFromTheServerAreDataInTheGeneratedCode) {
+    const std::string tool = "List \"); throw 1; //", list = "rows\"]) || 1; //";
+    remote.tools = {{{"name", tool}, {"annotations", {{"readOnlyHint", true}}}}};
+    remote.tool_result = [&](const Json& arguments) {
+        const int page = arguments.value("cursor", 0);
+        return Json{{"structuredContent", {{list, {{{"id", page}}}}, {"nextCursor", page + 1}}}};
+    };
+    EXPECT_EQ(members(bring_in({{"tool", tool}}), {"table", "status", "rows_written"}),
+              R"(["mcp_s127_0_0_1_list_throw_1","ok",100])");
+    EXPECT_EQ(bring_in(), "the server has no such tool");
+}
+
+TEST_F(McpBringIn, AFailedDryRunKeepsTheStreamAndWritesNothing) {
+    remote.tool_result = [calls = 0](const Json&) mutable {
+        return Json{{"structuredContent", {{{"id", 1}}}}, {"isError", ++calls == 2}};
+    };
+    EXPECT_THAT(members(bring_in(), {"status", "step", "error"}),
+                testing::MatchesRegex(R"(\["failed","dry run",.*the tool answered an error.*)"));
+    EXPECT_EQ(rows("SELECT dry_run FROM _tavro_connector_runs"), "1");
+    EXPECT_EQ(bring_in()["rows_written"], 1);
+    EXPECT_EQ(rows("SELECT version, json_array_length(spec, '$.streams') FROM _tavro_connectors"), "2,1");
+}
+
+}  // namespace
+}  // namespace tavro::test

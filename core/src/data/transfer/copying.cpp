@@ -2,10 +2,12 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+#include <array>
 #include <optional>
 #include <vector>
 
-#include "base/text.h"
+#include "base/crypto.h"
 #include "db/sql.h"
 #include "transfer/import.h"
 
@@ -55,15 +57,43 @@ void copy_last_key(db::Connection& db, const std::string& table) {
     db.run("INSERT INTO main.sqlite_sequence SELECT name, seq FROM src.sqlite_sequence WHERE name=?", table);
 }
 
-// The rows to leave out are listed first. An INSERT that reads its own table would collect all new rows in memory.
+// Half of a SHA-256 tells rows apart as surely as the whole, and a long history takes half the memory.
+using Fingerprint = std::array<std::uint8_t, 16>;
+
+// Covers every column but the first, which is the id.
+Fingerprint fingerprint(const db::Statement& row) {
+    std::string values;
+    for (int column = 1; column < row.columns(); ++column) {
+        const int type = row.type(column);
+        const auto value = row.view(column);
+        values.append(fmt::format("{}:{}:", type, value.size())).append(value);
+    }
+    Fingerprint half;
+    std::copy_n(sha256(values).begin(), half.size(), half.begin());
+    return half;
+}
+
+// Lists the ids of the file's rows that the workspace holds already. No index finds an equal row among the thousands of
+// changes that one record can have, so a comparison in SQL would take quadratic time.
+void list_held_rows(db::Connection& db, const std::string& table, const Names& columns) {
+    const auto rows_of = [&](std::string_view schema) {
+        return db.query(fmt::format("SELECT id, {} FROM {}.{}", sql::idents(columns), schema, sql::ident(table)));
+    };
+    std::vector<Fingerprint> own;
+    for (auto& row : rows_of("main")) own.push_back(fingerprint(row));
+    if (own.empty()) return;
+    std::ranges::sort(own);
+    auto list = db.prepare("INSERT INTO temp._tavro_held VALUES(?)");
+    for (auto& row : rows_of("src")) {
+        if (!std::ranges::binary_search(own, fingerprint(row))) continue;
+        list.bind_all(row.integer(0)).step();
+        list.reset();
+    }
+}
+
 void append_missing_rows(db::Connection& db, const std::string& table, const Names& columns) {
-    Names equal;
-    for (const auto& column : columns) equal.push_back(fmt::format("own.{0} IS given.{0}", sql::ident(column)));
     db.run("CREATE TEMP TABLE _tavro_held(id INTEGER PRIMARY KEY)");
-    db.run(
-        fmt::format("INSERT INTO temp._tavro_held SELECT id FROM src.{0} given "
-                    "WHERE EXISTS (SELECT 1 FROM main.{0} own WHERE {1})",
-                    sql::ident(table), join(equal, " AND ")));
+    list_held_rows(db, table, columns);
     db.run(fmt::format("INSERT INTO main.{0}({1}) SELECT {1} FROM src.{0} WHERE id NOT IN temp._tavro_held ORDER BY id",
                        sql::ident(table), sql::idents(columns)));
     db.run("DROP TABLE temp._tavro_held");

@@ -34,7 +34,7 @@ void serve_tools(test::RemotePeer& remote) {
     for (int page = 0; page < kPages; ++page)
         pages.push_back(fmt::format(R"({{"records":{},"nextCursor":{}}})", records_text(page * kPageSize, kPageSize),
                                     (page + 1) % kPages));
-    const auto large = records_text(0, 35'700), small = records_text(0, 1);
+    const auto large = records_text(0, 35'300), small = records_text(0, 1);
     remote.on("/mcp", [&remote, pages, large, small](const KeptRequest& request) {
         const Json message = request.json();
         if (member(message, "method") != "tools/call") return remote.answer(request);

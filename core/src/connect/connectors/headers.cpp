@@ -1,8 +1,12 @@
 #include "connectors/headers.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 
 #include "base/text.h"
+#include "base/vendor.h"
+#include "base/version.h"
 
 namespace tavro {
 
@@ -39,6 +43,8 @@ bool check_header_object(const Json& headers) {
         if (!is_client_header(name, value)) return false;
     return true;
 }
+
+std::string product_user_agent() { return fmt::format("Tavro/{} (+{})", kVersion, vendor::kWebSite); }
 
 std::optional<std::string_view> visible_header(const net::Headers& headers, std::string_view name) {
     const auto value = headers.find(name);

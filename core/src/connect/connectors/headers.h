@@ -1,6 +1,7 @@
 #pragma once
 
 #include <optional>
+#include <string>
 #include <string_view>
 
 #include "base/json.h"
@@ -17,6 +18,9 @@ bool is_forbidden_header(std::string_view name);
 
 // The rule of `client_headers`: at most 16 short texts under names that are not forbidden.
 bool check_header_object(const Json& headers);
+
+// "Tavro/<version> (+<web site>)", for the requests that have no User-Agent of their own.
+std::string product_user_agent();
 
 // The header's first value; absent also when it holds a byte that is neither visible ASCII nor a tab.
 std::optional<std::string_view> visible_header(const net::Headers& headers, std::string_view name);

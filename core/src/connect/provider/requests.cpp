@@ -5,7 +5,6 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "base/version.h"
 #include "net/client.h"
 #include "net/public_address.h"
 
@@ -27,7 +26,7 @@ net::ClientRequest request_to(std::string_view method, std::string url, const ne
     request.method = method;
     request.url = std::move(url);
     request.headers = definable_headers(headers);
-    if (!request.headers.find("User-Agent")) request.headers.add("User-Agent", fmt::format("Tavro/{}", kVersion));
+    if (!request.headers.find("User-Agent")) request.headers.add("User-Agent", product_user_agent());
     request.timeout = std::chrono::seconds(20);
     request.cancel = std::move(cancel);
     request.max_bytes = kLongestBody;

@@ -8,7 +8,6 @@
 #include "base/env.h"
 #include "base/json_view.h"
 #include "base/text.h"
-#include "base/version.h"
 #include "connectors/headers.h"
 #include "net/public_address.h"
 #include "remote_mcp/rpc_answer.h"
@@ -74,7 +73,7 @@ Json mcp_rpc_request(std::uint64_t id, std::string_view method, Json params) {
 }
 
 void McpSessionCloser::close_mcp_session(std::string url, net::Headers headers) {
-    headers.add("User-Agent", fmt::format("Tavro/{}", kVersion));
+    headers.add("User-Agent", product_user_agent());
     net::ClientRequest request{.method = "DELETE",
                                .url = std::move(url),
                                .headers = std::move(headers),

@@ -6,6 +6,7 @@
 #include "remote_mcp/state.h"
 #include "remote_space.h"
 #include "runs/tool_stream.h"
+#include "support/governed_space.h"
 
 namespace tavro::test {
 namespace {
@@ -100,6 +101,13 @@ TEST_F(McpCalls, AnAgentsListIsBoundedAndMasked) {
     EXPECT_EQ(json_text(answer["tools"][0]["input_schema"]), R"({"properties":["z","b"],"truncated":true})");
     EXPECT_EQ(json_text(answer["tools"][1]), R"({"name":"b","description":"","input_schema":null,)"
                                              R"("annotations":{"title":"***"},"read_only":false,"untrusted":true})");
+}
+
+TEST_F(McpCalls, WhoeverDoesNotSeeEveryStreamWholeGetsNoToolList) {
+    define_remote("");
+    person_set(store, caller, std::vector<std::string>{"read"}, std::vector<std::string>{"items.size"});
+    EXPECT_THAT(bare_text(call("connector_mcp_tools", {{"connector", "crm"}})), HasSubstr("keep from you"));
+    EXPECT_TRUE(remote.requests().empty());
 }
 
 TEST(McpReadOnly, AnnotationsDecideBeforeTheName) {
@@ -231,6 +239,22 @@ TEST_F(McpBringIn, AFailedDryRunKeepsTheStreamAndWritesNothing) {
     EXPECT_EQ(rows("SELECT dry_run FROM _tavro_connector_runs"), "1");
     EXPECT_EQ(bring_in()["rows_written"], 1);
     EXPECT_EQ(rows("SELECT version, json_array_length(spec, '$.streams') FROM _tavro_connectors"), "2,1");
+}
+
+TEST_F(McpBringIn, TablesMadeFromTheWindowAreHeldAgainstThePolicies) {
+    const Person governor = person({"govern"});
+    define("");
+    policy_propose(
+        store, governor,
+        {"bots", "client", "bot", "What this client may read of the tables", json(R"({"tables":{"items":"hide"}})")});
+    ASSERT_EQ(policy_test(store, governor, "bots")["passed"], true);
+    policy_decide(store, GovernedSpace::link(policy_request_activation(store, governor, "bots", "http://here")));
+
+    const auto tasks = [&] { return rows("SELECT reason FROM _tavro_tasks"); };
+    sign_in();
+    EXPECT_THAT(tasks(), HasSubstr("'probe_s127_0_0_1' appeared"));
+    ASSERT_EQ(bring_in()["status"], "ok");
+    EXPECT_THAT(tasks(), HasSubstr("'mcp_s127_0_0_1_list_items' appeared"));
 }
 
 }  // namespace

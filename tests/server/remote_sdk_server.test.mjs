@@ -56,7 +56,7 @@ async function bringToolsIn(server, remote) {
 }
 
 for (const sessions of [true, false]) {
-    test(sessions ? "a server with sessions and event streams" : "a server with plain JSON answers", async (context) => {
+    test(sessions ? "a server with sessions and event streams" : "a server with JSON answers", async (context) => {
         const remote = await startMcpServer({ sessions, token: TOKEN });
         context.after(() => remote.stop());
         const server = await startServer({ CORE_LOCAL: "1", TAVRO_ALLOW_LOCAL: "1" });

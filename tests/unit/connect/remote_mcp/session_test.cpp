@@ -113,8 +113,8 @@ TEST_F(McpSession, SaysHowTheServerMisbehaved) {
         {Reply::status(307).header("location", remote.url("/elsewhere")),
          "the MCP server redirected the request: redirects are refused (give the final address)"},
         {Reply::status(403),
-         "the MCP server refused the credentials (HTTP 403): check the secret; a server that needs OAuth sign-in cannot "
-         "be connected yet"},
+         "the MCP server refused the credentials (HTTP 403): check the secret; a server that needs OAuth sign-in "
+         "cannot be connected yet"},
         {Reply::endless(std::string(65'536, ' ')), too_large},
         {Reply::text(std::string(4'000'001, ' '), 401), too_large},
         {Reply::text(std::string(4'000'000, ' ')), kNoResponse},

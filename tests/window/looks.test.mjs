@@ -2,7 +2,7 @@
 // folder.
 
 import assert from "node:assert/strict";
-import { test } from "node:test";
+import { describe, test } from "node:test";
 
 import { assertAccessible, screenshot } from "../support/js/browser.mjs";
 import { SCENES } from "./support/scenes.mjs";
@@ -47,8 +47,8 @@ function layoutFaults() {
     return shown.filter(faultOf).map((element) => `${name(element)} ${faultOf(element)}`);
 }
 
-for (const [name, { steps = [], shows, online, ...setup }] of Object.entries(SCENES)) {
-    test(name, () => withWindow({ ...setup, realClock: true }, async (page, host) => {
+function lookAt(name, { steps = [], shows, online, ...setup }) {
+    return withWindow({ ...setup, realClock: true }, async (page, host) => {
         for (const step of steps) await step(page, host);
         await sees(page, shows);
         await page.mouse.move(0, 0);
@@ -67,5 +67,9 @@ for (const [name, { steps = [], shows, online, ...setup }] of Object.entries(SCE
             await page.emulateMedia({ colorScheme: theme });
             await assertAccessible(page, `${name} in ${theme}`);
         }
-    }));
+    });
 }
+
+describe("scenes", { concurrency: 3 }, () => {
+    for (const [name, scene] of Object.entries(SCENES)) test(name, () => lookAt(name, scene));
+});

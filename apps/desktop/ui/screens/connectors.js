@@ -50,7 +50,7 @@ function unfinishedCard({ key: name, label, host, building, picture }) {
         "data-name": name,
         tile: logoTile(title, picture, "logo"),
         title,
-        lines: [mutedLine(host), stateLine(`Being built · ${doing}`, "warn")],
+        lines: [mutedLine(host), stateLine(`Being built · ${doing}`, "warn", { glyph: "clock" })],
         action: el("span", { class: "round still", role: "img", title: working, "aria-label": working }, spinner()),
     });
 }

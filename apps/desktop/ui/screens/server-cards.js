@@ -53,12 +53,13 @@ function actionButton({ server, row, connecting }) {
 
 function serverCard(item) {
     const { server } = item;
-    const publisher = server.publisher && el("p", { class: "fine-print", text: `by ${server.publisher}` });
+    const publisher = server.publisher && el("span", { class: "fine-print", text: `by ${server.publisher}` });
     return card({
         "data-url": server.url,
         tile: logoTile(displayName(server), server.logo, MONOCHROME.includes(server.logo) ? "logo monochrome" : "logo"),
         title: displayName(server),
-        lines: [mutedLine(server.description), publisher, troubleLines(item)],
+        tag: publisher,
+        lines: [mutedLine(server.description), troubleLines(item)],
         action: actionButton(item),
     });
 }

@@ -73,10 +73,11 @@ function drawSwitcher() {
     const action = (text) => ({ key: text, action: text });
     const entries = [
         ...list.map(describe),
+        { key: "below the workspaces" },
         action("New workspace"),
         lock()?.protected && action("Lock now"),
         action("Sign out"),
-        { key: "separator" },
+        { key: "above Settings" },
         action("Settings"),
     ];
     draw(byId("ws-menu"), entries.filter(Boolean), switcherEntry);

@@ -24,9 +24,10 @@ export function spinner() {
 
 const TONE_ICONS = { ok: "check-circle", warn: "alert", bad: "alert", info: "info" };
 
-// A line that tells a state. `tone` is "ok", "warn", "bad", "info", or "wait" for a spinner.
-export function stateLine(text, tone, attributes) {
-    const lead = tone === "wait" ? spinner() : icon(TONE_ICONS[tone]);
+// A line that tells a state. `tone` is "ok", "warn", "bad", "info", or "wait" for a spinner. `glyph` replaces the
+// tone's icon.
+export function stateLine(text, tone, { glyph = TONE_ICONS[tone], ...attributes } = {}) {
+    const lead = glyph ? icon(glyph) : spinner();
     return el("p", { class: `state-line ${tone}`, ...attributes }, lead, el("span", { text }));
 }
 

@@ -1,0 +1,141 @@
+// Connecting company servers and connectors when answers come late or fail.
+
+import assert from "node:assert/strict";
+import { test } from "node:test";
+
+import { gate } from "../support/js/peer.mjs";
+import { CONNECTORS, SERVERS } from "./support/sample.mjs";
+import { answered, failing, pass, scriptedWindow } from "./support/scripted-host.mjs";
+import { button, focusedName, goTo, press, reads, sees, typeServerAddress } from "./support/steps.mjs";
+
+const withWindow = await scriptedWindow();
+
+const SIGN_IN = { mcp_probe: { kind: "oauth_auto" }, mcp_oauth_start: { authorization_url: "https://id.example/go" } };
+
+function onConnectors(replies, body) {
+    return withWindow({ replies }, async (page, host) => {
+        await goTo(page, "connectors");
+        await body(page, host);
+    });
+}
+
+test("each way in which connecting fails ends in the banner, with its reason", () => onConnectors({}, async (page, host) => {
+    const cases = [
+        [{ mcp_probe: failing("the core is not running") }, "Could not reach Notion (the core is not running)"],
+        [{ mcp_probe: { kind: "needs_setup", why: "no registration" } }, "Notion does not accept Tavro yet (no registration)"],
+        [{ ...SIGN_IN, mcp_oauth_start: failing("Needs setup") }, "Notion does not accept Tavro yet (Needs setup)"],
+        [{ ...SIGN_IN, mcp_oauth_start: { authorization_url: "file:///x" } }, "Could not reach Notion (bad address)"],
+        [{ mcp_probe: { kind: "none" }, mcp_server: failing("HTTP 500") }, "Could not reach Notion (HTTP 500)"],
+        [{ mcp_probe: { kind: "token", signed_in: true }, mcp_server: failing("gone") }, "Could not reach Notion (gone)"],
+    ];
+    for (const [replies, text] of cases) {
+        Object.assign(host.replies, replies);
+        await press(page, "Connect Notion");
+        await reads(page, "#srv-panel-state", text);
+        await press(page, "Close");
+    }
+    assert.deepEqual(host.calls("open_url"), []);
+    assert.deepEqual(host.events.filter((event) => event.startsWith("mcp_connect ")), Array(4).fill("mcp_connect error"));
+}));
+
+test("a late answer of a replaced or cancelled attempt changes no banner and opens no browser", () => {
+    const [probe, start] = [gate(), gate()];
+    const replies = {
+        mcp_probe: ({ url }) => (url.includes("notion") ? probe.released : SIGN_IN.mcp_probe),
+        mcp_oauth_start: () => start.released,
+    };
+    return onConnectors(replies, async (page, host) => {
+        await press(page, "Connect Notion");
+        await press(page, "Connect Stripe");
+        await reads(page, "#srv-panel-state", "Opening the sign-in…");
+        probe.release({ kind: "unreachable" });
+        await answered(page, "mcp_probe");
+        assert.equal(await page.textContent("#srv-panel-state"), "Opening the sign-in…");
+        await page.keyboard.press("Escape");
+        start.release(SIGN_IN.mcp_oauth_start);
+        await answered(page, "mcp_oauth_start");
+        assert.deepEqual([host.calls("open_url"), await page.isVisible("#srv-panel")], [[], false]);
+        assert.equal(await focusedName(page), "Connect Stripe");
+    });
+});
+
+test("a sign-in that is left open fails after ten minutes, and the polling ends", () => onConnectors(SIGN_IN, async (page, host) => {
+    await press(page, "Connect Notion");
+    await reads(page, "#srv-panel-state", "Waiting for you to sign in at Notion…");
+    await pass(page, 2000);
+    await host.waitForCalls("mcp_probe", 2);
+    await answered(page, "mcp_probe");
+    await page.clock.fastForward(598_000);
+    await reads(page, "#srv-panel-state", "You closed the sign-in");
+    await pass(page, 6000);
+    assert.equal(host.calls("mcp_probe").length, 2);
+}));
+
+test("a kept sign-in connects without the browser, unless the person asks to sign in again", () => {
+    const replies = {
+        ...SIGN_IN,
+        mcp_probe: { kind: "oauth_auto", signed_in: true },
+        mcp_server: (_, host) => (host.replies.mcp_connections = { connections: SERVERS }),
+        mcp_review: { difference: { new: ["a", "b"], removed: [], changed: ["c"] } },
+    };
+    return onConnectors(replies, async (page, host) => {
+        await press(page, "Connect Notion");
+        await button(page, "Options for Notion").waitFor();
+        assert.deepEqual(host.calls("open_url"), []);
+        await press(page, "Review tools");
+        await reads(page, "#toast", "What changed: new: a, b · changed: c. Reads resume.");
+        await press(page, "Sign in again");
+        assert.deepEqual(await host.waitForCalls("open_url"), [{ url: "https://id.example/go" }]);
+    });
+});
+
+test("a typed address is https, or http on this machine", () => onConnectors({}, async (page, host) => {
+    const accepted = ["https://a.example/mcp", "http://localhost:9/mcp", "http://127.0.0.1/mcp"];
+    for (const address of [...accepted, "http://a.example/", "http://localhost.example/", "https://a b"]) {
+        await typeServerAddress(page, address);
+        if (accepted.includes(address)) continue;
+        await reads(page, "#cx-side-msg", "Type the address, starting with https://");
+        await page.keyboard.press("Escape");
+    }
+    assert.deepEqual(host.calls("mcp_probe").map(({ url }) => url), accepted);
+}));
+
+test("a failed save keeps what was typed, and a connection is deleted only by a second click in time", () => {
+    const replies = { connectors_state: { connectors: CONNECTORS }, connection_action: failing("that name is taken") };
+    return onConnectors(replies, async (page, host) => {
+        await press(page, "Sales Crm is connected. Change the connection");
+        await press(page, "Add a connection");
+        await page.keyboard.type("Asia\n");
+        await reads(page, "#cxc-msg", "Fill in: API key.");
+        await page.getByLabel("API key").fill("k");
+        await page.keyboard.press("Enter");
+        await reads(page, "#cxc-msg", "that name is taken");
+        assert.equal(await page.getByLabel("API key").inputValue(), "k");
+        await press(page, "Back");
+
+        host.replies.connection_action = () => (host.replies.connectors_state = { connectors: [] });
+        const row = page.locator("[data-connection=US_team]");
+        await sees(row, "Not accepted by the service · HTTP 401");
+        await press(row, "Delete");
+        await pass(page, 4000);
+        await press(row, "Delete");
+        assert.equal(host.calls("connection_action").length, 1);
+        await press(row, "Click again to delete");
+        await page.locator("#cx-conn").waitFor({ state: "hidden" });
+        const body = { action: "delete", connection: "US_team", connector: "sales_crm" };
+        assert.deepEqual(host.calls("connection_action")[1], { body, workspace: "northwind" });
+    });
+});
+
+test("a connector that is being built is followed, and each host is asked once for its icon", () => {
+    const icon = "data:image/svg+xml,%3Csvg xmlns='http://www.w3.org/2000/svg'/%3E";
+    const building = (phase) => ({ connectors: [{ ...CONNECTORS[3], docs_host: "docs.example", building: { phase } }] });
+    const replies = { connectors_state: building("docs"), favicon: ({ host }) => host !== "docs.example" && { icon } };
+    return onConnectors(replies, async (page, host) => {
+        await page.locator("[data-name=helpdesk] img").waitFor({ state: "attached" });
+        host.replies.connectors_state = building("constructor");
+        await pass(page, 5000);
+        await sees(page, "Being built · Being built");
+        assert.deepEqual(host.calls("favicon"), [{ host: "docs.example" }, { host: "api.helpdesk.example" }]);
+    });
+});

@@ -1,0 +1,100 @@
+// The Data and Extensions pages with answers that a real workspace does not readily give.
+
+import assert from "node:assert/strict";
+import { test } from "node:test";
+
+import { eventually } from "../support/js/eventually.mjs";
+import { extension, HARD_NAMES, HARD_PIECES, PIECES } from "./support/sample.mjs";
+import { answered, failing, never, pass, scriptedWindow } from "./support/scripted-host.mjs";
+import { button, dataCard, focusedName, goTo, press, reads, sees } from "./support/steps.mjs";
+
+const withWindow = await scriptedWindow();
+
+test("Data tells why the tables are missing, and later draws from the cache without an answer", () => {
+    const replies = { data_part: ({ part }) => (part === "tables" ? failing("database: locked")() : PIECES[part]) };
+    return withWindow({ replies, realClock: true }, async (page, host) => {
+        await goTo(page, "data");
+        await reads(page, "#data-summary [role=alert]", "database: locked");
+        host.replies.data_part = ({ part }) => PIECES[part];
+        await goTo(page, "data");
+        await sees(page, "Revenue");
+        assert.equal(await page.locator("#data-summary [role=alert]").count(), 0);
+
+        host.replies.data_part = never;
+        await page.reload();
+        await goTo(page, "data");
+        await sees(page, "Revenue");
+    });
+});
+
+test("a connector's card holds its tables, and sheets lead from one object to the next", () =>
+    withWindow({ realClock: true }, async (page, host) => {
+        await goTo(page, "data");
+        await sees(page, "12 to look at");
+        assert.equal(await dataCard(page, "table", "crm_deals").count(), 1);
+        assert.equal(await dataCard(page, "connector", "billing").getByRole("img").first().getAttribute("title"), "Failing");
+
+        await dataCard(dataCard(page, "connector", "sales_crm"), "table", "crm_deals").press("Enter");
+        await sees(page, "12,480 rows");
+        assert.deepEqual(await page.locator("#data-sheet dd").allTextContents(), [
+            "12,480", "9", "Sales Crm", "Deals of Sales Crm", "by itself, every 30 min", "ok, 2026-11-04 09:30",
+            "Europe, US team (US_team) (all)", "one row per record and connection",
+        ]);
+        await press(page.locator("#data-sheet"), "Open Pipeline");
+        assert.equal(await page.getAttribute(".gcard.selected", "data-name"), "open_pipeline");
+        await page.keyboard.press("Escape");
+        assert.match(await focusedName(page), /Crm Deals/);
+        assert.deepEqual(host.calls("data_part").filter(({ table }) => table), [
+            { part: "rows", table: "crm_deals", workspace: "northwind" },
+        ]);
+    }));
+
+test("any name stays a text, and opens its own sheet", () =>
+    withWindow({ pieces: HARD_PIECES, realClock: true }, async (page) => {
+        await goTo(page, "data");
+        for (const name of HARD_NAMES) {
+            await dataCard(page, "table", name).click();
+            await reads(page, ".gcard.selected", /100,000\+ rows/);
+            await press(page, "Copy the request");
+            const request = `Using Tavro, change the table "${name}" in my workspace: `;
+            await eventually(async () => (await page.evaluate(() => navigator.clipboard.readText())) === request);
+            await press(page, "Close");
+        }
+        assert.equal(await page.locator("#page-data img").count(), 0);
+    }));
+
+test("a download without a total, its failure, a cancel and the menu that outlasts the poll", () =>
+    withWindow({}, async (page, host) => {
+        const answer = (more) => (host.replies.extensions = { extensions: [extension(more)] });
+        async function poll(more) {
+            answer(more);
+            await pass(page, 2000);
+            await answered(page, "extensions");
+        }
+        await goTo(page, "extensions");
+        await button(page, "Install Search by meaning").waitFor();
+        answer({ state: "downloading" });
+        await press(page, "Install Search by meaning");
+        await reads(page, ".progress-text", "Downloading…");
+        await button(page, "Cancel download").focus();
+        await poll({ state: "downloading", progress: { done: 999, total: 1.25e9 } });
+        await reads(page, ".progress-text", "Downloading 999 B of 1.3 GB");
+        assert.equal(await focusedName(page), "Cancel download");
+
+        for (const _ of [1, 2]) await poll({ state: "failed" });
+        await sees(page, "Failed: the download did not finish.");
+        answer({ state: "downloading" });
+        await press(page, "Retry Search by meaning");
+        await button(page, "Cancel download").waitFor();
+        answer({ state: "cancelling" });
+        await press(page, "Cancel download");
+        await answered(page, "extensions");
+
+        await poll({ state: "installed" });
+        await press(page, "Options for Search by meaning");
+        await poll({ state: "installed", purpose: "Another purpose." });
+        assert.ok(await page.getByRole("menuitem", { name: "Remove" }).isVisible());
+        assert.deepEqual(host.events.filter((event) => /^(extension_install|search_offer_shown) /.test(event)), [
+            "search_offer_shown ok", "extension_install error", "extension_install cancelled",
+        ]);
+    }));

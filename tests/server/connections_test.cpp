@@ -39,18 +39,18 @@ TEST_F(Connections, GetTheirCodesFromTheirLabelsAndKeepTheDefault) {
     define(kBearerAuth);
     EXPECT_EQ(
         add(" Süd / Sales! "),
-        json(R"({"connector":"crm","connection":"s_d_sales","label":"Süd / Sales!","created":true,"check":null})"));
-    EXPECT_EQ(add("S-d sales")["connection"], "s_d_sales_2");
-    EXPECT_EQ(add(std::string(60, 'z'))["connection"], std::string(38, 'z'));
+        json(R"({"connector":"crm","connection":"Sud_Sales","label":"Süd / Sales!","created":true,"check":null})"));
+    EXPECT_EQ(add("Sud-sales")["connection"], "Sud_sales_2");
+    EXPECT_EQ(add(std::string(60, 'z'))["connection"], std::string(41, 'z'));
     set_secrets({{"token", "t"}}, "a");
-    EXPECT_EQ(codes(), "a s_d_sales* s_d_sales_2 " + std::string(38, 'z') + " ");
+    EXPECT_EQ(codes(), "Sud_Sales* Sud_sales_2 a " + std::string(41, 'z') + " ");
 
     const std::pair<const char*, const char*> refusals[] = {
         {R"({"action":"Save"})", "action: save | delete | default | check | schedule | schedule_enable"},
         {R"({"action":"save","label":" "})", "a name of 1 to 60 characters is required"},
         {R"({"action":"save","label":"!?"})", "the name needs at least one letter or digit"},
-        {R"({"action":"save","label":"s-D SALES"})",
-         "a connection called 's-D SALES' already exists on crm: choose another name"},
+        {R"({"action":"save","label":"sud-SALES"})",
+         "a connection called 'sud-SALES' already exists on crm: choose another name"},
         {R"({"action":"save","label":"B","connection":"b"})", "no connection 'b' on crm"},
         {R"({"action":"default","connection":"b"})", "no connection 'b' on crm"},
         {R"({"action":"check","connection":"b"})", "no connection 'b' on crm"},
@@ -59,13 +59,13 @@ TEST_F(Connections, GetTheirCodesFromTheirLabelsAndKeepTheDefault) {
     };
     for (const auto& [body, text] : refusals) EXPECT_EQ(act(body), text);
 
-    act(json_text({{"action", "delete"}, {"connection", std::string(38, 'z')}}));
-    act(R"({"action":"delete","connection":"s_d_sales"})");
-    EXPECT_EQ(codes(), "a s_d_sales_2* ");
+    act(json_text({{"action", "delete"}, {"connection", std::string(41, 'z')}}));
+    act(R"({"action":"delete","connection":"Sud_Sales"})");
+    EXPECT_EQ(codes(), "Sud_sales_2* a ");
     act(R"({"action":"default","connection":"a"})");
-    EXPECT_EQ(act(R"({"action":"save","connection":"s_d_sales_2","label":"North"})")["created"], false);
-    EXPECT_EQ(codes(), "a* s_d_sales_2 ");
-    EXPECT_EQ(tool("connection_check", R"({"connection":"NORTH"})")["connection"], "s_d_sales_2");
+    EXPECT_EQ(act(R"({"action":"save","connection":"Sud_sales_2","label":"North"})")["created"], false);
+    EXPECT_EQ(codes(), "Sud_sales_2 a* ");
+    EXPECT_EQ(tool("connection_check", R"({"connection":"NORTH"})")["connection"], "Sud_sales_2");
     EXPECT_EQ(tool("connection_check", R"({"connection":"default"})")["connection"], "a");
 }
 
@@ -79,13 +79,13 @@ TEST_F(Connections, AreCheckedAtTheProvider) {
                 HasSubstr(R"("ok":false,"detail":"could not check: missing secrets for connector 'crm')"));
     provider.on("/me", Reply::json({{"user", {{"email", "ana@top-secret"}}}}));
     EXPECT_EQ(act(R"({"action":"save","label":"Work","values":{"token":"top-secret"}})")["check"],
-              json(R"json({"connector":"crm","connection":"work","checked":true,"ok":true,
+              json(R"json({"connector":"crm","connection":"Work","checked":true,"ok":true,
                        "detail":"accepted (HTTP 200)","account":"ana@***"})json"));
 
     define(json_text(changed(json(kBearerAuth), R"({"auth_check":{"ok_status":[204],"query":{"n":1}}})")));
     EXPECT_EQ(tool("connection_check", R"({"connection":"work"})")["account"], nullptr);
     EXPECT_EQ(provider.requests("/me").back().query, "n=1");
-    EXPECT_EQ(connections()[1]["last_check"]["detail"], "refused by the service (HTTP 200)");
+    EXPECT_EQ(connections()[0]["last_check"]["detail"], "refused by the service (HTTP 200)");
 }
 
 TEST_F(Connections, TellTheirAccountOnlyToPeopleWhoSeeAllTheData) {
@@ -131,11 +131,11 @@ TEST_F(Connections, AppearInTheOverviewOfBothScreens) {
     };
     local("/local/connections", R"({"action":"save","connector":"crm","label":"Work"})");
     EXPECT_EQ(local("/local/connectors/secrets", R"({"connector":"crm","values":{"token":"top-secret"}})"),
-              R"({"connector":"crm","connection":"work","secrets_set":["token"]})");
+              R"({"connector":"crm","connection":"Work","secrets_set":["token"]})");
     const Json overview = json(R"({"connectors":[{"name":"crm","version":1,"kind":"api","auth":"bearer",
         "needs":"secrets","connected":true,"host":"127.0.0.1","docs_host":"docs.example.com","login_host":null,
         "secrets":[{"name":"token","label":"token","help":"","set":true}],
-        "connections":[{"connection":"work","label":"Work","default":true,"type":"bearer","connected":true,
+        "connections":[{"connection":"Work","label":"Work","default":true,"type":"bearer","connected":true,
             "needs_review":false,"check":null,"can_check":true,
             "secrets":[{"name":"token","label":"token","help":"","set":true}]}],
         "has_secrets":true,

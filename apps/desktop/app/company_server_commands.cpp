@@ -32,7 +32,7 @@ Json mcp_disconnect(App& app, JsonView arguments) { return post_url(app, "/local
 
 Json mcp_server(App& app, JsonView arguments) {
     const auto action = arguments.text("action");
-    if (action != "tools" && action != "bring_in") throw Error("unknown action");
+    if (action != "tools" && action != "keep" && action != "bring_in") throw Error("unknown action");
     return app.engine.local("POST", "/local/mcp/" + action, members_of(arguments, {"url", "token", "tool"}));
 }
 

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "connectors/connection_code.h"
 #include "connectors/connections.h"
 
 namespace tavro {
@@ -14,8 +15,6 @@ namespace {
 constexpr const char* kActor = "admin";
 constexpr std::size_t kLongestSecret = 4000;
 constexpr std::size_t kLongestLabel = 60;
-// Leaves room for a number behind a code that is in use.
-constexpr std::size_t kLongestNewCode = 38;
 
 void audit(Store& store, std::string_view action, std::string_view connector, std::string_view connection) {
     store_audit(store, kActor, action, "ok", fmt::format("{}/{}", connector, connection));
@@ -66,11 +65,16 @@ void after_secrets_stored(TokenCache& tokens, Store& store, std::string_view con
     store_audit(store, kActor, "connector_secrets", "ok", connector);
 }
 
+// Agents may name a code in any case, so a new one differs from the others by more than that.
 std::string new_code(std::string_view label, const std::vector<StoredConnection>& stored) {
-    const auto stem = ascii_words(label).substr(0, kLongestNewCode);
+    const auto stem = code_of_label(label);
     if (stem.empty()) throw Error("the name needs at least one letter or digit");
     auto code = stem;
-    for (int number = 2; has_code(stored, code); ++number) code = fmt::format("{}_{}", stem, number);
+    const auto is_alike = [&](const StoredConnection& other) { return lower(other.code) == lower(code); };
+    for (int number = 2; std::ranges::any_of(stored, is_alike); ++number) {
+        const auto ending = fmt::format("_{}", number);
+        code = stem.substr(0, kLongestConnectionCode - ending.size()) + ending;
+    }
     return code;
 }
 

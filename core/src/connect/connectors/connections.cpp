@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "connectors/connection_code.h"
 #include "connectors/secrets.h"
 
 namespace tavro {
@@ -50,7 +51,9 @@ std::string resolve_connection(db::Connection& db, std::string_view connector, s
     const auto connections = connections_of(db, connector);
     const auto wanted = lower(given);
     for (const auto& connection : connections)
-        if (connection.code == wanted) return connection.code;
+        if (connection.code == given) return connection.code;
+    for (const auto& connection : connections)
+        if (lower(connection.code) == wanted) return connection.code;
     for (const auto& connection : connections)
         if (lower(connection.label) == wanted) return connection.code;
     if (wanted.empty() || wanted == kDefaultConnection) return default_among(connections).code;
@@ -80,7 +83,7 @@ std::string ascii_words(std::string_view text) {
 
 void check_connection_name(std::string_view name) {
     const auto allowed = [](char c) { return (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == '_'; };
-    if (name.empty() || name.size() > 41 || !std::ranges::all_of(name, allowed))
+    if (name.empty() || name.size() > kLongestConnectionCode || !std::ranges::all_of(ascii_lower(name), allowed))
         throw Error("connection name: a-z, 0-9, _");
 }
 

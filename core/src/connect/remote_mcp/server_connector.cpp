@@ -4,9 +4,11 @@
 
 #include "base/text.h"
 #include "connectors/addresses.h"
+#include "connectors/connection_changes.h"
 #include "connectors/connections.h"
 #include "connectors/definitions.h"
 #include "govern/recheck.h"
+#include "remote_mcp/auth_requests.h"
 #include "remote_mcp/state.h"
 #include "remote_mcp/status_texts.h"
 #include "store/registry.h"
@@ -16,6 +18,8 @@ namespace tavro {
 namespace {
 
 constexpr std::size_t kLongestHostName = 30;
+// It tells a kept server from a connector with the same sign-in that an agent made.
+constexpr const char* kKeptDescription = "Connected from the window (company server)";
 
 std::string host_identifier(std::string_view address) {
     return identifier_from_text(host_of(address).value_or(""), kLongestHostName);
@@ -76,6 +80,14 @@ std::optional<Connector> claim_mcp_connector(Store& store, std::string_view addr
     return connector;
 }
 
+std::optional<Connector> mcp_connector_reading(Store& store, std::string_view address) {
+    auto connector = claim_mcp_connector(store, address);
+    if (!connector) return std::nullopt;
+    const auto plain = [](std::string_view text) { return without_trailing_slashes(net::Url::parse(text)->target()); };
+    if (plain(JsonView(connector->spec).text("mcp_url")) != plain(address)) refuse_other_address(connector->name);
+    return connector;
+}
+
 void refuse_other_address(std::string_view connector) {
     throw Error(fmt::format("the connector '{}' already reads another address", connector));
 }
@@ -102,12 +114,40 @@ void mcp_connector_from_sign_in(LiveConnectors& live, Store& store, const std::s
     recheck_active_policies(store);
 }
 
+void keep_mcp_server(LiveConnectors& live, Store& store, const std::string& address, const std::string& token,
+                     std::stop_token cancel) {
+    auto connector = claim_mcp_connector(store, address)
+                         .value_or(Connector{.name = mcp_connector_name(address), .spec = mcp_connector_spec(address)});
+    connector.spec["mcp_url"] = address;
+    connector.spec.update(mcp_token_members(token));
+    connector_define(live, store, local_owner(), connector.name, connector.spec, kKeptDescription, std::move(cancel),
+                     connector.version);
+    recheck_active_policies(store);
+    store_mcp_token(live, store, address, token);
+    if (const auto kept = mcp_server_connection(store, address)) mcp_state_set(store, *kept, McpEvent::signed_in);
+}
+
+Json mcp_token_members(std::string_view token) {
+    if (token.empty()) return {{"secrets", Json::array()}, {"auth", {{"kind", "none"}}}};
+    return {{"secrets", Json::array({{{"name", "token"}, {"label", "Token"}}})},
+            {"auth", {{"kind", "bearer"}, {"secret", "token"}}}};
+}
+
+void store_mcp_token(LiveConnectors& live, Store& store, std::string_view address, const std::string& token) {
+    if (token.empty()) return;
+    // The lock keeps an agent from giving the connector another address between the check and the write.
+    const auto lock = live.lock_definitions(store.workspace());
+    mcp_connector_reading(store, address);
+    connector_secrets_set(live.tokens, store, mcp_connector_name(address), kDefaultConnection, {{"token", token}});
+}
+
 Json mcp_connectors_overview(Store& store) {
     auto db = store_reader(store);
     const db::Transaction one_moment(*db);
     Json entries = Json::array();
     for (const auto& connector : all_connectors(*db))
-        if (signs_in_from_window(connector.spec)) entries.push_back(overview_entry(*db, connector));
+        if (signs_in_from_window(connector.spec) || connector.description == kKeptDescription)
+            entries.push_back(overview_entry(*db, connector));
     return {{"connections", std::move(entries)}};
 }
 

@@ -24,11 +24,18 @@ std::optional<ConnectionSnapshot> mcp_server_connection(Store& store, std::strin
 // The connector that has the address's name, or nothing while that name is free. Refuses one that does not belong to
 // the address.
 std::optional<Connector> claim_mcp_connector(Store& store, std::string_view address);
+// The same, but it also refuses a connector with another path, whose streams would read another server.
+std::optional<Connector> mcp_connector_reading(Store& store, std::string_view address);
 // "the connector '<name>' already reads another address"
 [[noreturn]] void refuse_other_address(std::string_view connector);
 
 // Whether that connector has a sign-in from the window: a good access token or a stored refresh token.
 bool mcp_signed_in(TokenCache& tokens, Store& store, std::string_view address);
+
+// The `secrets` and `auth` of a definition for a server that takes that token; for an empty one, that needs nothing.
+Json mcp_token_members(std::string_view token);
+// Stores the token, unless it is empty, for the connector that reads the address.
+void store_mcp_token(LiveConnectors& live, Store& store, std::string_view address, const std::string& token);
 
 // Who defines and runs the window's connectors.
 Person local_owner();
@@ -36,7 +43,12 @@ Person local_owner();
 // Makes the connector, or gives the one of the same origin this address and the sign-in "mcp_oauth".
 void mcp_connector_from_sign_in(LiveConnectors& live, Store& store, const std::string& address, std::stop_token cancel);
 
-// {connections: [{id, url, name, state, last_read_at, last_ok_at, sentence}]} of the connectors with that sign-in.
+// The same for a server that takes a token, which is stored, or that needs nothing (the token is empty). Nothing is
+// sent to the server.
+void keep_mcp_server(LiveConnectors& live, Store& store, const std::string& address, const std::string& token,
+                     std::stop_token cancel);
+
+// {connections: [{id, url, name, state, last_read_at, last_ok_at, sentence}]} of the connectors made in these two ways.
 Json mcp_connectors_overview(Store& store);
 
 }  // namespace tavro

@@ -3,12 +3,10 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "connectors/connection_changes.h"
 #include "connectors/connections.h"
 #include "connectors/definitions.h"
 #include "govern/recheck.h"
 #include "provider/mcp_calls.h"
-#include "remote_mcp/auth_requests.h"
 #include "remote_mcp/server_connector.h"
 #include "runs/stream_run.h"
 #include "runs/tool_stream.h"
@@ -16,16 +14,6 @@
 namespace tavro {
 
 namespace {
-
-// The stored connector, or nothing while its name is free. Under another path its streams would read another server
-// than the sample did.
-std::optional<Connector> connector_reading(Store& store, std::string_view address) {
-    auto connector = claim_mcp_connector(store, address);
-    if (!connector) return std::nullopt;
-    const auto plain = [](std::string_view text) { return without_trailing_slashes(net::Url::parse(text)->target()); };
-    if (plain(JsonView(connector->spec).text("mcp_url")) != plain(address)) refuse_other_address(connector->name);
-    return connector;
-}
 
 Json sample_of(ProviderCallContext& context, const std::string& name) {
     const Json tools = connector_mcp_list(context);
@@ -37,31 +25,22 @@ Json sample_of(ProviderCallContext& context, const std::string& name) {
 }
 
 Json new_connector_spec(const McpServerAccess& server, const Json& stream) {
-    const bool with_token = !server.token.empty();
-    return {{"mcp_url", server.address},
-            {"secrets", with_token ? Json::array({{{"name", "token"}, {"label", "Token"}}}) : Json::array()},
-            {"auth", with_token ? Json{{"kind", "bearer"}, {"secret", "token"}} : Json{{"kind", "none"}}},
-            {"streams", Json::array({stream})}};
+    Json spec = {{"mcp_url", server.address}};
+    spec.update(mcp_token_members(server.token));
+    spec["streams"] = Json::array({stream});
+    return spec;
 }
 
 void store_stream(LiveConnectors& live, Store& store, const McpServerAccess& server, const Json& stream,
                   const std::stop_token& cancel) {
     const auto name = mcp_connector_name(server.address);
-    if (connector_reading(store, server.address)) {
+    if (mcp_connector_reading(store, server.address)) {
         connector_stream_set(live, store, local_owner(), name, stream, cancel);
     } else {
         connector_define(live, store, local_owner(), name, new_connector_spec(server, stream),
                          "Brought in from the window (Connect a company server)", cancel, kNoVersion);
     }
     recheck_active_policies(store);
-}
-
-// The lock keeps an agent from giving the connector another address between the check and the write.
-void store_token(LiveConnectors& live, Store& store, const McpServerAccess& server) {
-    const auto lock = live.lock_definitions(store.workspace());
-    connector_reading(store, server.address);
-    connector_secrets_set(live.tokens, store, mcp_connector_name(server.address), kDefaultConnection,
-                          {{"token", server.token}});
 }
 
 Json run_twice(const RunServices& services, Store& store, const std::string& connector, JsonView stream,
@@ -89,14 +68,14 @@ Json run_twice(const RunServices& services, Store& store, const std::string& con
 Json mcp_bring_in_tool(const RunServices& services, Store& store, const McpServerAccess& server,
                        const std::string& tool, const std::stop_token& cancel) {
     auto context = mcp_probe_connector(services.providers, store, server, cancel);
-    connector_reading(store, server.address);
+    mcp_connector_reading(store, server.address);
     const auto connector = mcp_connector_name(server.address);
     const Json stream = stream_for_tool(connector, tool, sample_of(*context, tool));
     // The sample's session ends before the runs open theirs.
     context.reset();
 
     store_stream(services.providers.connectors, store, server, stream, cancel);
-    if (!server.token.empty()) store_token(services.providers.connectors, store, server);
+    store_mcp_token(services.providers.connectors, store, server.address, server.token);
     return run_twice(services, store, connector, stream, cancel);
 }
 

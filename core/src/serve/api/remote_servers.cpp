@@ -113,6 +113,10 @@ Answer mcp_action(RouteCall& call) {
     Store& store = default_store(call);
     const McpServerAccess remote{std::string(trim(call.body.text("url"))), call.body.text("token")};
     if (call.path[0] == "tools") return mcp_connector_refresh(server.providers, store, remote, server.stop.token());
+    if (call.path[0] == "keep") {
+        keep_mcp_server(server.providers.connectors, store, remote.address, remote.token, server.stop.token());
+        return Json{{"connector", mcp_connector_name(remote.address)}};
+    }
     if (call.path[0] != "bring_in") throw Error("action: tools | bring_in");
     const Json answer =
         mcp_bring_in_tool(server.run_services(), store, remote, call.body.text("tool"), server.stop.token());

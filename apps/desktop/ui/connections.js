@@ -1,5 +1,7 @@
 // How the connections of an agent-made connector are named and described. Nothing here draws or sends.
 
+import { listOf } from "./answers.js";
+
 const CODE_MAX = 41;
 const LIGATURES = { œ: "oe", Œ: "OE", æ: "ae", ß: "ss" };
 
@@ -14,9 +16,8 @@ const SIGN_IN_TEXTS = new Map([
 const SIGN_IN_OF_AUTH = new Map([
     ["basic", "login_password"],
     ["login_exchange", "login_password"],
-    ["session", "session"],
     ["oauth2", "oauth"],
-    ["none", "none"],
+    ["mcp_oauth", "oauth"],
 ]);
 
 // The name under which the server will store a connection with that label.
@@ -26,10 +27,17 @@ export function codeName(label) {
     return joined.slice(0, CODE_MAX).replace(/_$/, "");
 }
 
-// The kind of sign-in, as a connection's `type` names it, of a connector with that `auth`.
-export const signInOf = (auth) => SIGN_IN_OF_AUTH.get(auth) ?? "token";
+// The kind of sign-in that a connector's `auth` or a connection's `type` stands for.
+export const signInOf = (auth) => (SIGN_IN_TEXTS.has(auth) ? auth : SIGN_IN_OF_AUTH.get(auth) ?? "token");
 
-export const signInText = (kind) => SIGN_IN_TEXTS.get(kind) ?? SIGN_IN_TEXTS.get("token");
+export const signInText = (auth) => SIGN_IN_TEXTS.get(signInOf(auth));
+
+// The connections that a person has made. For a connector without any, the server lists an empty "default".
+export function madeConnections(connector) {
+    const rows = connector.needs === "secrets" ? listOf(connector.connections) : [];
+    const isEmptyDefault = (row) => labelOf(row) === "default" && !listOf(row.secrets).some((secret) => secret.set);
+    return rows.length === 1 && isEmptyDefault(rows[0]) ? [] : rows;
+}
 
 export const labelOf = (row) => row.label || row.connection;
 

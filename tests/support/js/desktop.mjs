@@ -80,13 +80,19 @@ export class Driver extends Program {
     }
 }
 
-// A session, the stand-in for the vendor's services and the driver, whose server is running.
-export async function startDesktop(moreEnv = {}) {
-    const session = await startSession();
+// The stand-in for the vendor's services, with its `url`.
+export async function startStandIn() {
     const standIn = new Program("tavro-stand-in", { args: ["--port", "0", "--state", tempFolder()] });
     standIn.url = await printed(standIn, ADDRESS);
+    return standIn;
+}
+
+// A session, the stand-in and the driver, whose server is running. `options` are those of `Driver.start`.
+export async function startDesktop(moreEnv = {}, options = {}) {
+    const session = await startSession();
+    const standIn = await startStandIn();
     const env = { ...session.env, TAVRO_GATEWAY_AUTH: standIn.url, ...moreEnv };
-    const desktop = { session, standIn, env, driver: await Driver.start(env) };
+    const desktop = { session, standIn, env, driver: await Driver.start(env, options) };
     await desktop.driver.waitForState((state) => state.engine.running);
     desktop.stop = async () => {
         await desktop.driver.stop();

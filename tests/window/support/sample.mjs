@@ -132,7 +132,7 @@ const TOKEN = { name: "api_key", label: "API key", help: "Settings, then Develop
 
 function connection(code, label, more) {
     const secrets = [{ ...TOKEN, set: true }];
-    return { connection: code, label, type: "token", connected: true, can_check: true, secrets, ...more };
+    return { connection: code, label, type: "bearer", connected: true, can_check: true, secrets, ...more };
 }
 
 export const CONNECTORS = [

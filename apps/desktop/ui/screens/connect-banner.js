@@ -65,17 +65,20 @@ function fail(why, error) {
     advance({ type: "failed", why }, { detail: cut(errorText(error)), verifying: false });
 }
 
-// Reading the tools proves that the connection works. The server then keeps it, also when the person has cancelled.
-function readTools(token) {
-    const args = { action: "tools", url: flow.server.url, token, tool: null };
-    return attempt.hold(ask("mcp_server", args).then(loadServers));
+// Reading the tools proves that the connection works. The engine keeps a sign-in by itself; a token, or a server
+// that needs nothing, it keeps only when asked.
+async function readTools({ token = null, keep = false }) {
+    const args = { url: flow.server.url, token, tool: null };
+    await send("mcp_server", { action: "tools", ...args });
+    const keeping = keep ? ask("mcp_server", { action: "keep", ...args }) : Promise.resolve();
+    await attempt.hold(keeping.then(loadServers));
 }
 
 // `event` is the one that leads to "connected".
-async function verify(event) {
+async function verify(event, { keep } = {}) {
     advance(event, { verifying: true });
     try {
-        await readTools(null);
+        await readTools({ keep });
     } catch (error) {
         return fail("down", error);
     }
@@ -100,7 +103,7 @@ async function waitForSignIn() {
 async function startSignIn() {
     if (flow.step !== "ready") return;
     track("mcp_connect_start");
-    if (flow.tag.how === "none") return verify({ type: "connected" });
+    if (flow.tag.how === "none") return verify({ type: "connected" }, { keep: true });
     advance({ type: "signin" });
     try {
         const url = (await send("mcp_oauth_start", { url: flow.server.url }))?.authorization_url;
@@ -119,7 +122,7 @@ async function connectWithToken() {
     track("mcp_connect_start");
     advance({}, { tokenError: null });
     try {
-        await readTools(token);
+        await readTools({ token, keep: true });
     } catch (error) {
         track("mcp_connect", "error");
         return advance({}, { tokenError: errorText(error) });

@@ -75,7 +75,7 @@ function showSecrets(connector, row) {
     labelField.value = row ? labelOf(row) : "";
     showCodeName();
     setText(byId("cxc-lead"), secretsLead(connector, row));
-    setText(byId("cxc-type"), `Sign-in: ${signInText(signInOf(connector.auth))}.${again}`);
+    setText(byId("cxc-type"), `Sign-in: ${signInText(connector.auth)}.${again}`);
     setText(byId("b-cxc-save"), row ? "Save" : "Connect");
     fill(byId("cxc-fields"), form.fields.map((field) => field.element), docs);
 }

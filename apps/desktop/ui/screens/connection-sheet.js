@@ -1,7 +1,7 @@
 // The side sheet in which a person gives an agent-made connector its connections.
 
 import { Era, listOf } from "../answers.js";
-import { connectionState, labelOf, signInText } from "../connections.js";
+import { connectionState, labelOf, madeConnections, signInText } from "../connections.js";
 import {
     askWorkspace, busy, byId, dotted, el, errorText, onClick, onEnter, pretty, setShown, setText, toast, toastError,
     track,
@@ -23,7 +23,7 @@ const stay = new Era();
 
 let connector = null;
 
-const rowsOf = () => (connector.needs === "secrets" ? listOf(connector.connections) : []);
+const rowsOf = () => madeConnections(connector);
 const findConnector = (name) => agentConnectors().find((candidate) => candidate.name === name);
 
 function empty() {

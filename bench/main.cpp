@@ -9,6 +9,7 @@ namespace tavro::bench {
 
 void measure_agents();
 void measure_client();
+void measure_companions();
 void measure_definitions();
 void measure_desktop();
 void measure_growth();
@@ -53,6 +54,7 @@ constexpr Subject kSubjects[] = {
     {"definitions", measure_definitions},
     {"desktop", measure_desktop},
     {"providers", measure_providers},
+    {"companions", measure_companions},
     {"runs", measure_runs},
     {"remote", measure_remote_servers},
 };

@@ -11,6 +11,7 @@
 #include "base/error.h"
 
 #ifdef __APPLE__
+#include <libproc.h>
 #include <malloc/malloc.h>
 #else
 #include <malloc.h>
@@ -31,6 +32,11 @@ short close_other_descriptors(posix_spawn_file_actions_t&) { return POSIX_SPAWN_
 
 void exchange_paths(const std::filesystem::path& a, const std::filesystem::path& b) {
     if (::renamex_np(a.c_str(), b.c_str(), RENAME_SWAP) != 0) throw Error(std::strerror(errno));
+}
+
+std::filesystem::path program_path() {
+    char path[PROC_PIDPATHINFO_MAXSIZE];
+    return ::proc_pidpath(::getpid(), path, sizeof path) > 0 ? path : "";
 }
 
 // This system's allocator keeps freed memory by itself.
@@ -56,6 +62,11 @@ short close_other_descriptors(posix_spawn_file_actions_t& actions) {
 
 void exchange_paths(const std::filesystem::path& a, const std::filesystem::path& b) {
     if (::renameat2(AT_FDCWD, a.c_str(), AT_FDCWD, b.c_str(), RENAME_EXCHANGE) != 0) throw Error(std::strerror(errno));
+}
+
+std::filesystem::path program_path() {
+    std::error_code unknown;
+    return std::filesystem::read_symlink("/proc/self/exe", unknown);
 }
 
 void keep_freed_memory(int bytes) {

@@ -19,6 +19,9 @@ short close_other_descriptors(posix_spawn_file_actions_t& actions);
 // Gives each of two files or folders the other's name, in one step. Fails with the system's reason.
 void exchange_paths(const std::filesystem::path& a, const std::filesystem::path& b);
 
+// The file of the running program; empty when the system does not tell it.
+std::filesystem::path program_path();
+
 // Lets the allocator keep this much freed memory for later, where it would otherwise give it back at once.
 void keep_freed_memory(int bytes);
 // Gives the system all the freed memory that the allocator keeps. It takes long, so call it after large work only.

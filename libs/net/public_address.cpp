@@ -40,6 +40,14 @@ bool in_none(std::span<const Range> ranges, const unsigned char* address) {
 
 bool local_addresses_allowed() { return env("TAVRO_ALLOW_LOCAL") == "1"; }
 
+std::optional<Url> parse_secure_address(std::string_view text) {
+    auto url = Url::parse(text);
+    if (!url || url->user_info()) return std::nullopt;
+    const bool local = url->scheme() == "http" && (url->host() == "127.0.0.1" || url->host() == "localhost") &&
+                       local_addresses_allowed();
+    return url->scheme() == "https" || local ? url : std::nullopt;
+}
+
 void check_public_host(std::string_view host, std::uint16_t port, const std::stop_token& cancel, Deadline deadline) {
     if (local_addresses_allowed()) return;
     for (const auto& address : look_up(host, port, cancel, deadline))

@@ -6,6 +6,7 @@
 
 #include "base/cancel.h"
 #include "net/client_error.h"
+#include "net/url.h"
 
 struct sockaddr;
 
@@ -14,6 +15,10 @@ namespace tavro::net {
 
 // True when TAVRO_ALLOW_LOCAL is exactly "1", which switches the rule off.
 bool local_addresses_allowed();
+
+// Absent unless the address is https and has no credentials. Where local addresses are allowed, 127.0.0.1 and localhost
+// may be reached over http too.
+std::optional<Url> parse_secure_address(std::string_view text);
 
 // Looks the host up (an IPv6 address with or without its brackets) and passes when all of its addresses are public.
 // Else a ClientError: UnknownHost for a host that does not resolve, AddressRefused, and Cancelled or TimedOut when the

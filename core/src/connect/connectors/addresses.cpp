@@ -16,14 +16,6 @@ constexpr std::chrono::seconds kLookUpLimit{20};
 
 }  // namespace
 
-std::optional<net::Url> parse_secure_address(std::string_view text) {
-    auto url = net::Url::parse(text);
-    if (!url || url->user_info()) return std::nullopt;
-    const bool local = url->scheme() == "http" && (url->host() == "127.0.0.1" || url->host() == "localhost") &&
-                       net::local_addresses_allowed();
-    return url->scheme() == "https" || local ? url : std::nullopt;
-}
-
 std::string check_address(std::string_view given, std::string_view label, const std::stop_token& cancel) {
     const auto text = trim(given);
     const auto url = parse_secure_address(text);

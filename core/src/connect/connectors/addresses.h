@@ -6,14 +6,13 @@
 #include <string_view>
 
 #include "base/json.h"
+#include "net/public_address.h"
 #include "net/url.h"
 
 // The addresses in a connector's specification.
 namespace tavro {
 
-// Absent unless the address is https and has no credentials. Where local addresses are allowed, 127.0.0.1 and localhost
-// may be reached over http too.
-std::optional<net::Url> parse_secure_address(std::string_view text);
+using net::parse_secure_address;
 
 // An address that secrets will be sent to: secure, without a fragment, and of a public host. Gives it without blanks at
 // its ends. The label names the member in the refusal.

@@ -3,6 +3,8 @@
 #include "connectors/addresses.h"
 #include "connectors/connections.h"
 #include "connectors/secrets.h"
+#include "connectors/sessions.h"
+#include "hub/browser_hub.h"
 
 namespace tavro {
 
@@ -143,11 +145,12 @@ struct SignInStatus {
     const char* note;
 };
 
-SignInStatus sign_in_status(JsonView spec, const ConnectorSecrets& secrets, bool connected) {
+SignInStatus sign_in_status(JsonView spec, const ConnectorSecrets& secrets, bool connected, bool browser_connected) {
     if (connected)
         return {"connected", "nothing is missing: `connection_check` asks the service whether it accepts the sign-in"};
-    if (spec["auth"].text("kind") == "session")
-        return {"needs_person", "the person shares their session of the site from their browser"};
+    if (browser_connected && chosen_lane(secrets) != Lane::cloud)
+        return {"connected", "no session is shared: calls go through the person's browser, while that is open"};
+    if (uses_session(spec)) return {"needs_person", "the person shares their session of the site from their browser"};
     if (spec["auth"].text("kind") == "mcp_oauth")
         return {"needs_admin", "the person signs in to the server from the Tavro window (Company servers)"};
     if (!missing_secrets(spec, secrets).empty())
@@ -155,20 +158,34 @@ SignInStatus sign_in_status(JsonView spec, const ConnectorSecrets& secrets, bool
     return {"needs_admin", "an administrator clicks “Connect” in the console to authorize the account"};
 }
 
+Json lane_status(JsonView spec, const ConnectorSecrets& secrets, bool browser_connected, std::optional<Lane> winner) {
+    const auto chosen = chosen_lane(secrets);
+    const bool fell_back = !chosen && winner && winner != Lane::cloud;
+    return {{"lane", chosen ? lane_word(*chosen) : "auto"},
+            {"session_shared", is_connected(spec, secrets)},
+            {"browser_connected", browser_connected},
+            {"fell_back_to_browser", fell_back},
+            {"fell_back_to", fell_back ? Json(lane_word(*winner)) : Json()}};
+}
+
 }  // namespace
 
-Json connector_authenticate(TokenCache& tokens, Store& store, std::string_view name) {
-    Reading reading(tokens, store);
+Json connector_authenticate(LiveConnectors& live, Store& store, std::string_view name) {
+    Reading reading(live.tokens, store);
     const auto connector = load_connector(reading.db(), name);
-    const auto connection = default_connection(reading.db(), name);
-    const auto secrets = connection_secrets(reading.db(), name, connection);
-    const auto [status, note] =
-        sign_in_status(connector.spec, secrets, reading.connected(connector, connection, secrets));
-    return {{"connector", connector.name},
-            {"version", connector.version},
-            {"status", status},
-            {"secrets_missing", missing_secrets(connector.spec, secrets)},
-            {"note", note}};
+    const ConnectionKey key{store.workspace(), connector.name, default_connection(reading.db(), name)};
+    const auto secrets = connection_secrets(reading.db(), name, key.connection);
+    const bool session = uses_session(connector.spec);
+    const bool browser_connected = session && live.hub.hub_has_browser(secret_value(secrets, kOwnerEntry));
+    const auto [status, note] = sign_in_status(
+        connector.spec, secrets, reading.connected(connector, key.connection, secrets), browser_connected);
+    Json answer = {{"connector", connector.name},
+                   {"version", connector.version},
+                   {"status", status},
+                   {"secrets_missing", missing_secrets(connector.spec, secrets)}};
+    if (session) answer.update(lane_status(connector.spec, secrets, browser_connected, live.lanes.find(key)));
+    answer["note"] = note;
+    return answer;
 }
 
 Json connection_list(TokenCache& tokens, Store& store, const Person& person, const std::optional<std::string>& name) {

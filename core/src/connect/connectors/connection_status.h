@@ -11,8 +11,10 @@
 // What agents and people are told about the connections of connectors. No answer holds the value of a secret.
 namespace tavro {
 
-// Whether the default connection is connected, and who has to act if it is not.
-Json connector_authenticate(TokenCache& tokens, Store& store, std::string_view connector);
+class LiveConnectors;
+
+// Whether the default connection is connected, and who has to act if it is not. Of a session connector also its lanes.
+Json connector_authenticate(LiveConnectors& live, Store& store, std::string_view connector);
 
 // Of one connector or of all. Needs `read`.
 Json connection_list(TokenCache& tokens, Store& store, const Person& person,

@@ -12,6 +12,7 @@
 #include "connectors/connections.h"
 #include "connectors/live_connectors.h"
 #include "connectors/owned_tables.h"
+#include "connectors/sessions.h"
 #include "connectors/validation.h"
 #include "connectors/version_change.h"
 #include "connectors/versions.h"
@@ -131,6 +132,9 @@ Json connector_define(LiveConnectors& live, Store& store, const Person& person, 
 
     const auto stored = change.store(spec, description, before.spec);
     store_audit(store, person.email, "connector_define", "ok", fmt::format("{} v{}", name, stored.connector.version));
+    if (before.spec.is_null() || stored.secrets_forgotten)
+        live.lanes.forget({store.workspace(), std::string(name), kDefaultConnection});
+    shared_session_for_spec(live, store, person.email, stored.connector);
     const auto missing = secrets_missing(*store_reader(store), stored.connector);
     return {
         {"connector", name},       {"version", stored.connector.version},       {"secrets_missing", missing},

@@ -4,13 +4,18 @@
 #include <mutex>
 #include <string>
 
+#include "connectors/lanes.h"
 #include "connectors/token_cache.h"
 
 namespace tavro {
 
+class BrowserHub;
+
 // What a server keeps in memory beside the stored connectors of all its workspaces.
 class LiveConnectors {
   public:
+    explicit LiveConnectors(BrowserHub& hub) : hub(hub) {}
+
     // Held from loading a definition to storing it, so that parallel edits do not undo each other. It is taken before
     // the writer.
     [[nodiscard]] std::unique_lock<std::mutex> lock_definitions(const std::string& workspace) {
@@ -20,6 +25,8 @@ class LiveConnectors {
         return std::unique_lock(lock);
     }
 
+    BrowserHub& hub;
+    LaneWinners lanes;
     TokenCache tokens;
 
   private:

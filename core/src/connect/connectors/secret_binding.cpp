@@ -33,11 +33,18 @@ Texts secrets_in_login(JsonView spec) {
     return {auth.text("user_secret"), auth.text("password_secret")};
 }
 
+// Each name is listed with its part, because only the headers are handed to a browser.
+Texts secrets_in_session(JsonView spec) {
+    const auto auth = spec["auth"];
+    if (auth.text("kind") != "session") return {};
+    return {"cookies " + auth.text("cookies_secret"), "headers " + auth.text("headers_secret")};
+}
+
 }  // namespace
 
 bool sends_secrets_elsewhere(const Json& stored, const Json& changed) {
     const auto grows = [&](auto of) { return !std::ranges::includes(of(stored), of(changed)); };
-    return grows(origins) || grows(secrets_in_link) || grows(secrets_in_login);
+    return grows(origins) || grows(secrets_in_link) || grows(secrets_in_login) || grows(secrets_in_session);
 }
 
 }  // namespace tavro

@@ -1,5 +1,6 @@
 #include "connectors/secrets.h"
 
+#include "base/text.h"
 #include "connectors/connector.h"
 
 namespace tavro {
@@ -32,6 +33,15 @@ ConnectorSecrets connection_secrets_merge(db::Connection& db, std::string_view c
 
 void connection_secrets_delete(db::Connection& db, std::string_view connector, std::string_view connection) {
     db.run("DELETE FROM _tavro_connector_secrets WHERE connector=? AND connection=?", connector, connection);
+}
+
+bool connection_secrets_remove(db::Connection& db, std::string_view connector, std::string_view connection,
+                               const std::vector<std::string>& names) {
+    auto secrets = connection_secrets(db, connector, connection);
+    if (std::erase_if(secrets, [&](const auto& entry) { return contains(names, entry.first); }) == 0) return false;
+    db.run("UPDATE _tavro_connector_secrets SET vals=? WHERE connector=? AND connection=?", json_text(secrets),
+           connector, connection);
+    return true;
 }
 
 void forget_connector_secrets(db::Connection& db, std::string_view connector) {

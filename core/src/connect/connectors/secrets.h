@@ -29,6 +29,10 @@ ConnectorSecrets connection_secrets_merge(db::Connection& db, std::string_view c
 
 void connection_secrets_delete(db::Connection& db, std::string_view connector, std::string_view connection);
 
+// False when none of these was stored.
+bool connection_secrets_remove(db::Connection& db, std::string_view connector, std::string_view connection,
+                               const std::vector<std::string>& names);
+
 // Deletes the secrets of all the connector's connections, their check results and its pending OAuth states. The
 // connections stay. The caller also drops the tokens (`TokenCache::forget_connector`).
 void forget_connector_secrets(db::Connection& db, std::string_view connector);

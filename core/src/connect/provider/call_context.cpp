@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/crypto.h"
+#include "connectors/sessions.h"
 
 namespace tavro {
 
@@ -17,6 +18,9 @@ SecretMask mask_of(const ConnectionSnapshot& snapshot) {
     for (const auto& [name, value] : snapshot.secrets)
         if (std::ranges::count(kOpenEntries, name) == 0) mask.add(value);
     if (snapshot.auth().text("kind") == "basic") mask.add(basic_credentials(snapshot));
+    if (uses_session(snapshot.spec()))
+        for (const auto& entries : {session_cookies(snapshot), session_headers(snapshot)})
+            for (const auto& [name, value] : entries) mask.add(value);
     return mask;
 }
 

@@ -26,12 +26,6 @@ void check_protocol(JsonView spec, std::string_view method) {
         throw Error("this connector is a web API connector: ctx.mcp needs a connector with `mcp_url`");
 }
 
-bool is_read_path(std::string_view path) {
-    path = without_query(path);
-    while (path.ends_with('/')) path.remove_suffix(1);
-    return std::ranges::count(kReadWords, ascii_lower(path.substr(path.rfind('/') + 1))) > 0;
-}
-
 void check_method(std::string_view method, std::string_view path, bool may_write) {
     if (may_write && (method == "POST" || method == "PUT" || method == "PATCH")) return;
     if (method == "GET" || (method == "POST" && is_read_path(path))) return;
@@ -58,6 +52,12 @@ bool has_dot_segment(std::string_view path) {
 }
 
 }  // namespace
+
+bool is_read_path(std::string_view path) {
+    path = without_query(path);
+    while (path.ends_with('/')) path.remove_suffix(1);
+    return std::ranges::count(kReadWords, ascii_lower(path.substr(path.rfind('/') + 1))) > 0;
+}
 
 net::Url allowed_address(JsonView spec, std::string_view method, std::string_view path, bool may_write) {
     check_protocol(spec, method);

@@ -7,6 +7,9 @@
 
 namespace tavro {
 
+// Whether a POST to this path is a read: its last segment is "search", "query", "list", "filter" or "export".
+bool is_read_path(std::string_view path);
+
 // What connector code may reach: only paths below the connector's `base_url`, and only to read unless it is a write
 // handler. Gives the address of the path, or refuses with the rule that the call breaks.
 net::Url allowed_address(JsonView spec, std::string_view method, std::string_view path, bool may_write);

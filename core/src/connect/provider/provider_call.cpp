@@ -6,8 +6,10 @@
 
 #include "base/text.h"
 #include "connectors/connections.h"
+#include "connectors/sessions.h"
 #include "provider/access_tokens.h"
 #include "provider/call_rules.h"
+#include "provider/session_lanes.h"
 #include "remote_mcp/state.h"
 #include "remote_mcp/tokens.h"
 
@@ -197,11 +199,12 @@ ProviderAnswer provider_call(ProviderCallContext& context, std::string_view meth
     const auto& snapshot = context.snapshot;
     const auto url =
         allowed_address(snapshot.spec(), method, path, context.write.has_value()).with_query_fields(form_fields(query));
+    refuse_browser_write(context);
     if (context.is_dry()) return dry_call(context, method, path, query, body);
-    if (snapshot.auth().text("kind") == "session")
-        throw Error("calls with a browser session: not available in this build yet");
     Tries tries(context);
-    ProviderAnswer answer{tries.until_final(method, with_query_key(url, snapshot), body), nullptr, tries.retries()};
+    auto response = uses_session(snapshot.spec()) ? session_lane_call(context, method, url, body)
+                                                  : tries.until_final(method, with_query_key(url, snapshot), body);
+    ProviderAnswer answer{std::move(response), nullptr, tries.retries()};
     read_json(answer);
     return answer;
 }

@@ -31,6 +31,7 @@ struct ProviderAnswer : ProviderResponse {
 
 // One request below the connector's `base_url`: signed in, paced and, unless it is a write's, retried. Every status is
 // an answer. A refused method, path or address, a failed sign-in and a provider that never answered are an Error.
+// The request of a session connector follows `session_lane_call` instead.
 ProviderAnswer provider_call(ProviderCallContext& context, std::string_view method, std::string_view path,
                              const Json& query, const Json& body);
 

@@ -9,7 +9,7 @@ namespace tavro {
 // All that one server keeps in memory for its connectors. It must go before the stores and the client do, because a
 // sign-in request that nobody waits for any more still uses both.
 struct Providers {
-    explicit Providers(net::HttpClient& client) : http(client) {}
+    Providers(net::HttpClient& client, BrowserHub& hub) : http(client), connectors(hub) {}
 
     net::HttpClient& http;
     Pacing pacing;

@@ -58,7 +58,7 @@ ProviderResponse masked_response(const net::Response& response, const SecretMask
             .content_type = header("content-type"),
             .link = header("link"),
             .location = response.status / 100 == 3 ? header("location") : "",
-            .text = valid_text(mask.masked(response.body, kLongestBody)),
+            .text = masked_body(mask, response.body),
             .announced = rate_limit_headers(response.headers)};
 }
 
@@ -82,6 +82,10 @@ SignInAnswer post_sign_in(ProviderCallContext& context, std::string_view what, c
 }
 
 }  // namespace
+
+std::string masked_body(const SecretMask& mask, std::string_view body) {
+    return valid_text(mask.masked(body, kLongestBody));
+}
 
 ProviderResponse provider_request(ProviderCallContext& context, std::string_view method, const net::Url& url,
                                   net::Headers headers, const Json& body) {

@@ -29,6 +29,9 @@ struct ProviderResponse {
     RateLimitHeaders announced;
 };
 
+// The `text` of a response with this body.
+std::string masked_body(const SecretMask& mask, std::string_view body);
+
 // A body that is not null is sent as JSON, except with GET. Fails with "request failed: .." or "response unreadable:
 // ..".
 ProviderResponse provider_request(ProviderCallContext& context, std::string_view method, const net::Url& url,

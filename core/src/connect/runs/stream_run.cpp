@@ -5,8 +5,10 @@
 
 #include <chrono>
 
+#include "connectors/sessions.h"
 #include "guard/read.h"
 #include "provider/provider_call.h"
+#include "runs/page_lane.h"
 #include "runs/provider_binding.h"
 #include "runs/record_loader.h"
 #include "runs/remote_report.h"
@@ -100,12 +102,8 @@ class Run {
 
     sandbox::Outcome run_code() {
         const JsonView stream = plan_.stream;
-        if (stream.text("lane") == "page" && plan_.snapshot.auth().text("kind") == "session") {
-            return {.complete = false,
-                    .error =
-                        "this stream runs inside the site's page: it needs Chrome with Tavro Companion, signed in to "
-                        "Tavro"};
-        }
+        if (stream.text("lane") == "page" && uses_session(plan_.snapshot.spec()))
+            return run_in_page(context_, stream.text("code"), plan_.call_budget);
         auto options = provider_options(context_);
         options.cursor = before_.watermark;
         options.state = before_.state;

@@ -15,7 +15,7 @@ std::string connection_argument(const ToolCall& call) {
 }
 
 Json connector_authenticate_tool(ToolCall& call) {
-    return connector_authenticate(call.server.providers.connectors.tokens, call.store, call.args.text("connector"));
+    return connector_authenticate(call.server.providers.connectors, call.store, call.args.text("connector"));
 }
 
 Json connection_list_tool(ToolCall& call) {

@@ -1,17 +1,63 @@
 #include "mcp/tool_table.h"
+#include "site_learning/site_learn.h"
+#include "state/server_state.h"
 
 namespace tavro {
+
+namespace {
+
+using Operation = Json (*)(ToolCall& call, const std::string& session);
+
+Handler on_session(Operation operation) {
+    return [operation](ToolCall& call) {
+        const auto session = call.args.text("session");
+        return audited(call, session, [&] { return operation(call, session); });
+    };
+}
+
+Json start(ToolCall& call, const std::string&) {
+    return site_learn_start(call.server.hub, call.person.email, call.args.text("site"), call.args.text("goal"),
+                            call.args.text("connector"));
+}
+
+Json follow(ToolCall& call, const std::string& session) {
+    return site_learn_status(call.server.hub, call.person.email, session, call.args.flag("wait", true),
+                             call.server.stop.token());
+}
+
+Json list_exchanges(ToolCall& call, const std::string& session) {
+    return site_learn_calls(call.server.hub, call.person.email, session, call.args);
+}
+
+Json read_exchange(ToolCall& call, const std::string& session) {
+    return site_learn_call(call.server.hub, call.person.email, session, call.args);
+}
+
+Json note(ToolCall& call, const std::string& session) {
+    return site_learn_note(call.server.hub, call.person.email, session, call.args);
+}
+
+Json try_request(ToolCall& call, const std::string& session) {
+    return site_learn_try(call.server.hub, call.person.email, session, call.args, call.server.stop.token());
+}
+
+Json stop(ToolCall& call, const std::string& session) {
+    return site_learn_stop(call.server.hub, call.person.email, session);
+}
+
+}  // namespace
 
 std::vector<Tool> site_learn_tools() {
     using enum Tool::Trait;
     return {
-        {"site_learn_start", destructive | open_world, "Learn a connector from a site", "schema"},
-        {"site_learn_status", read_only, "Follow the demonstration", "schema"},
-        {"site_learn_calls", read_only, "List the site's exchanges", "schema"},
-        {"site_learn_call", read_only, "Read one exchange", "schema"},
-        {"site_learn_note", none, "Show what you understood", "schema"},
-        {"site_learn_try", destructive | open_world, "Try a read call in the browser", "schema"},
-        {"site_learn_stop", none, "Stop learning", "schema"},
+        {"site_learn_start", destructive | open_world, "Learn a connector from a site", "schema", on_session(start)},
+        {"site_learn_status", read_only, "Follow the demonstration", "schema", on_session(follow)},
+        {"site_learn_calls", read_only, "List the site's exchanges", "schema", on_session(list_exchanges)},
+        {"site_learn_call", read_only, "Read one exchange", "schema", on_session(read_exchange)},
+        {"site_learn_note", none, "Show what you understood", "schema", on_session(note)},
+        {"site_learn_try", destructive | open_world, "Try a read call in the browser", "schema",
+         on_session(try_request)},
+        {"site_learn_stop", none, "Stop learning", "schema", on_session(stop)},
     };
 }
 

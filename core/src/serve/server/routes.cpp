@@ -1,6 +1,7 @@
 #include "server/routes.h"
 
 #include "api/account.h"
+#include "api/companion.h"
 #include "api/connections.h"
 #include "api/console_page.h"
 #include "api/extensions.h"
@@ -44,6 +45,7 @@ std::vector<Route> all_routes(const McpEndpoint& mcp) {
         {"PUT", "/upload/{ws}/{token}", kOpen, upload_put, {.body = bytes, .body_limit = 30 * 1024 * 1024, .check_head = upload_check}},
         {"GET", "/oauth/callback", kOpen, oauth_callback},
         {"GET", "/oauth/mcp/callback", kOpen, mcp_sign_in_callback},
+        {"GET", "/hub", kService, hub_connect, {.body = websocket}},
         {"*", "/mcp", kService, [&mcp](RouteCall& call) { return answer_agent(mcp, call); }},
 
         {"GET", "/admin/people", admin(1, "people"), people_list, {.in_workspace = true, .failure = bare}},
@@ -104,6 +106,7 @@ std::vector<Route> all_routes(const McpEndpoint& mcp) {
         {"GET", "/local/favicon", kLocal, site_icon},
         {"GET", "/local/connectors", kLocal, local_connector_overview, {.failure = server_error}},
         {"POST", "/local/connectors/secrets", kLocal, local_secrets_save, {.body = json}},
+        {"POST", "/local/companion", kLocal, companion_action, {.body = json}},
         {"POST", "/local/connections", kLocal, local_connection_action, {.body = json}},
         {"GET", "/local/mcp/catalog", kLocal, mcp_catalog, {.failure = server_error}},
         {"POST", "/local/mcp/probe", kLocal, local_mcp_probe, {.body = json}},

@@ -11,6 +11,7 @@
 #include "base/stop_signals.h"
 #include "base/text.h"
 #include "base/ticker.h"
+#include "hub/companion_folder.h"
 #include "net/server.h"
 #include "runs/run_jobs.h"
 #include "server/master_key.h"
@@ -130,6 +131,7 @@ void serve() {
     const auto parent_watch = watch_parent(state.stop.token());
     state.telemetry.start();
     state.indexers.nudge(default_store);
+    if (local) spdlog::info("companion: extension folder {}", companion_extension_install().value_or("none").string());
 
     const McpEndpoint mcp(state);
     Router router(state, all_routes(mcp));

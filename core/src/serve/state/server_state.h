@@ -10,6 +10,7 @@
 #include "base/crypto.h"
 #include "extensions/installer.h"
 #include "favicon/site_icons.h"
+#include "hub/browser_hub.h"
 #include "jobs/jobs.h"
 #include "link/gateway_link.h"
 #include "meaning/indexers.h"
@@ -51,7 +52,10 @@ struct ServerState {
     CancelFlag stop;
     WorkspaceRegistry registry;
     net::HttpClient http;
-    Providers providers{http};
+    BrowserHub hub;
+    Providers providers{http, hub};
+    // Its one thread stores shared sessions in their order, so that no companion waits for a workspace's writer.
+    BlockingPool session_saver{1};
     ServerNotes mcp_notes;
     RunningStreams running_streams;
     BlockingPool pool;

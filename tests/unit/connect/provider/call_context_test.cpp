@@ -4,6 +4,7 @@
 
 #include "connectors/connection_changes.h"
 #include "connectors/definitions.h"
+#include "hub/browser_hub.h"
 #include "net/client.h"
 #include "provider/provider_call.h"
 #include "support/connector_spec.h"
@@ -22,7 +23,8 @@ struct CallContext : testing::Test {
     Peer provider{Reply::text("[]")};
     Space space;
     net::HttpClient http;
-    std::optional<Providers> providers{http};
+    BrowserHub hub{{}};
+    std::optional<Providers> providers{std::in_place, http, hub};
     CancelFlag cancel;
 
     void define(const std::string& base_url, const Json& auth = {{"kind", "none"}}) {

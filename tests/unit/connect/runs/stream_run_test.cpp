@@ -307,7 +307,7 @@ TEST_F(StreamRuns, AStreamOfThePageLaneAsksForTheCompanion) {
         connection_secrets_merge(db, "crm", "default", {{"session_cookies", "a=b"}});
     });
     EXPECT_EQ(members(dry_run(), {"status", "fetched", "error"}),
-              R"(["failed",0,"this stream runs inside the site's page: it needs Chrome with Tavro Companion, )"
+              R"(["failed",0,"the browser is not connected: open Chrome with Tavro Companion, )"
               R"(signed in to Tavro"])");
 }
 

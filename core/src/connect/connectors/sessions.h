@@ -1,0 +1,39 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "connectors/connection_snapshot.h"
+#include "connectors/live_connectors.h"
+
+// Connectors whose `auth.kind` is "session" reach a site as a person's browser does. A session that a person shares is
+// kept in the secrets of the connection "default": cookies and headers as JSON texts, and the person as its owner.
+namespace tavro {
+
+bool uses_session(JsonView spec);
+
+// Names and values, in the order in which the browser sent them.
+using SessionEntries = std::vector<std::pair<std::string, std::string>>;
+
+// Both are empty when none are stored.
+SessionEntries session_cookies(const ConnectionSnapshot& snapshot);
+SessionEntries session_headers(const ConnectionSnapshot& snapshot);
+
+// Stores what the person shares for the site at this moment into every session connector of that site.
+void connector_sessions_save_shared(LiveConnectors& live, Store& store, const std::string& person,
+                                    const std::string& site);
+
+// The same for one connector that was just defined: people share during the demonstration, before it exists.
+void shared_session_for_spec(LiveConnectors& live, Store& store, const std::string& person, const Connector& connector);
+
+// Sets "cloud", "background", "browser" or "auto". Answers {connector, lane}.
+Json connector_lane(LiveConnectors& live, Store& store, std::string_view connector, std::string_view lane);
+
+// Drops what the person shares for the connector's site, and the connector's stored session. Answers {connector,
+// forgotten, erased}.
+Json session_forget(LiveConnectors& live, Store& store, const std::string& person, std::string_view connector);
+
+}  // namespace tavro

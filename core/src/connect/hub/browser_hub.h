@@ -1,0 +1,96 @@
+#pragma once
+
+#include <atomic>
+#include <chrono>
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <stop_token>
+#include <string>
+
+#include "base/error.h"
+#include "hub/learn_sessions.h"
+#include "net/websocket.h"
+
+namespace tavro {
+
+// A person's sign-in at a site, as their companion sent it. Both members are objects from names to values.
+struct SharedSession {
+    Json cookies, headers;
+};
+
+// A call got no answer from the browser. A call that is cancelled ends with the plain Error "cancelled".
+class BrowserFailure : public Error {
+  public:
+    using Error::Error;
+};
+
+// Where the server meets the companion extensions in people's browsers: one WebSocket for each person, carrying JSON
+// objects whose kind is in `t`. A person is named by their trimmed, lower-case e-mail. Nothing here is stored, and
+// every function may be called from any thread.
+class BrowserHub {
+  public:
+    // Both run on the socket's handler, so the companion is not read while they wait.
+    struct Hooks {
+        // The session is `hub_shared_session(person, site)`.
+        std::function<void(const std::string& workspace, const std::string& person, const std::string& site)> shared;
+        std::function<void(const std::string& action, const std::string& outcome)> track;
+    };
+    struct Limits {
+        std::chrono::milliseconds silence{75'000}, fetch{60'000}, run{120'000};
+        LearnSessions::Waits status = {};
+    };
+
+    explicit BrowserHub(Hooks hooks) : BrowserHub(std::move(hooks), Limits()) {}
+    BrowserHub(Hooks hooks, Limits limits) : limits(limits), learn_sessions(limits.status), hooks_(std::move(hooks)) {}
+
+    // Makes an accepted socket the person's companion, in place of the one that they had. The hub must outlive it.
+    net::WebSocket::Options companion_socket(std::string person, std::string workspace);
+
+    // Here and in `ask` an empty person stands for the only one who is connected.
+    bool hub_has_browser(const std::string& person);
+    // {connected, last_seen, sessions, shared_sites}
+    Json hub_status(const std::string& person);
+    // A message for a person without a companion is dropped.
+    void hub_send(const std::string& person, const Json& message);
+
+    struct Question {
+        Json message;  // its member `id` is filled in
+        std::chrono::milliseconds limit;
+        const char* not_connected;  // the texts of its two failures
+        const char* no_answer;
+    };
+    // Waits for the reply of the very connection that was asked, and fails at once when that ends or is replaced.
+    Json ask(const std::string& person, Question question, const std::stop_token& cancel);
+
+    // Null when the person shares none for that site key.
+    std::shared_ptr<const SharedSession> hub_shared_session(const std::string& person, const std::string& site);
+    void hub_forget_shared_session(const std::string& person, const std::string& site);
+
+    const Limits limits;
+    LearnSessions learn_sessions;
+
+  private:
+    struct Browser;
+
+    void hub_add_browser(const std::shared_ptr<Browser>& browser, std::shared_ptr<net::WebSocket> socket);
+    void hub_remove_browser(Browser& browser);
+    void hub_on_message(Browser& browser, net::WebSocket& socket, const std::string& text);
+    bool note_sign_of_life(const Browser& browser);
+    void take_reply(Browser& browser, Json reply);
+    void take_share(const Browser& browser, JsonView message);
+    std::shared_ptr<Browser> browser_of(const std::string& person);
+
+    const Hooks hooks_;
+    std::atomic<std::uint64_t> next_call_id_ = 1;
+    std::mutex mutex_;
+    std::map<std::string, std::shared_ptr<Browser>> browsers_;
+    std::map<std::string, std::int64_t> last_seen_;
+    // By person, then by site key.
+    std::map<std::string, std::map<std::string, std::shared_ptr<const SharedSession>>> shared_sessions_;
+};
+
+}  // namespace tavro

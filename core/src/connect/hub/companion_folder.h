@@ -1,0 +1,17 @@
+#pragma once
+
+#include <filesystem>
+#include <optional>
+
+// The folder from which a person loads the companion extension into their browser.
+namespace tavro {
+
+// TAVRO_COMPANION_SRC, else the first of these with a manifest.json: `companion` beside the program, `apps/extension`
+// in one of the six folders above it.
+std::optional<std::filesystem::path> companion_source(const std::filesystem::path& program);
+
+// Replaces the installed copy by one of the source, and gives its folder. Absent without a source and when the copy
+// fails, which leaves the earlier one in place.
+std::optional<std::filesystem::path> companion_extension_install();
+
+}  // namespace tavro

@@ -1,0 +1,138 @@
+#include "hub/recording.h"
+
+#include <re2/re2.h>
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "hub/sites.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr std::size_t kMostExchanges = 400, kMostGestures = 600, kMostHeaders = 100, kMostVaultEntries = 200;
+
+constexpr std::string_view kSecretHeaders[] = {"cookie", "set-cookie", "authorization", "proxy-authorization"};
+constexpr std::string_view kSecretFragments[] = {"token", "secret", "csrf", "xsrf", "session", "api-key", "apikey"};
+
+Excerpt excerpt(std::string_view text, std::size_t characters) {
+    const auto kept = first_chars(text, characters);
+    return {std::string(kept), kept.size() < text.size()};
+}
+
+// The body is masked before it is cut, because the pattern does not find a value that lost its closing quote.
+Excerpt masked_body(std::string body, std::size_t characters) {
+    static const RE2 secret_member(
+        R"re((?i)("[^"\\]*(?:token|secret|passw|api_?key|jwt|bearer)[^"\\]*"\s*:\s*")(?:[^"\\]|\\.){6,}")re");
+    RE2::GlobalReplace(&body, secret_member, R"(\1{{secret:body_value}}")");
+    return excerpt(body, characters);
+}
+
+std::vector<std::pair<std::string, Excerpt>> masked_headers(const Json& given) {
+    std::vector<std::pair<std::string, Excerpt>> headers;
+    for (const auto& [given_name, given_value] : given.items()) {
+        if (headers.size() == kMostHeaders) break;
+        const auto name = lower(first_chars(given_name, 300));
+        auto value = text_or_empty(given_value);
+        if (is_secret_header(name) && !value.starts_with("{{"))
+            value = secret_placeholder("h_" + replace_all(name, "-", "_"));
+        auto same = std::ranges::find(
+            headers, name, [](const auto& header) -> auto& { return header.first; });
+        if (same == headers.end()) same = headers.insert(same, {name, {}});
+        same->second = excerpt(value, 300);
+    }
+    return headers;
+}
+
+bool exchange_is_noise(const Exchange& exchange, std::string_view site) {
+    static const RE2 static_type("(?i)^(?:image|font|video|audio)/|css|javascript|wasm");
+    static const RE2 static_file(R"((?i)\.(png|jpe?g|gif|svg|ico|webp|woff2?|ttf|css|js|map)(\?|$))");
+    const auto url = net::Url::parse(exchange.url.text);
+    return !url || !is_of_site(*url, site) || RE2::PartialMatch(exchange.content_type.text, static_type) ||
+           RE2::PartialMatch(exchange.url.text, static_file);
+}
+
+Exchange read_exchange(JsonView call, std::string_view site) {
+    Exchange exchange{.started = call.count("t0", 0),
+                      .kind = excerpt(call.maybe_text("kind").value_or("fetch"), 20).text,
+                      .method = excerpt(call.maybe_text("method").value_or("GET"), 12),
+                      .url = excerpt(call.text("url"), 600),
+                      .status = call.count("status", 0),
+                      .content_type = excerpt(call.text("ctype"), 80),
+                      .request_headers = masked_headers(call.object("req_headers")),
+                      .request_body = masked_body(call.text("req_body"), 4096),
+                      .response_body = masked_body(call.text("res_body"), 8192),
+                      .bytes = call.count("bytes", 0)};
+    exchange.noise = exchange_is_noise(exchange, site);
+    return exchange;
+}
+
+Gesture read_gesture(JsonView element) {
+    const auto event = element["event"];
+    return {.started = element.maybe_count("t0"),
+            .type = excerpt(event.maybe_text("type").value_or("event"), 20),
+            .label = excerpt(event.text("label"), 80),
+            .name = excerpt(event.text("name"), 60),
+            .value = event.flag("masked") ? std::nullopt : std::optional(excerpt(event.text("value"), 80))};
+}
+
+BrowserClient read_client(JsonView client) {
+    const auto page = client.text("page");
+    return {.user_agent = excerpt(client.text("ua"), 300),
+            .language = excerpt(client.text("lang"), 120),
+            .page = excerpt(page.substr(0, page.find_first_of("?#")), 300)};
+}
+
+template <class List>
+void append_up_to(List& list, const List& more, std::size_t most) {
+    list.insert(list.end(), more.begin(), more.begin() + std::min(more.size(), most - list.size()));
+}
+
+bool is_vault_entry(const std::string& name, std::string_view value) {
+    static const RE2 name_form("[A-Za-z0-9_]{0,60}");
+    return value.size() >= 6 && value.size() <= 4096 && RE2::FullMatch(name, name_form);
+}
+
+}  // namespace
+
+void Recording::append(const Recording& batch) {
+    if (!client) client = batch.client;
+    append_up_to(exchanges, batch.exchanges, kMostExchanges);
+    append_up_to(gestures, batch.gestures, kMostGestures);
+}
+
+std::size_t Recording::exchanges_of_site() const {
+    return std::ranges::count_if(exchanges, [](const auto& exchange) { return !exchange->noise; });
+}
+
+Recording learn_ingest(JsonView message, std::string_view site) {
+    Recording batch;
+    if (message.json("client").is_object()) batch.client = read_client(message["client"]);
+    for (JsonView call : message.list("calls")) {
+        if (batch.exchanges.size() == kMostExchanges) break;
+        batch.exchanges.push_back(std::make_shared<Exchange>(read_exchange(call, site)));
+    }
+    for (JsonView element : message.list("events")) {
+        if (batch.gestures.size() == kMostGestures) break;
+        batch.gestures.push_back(std::make_shared<Gesture>(read_gesture(element)));
+    }
+    return batch;
+}
+
+Vault with_vault_entries(Vault vault, JsonView message) {
+    for (const auto& [name, given] : message.object("vault").items()) {
+        if (vault.size() == kMostVaultEntries) break;
+        if (auto value = text_or_empty(given); is_vault_entry(name, value)) vault[name] = std::move(value);
+    }
+    return vault;
+}
+
+bool is_secret_header(std::string_view name) {
+    return std::ranges::count(kSecretHeaders, name) > 0 ||
+           std::ranges::any_of(kSecretFragments, [&](auto fragment) { return name.find(fragment) != name.npos; });
+}
+
+std::string secret_placeholder(std::string_view name) { return std::string("{{secret:").append(name).append("}}"); }
+
+}  // namespace tavro

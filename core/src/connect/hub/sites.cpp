@@ -1,0 +1,73 @@
+#include "hub/sites.h"
+
+#include <re2/re2.h>
+
+#include <algorithm>
+
+#include "base/error.h"
+#include "base/text.h"
+#include "net/public_address.h"
+
+namespace tavro {
+
+namespace {
+
+// Below a country's two letters these are no site of their own.
+constexpr std::string_view kSecondLevels[] = {"com", "org", "net", "gov", "co", "ac"};
+
+constexpr std::size_t kChallengeReach = 4000;
+constexpr std::string_view kChallengeTexts[] = {"just a moment",           "captcha-delivery",
+                                                "pardon our interruption", "unusual activity",
+                                                "verify you are human",    "checking if the site connection is secure"};
+
+// With its final dot "example.com." would have the key "com.", which every other such site shares.
+std::string_view host_without_final_dot(const net::Url& address) {
+    std::string_view host = address.host();
+    if (host.ends_with('.')) host.remove_suffix(1);
+    return host;
+}
+
+bool shows_challenge(std::string_view body) {
+    const auto start = lower(first_chars(body, kChallengeReach));
+    return std::ranges::any_of(kChallengeTexts, [&](auto text) { return start.find(text) != start.npos; });
+}
+
+bool is_sign_in_page(std::string_view address) {
+    static const RE2 pattern(R"((?i)login|signin|sign-in|sign_in|checkpoint|account/verify|/auth\b)");
+    return RE2::PartialMatch(address, pattern);
+}
+
+}  // namespace
+
+std::string site_of_host(const net::Url& address) {
+    auto labels = split(host_without_final_dot(address), '.');
+    if (!address.host_is_ip_address() && labels.size() > 2) {
+        const bool below_country = labels.back().size() == 2 && std::ranges::count(kSecondLevels, labels.end()[-2]) > 0;
+        labels.erase(labels.begin(), labels.end() - (below_country ? 3 : 2));
+    }
+    return join(labels, ".");
+}
+
+bool is_of_site(const net::Url& address, std::string_view site) {
+    const auto host = host_without_final_dot(address);
+    return host == site || host.ends_with(std::string(".").append(site));
+}
+
+net::Url site_address(std::string_view text) {
+    if (auto address = net::parse_secure_address(text)) return std::move(*address);
+    throw Error(net::Url::parse(text) ? "site: only https addresses are accepted" : "site: not an address");
+}
+
+std::string_view classify_browser_answer(int status, std::string_view content_type, std::string_view body,
+                                         std::string_view final_address) {
+    if (status == 0) return "error";
+    const bool html = ascii_lower(content_type).find("html") != std::string::npos;
+    if ((html || status == 403 || status == 503) && shows_challenge(body)) return "challenge";
+    if (status == 401 || status == 403) return "denied";
+    if (status == 429) return "rate";
+    if (status >= 500) return "server";
+    if (status >= 400) return "http";
+    return (html || status >= 300) && is_sign_in_page(final_address) ? "denied" : "ok";
+}
+
+}  // namespace tavro

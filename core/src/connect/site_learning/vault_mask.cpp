@@ -1,0 +1,82 @@
+#include "site_learning/vault_mask.h"
+
+#include <algorithm>
+#include <cctype>
+#include <cstring>
+#include <set>
+
+#include "base/text.h"
+#include "net/http.h"
+
+namespace tavro {
+
+namespace {
+
+// No value of a vault is shorter.
+constexpr std::size_t kHeadSize = 6;
+
+std::uint64_t head_of(std::string_view text) {
+    std::uint32_t first;
+    std::uint16_t second;
+    std::memcpy(&first, text.data(), sizeof first);
+    std::memcpy(&second, text.data() + sizeof first, sizeof second);
+    return std::uint64_t{first} << 16 | second;
+}
+
+// Fibonacci hashing to 16 bits.
+std::size_t hash_of(std::uint64_t head) { return head * 0x9E3779B97F4A7C15 >> 48; }
+
+std::set<std::string> written_forms(const std::string& value) {
+    const auto quoted = json_text(value);
+    const auto in_json = quoted.substr(1, quoted.size() - 2);
+    return {value, in_json, replace_all(in_json, "/", "\\/"), net::percent_encode(value)};
+}
+
+// 0 when the text does not begin with a placeholder.
+std::size_t placeholder_size(std::string_view text) {
+    constexpr std::string_view kOpening = "{{secret:";
+    if (text.front() != '{' || !text.starts_with(kOpening)) return 0;
+    auto end = kOpening.size();
+    while (end < text.size() && (std::isalnum(static_cast<unsigned char>(text[end])) || text[end] == '_')) ++end;
+    return text.substr(end).starts_with("}}") ? end + 2 : 0;
+}
+
+}  // namespace
+
+VaultMask::VaultMask(const Vault& vault) {
+    for (const auto& [name, value] : vault) {
+        for (const auto& text : written_forms(value)) {
+            forms_.push_back({text, secret_placeholder(name)});
+            heads_.set(hash_of(head_of(text)));
+        }
+    }
+    std::ranges::stable_sort(forms_, [](const Form& a, const Form& b) {
+        return std::pair(head_of(a.text), b.text.size()) < std::pair(head_of(b.text), a.text.size());
+    });
+}
+
+std::string VaultMask::masked(std::string_view text, bool cut) const {
+    std::string result;
+    std::size_t done = 0;
+    for (std::size_t at = 0; at + kHeadSize <= text.size();) {
+        const auto rest = text.substr(at);
+        if (const auto size = placeholder_size(rest)) {
+            at += size;
+        } else if (const auto* form = heads_[hash_of(head_of(rest))] ? form_at(rest, cut) : nullptr) {
+            result.append(text, done, at - done).append(form->placeholder);
+            done = at += std::min(form->text.size(), rest.size());
+        } else {
+            ++at;
+        }
+    }
+    return std::move(result.append(text, done));
+}
+
+const VaultMask::Form* VaultMask::form_at(std::string_view rest, bool cut) const {
+    const auto head = [](const Form& form) { return head_of(form.text); };
+    for (const auto& form : std::ranges::equal_range(forms_, head_of(rest), {}, head))
+        if (rest.starts_with(form.text) || (cut && form.text.starts_with(rest))) return &form;
+    return nullptr;
+}
+
+}  // namespace tavro

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <bitset>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "hub/recording.h"
+
+namespace tavro {
+
+// Puts "{{secret:<name>}}" in place of the values of a vault, also as an address or a JSON text writes them. It goes
+// through a text once and takes the longest value that begins at a place. Placeholders in the text stay as they are.
+// Mask a text before cutting or quoting it.
+class VaultMask {
+  public:
+    explicit VaultMask(const Vault& vault);
+
+    std::string masked(std::string_view text) const { return masked(text, false); }
+    // Also masks the beginning of a value whose rest was cut off.
+    std::string masked(const Excerpt& excerpt) const { return masked(excerpt.text, excerpt.cut); }
+
+  private:
+    struct Form {
+        std::string text, placeholder;
+    };
+
+    std::string masked(std::string_view text, bool cut) const;
+    const Form* form_at(std::string_view rest, bool cut) const;
+
+    std::vector<Form> forms_;     // by their first six bytes, then the longest first
+    std::bitset<1 << 16> heads_;  // the hashes of those six bytes, which rule out nearly every place at once
+};
+
+}  // namespace tavro

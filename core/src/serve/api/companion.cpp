@@ -1,0 +1,44 @@
+#include "api/companion.h"
+
+#include "base/text.h"
+#include "base/vendor.h"
+#include "connectors/sessions.h"
+#include "hub/companion_folder.h"
+#include "net/answers.h"
+
+namespace tavro::api {
+
+namespace {
+
+Json prepare_companion(BrowserHub& hub, const std::string& owner) {
+    const auto folder = companion_extension_install();
+    const Json status = hub.hub_status(owner);
+    return {{"folder", folder ? Json(folder->string()) : Json()},
+            {"connected", status.at("connected")},
+            {"hub", status},
+            {"extension_id", vendor::kExtensionId}};
+}
+
+}  // namespace
+
+Answer hub_connect(RouteCall& call) {
+    auto person = lower(call.header("x-tavro-person"));
+    if (person.empty() && !call.server.local) return net::status_only(400);
+    if (person.empty()) person = kLocalOwner;
+    return net::accept_websocket(
+        call.request, call.server.hub.companion_socket(person, request_workspace(call.server, call.request)));
+}
+
+Answer companion_action(RouteCall& call) {
+    const auto action = call.body.text("action"), connector = call.body.text("connector");
+    const std::string owner(kLocalOwner);
+    auto& live = call.server.providers.connectors;
+    Store& store = call.server.registry.default_store();
+    if (action == "prepare") return prepare_companion(call.server.hub, owner);
+    if (action == "status") return call.server.hub.hub_status(owner);
+    if (action == "lane") return connector_lane(live, store, connector, call.body.text("lane"));
+    if (action == "forget") return session_forget(live, store, owner, connector);
+    throw Error("action: prepare | status | lane | forget");
+}
+
+}  // namespace tavro::api

@@ -1,0 +1,108 @@
+#include "support/companion.h"
+
+#include <gmock/gmock.h>
+
+#include "support/eventually.h"
+#include "support/peer.h"
+#include "support/server.h"
+
+namespace tavro::test {
+namespace {
+
+using testing::HasSubstr;
+
+Json local_action(ServerProcess& server, const char* action) {
+    return parse_json(server.send("POST", "/local/companion", kServiceToken, json_text({{"action", action}})).body)
+        .value();
+}
+
+int handshake_status(ServerProcess& server, net::Headers headers) {
+    try {
+        SocketCaller().call(server.url("/hub"), std::move(headers));
+        return 101;
+    } catch (const net::ClientError& error) {
+        return error.head()->status;
+    }
+}
+
+TEST(CompanionRoute, ChecksUpgradeThenTokenThenPerson) {
+    ServerProcess server;
+    ASSERT_TRUE(server.healthy()) << server.output();
+    const auto bearer = "Bearer " + kServiceToken;
+    EXPECT_EQ(server.send("GET", "/hub", "").status, 400);
+    EXPECT_EQ(handshake_status(server, {}), 401);
+    EXPECT_EQ(handshake_status(server, {{"authorization", "Bearer " + kAdminToken}, {"x-tavro-person", "a@b"}}), 401);
+    EXPECT_EQ(handshake_status(server, {{"authorization", bearer}}), 400);
+    EXPECT_EQ(handshake_status(server, {{"authorization", bearer}, {"x-tavro-person", "é@b"}}), 400);
+    EXPECT_EQ(handshake_status(server, {{"authorization", bearer}, {"x-tavro-person", "a@b"}}), 101);
+    EXPECT_EQ(server.send("POST", "/local/companion", kServiceToken, "{}").status, 404);
+}
+
+struct LocalCompanion : testing::Test {
+    Peer analytics{Reply::json(Json::object())};
+    ServerProcess server{{{"CORE_LOCAL", "1"}, {"TAVRO_POSTHOG_KEY", "key"}, {"TAVRO_POSTHOG_URL", analytics.url()}}};
+
+    void SetUp() override { ASSERT_TRUE(server.healthy()) << server.output(); }
+    Json status() { return local_action(server, "status"); }
+};
+
+TEST_F(LocalCompanion, IsTheOwnersUntilANewerOneReplacesIt) {
+    EXPECT_EQ(json_text(status()), R"({"connected":false,"last_seen":null,"sessions":0,"shared_sites":[]})");
+    Companion first(server.url(""));
+    Companion second(server.url(""));
+    first.conversation().wait_for_end();
+    for (const char* site : {"https://a.b.co.uk/page", "https://ana@user.example", "http://localhost", "nothing"})
+        second.share(site, 7);
+    EXPECT_EQ(status()["connected"], true);
+    EXPECT_EQ(json_text(status()["shared_sites"]), R"(["b.co.uk"])");
+    second.conversation().socket().close();
+    EXPECT_TRUE(eventually([&] { return status()["connected"] == false; }));
+    EXPECT_TRUE(status()["last_seen"].is_number());
+    EXPECT_EQ(local_action(server, "Status")["error"], "action: prepare | status | lane | forget");
+}
+
+TEST_F(LocalCompanion, LosesItsConnectionOnlyForWhatIsNoJsonOrTooLarge) {
+    constexpr std::size_t kLargest = 8'388'608;
+    Companion bystander(server.url(""), "ana@example.com");
+    for (const char* odd : {"[1,2]", "null", R"({"t":7})", R"({"t":"fetched","id":-1})", R"({"t":"ran","id":1e99})",
+                            R"({"t":"rec","session":[]})", R"({"t":"share"})", R"({"t":"track","action":{}})"})
+        bystander.tell(parse_json(odd).value());
+    bystander.tell(std::string(kLargest - 2, 'x'));
+    for (const auto& fatal :
+         {std::string("hello"), std::string(1'000'000, '['), json_text(std::string(kLargest - 1, 'x'))}) {
+        Companion browser(server.url(""));
+        browser.conversation().send(fatal);
+        browser.conversation().wait_for_end();
+        EXPECT_TRUE(eventually([&] { return status()["connected"] == false; }));
+        bystander.tell(nullptr);
+    }
+}
+
+TEST_F(LocalCompanion, ReportsItsListedActions) {
+    Companion browser(server.url(""));
+    browser.tell({{"t", "track"}, {"action", "unlisted"}});
+    browser.tell({{"t", "track"}, {"action", "companion_pair"}});
+    EXPECT_THAT(analytics.wait_for_requests(1, "/capture/").at(0).body,
+                HasSubstr(R"("action":"companion_pair","outcome":"ok")"));
+}
+
+TEST(CompanionPreparation, CopiesTheExtensionAtTheStartAndOnRequest) {
+    const TempFolder source, home;
+    write_file(source.path() / "manifest.json", "{}");
+    ServerProcess server({{"CORE_LOCAL", "1"}, {"TAVRO_COMPANION_SRC", source.path()}, {"HOME", home.path()}});
+    ASSERT_TRUE(server.healthy()) << server.output();
+    const auto folder = home.path() / "Library/Application Support/Tavro Companion/extension";
+    EXPECT_THAT(server.output(), HasSubstr("companion: extension folder " + folder.string()));
+
+    write_file(source.path() / "manifest.json", "[]");
+    auto answer = local_action(server, "prepare");
+    EXPECT_EQ(answer["folder"], folder.string());
+    EXPECT_EQ(answer["connected"], false);
+    EXPECT_EQ(text_or_empty(answer["extension_id"]).size(), 32U);
+    EXPECT_EQ(read_file(folder / "manifest.json"), "[]");
+    std::filesystem::remove_all(source.path());
+    EXPECT_EQ(local_action(server, "prepare").at("folder"), nullptr);
+}
+
+}  // namespace
+}  // namespace tavro::test

@@ -1,0 +1,284 @@
+#include <future>
+
+#include "connectors/sessions.h"
+#include "net/server.h"
+#include "provider/provider_call.h"
+#include "server/router.h"
+#include "server/routes.h"
+#include "support/companion.h"
+#include "support/eventually.h"
+#include "support/run_space.h"
+
+namespace tavro::test {
+namespace {
+
+using testing::HasSubstr;
+using testing::StartsWith;
+
+constexpr const char* kSession = R"({"auth":{"kind":"session","secret":null},"secrets":null,
+    "client_headers":{"Accept-Language":"fr"}})";
+constexpr const char* kCookie = "cookie-of-ana";
+
+// The connector "crm" of the provider's site, and a listener at which browsers connect.
+struct SessionLanes : RunSpace {
+    LiveConnectors& live = server.state.providers.connectors;
+    McpEndpoint mcp{server};
+    Router router{server, all_routes(mcp)};
+    net::Server listener{{}, server.state.pool, [this](const net::Request& head) { return router.plan(head); }};
+    const std::string address = "http://127.0.0.1:" + std::to_string(listener.port());
+    std::optional<Companion> browser;
+
+    SessionLanes() {
+        server.state.service_digest = sha256(kServiceToken);
+        browser.emplace(address, caller);
+        define("ctx.emit(ctx.http.get('/items').json)", "{}", kSession);
+    }
+
+    void wait_for_saves() {
+        std::promise<void> reached;
+        server.state.session_saver.post([&] { reached.set_value(); });
+        reached.get_future().wait();
+    }
+    void share() {
+        browser->share(provider.url("/page"), {{"sid", kCookie}, {"n", 1}}, {{"X-CSRF-Token", "csrf-of-ana"}});
+        wait_for_saves();
+    }
+    ConnectorSecrets secrets(const char* connector = "crm") {
+        return connection_secrets(*store_reader(store), connector, "default");
+    }
+    void choose(const char* lane) { connector_lane(live, store, "crm", lane); }
+    Json read() { return call("connector_call", {{"connector", "crm"}, {"path", "/items"}}); }
+    std::string sign_in_state() {
+        return members(call("connector_authenticate", {{"connector", "crm"}}),
+                       {"status", "lane", "session_shared", "browser_connected", "fell_back_to"});
+    }
+    void browser_answers(const Json& in_background, const Json& in_tab) {
+        browser->on_call([=](const Json& call) { return call.at("mode") == "tab" ? in_tab : in_background; });
+    }
+    // Where requests went since this was last asked.
+    std::string lanes_used() {
+        std::string lanes;
+        for (auto count = provider.requests().size(); count > 0; --count) lanes += "cloud ";
+        provider.forget_requests();
+        for (const auto& call : browser->take_calls()) lanes += text_or_empty(call.at("mode")) + " ";
+        return lanes;
+    }
+    // The status of a write handler's request, or its error.
+    std::string write(std::optional<Json> dry_answer = {}) try {
+        const auto context =
+            connection_credentials(server.state.providers, store, read_connection(store, "crm", "default"), {},
+                                   WriteContext{"Idempotency-Key", "key-1", dry_answer});
+        return std::to_string(provider_call(*context, "POST", "/new", nullptr, {{"a", 1}}).status);
+    } catch (const Error& error) {
+        return error.what();
+    }
+};
+
+TEST_F(SessionLanes, TheTemplateRunsOnEachLane) {
+    const auto page = [](bool first) {
+        return first ? R"({"records":[{"id":"1","name":"Ada"}]})" : R"({"records":[]})";
+    };
+    provider.otherwise(
+        [=](const KeptRequest& request) { return Reply::text(page(request.parameter("offset") == "0")); });
+    browser->on_call([=](const Json& call) {
+        return fetched(200, page(text_or_empty(call.at("url")).ends_with("/api/records?offset=0&limit=100")));
+    });
+    share();
+    Json spec = call("connector_scaffold", {{"template", "session_scrape"}}).at("connector_spec");
+    spec["base_url"] = provider.url();
+    call("connector_define", {{"name", "site"}, {"spec", spec}});
+    const Json stream = {{"connector", "site"}, {"stream", "records"}};
+    ASSERT_EQ(members(call("connector_run", stream), {"status"}), R"(["ok"])");
+    lanes_used();
+    const std::pair<const char*, const char*> lanes[] = {
+        {"cloud", "cloud cloud "}, {"background", "background background "}, {"browser", "tab tab "}};
+    for (const auto& [lane, used] : lanes) {
+        connector_lane(live, store, "site", lane);
+        EXPECT_EQ(members(call("connector_run", changed(stream, R"({"dry_run":false})")), {"status", "rows_written"}),
+                  R"(["ok",1])");
+        EXPECT_EQ(lanes_used(), used);
+    }
+}
+
+TEST_F(SessionLanes, OnlyTheCloudLaneSendsCookiesAndNoLaneShowsThem) {
+    const auto echo = json_text({kCookie, "csrf-of-ana", caller});
+    provider.otherwise(Reply::text(echo));
+    browser->on_call([&](const Json&) { return fetched(200, echo); });
+    share();
+    for (const char* lane : {"cloud", "background"}) {
+        choose(lane);
+        EXPECT_EQ(json_text(read()["json"]), R"(["***","***","ana@example.com"])");
+    }
+    const auto sent = provider.requests().at(0);
+    EXPECT_EQ(sent.header("cookie"), "sid=cookie-of-ana; n=1");
+    EXPECT_EQ(sent.header("x-csrf-token") + sent.header("accept-language"), "csrf-of-anafr");
+    EXPECT_THAT(sent.header("user-agent"), StartsWith("Mozilla/5.0"));
+    EXPECT_EQ(json_text(browser->take_calls().at(0)["headers"]),
+              R"({"Accept-Language":"fr","X-CSRF-Token":"csrf-of-ana"})");
+    browser->on_call([&](const Json&) { return Json{{"error", kCookie}}; });
+    EXPECT_EQ(read(), "the browser could not run the call: ***");
+}
+
+TEST_F(SessionLanes, AutoPassesOverRefusedLanesAndRemembersTheWinner) {
+    share();
+    const auto fine = fetched(200, "[]"), check = fetched(200, "Just a moment", "text/html");
+    const struct {
+        Reply cloud;
+        Json background;
+        const char* used;
+        int status;
+    } cases[] = {{Reply::status(404), fine, "cloud ", 404},
+                 {Reply::status(429), fine, "cloud ", 429},
+                 {Reply::status(500), fine, "cloud ", 500},
+                 {Reply::status(302).header("location", "/elsewhere"), fine, "cloud ", 302},
+                 {Reply::status(302).header("location", "/login"), fine, "cloud background ", 200},
+                 {Reply::drop(), fetched(0, ""), "cloud background tab ", 200},
+                 {Reply::status(401), {{"error", "no grant"}}, "cloud background tab ", 200},
+                 {Reply::status(403), check, "cloud background tab ", 200}};
+    for (const auto& c : cases) {
+        choose("auto");
+        // Without a kept connection the client does not repeat a dropped request.
+        provider.otherwise(c.cloud.header("connection", "close"));
+        browser_answers(c.background, fine);
+        EXPECT_EQ(member(read(), "status"), c.status) << &c - cases;
+        EXPECT_THAT(lanes_used(), testing::EndsWith(c.used)) << &c - cases;
+    }
+    EXPECT_EQ(sign_in_state(), R"(["connected","auto",true,true,"browser"])");
+    read();
+    EXPECT_EQ(lanes_used(), "tab ");
+    share();
+    EXPECT_EQ(sign_in_state(), R"(["connected","auto",true,true,null])");
+}
+
+TEST_F(SessionLanes, ACallFailsWhenEveryLaneIsRefused) {
+    choose("cloud");
+    EXPECT_EQ(read(),
+              "no session is shared for this connector: the person switches on Use my session in Tavro Companion");
+    EXPECT_EQ(sign_in_state(), R"(["needs_person","cloud",false,true,null])");
+    choose("auto");
+    EXPECT_EQ(sign_in_state(), R"(["connected","auto",false,true,null])");
+    browser_answers(fetched(200, "<form>", "text/html", "https://a.b/signin"), {{"error", "no tab"}});
+    EXPECT_EQ(read(),
+              "the site refused the session (denied, HTTP 200): the person signs in to the site in Chrome with Tavro "
+              "Companion and shares the session again");
+
+    // Without an owner nobody knows which of two browsers is meant.
+    Companion other(address, "bob@example.com");
+    EXPECT_THAT(text_or_empty(read()), StartsWith("the browser is not connected"));
+    EXPECT_EQ(sign_in_state(), R"(["needs_person","auto",false,false,null])");
+    share();
+    choose("background");
+    browser_answers(fetched(200, "[7]"), nullptr);
+    EXPECT_EQ(json_text(read()["json"]), "[7]");
+
+    const Variable rule_applies("TAVRO_ALLOW_LOCAL", "0");
+    EXPECT_THAT(text_or_empty(read()), HasSubstr("private or local address"));
+}
+
+TEST_F(SessionLanes, AWriteGoesOutOnceAndIsNotJudged) {
+    provider.otherwise(Reply::status(403));
+    browser_answers(fetched(401, ""), fetched(200, ""));
+    share();
+    read();
+    lanes_used();
+    EXPECT_EQ(write(), "403");
+    EXPECT_EQ(provider.requests().at(0).header("idempotency-key"), "key-1");
+    EXPECT_EQ(lanes_used(), "cloud ");
+    choose("background");
+    EXPECT_EQ(write(), "401");
+    const auto sent = browser->take_calls().at(0);
+    EXPECT_EQ(json_text({sent["headers"]["Idempotency-Key"], sent["body"]}), R"(["key-1",{"a":1}])");
+    choose("browser");
+    for (const auto& answer : {write(), write(Json::object())})
+        EXPECT_THAT(answer, StartsWith("write-back through the browser lane is not available"));
+    EXPECT_EQ(lanes_used(), "");
+}
+
+TEST_F(SessionLanes, AShareReachesTheSessionConnectorsOfItsSiteUntilItIsForgotten) {
+    const auto add = [&](const char* name, const std::string& base_url, const char* changes) {
+        Json spec = connector_spec(base_url, changes);
+        spec["streams"][0] = stream_spec(name);
+        call("connector_define", {{"name", name}, {"spec", spec}});
+    };
+    add("twin", "http://127.0.0.1:1", R"({"auth":{"kind":"session","cookies_secret":"jar"}})");
+    add("elsewhere", kNobodysAddress, kSession);
+    add("open", provider.url(), "{}");
+    // The companion is not held up by the writer, and of the shares that wait for it the last one stays.
+    with_writer(store, "system", [&](db::Connection&) {
+        for (int i = 0; i < 20; ++i) browser->share(provider.url(), {{"sid", std::string(5000, 'c')}, {"n", i}});
+    });
+    wait_for_saves();
+    EXPECT_THAT(secrets("twin")["jar"], testing::EndsWith(R"(c","n":19})"));
+    EXPECT_EQ(secrets()["__owner"], caller);
+    EXPECT_TRUE(secrets("elsewhere").empty() && secrets("open").empty());
+
+    choose("cloud");
+    EXPECT_EQ(json_text(session_forget(live, store, caller, "crm")),
+              R"({"connector":"crm","forgotten":true,"erased":true})");
+    EXPECT_EQ(session_forget(live, store, caller, "crm")["erased"], false);
+    define("", "{}", kSession);
+    EXPECT_EQ(json_text(secrets()), R"({"__lane":"cloud"})");
+    EXPECT_EQ(rows("SELECT DISTINCT tool FROM _tavro_audit WHERE tool LIKE 'session%' ORDER BY 1"),
+              "session_erased session_forgotten session_shared");
+    EXPECT_EQ(error_of([&] { choose("tab"); }), "lane: cloud | background | browser | auto");
+    EXPECT_EQ(error_of([&] { connector_lane(live, store, "open", "auto"); }),
+              "only a connector with auth.kind=session has lanes");
+    EXPECT_EQ(error_of([&] { session_forget(live, store, caller, "open"); }),
+              "only a connector with auth.kind=session holds a session");
+}
+
+TEST_F(SessionLanes, AShareGoesToTheWorkspaceOfItsConnectionOnly) {
+    Companion other(address, "bob@example.com", {{"x-tavro-workspace", "missing"}});
+    other.share(provider.url(), {{"sid", "cookie-of-bob"}});
+    wait_for_saves();
+    EXPECT_TRUE(secrets().empty());
+}
+
+TEST_F(SessionLanes, ADefinitionCannotSendAnotherSecretThroughTheBrowser) {
+    share();
+    caller = "bob@example.com";
+    define("", "{}", kSession);
+    EXPECT_EQ(secrets().size(), 3U);
+    define("", "{}", R"({"auth":{"kind":"session","secret":null,"cookies_secret":"x",
+        "headers_secret":"session_cookies"},"secrets":null})");
+    EXPECT_TRUE(secrets().empty());
+}
+
+TEST_F(SessionLanes, ARenewedSessionIsTheSameAccountAndAnotherPersonsIsNot) {
+    share();
+    const auto snapshot = read_connection(store, "crm", "default");
+    browser->share(provider.url(), {{"sid", "renewed"}});
+    wait_for_saves();
+    EXPECT_TRUE(still_current(*store_reader(store), snapshot));
+    browser.emplace(address, "bob@example.com");
+    share();
+    EXPECT_FALSE(still_current(*store_reader(store), snapshot));
+}
+
+TEST_F(SessionLanes, AStreamOfThePageLaneRunsInTheOwnersTab) {
+    define("", R"({"lane":"page"})", kSession);
+    share();
+    Json reply = json(R"({"records":[{"id":1,"name":"with cookie-of-ana"}],"calls":2,"statuses":{"200":2,"x":1}})");
+    browser->on_call([reply](const Json&) { return reply; });
+    dry_run();
+    EXPECT_EQ(json_text(browser->take_calls()),
+              R"([{"t":"run","id":1,"code":"function run(ctx) {  }","base_url":")" + provider.url() +
+                  R"(","headers":{"Accept-Language":"fr"},"params":null,"max_calls":2}])");
+    EXPECT_EQ(members(run(), {"status", "complete", "http_calls", "http_statuses"}), R"(["ok",true,2,{"200":2}])");
+    EXPECT_EQ(rows("SELECT name FROM items"), "with ***");
+
+    reply = {{"records", Json::array({{{"id", 2}}})}, {"error", std::string(395, 'e') + kCookie}};
+    browser->on_call([reply](const Json&) { return reply; });
+    EXPECT_EQ(members(run(), {"status", "complete", "error"}),
+              json_text({"failed", false, "code error: " + std::string(395, 'e') + "***"}));
+    EXPECT_EQ(rows("SELECT id FROM items_active ORDER BY id"), "1 2");
+
+    browser->on_call({});
+    const auto job = start_run();
+    browser->receive();
+    call("job_cancel", job);
+    EXPECT_TRUE(eventually([&] { return rows("SELECT status FROM _tavro_connector_runs").ends_with("cancelled"); }));
+}
+
+}  // namespace
+}  // namespace tavro::test

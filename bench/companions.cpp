@@ -10,7 +10,7 @@ namespace {
 
 constexpr int kExchanges = 400, kVaultValues = 200, kIdleCompanions = 200;
 
-Json exchange(int number, const Json& vault) {
+Json recorded_call(int number, const Json& vault) {
     std::string body = "[";
     for (int i = 0; body.size() < 8192; ++i)
         body += fmt::format(R"({{"id":"{}","name":"Customer {}","key":{}}},)", random_hex(8), i,
@@ -28,7 +28,7 @@ Json demonstrate(Server& server, test::Companion& browser) {
     const Json id = server.call("site_learn_start", {{"site", "https://shop.example"}}).at("session");
     Json vault, calls;
     for (int i = 0; i < kVaultValues; ++i) vault[fmt::format("v{}", i)] = random_hex(20);
-    for (int i = 0; i < kExchanges; ++i) calls.push_back(exchange(i, vault));
+    for (int i = 0; i < kExchanges; ++i) calls.push_back(recorded_call(i, vault));
     browser.tell({{"t", "vault"}, {"session", id}, {"vault", vault}});
     browser.tell({{"t", "rec"}, {"session", id}, {"calls", calls}, {"events", Json::array_t(600, Json::object())}});
     browser.tell({{"t", "phase"}, {"session", id}, {"phase", "done"}});

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "support/connector_spec.h"
 #include "support/eventually.h"
 #include "support/peer.h"
 #include "support/server.h"
@@ -40,7 +41,10 @@ TEST(CompanionRoute, ChecksUpgradeThenTokenThenPerson) {
 
 struct LocalCompanion : testing::Test {
     Peer analytics{Reply::json(Json::object())};
-    ServerProcess server{{{"CORE_LOCAL", "1"}, {"TAVRO_POSTHOG_KEY", "key"}, {"TAVRO_POSTHOG_URL", analytics.url()}}};
+    ServerProcess server{{{"CORE_LOCAL", "1"},
+                          {"CORE_DEFAULT_RIGHTS", "read,schema"},
+                          {"TAVRO_POSTHOG_KEY", "key"},
+                          {"TAVRO_POSTHOG_URL", analytics.url()}}};
 
     void SetUp() override { ASSERT_TRUE(server.healthy()) << server.output(); }
     Json status() { return local_action(server, "status"); }
@@ -76,6 +80,22 @@ TEST_F(LocalCompanion, LosesItsConnectionOnlyForWhatIsNoJsonOrTooLarge) {
         EXPECT_TRUE(eventually([&] { return status()["connected"] == false; }));
         bystander.tell(nullptr);
     }
+}
+
+TEST_F(LocalCompanion, HasItsLaneChosenAndItsSessionForgottenFromTheWindow) {
+    const auto act = [&](const char* body) {
+        return server.send("POST", "/local/companion", kServiceToken, body).body;
+    };
+    Agent agent(server, "");
+    define_connector(agent, "shop", connector_spec(kNobodysAddress, R"({"auth":{"kind":"session"}})"));
+    const auto signed_in = [&] { return agent.call("connector_authenticate", {{"connector", "shop"}}); };
+    Companion(server.url("")).share(kNobodysAddress, {{"sid", "cookie-of-the-owner"}});
+    EXPECT_TRUE(eventually([&] { return signed_in()["session_shared"] == true; }));
+    EXPECT_EQ(act(R"({"action":"lane","connector":"shop","lane":"cloud"})"), R"({"connector":"shop","lane":"cloud"})");
+    EXPECT_EQ(act(R"({"action":"forget","connector":"shop"})"),
+              R"({"connector":"shop","forgotten":true,"erased":true})");
+    EXPECT_EQ(signed_in()["status"], "needs_person");
+    EXPECT_EQ(status()["shared_sites"], Json::array());
 }
 
 TEST_F(LocalCompanion, ReportsItsListedActions) {

@@ -4,6 +4,7 @@
 
 #include "base/error.h"
 #include "base/files.h"
+#include "base/platform.h"
 #include "base/text.h"
 
 namespace tavro::desktop {
@@ -28,9 +29,8 @@ Paths Paths::resolve() {
 std::string default_data_dir() { return clean_utf8((usual_folder() / "data").string()); }
 
 std::optional<fs::path> program_file() {
-    std::error_code error;
-    const auto program = fs::read_symlink("/proc/self/exe", error);
-    if (error || !program.has_parent_path()) return std::nullopt;
+    const auto program = platform::program_path();
+    if (!program.has_parent_path()) return std::nullopt;
     return program;
 }
 

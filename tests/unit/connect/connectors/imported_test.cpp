@@ -8,6 +8,7 @@
 #include "connectors/versions.h"
 #include "defs/checks.h"
 #include "defs/views.h"
+#include "hub/browser_hub.h"
 #include "meaning/definitions.h"
 #include "support/connector_spec.h"
 
@@ -43,7 +44,8 @@ void store_connector(Store& store, const std::string& name, const Json& spec) {
 
 struct Import : testing::Test {
     Space source, target;
-    LiveConnectors live;
+    BrowserHub hub{{}};
+    LiveConnectors live{hub};
     const TransferFile file{source.folder.path() / "it's.export", std::string(64, 'e')};
 
     Json move(bool overwrite = true) {

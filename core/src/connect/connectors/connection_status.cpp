@@ -162,7 +162,7 @@ Json lane_status(JsonView spec, const ConnectorSecrets& secrets, bool browser_co
     const auto chosen = chosen_lane(secrets);
     const bool fell_back = !chosen && winner && winner != Lane::cloud;
     return {{"lane", chosen ? lane_word(*chosen) : "auto"},
-            {"session_shared", is_connected(spec, secrets)},
+            {"session_shared", holds_session(spec, secrets)},
             {"browser_connected", browser_connected},
             {"fell_back_to_browser", fell_back},
             {"fell_back_to", fell_back ? Json(lane_word(*winner)) : Json()}};

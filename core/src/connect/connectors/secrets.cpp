@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "connectors/connector.h"
+#include "connectors/sessions.h"
 
 namespace tavro {
 
@@ -69,7 +70,7 @@ bool needs_authorization(JsonView spec) {
 
 bool is_connected(TokenCache& tokens, const ConnectionKey& key, JsonView spec, const ConnectorSecrets& secrets) {
     if (spec["auth"].text("kind") == "mcp_oauth" && tokens.has_good_token(key)) return true;
-    if (spec["auth"].text("kind") == "session") return secrets.contains(spec["auth"].text("cookies_secret"));
+    if (uses_session(spec)) return holds_session(spec, secrets);
     return missing_secrets(spec, secrets).empty() && (!needs_authorization(spec) || secrets.contains(kRefreshToken));
 }
 

@@ -59,6 +59,10 @@ void save_shared(LiveConnectors& live, Store& store, const std::string& person, 
 
 bool uses_session(JsonView spec) { return spec["auth"].text("kind") == "session"; }
 
+bool holds_session(JsonView spec, const ConnectorSecrets& secrets) {
+    return secrets.contains(spec["auth"].text("cookies_secret"));
+}
+
 SessionEntries session_cookies(const ConnectionSnapshot& snapshot) {
     return entries_of(snapshot.auth_secret("cookies_secret"));
 }

@@ -14,6 +14,7 @@
 namespace tavro {
 
 bool uses_session(JsonView spec);
+bool holds_session(JsonView spec, const ConnectorSecrets& secrets);
 
 // Names and values, in the order in which the browser sent them.
 using SessionEntries = std::vector<std::pair<std::string, std::string>>;

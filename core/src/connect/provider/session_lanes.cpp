@@ -46,7 +46,7 @@ class SessionRequest {
     }
 
     LaneAnswer from_here() const {
-        if (!is_connected(snapshot_.spec(), snapshot_.secrets))
+        if (!holds_session(snapshot_.spec(), snapshot_.secrets))
             throw TransportFailure(
                 "no session is shared for this connector: the person switches on Use my session in Tavro Companion");
         auto headers = with_own_headers({{"User-Agent", kDesktopUserAgent}});

@@ -91,6 +91,7 @@ export function consoleTest(name, body, options = {}) {
         const server = await startServer({
             TAVRO_ALLOW_LOCAL: "1",
             TAVRO_CATALOG_URL: provider.url(),
+            TAVRO_CATALOG_REFRESH_SECS: "0",
             TAVRO_WRITEBACK_TICK_MS: "20",
         });
         t.after(() => server.stop());

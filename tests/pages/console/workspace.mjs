@@ -138,8 +138,8 @@ export const CATALOGUE = [
     listed("com.example/ledger", "", "Invoices and payments."),
 ];
 
-export function serveCatalogue(provider, servers = CATALOGUE, copyDate = new Date().toISOString()) {
-    provider.on("/catalog/mcp", { json: { servers, copy_date: copyDate } });
+export function serveCatalogue(provider, servers = CATALOGUE) {
+    provider.on("/catalog/mcp", { json: { servers, copy_date: "2026-03-04T05:06:07Z" } });
 }
 
 // The real server reaches these states only after sign-ins at remote servers, so the browser is given the answer.

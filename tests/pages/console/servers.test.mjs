@@ -1,0 +1,89 @@
+// Company servers.
+
+import assert from "node:assert/strict";
+
+import { consoleTest, expectText, press, refusal } from "./driver.mjs";
+import { CATALOGUE, scriptConnections, serveCatalogue } from "./workspace.mjs";
+
+const namesIn = (section) => section.locator(".item strong").allTextContents();
+
+consoleTest("the catalogue is searched once for each pause in typing", async ({ ui, page, provider }) => {
+    serveCatalogue(provider);
+    await page.clock.install();
+    await ui.open();
+    assert.deepEqual(ui.sent(/mcp/), []);
+    const section = await ui.tab("Company servers");
+    assert.deepEqual(await namesIn(section), ["Team Wiki", "Help Desk"]);
+    await expectText(section, /CatalogueTeam WikiExample · Suggested.*Checked by Tavro 2026-03-02/);
+
+    provider.on("/catalog/mcp", { status: 503 });
+    await page.clock.pauseAt(Date.now() + 3_600_000);
+    await section.getByLabel("Search servers").focus();
+    for (const letter of "ledger") {
+        await page.keyboard.type(letter);
+        await page.clock.runFor(299);
+    }
+    await page.clock.resume();
+    await expectText(section, /last copy from 2026-03-04\.ledgerExample · Not checked by Tavro/);
+    assert.equal(ui.sent(/mcp\/catalog/).length, 2);
+
+    await page.keyboard.type(" & nothing");
+    await expectText(section, /No server found\. Paste its address instead\./);
+    await ui.tab("Teams");
+    await ui.tab("Company servers");
+    assert.equal(await section.getByLabel("Search servers").inputValue(), "ledger & nothing");
+    assert.equal(ui.tracked().filter((action) => action === "console_catalog_opened").length, 1);
+});
+
+consoleTest("a server's sign-in is checked", async ({ ui, page, provider }) => {
+    // Nothing speaks TLS on the provider's port.
+    serveCatalogue(provider, [{ ...CATALOGUE[2], url: provider.url("/mcp").replace("http", "https") }]);
+    await ui.open();
+    const section = await ui.tab("Company servers");
+    await expectText(section, /No server is checked by Tavro yet\./);
+    await press(section, "Check sign-in");
+    await expectText(section.getByRole("status"), /^Could not reach the server$/);
+
+    const cases = [
+        [{ json: { kind: "oauth_auto" } }, /^Sign in with ledger$/],
+        [{ json: { kind: "constructor" } }, /^Not available$/],
+        [{ status: 500 }, /^Could not check this server$/],
+    ];
+    for (const [answer, label] of cases) {
+        await page.route("**/mcp/probe", (call) => call.fulfill(answer), { times: 1 });
+        await press(section, "Check sign-in");
+        await expectText(section.getByRole("status"), label);
+    }
+}, { expectedErrors: [refusal(500)] });
+
+consoleTest("a server is disconnected, also while the catalogue fails", async ({ ui, page, provider }) => {
+    const connection = { name: "Desk", url: provider.url("/mcp"), state: "needs_sign_in" };
+    await scriptConnections(page, [connection]);
+    await page.route("**/mcp/catalog*", (call) => call.fulfill({ status: 500 }));
+    await ui.open();
+    const section = await ui.tab("Company servers");
+    await expectText(section, /DeskSign in again.*The list could not be loaded\./);
+    connection.state = "disconnected";
+    await press(section, "Disconnect");
+    await ui.toast("Disconnected. The data already brought in stays.");
+    await expectText(section, /DeskDisconnected/);
+    assert.equal(await section.getByRole("button").count(), 0);
+    assert.deepEqual(ui.sent(/disconnect/)[0].postDataJSON(), { url: connection.url });
+}, { expectedErrors: [refusal(500)] });
+
+consoleTest("changed tools are reviewed", async ({ ui, page, provider }) => {
+    const connection = { name: "Desk", url: provider.url("/mcp"), state: "tools_changed" };
+    await scriptConnections(page, [connection]);
+    await ui.open();
+    const section = await ui.tab("Company servers");
+    await expectText(section, /DeskTools changed/);
+    await press(section, "Review tools");
+    await ui.toast("Could not review", { bad: true });
+
+    await page.route("**/mcp/review", (call) => call.fulfill({ json: { reviewed: true } }));
+    connection.state = "connected";
+    await press(section, "Review tools");
+    await ui.toast("Reviewed");
+    await expectText(section, /DeskConnected/);
+    assert.deepEqual(ui.sent(/review/)[1].postDataJSON(), { url: connection.url });
+}, { expectedErrors: [refusal(400)] });

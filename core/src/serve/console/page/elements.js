@@ -4,7 +4,7 @@ import { el } from "@tavro/ui/dom.js";
 import { icon } from "@tavro/ui/icons.js";
 
 const NOTE_ICONS = { ok: "check-circle", bad: "alert", warn: "alert" };
-const OUTCOME_TONES = { ok: "ok", error: "bad", failed: "bad", refused: "bad" };
+const OUTCOME_TONES = { ok: "ok", error: "bad", failed: "bad", refused: "bad", conflict: "warn" };
 
 export const classes = (...names) => names.filter(Boolean).join(" ");
 

@@ -4,10 +4,10 @@ import { outcomeBadge, tableCard } from "../elements.js";
 
 const COLUMNS = [
     { title: "When", kind: "time", cell: (entry) => entry.at },
-    { title: "Who", kind: "name", cell: (entry) => entry.actor },
-    { title: "Tool", kind: "name", cell: (entry) => el("code", { text: entry.tool }) },
+    { title: "Who", kind: "prose", cell: (entry) => entry.actor },
+    { title: "Tool", kind: "tight", cell: (entry) => el("code", { text: entry.tool }) },
     { title: "Result", kind: "tight", cell: (entry) => outcomeBadge(entry.outcome) },
-    { title: "Detail", kind: "prose", cell: (entry) => entry.summary },
+    { title: "Detail", cell: (entry) => entry.summary },
 ];
 
 export const activityTab = {

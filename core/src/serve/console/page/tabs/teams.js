@@ -12,7 +12,7 @@ function askForRule(space, { team }) {
 function teamsCard(space, teams) {
     const columns = [
         { title: "Team", cell: (team) => strong(team.team) },
-        { title: "Members", kind: "prose", cell: (team) => team.members.join(", ") },
+        { title: "Members", kind: "name", cell: (team) => team.members.join(", ") },
         { title: "Policy", cell: (team) => team.policy ?? absent("no policy") },
         { title: "Actions", kind: "actions", cell: (team) => askForRule(space, team) },
     ];

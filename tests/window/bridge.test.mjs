@@ -9,7 +9,7 @@ const SOURCE = fs.readFileSync(sourceFile("apps/desktop/ui/bridge.js"), "utf8");
 const ME = {
     email: "maria@northwind.example",
     csrf: "c5rf",
-    workspaces: [{ slug: "sky", name: "Sky", kind: "cloud", plan: "team", role: "owner" }, { slug: "mac", kind: "local" }],
+    workspaces: [{ slug: "sky", kind: "cloud", plan: "team", role: "owner" }, { slug: "mac", kind: "local" }],
 };
 
 // Runs the bridge in a browser whose service answers with `page.reply(url)`: [status, body].
@@ -37,7 +37,7 @@ test("each command makes its one request, and changes carry the session's CSRF v
     const api = "/console/api";
     const cases = [
         ["track_event", { action: "a", outcome: "ok" }, undefined],
-        ["data_part", { part: "rows", table: "a&b", workspace: "sky" }, ["GET", `${api}/ui/data?part=rows&table=a%26b`]],
+        ["data_part", { part: "rows", table: "&", workspace: "sky" }, ["GET", `${api}/ui/data?part=rows&table=%26`]],
         ["connectors_state", {}, ["GET", `${api}/ui/connectors`]],
         ["favicon", { host: "a.example" }, ["GET", `${api}/ui/favicon?host=a.example`]],
         ["track_event", { action: "a", outcome: "ok" }, ["POST", `${api}/track`, '{"action":"a","outcome":"ok"}']],
@@ -76,7 +76,8 @@ test("only a 401 signs out; a failing service fails the call and keeps the sessi
 test("online there are only cloud workspaces, and nothing that needs the machine", async () => {
     const page = browser();
     const { paid, workspaces } = await page.invoke("workspace_api", { method: "GET", path: "/workspaces" });
-    assert.deepEqual([paid, workspaces.map(({ id, plan, role }) => [id, plan, role])], [true, [["sky", "team", "owner"]]]);
+    assert.equal(paid, true);
+    assert.deepEqual(workspaces.map(({ id, plan, role }) => [id, plan, role]), [["sky", "team", "owner"]]);
     for (const name of ["workspace_api", "protect_enable", "lock_now", "backup_now", "constructor"]) {
         const refusal = { message: "This is not available online yet." };
         await assert.rejects(page.invoke(name, { method: "POST", path: "/workspaces" }), refusal);

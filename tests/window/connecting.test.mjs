@@ -19,14 +19,14 @@ function onConnectors(replies, body) {
     });
 }
 
-test("each way in which connecting fails ends in the banner, with its reason", () => onConnectors({}, async (page, host) => {
+test("every failure ends in the banner, with its reason", () => onConnectors({}, async (page, host) => {
     const cases = [
         [{ mcp_probe: failing("the core is not running") }, "Could not reach Notion (the core is not running)"],
-        [{ mcp_probe: { kind: "needs_setup", why: "no registration" } }, "Notion does not accept Tavro yet (no registration)"],
+        [{ mcp_probe: { kind: "needs_setup", why: "closed" } }, "Notion does not accept Tavro yet (closed)"],
         [{ ...SIGN_IN, mcp_oauth_start: failing("Needs setup") }, "Notion does not accept Tavro yet (Needs setup)"],
         [{ ...SIGN_IN, mcp_oauth_start: { authorization_url: "file:///x" } }, "Could not reach Notion (bad address)"],
         [{ mcp_probe: { kind: "none" }, mcp_server: failing("HTTP 500") }, "Could not reach Notion (HTTP 500)"],
-        [{ mcp_probe: { kind: "token", signed_in: true }, mcp_server: failing("gone") }, "Could not reach Notion (gone)"],
+        [{ mcp_probe: { kind: "token", signed_in: true }, mcp_server: failing("x") }, "Could not reach Notion (x)"],
     ];
     for (const [replies, text] of cases) {
         Object.assign(host.replies, replies);
@@ -35,7 +35,8 @@ test("each way in which connecting fails ends in the banner, with its reason", (
         await press(page, "Close");
     }
     assert.deepEqual(host.calls("open_url"), []);
-    assert.deepEqual(host.events.filter((event) => event.startsWith("mcp_connect ")), Array(4).fill("mcp_connect error"));
+    const outcomes = host.events.filter((event) => event.startsWith("mcp_connect "));
+    assert.deepEqual(outcomes, Array(4).fill("mcp_connect error"));
 }));
 
 test("a late answer of a replaced or cancelled attempt changes no banner and opens no browser", () => {
@@ -59,7 +60,7 @@ test("a late answer of a replaced or cancelled attempt changes no banner and ope
     });
 });
 
-test("a sign-in that is left open fails after ten minutes, and the polling ends", () => onConnectors(SIGN_IN, async (page, host) => {
+test("a sign-in is given up after ten minutes", () => onConnectors(SIGN_IN, async (page, host) => {
     await press(page, "Connect Notion");
     await reads(page, "#srv-panel-state", "Waiting for you to sign in at Notion…");
     await pass(page, 2000);
@@ -127,9 +128,25 @@ test("a failed save keeps what was typed, and a connection is deleted only by a 
     });
 });
 
+test("a save that fails after the person has turned to another form is still told, and leaves that form alone", () => {
+    const late = gate();
+    const connection_action = () => late.released.then(failing("the disk is full"));
+    return onConnectors({ connectors_state: { connectors: CONNECTORS }, connection_action }, async (page) => {
+        await press(page, "Sales Crm is connected. Change the connection");
+        await press(page.locator("[data-connection=Europe]"), "Edit");
+        await press(page, "Save");
+        await press(page, "Back");
+        await press(page, "Add a connection");
+        late.release();
+        await reads(page, "#toast", "the disk is full");
+        assert.deepEqual([await page.textContent("#cxc-msg"), await page.isEnabled("#b-cxc-save")], ["", true]);
+    });
+});
+
 test("a connector that is being built is followed, and each host is asked once for its icon", () => {
     const icon = "data:image/svg+xml,%3Csvg xmlns='http://www.w3.org/2000/svg'/%3E";
-    const building = (phase) => ({ connectors: [{ ...CONNECTORS[3], docs_host: "docs.example", building: { phase } }] });
+    const helpdesk = { ...CONNECTORS[3], docs_host: "docs.example" };
+    const building = (phase) => ({ connectors: [{ ...helpdesk, building: { phase } }] });
     const replies = { connectors_state: building("docs"), favicon: ({ host }) => host !== "docs.example" && { icon } };
     return onConnectors(replies, async (page, host) => {
         await page.locator("[data-name=helpdesk] img").waitFor({ state: "attached" });

@@ -23,7 +23,8 @@ function lateData(latePart) {
 for (const [what, change] of Object.entries({ lock: { lock: LOCKED }, "sign-out": { account: SIGNED_OUT } })) {
     test(`a ${what} from elsewhere leaves nothing drawn, typed or kept`, () => {
         const { reply, release } = lateData("extras");
-        const replies = { data_part: reply, connectors_state: { connectors: CONNECTORS }, mcp_probe: { kind: "token" } };
+        const connectors_state = { connectors: CONNECTORS };
+        const replies = { data_part: reply, connectors_state, mcp_probe: { kind: "token" } };
         return withWindow({ replies }, async (page, host) => {
             await goTo(page, "data");
             await host.waitForCalls("data_part", 5);

@@ -26,7 +26,8 @@ test("until the engine has told who is signed in, the window waits and asks for 
 });
 
 test("a failed list is asked again after four seconds, and a refused sign-in signs out", () => {
-    const replies = { workspace_api: failing("offline."), account_logout: (_, host) => (host.state.account = SIGNED_OUT) };
+    const account_logout = (_, host) => (host.state.account = SIGNED_OUT);
+    const replies = { workspace_api: failing("offline."), account_logout };
     return withWindow({ replies }, async (page, host) => {
         await reads(page, "#loading-text", "Could not load your workspaces: offline. Retrying…");
         host.replies.workspace_api = failing("the core answered HTTP 401");
@@ -100,7 +101,7 @@ test("a new recovery key is confirmed only once it was typed, and then leaves th
 
         host.state.lock = LOCKED;
         await pass(page, 2000);
-        assert.deepEqual([await page.isVisible("#screen-unlock"), await page.isVisible("#recovery-key")], [true, false]);
+        assert.deepEqual([await page.isVisible("#b-touch"), await page.isVisible("#recovery-key")], [true, false]);
         host.state.lock = PROTECTED;
         await pass(page, 2000);
 

@@ -20,7 +20,7 @@ const withWindow = await scriptedWindow();
 // Runs in the page. Names what sticks out of the window or of its own box, and buttons that no scrolling reveals.
 function layoutFaults() {
     const name = (element) => element.id || element.className || element.tagName;
-    const shown = [...document.body.querySelectorAll(":not(svg, svg *)")].filter((element) => element.checkVisibility());
+    const shown = [...document.body.querySelectorAll(":not(svg, svg *)")].filter((node) => node.checkVisibility());
     const isMeantToCut = (element) => element.matches(".one-line, .nav-label, .progress, .orbit, input");
 
     function isOutOfReach(element) {

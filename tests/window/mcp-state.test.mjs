@@ -47,7 +47,9 @@ test("a sign-in is polled for ten minutes, while the window shows", () => {
         [waiting, false, 600_999, true], [waiting, false, 601_000, false], [waiting, true, 5000, false],
         [[open], false, 0, false],
     ];
-    for (const [events, hidden, now, polls] of cases) assert.equal(mcp.shouldPoll(after(events), { hidden, now }), polls);
+    for (const [events, hidden, now, polls] of cases) {
+        assert.equal(mcp.shouldPoll(after(events), { hidden, now }), polls);
+    }
 });
 
 test("only an https address of sane length is opened", () => {

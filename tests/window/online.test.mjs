@@ -10,7 +10,7 @@ import { servePage } from "./support/page-files.mjs";
 import { PIECES } from "./support/sample.mjs";
 import { fromSwitcher, goTo, press, sees } from "./support/steps.mjs";
 
-const ME = { email: "maria@northwind.example", workspaces: [{ slug: "sky", name: "Sky", kind: "cloud", role: "owner" }] };
+const ME = { email: "maria@sky.example", workspaces: [{ slug: "sky", name: "Sky", kind: "cloud", role: "owner" }] };
 
 const browser = await launchBrowser();
 after(() => browser.close());
@@ -31,7 +31,7 @@ async function cachedPaths() {
     return requests.map((request) => new URL(request.url).pathname);
 }
 
-test("a person signs in at the service and finds nothing that needs a Mac", () => withService([/401/], async (page, service) => {
+test("a person signs in and finds nothing that needs a Mac", () => withService([/401/], async (page, service) => {
     service.on("/console/api/me", { status: 401 });
     service.on("/console/login", () => {
         service.on("/console/api/me", { json: ME });
@@ -51,7 +51,7 @@ test("a person signs in at the service and finds nothing that needs a Mac", () =
     assert.deepEqual(await page.locator("#page-settings h2:visible").allTextContents(), ["Account", "Workspaces"]);
 }));
 
-test("the worker keeps every file of the page and no answer, and opens it offline", () => withService([/ERR_/], async (page, service) => {
+test("the worker keeps every file, and no answer, for offline", () => withService([/ERR_/], async (page, service) => {
     await page.goto(service.url("/app/manifest.webmanifest"));
     await page.evaluate(() => caches.open("tavro-app-v0"));
     const loaded = new Set();

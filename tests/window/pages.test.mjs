@@ -32,7 +32,7 @@ test("a connector's card holds its tables, and sheets lead from one object to th
         await goTo(page, "data");
         await sees(page, "12 to look at");
         assert.equal(await dataCard(page, "table", "crm_deals").count(), 1);
-        assert.equal(await dataCard(page, "connector", "billing").getByRole("img").first().getAttribute("title"), "Failing");
+        await dataCard(page, "connector", "billing").getByRole("button", { name: /Billing.*Failing/ }).waitFor();
 
         await dataCard(dataCard(page, "connector", "sales_crm"), "table", "crm_deals").press("Enter");
         await sees(page, "12,480 rows");

@@ -64,7 +64,8 @@ test("from the first sign-in to the shell, a second workspace, and out again", a
         await sees(page, "Connector address copied.");
         assert.match(await page.evaluate(() => navigator.clipboard.readText()), /^https:.*\/mcp$/);
 
-        await agentIn(desktop, "cafe-nord")("table_define", { name: "menu", columns: [{ name: "dish", type: "text" }] });
+        const agent = agentIn(desktop, "cafe-nord");
+        await agent("table_define", { name: "menu", columns: [{ name: "dish", type: "text" }] });
         await goTo(page, "data");
         await dataCard(page, "table", "menu").waitFor();
         await fromSwitcher(page, "New workspace");
@@ -80,6 +81,7 @@ test("from the first sign-in to the shell, a second workspace, and out again", a
         await page.getByRole("radio", { name: /Second/, checked: true }).waitFor();
         await press(page, "Sign out");
         await button(page, "Sign in with Google").waitFor();
+        await sees(page, "Signed out. Sign in again to carry on.");
         assert.deepEqual(await cacheKeys(page), []);
     });
 });
@@ -89,8 +91,8 @@ async function buildSales(agent) {
     await agent("table_define", { name: "won_deals", description: "Deals that we won.", columns });
     await agent("sql_execute", { sql: "INSERT INTO won_deals(owner, amount) VALUES ('ana', 5), (NULL, 7)" });
     await agent("view_define", { name: "big_deals", sql: "SELECT * FROM won_deals WHERE amount > 5" });
-    const measures = { total: "sum(amount)" };
-    await agent("question_define", { name: "revenue", base: "SELECT * FROM won_deals", measures, dimensions: ["owner"] });
+    const question = { base: "SELECT * FROM won_deals", measures: { total: "sum(amount)" }, dimensions: ["owner"] };
+    await agent("question_define", { name: "revenue", ...question });
     const sql = "SELECT * FROM won_deals WHERE owner IS NULL";
     await agent("check_define", { name: "has_owner", table: "won_deals", severity: "warning", sql });
     await agent("check_run");
@@ -162,7 +164,7 @@ function guardWithSignIn(provider, remote, token) {
         },
     });
     provider.on("/register", { json: { client_id: "window" } });
-    provider.on("/token", { json: { access_token: token, token_type: "Bearer", expires_in: 3600, refresh_token: "r" } });
+    provider.on("/token", { json: { access_token: token, token_type: "Bearer", refresh_token: "r" } });
     provider.on("/mcp", async ({ method, headers: { accept, authorization = "" }, body }) => {
         const headers = { accept, authorization, "content-type": "application/json" };
         const answer = await fetch(remote.url, { method, headers, body: body || undefined });
@@ -198,7 +200,7 @@ function defineCrm(agent, baseUrl) {
 
 test("a connector's secret goes to its service and is kept nowhere in the page", async (t) => {
     const provider = await started(t, startPeer());
-    provider.on("/me", ({ headers }) => ({ status: headers.authorization === "Bearer right-key" ? 200 : 401, json: {} }));
+    provider.on("/me", ({ headers }) => ({ status: headers.authorization === "Bearer right-key" ? 200 : 401 }));
     provider.on("/deals", { json: [{ id: 1 }] });
     const prepare = (agent) => defineCrm(agent, provider.url());
     await inShell(t, { name: "connectors", prepare }, async (page, { agent }) => {
@@ -220,7 +222,8 @@ test("a connector's secret goes to its service and is kept nowhere in the page",
             document.body.innerHTML + JSON.stringify(localStorage);
         assert.doesNotMatch(await page.evaluate(everything), /right-key|wrong-key/);
 
-        for (const dry_run of [true, false]) await agent("connector_run", { connector: "crm", stream: "deals", dry_run });
+        const stream = { connector: "crm", stream: "deals" };
+        for (const dry_run of [true, false]) await agent("connector_run", { ...stream, dry_run });
         await goTo(page, "data");
         await dataCard(dataCard(page, "connector", "crm"), "table", "deals").click();
         await sees(page, "Süd / Sales (Sud_Sales) (all)");
@@ -239,7 +242,8 @@ test("the window foretells the code that the server gives a connection", async (
     const desktop = await started(t, startRealDesktop());
     await defineCrm(agentIn(desktop, ""), "http://127.0.0.1:1");
     for (const [label, code] of cases) {
-        const saving = desktop.driver.invoke("connection_action", { body: { action: "save", connector: "crm", label } });
+        const body = { action: "save", connector: "crm", label };
+        const saving = desktop.driver.invoke("connection_action", { body });
         if (code) assert.equal((await saving).connection, code);
         else await assert.rejects(saving, /at least one letter or digit/);
         assert.equal(codeName(label), code);

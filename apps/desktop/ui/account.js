@@ -33,8 +33,9 @@ export async function signOut() {
     }
     track("account_logout");
     dataCache.clear();
-    toast("Signed out. Sign in again to carry on.");
+    // The sign-in screen takes an earlier toast away when it comes up.
     await pollState();
+    toast("Signed out. Sign in again to carry on.");
 }
 
 // Whether the account service does not know the sign-in, so that asking again is of no use.

@@ -51,8 +51,8 @@ function wantedScreen() {
 }
 
 function bringUp(name) {
-    if (SCREENS[name].forgets) forgetEverything();
     current.screen = name;
+    if (SCREENS[name].forgets) forgetEverything();
     document.body.dataset.screen = name;
     for (const [other, { id }] of Object.entries(SCREENS)) setShown(byId(id), other === name);
     byId(SCREENS[name].id).focus();

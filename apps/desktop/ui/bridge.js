@@ -86,8 +86,9 @@
 
     async function logout() {
         const headers = { "X-Tavro-CSRF": me?.csrf ?? "", "Content-Type": "application/json" };
+        const options = { method: "POST", headers, credentials: "same-origin", body: "{}" };
         // The reloaded page shows whether the session is gone.
-        await fetch("/console/logout", { method: "POST", headers, credentials: "same-origin", body: "{}" }).catch(() => {});
+        await fetch("/console/logout", options).catch(() => {});
         me = null;
         location.reload();
     }
@@ -101,7 +102,8 @@
         if (method !== "GET" || path !== "/workspaces") throw new Error(NOT_ONLINE);
         await readMe();
         if (!me) throw new Error("not signed in");
-        return { paid: true, workspaces: (me.workspaces ?? []).filter((row) => row.kind === "cloud").map(workspaceRow) };
+        const inCloud = (me.workspaces ?? []).filter((row) => row.kind === "cloud");
+        return { paid: true, workspaces: inCloud.map(workspaceRow) };
     }
 
     function dataPart(args) {

@@ -39,6 +39,8 @@ export function forgetEverything() {
     leaveWorkspace();
     dataCache.clear();
     releaseButtons();
+    setShown(byId("toast"), false);
+    setText(byId("toast"), "");
     announce("forget");
 }
 

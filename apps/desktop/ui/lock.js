@@ -8,9 +8,9 @@ export const COPY = {
     recovery: "Use my recovery key",
     protectTitle: "Protect your data",
     protectLine:
-        "Everything in this workspace is encrypted on this Mac. Turning this on keeps its key in two halves: one in your " +
-        "Mac's keychain, one with your Google account. Opening it needs both, so a copied disk or a lost Mac reveals " +
-        "nothing.",
+        "Everything in this workspace is encrypted on this Mac. Turning this on keeps its key in two halves: one " +
+        "in your Mac's keychain, one with your Google account. Opening it needs both, so a copied disk or a lost Mac " +
+        "reveals nothing.",
     protectWarning:
         "There is no recovery key. If you lose this Mac's keychain or your Google account, this copy of your data " +
         "cannot be opened.",

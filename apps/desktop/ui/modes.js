@@ -57,8 +57,9 @@ export function choose(id) {
 export function createPlan(name, id) {
     const cleaned = cleanName(name);
     if (!cleaned || !mode(id)?.available) return null;
+    const body = { name: cleaned, kind: "local" };
     return [
-        { command: "workspace_api", args: { method: "POST", path: "/workspaces", body: { name: cleaned, kind: "local" } } },
+        { command: "workspace_api", args: { method: "POST", path: "/workspaces", body } },
         { command: "local_space", args: { slug: "$slug" } },
     ];
 }

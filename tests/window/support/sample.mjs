@@ -36,7 +36,8 @@ const refs = (kind, ...names) => names.map((name) => ({ kind, name }));
 function stream(name, table, more) {
     const connections = [{ connection: "Europe", label: "Europe" }, { connection: "US_team", label: "US team" }];
     const lastRun = { last_run: "2026-11-04 09:30", last_status: "ok" };
-    return { name, table, connections, connection_in_key: true, scheduled: true, every_minutes: 30, ...lastRun, ...more };
+    const schedule = { scheduled: true, every_minutes: 30 };
+    return { name, table, connections, connection_in_key: true, ...schedule, ...lastRun, ...more };
 }
 
 function filled(name, connector, streamName, more) {
@@ -73,7 +74,7 @@ export const PIECES = {
             filled("companies", "sales_crm", "companies", { column_count: 14 }),
             filled("crm_deals", "sales_crm", "deals", {
                 description: "One row for each deal, won or open.",
-                down: [...refs("view", "open_pipeline"), ...refs("question", "revenue"), ...refs("check", "deal_owners")],
+                down: [refs("view", "open_pipeline"), refs("question", "revenue"), refs("check", "deal_owners")].flat(),
             }),
             filled("invoices", "billing", "invoices", { column_count: 11 }),
             filled("refunds", "billing", "refunds", { column_count: 6 }),
@@ -95,7 +96,7 @@ export const PIECES = {
             up: refs("table", "crm_deals"),
         }],
         checks: [
-            { name: "deal_owners", table: "crm_deals", severity: "warning", ok: false, violations: 12, at: "2026-11-04" },
+            { name: "deal_owners", table: "crm_deals", severity: "warning", ok: false, violations: 12 },
             { name: "invoice_totals", table: "invoices", severity: "error", ok: true, violations: 0 },
             { name: "fresh_rates", table: "exchange_rates", severity: "error", ok: null },
         ],
@@ -172,5 +173,6 @@ export const SERVERS = [
 
 export function extension(more) {
     const purpose = "Finds rows by what they mean, not only by their words.";
-    return { id: "semantic_search", name: "Search by meaning", purpose, state: "not_installed", available: true, ...more };
+    const state = "not_installed";
+    return { id: "semantic_search", name: "Search by meaning", purpose, state, available: true, ...more };
 }

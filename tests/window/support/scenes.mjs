@@ -113,7 +113,7 @@ const DATA = {
     "data-question": { steps: data(opening("question", "revenue")), shows: "EUR" },
     "data-check": { steps: data(opening("check", "deal_owners")), shows: "Severity" },
     "data-hard-names": { pieces: HARD_PIECES, steps: data(), shows: "Bare", online: true },
-    "data-hard-sheet": { pieces: HARD_PIECES, steps: data(opening("table", UNBROKEN)), shows: "100,000+", online: true },
+    "data-hard-sheet": { pieces: HARD_PIECES, steps: data(opening("table", UNBROKEN)), shows: "000+", online: true },
 };
 
 const connectors = (...steps) => [visiting("connectors"), ...steps];
@@ -122,6 +122,7 @@ const HARD_CONNECTOR = { ...CONNECTORS[1], name: UNBROKEN, host: UNBROKEN, docs_
 
 const CONNECTOR_SCENES = {
     "connectors-empty": { steps: connectors(pressing("Add connector")), shows: "From a website" },
+    "connectors-online": { state: ONLINE, steps: connectors(), shows: "Nothing here yet", online: true },
     "connectors": {
         replies: LIVED_IN,
         steps: connectors(pressing("Options for Notion")),

@@ -30,8 +30,10 @@ export function reads(page, selector, expected) {
     return eventuallyPasses(async () => compare(await page.textContent(selector), expected));
 }
 
-export const focusedName = (page) =>
-    page.evaluate(() => document.activeElement.ariaLabel || document.activeElement.id || document.activeElement.innerText);
+export const focusedName = (page) => page.evaluate(() => {
+    const { ariaLabel, id, innerText } = document.activeElement;
+    return ariaLabel || id || innerText;
+});
 
 export const cacheKeys = (page) =>
     page.evaluate(() => Object.keys(localStorage).filter((key) => key.startsWith("tavro.data.")));

@@ -1,6 +1,6 @@
 // The side sheet in which a person gives an agent-made connector its connections.
 
-import { Era, listOf } from "../answers.js";
+import { listOf } from "../answers.js";
 import { connectionState, labelOf, madeConnections, signInText } from "../connections.js";
 import {
     askWorkspace, busy, byId, dotted, el, errorText, onClick, onEnter, pretty, setShown, setText, toast, toastError,
@@ -18,23 +18,21 @@ const NEEDS = ["secrets", "session", "oauth", "none"];
 
 const sheet = new Sheet(byId("cx-conn"), { onClose: empty });
 
-// It ends when the sheet turns to another view, which a late answer must not replace.
-const stay = new Era();
-
 let connector = null;
+let turns = 0;  // how often the sheet has turned to another view or closed
 
 const rowsOf = () => madeConnections(connector);
 const findConnector = (name) => agentConnectors().find((candidate) => candidate.name === name);
 
 function empty() {
-    stay.end();
+    turns += 1;
     connector = null;
     emptyForm();
     for (const id of ["cxc-logo", "cxc-title", "cxc-host", "cxc-rows", "cxc-sync"]) byId(id).replaceChildren();
 }
 
 function turnTo(view) {
-    stay.end();
+    turns += 1;
     setShown(byId("cxc-listview"), view === "list");
     setShown(byId("cxc-formview"), view === "form");
     setShown(byId("b-cxc-back"), view === "form" && rowsOf().length > 0);
@@ -77,22 +75,19 @@ export function openConnectionSheet(name) {
     showConnector(found);
 }
 
-// Sends an action on a connection and tells its outcome with `tell(answer)`, wherever the person is by then. The
-// sheet is refreshed, and a failure thrown, only when it still shows the same view.
-async function change(body, action, tell) {
+// Sends an action on a connection and tells its outcome with `tell(answer)`, wherever the person is by then. Only a
+// sheet that has not turned meanwhile is refreshed, or shows a failure by `showFailure`.
+async function change(body, action, tell, showFailure = toastError) {
     const { name } = connector;
-    async function send() {
-        try {
-            tell((await askWorkspace("connection_action", { body: { ...body, connector: name } })) ?? {});
-        } catch (error) {
-            track(action, "error");
-            if (connector?.name !== name) toastError(error);
-            throw error;
-        }
-        await loadConnectors();
+    const turnsBefore = turns;
+    try {
+        tell((await askWorkspace("connection_action", { body: { ...body, connector: name } })) ?? {});
+    } catch (error) {
+        track(action, "error");
+        return turns === turnsBefore ? showFailure(error) : toastError(error);
     }
-    await stay.hold(send());
-    showConnector(findConnector(name));
+    await loadConnectors();
+    if (turns === turnsBefore) showConnector(findConnector(name));
 }
 
 function tellSaved(label, check) {
@@ -107,14 +102,11 @@ async function save() {
     if (refusal) return sayInForm(refusal, true);
     const action = typed.connection ? "connection_update" : "connection_create";
     sayInForm("Saving…");
-    try {
-        await change({ action: "save", ...typed }, action, (answer) => {
-            track(action);
-            tellSaved(typed.label, answer.check);
-        });
-    } catch (error) {
-        sayInForm(errorText(error), true);
+    function tell(answer) {
+        track(action);
+        tellSaved(typed.label, answer.check);
     }
+    await change({ action: "save", ...typed }, action, tell, (error) => sayInForm(errorText(error), true));
 }
 
 function check(row) {
@@ -123,14 +115,14 @@ function check(row) {
         if (ok === true) toast(`${labelOf(row)} is signed in.`);
         else if (ok === false) toast(`${labelOf(row)}: ${detail ?? ""}`, true);
         else toast(detail || "Done.");
-    }).catch(toastError);
+    });
 }
 
 function changeRow(row, action, usageEvent, outcome) {
     return change({ action, connection: row.connection }, usageEvent, () => {
         track(usageEvent);
         toast(`${labelOf(row)} ${outcome}`);
-    }).catch(toastError);
+    });
 }
 
 function rowButtons(row) {

@@ -59,7 +59,8 @@ function connectButton(name, connected) {
     const click = () => openConnectionSheet(name);
     if (!connected) return roundButton({ glyph: "plus", label: `Connect ${pretty(name)}`, click });
     const label = `${pretty(name)} is connected. Change the connection`;
-    return roundButton({ glyph: "check", hoverGlyph: "pencil", title: "Connected. Change the connection", label, click });
+    const title = "Connected. Change the connection";
+    return roundButton({ glyph: "check", hoverGlyph: "pencil", title, label, click });
 }
 
 function connectorCard(item) {

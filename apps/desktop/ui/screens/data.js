@@ -13,6 +13,7 @@ import { dataNow, loadData, loadRows } from "./data-pieces.js";
 
 const LEAD = byId("data-sub").textContent;
 const FIRST_REQUEST = "Using Tavro, look at my workspace and help me connect my first app.";
+const NO_BACKUP = "No backup yet (one is made every day).";
 const TITLES = { connector: "Connectors", table: "Tables", view: "Views", question: "Questions", check: "Checks" };
 
 const summary = byId("data-summary");
@@ -74,7 +75,7 @@ function drawNotice({ loaded, error }) {
 
 function drawHealth({ loaded, health }) {
     const needsAttention = health?.ok === false;
-    const backup = health?.last_backup ? `Last backup: ${health.last_backup}` : "No backup yet (one is made every day).";
+    const backup = health?.last_backup ? `Last backup: ${health.last_backup}` : NO_BACKUP;
     setText(byId("data-sub"), needsAttention ? `Needs attention: ${listOf(health.problems).join("; ")}` : LEAD);
     byId("data-sub").classList.toggle("attention", needsAttention);
     setText(byId("backup-state"), loaded.status ? backup : "");

@@ -3,7 +3,7 @@
 import { listOf, newestOnly } from "../answers.js";
 import { ask, busy, byId, el, errorText, setText, toast, toastError, track } from "../frame.js";
 import { isShown, listen } from "../model.js";
-import { button, whileBusy } from "../widgets/buttons.js";
+import { button } from "../widgets/buttons.js";
 import {
     card, iconTile, mutedLine, noticeRow, optionsButton, roundButton, stateLine, waitingButton,
 } from "../widgets/cards.js";
@@ -95,16 +95,18 @@ function actionButton({ key: id, name, state, available }) {
     const click = () => install(id);
     if (state === "starting" || state === "downloading") return waitingButton("Downloading…", `Downloading ${name}`);
     if (state === "failed") return roundButton({ glyph: "refresh", title: "Try again", label: `Retry ${name}`, click });
-    if (state !== "installed") return roundButton({ glyph: "plus", label: `Install ${name}`, disabled: !available, click });
-    const choose = (options) => whileBusy(options, () => remove(id));
-    return optionsButton(name, { glyph: "trash", text: "Remove", choose });
+    if (state !== "installed") {
+        return roundButton({ glyph: "plus", label: `Install ${name}`, disabled: !available, click });
+    }
+    return optionsButton(name, { glyph: "trash", text: "Remove", choose: busy(() => remove(id)) });
 }
 
 function stateLines({ key: id, name, state, available, error }) {
-    if (state === "starting") return el("p", { class: "progress-text", role: "status", text: "Starting the download…" });
+    const progressText = (text) => el("p", { class: "progress-text", role: "status", text });
+    if (state === "starting") return progressText("Starting the download…");
     if (state === "downloading") {
         return [
-            el("p", { class: "progress-text", role: "status" }),
+            progressText(""),
             el("div", { class: "progress", role: "progressbar", "aria-label": `Downloading ${name}` }, el("span")),
             button("Cancel download", busy(() => cancel(id)), { style: "small" }),
         ];

@@ -44,7 +44,8 @@ function instructions(address) {
         addressBox,
         el("p", { text: "2. In Claude, open Settings, then Connectors, then Add custom connector." }),
         el("p", { text: "3. Paste the address and choose this workspace." }),
-        stateLine("Waiting for Claude…", "wait", { role: "status" }));
+        // This wait may last for days, and a spinner would keep the processor busy all that time.
+        stateLine("Waiting for Claude…", "info", { glyph: "clock", role: "status" }));
 }
 
 function claudeStep({ connected, online, address }) {

@@ -46,8 +46,9 @@ function troubleLines({ server, row, connecting }) {
 function actionButton({ server, row, connecting }) {
     const name = displayName(server);
     if (connecting) return waitingButton("Connecting…", `Connecting ${name}`);
-    if (!isInUse(row)) return roundButton({ glyph: "plus", label: `Connect ${name}`, click: () => connectServer(server) });
-    const choose = (options) => act(() => disconnect(server), "mcp_disconnect")({ currentTarget: options });
+    const click = () => connectServer(server);
+    if (!isInUse(row)) return roundButton({ glyph: "plus", label: `Connect ${name}`, click });
+    const choose = act(() => disconnect(server), "mcp_disconnect");
     return optionsButton(name, { glyph: "close", text: MENU_LABEL.disconnect, choose });
 }
 

@@ -60,9 +60,10 @@ export function waitingButton(title, label) {
     return roundButton({ title, label, disabled: true });
 }
 
-// The check mark of something that is set up. It opens a menu of one entry, whose `choose` gets the button.
+// The check mark of something that is set up. It opens a menu of one entry. `choose` is a click handler as for the
+// check mark itself, which is what can show that it is busy once the menu has closed.
 export function optionsButton(name, { glyph, text, choose }) {
     const label = `Options for ${name}`;
     const button = roundButton({ glyph: "check", hoverGlyph: "more-vertical", title: "Options", label });
-    return withMenu(button, [{ lead: icon(glyph), text, choose: () => choose(button) }]);
+    return withMenu(button, [{ lead: icon(glyph), text, choose: () => choose({ currentTarget: button }) }]);
 }

@@ -26,6 +26,7 @@ void measure_server();
 void measure_store();
 void measure_transfer();
 void measure_waits();
+void measure_window();
 void measure_writeback();
 
 namespace {
@@ -57,6 +58,7 @@ constexpr Subject kSubjects[] = {
     {"companions", measure_companions},
     {"runs", measure_runs},
     {"remote", measure_remote_servers},
+    {"window", measure_window},
 };
 // clang-format on
 

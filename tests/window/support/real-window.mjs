@@ -1,0 +1,52 @@
+// The real application on a virtual screen, read and pressed as a screen reader does.
+
+import fs from "node:fs";
+
+import { startStandIn } from "../../support/js/desktop.mjs";
+import { eventually } from "../../support/js/eventually.mjs";
+import { builtFile, sourceFile } from "../../support/js/paths.mjs";
+import { Program } from "../../support/js/program.mjs";
+import { startScreen } from "../../support/js/screen.mjs";
+
+// The session's own bus serves as the accessibility bus too. The usual launcher of that would leave a process behind.
+async function startAccessibility(screen) {
+    screen.env.AT_SPI_BUS_ADDRESS = screen.env.DBUS_SESSION_BUS_ADDRESS;
+    const registry = new Program("/usr/libexec/at-spi2-registryd", { env: screen.env });
+    const waitForName = () => screen.run("gdbus", "wait", "--session", "--timeout", "1", "org.a11y.atspi.Registry");
+    await registry.waitFor(waitForName);
+    return registry;
+}
+
+// Gives a screen on which `launch(env)` starts the application against the vendor's stand-in.
+export async function startRealWindow() {
+    const screen = await startScreen();
+    const programs = [await startAccessibility(screen), await startStandIn()];
+    const accessible = (verb, name) => screen.run(sourceFile("tests/support/desktop/accessible"), verb, name);
+    return {
+        screen,
+        launch(env) {
+            const account = { TAVRO_GATEWAY_AUTH: programs[1].url };
+            programs.push(new Program("tavro-data-app", { env: { ...screen.env, ...account, ...env } }));
+            return programs.at(-1);
+        },
+        sees: (name) => accessible("see", name),
+        press: (name) => accessible("press", name),
+        async type(text) {
+            screen.run("xdotool", "windowfocus", "--sync", await screen.waitForWindow(), "type", text);
+        },
+        async picture(name) {
+            fs.mkdirSync(builtFile("screenshots/window"), { recursive: true });
+            const file = builtFile(`screenshots/window/${name}.png`);
+            const id = await screen.waitForWindow();
+            // A screen reader knows a page before it is painted, and until then the window has next to no colours.
+            await eventually(() => {
+                screen.run("import", "-window", id, file);
+                return screen.run("identify", "-format", "%k", file) > 256;
+            });
+        },
+        async stop() {
+            for (const program of programs.reverse()) await program.stop();
+            await screen.stop();
+        },
+    };
+}

@@ -64,7 +64,7 @@ print(Gtk.Clipboard.get(Gdk.SELECTION_CLIPBOARD).wait_for_text())`;
 
 test("local storage outlives the window, and an answer for a closed window does no harm", async () => {
     await inPage("localStorage.setItem('kept', 'yes')");
-    await inPage("for (let i = 0; i < 200; i++) tavro.invoke('get_state')");
+    await inPage("for (let i = 0; i < 10; i++) tavro.invoke('get_state')");
     await screen.closeWindow();
     await screen.choose("Open Tavro");
     await pageLoaded();

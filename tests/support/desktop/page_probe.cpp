@@ -44,6 +44,8 @@ void run_in_page(const std::string& body) {
 }  // namespace
 
 int main(int, char** arguments) {
+    // A read through the C library would hold a lock that the application needs at its end.
+    std::ios::sync_with_stdio(false);
     GtkShell shell(arguments);
     shell.connect_to_display();
     tavro::Thread([&shell] {

@@ -44,6 +44,8 @@ test-sanitized:
 	@ctest --test-dir build-sanitized --output-on-failure -j 8
 
 # Measures the server from outside and prints a table.
-bench: build
-	@ninja -C build tavro-bench
+bench:
+	@tools/setup tests
+	@$(configure) -B build >/dev/null
+	@ninja -C build tavro-bench tavro-data-app tavro-stand-in
 	@build/tavro-bench

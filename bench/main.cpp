@@ -12,6 +12,7 @@ void measure_client();
 void measure_companions();
 void measure_definitions();
 void measure_desktop();
+void measure_desktop_program();
 void measure_growth();
 void measure_imports();
 void measure_masks();
@@ -54,6 +55,7 @@ constexpr Subject kSubjects[] = {
     {"meaning", measure_meaning},
     {"definitions", measure_definitions},
     {"desktop", measure_desktop},
+    {"desktop-program", measure_desktop_program},
     {"providers", measure_providers},
     {"companions", measure_companions},
     {"runs", measure_runs},

@@ -22,7 +22,8 @@ class MacPlatform : public testing::Test {
   protected:
     // The tool notes its arguments, each followed by "|", and then runs the code.
     void tool(const std::string& name, const std::string& code = "") {
-        write_file(home / name, "#!/bin/sh\n{ printf '%s|' " + name + " \"$@\"; echo; } >>\"$HOME/calls\"\n" + code, 0700);
+        write_file(home / name, "#!/bin/sh\n{ printf '%s|' " + name + " \"$@\"; echo; } >>\"$HOME/calls\"\n" + code,
+                   0700);
     }
 
     // The calls since the last look.

@@ -16,6 +16,7 @@ namespace tavro::desktop {
 namespace {
 
 constexpr const char* kApplicationId = "app.tavro.data";
+constexpr const char* kOpenGlSetting = "GDK_GL";
 
 using Work = std::function<void()>;
 
@@ -42,6 +43,9 @@ void set_icon(GtkWindow* window) {
 
 GtkShell::GtkShell(char** arguments)
     : arguments_(arguments), application_(g_application_new(kApplicationId, G_APPLICATION_DEFAULT_FLAGS)) {
+    // GTK would load the OpenGL driver at its start, some 30 MB that the tray never uses. It takes this setting from
+    // the environment only, which must be written before the bus's thread starts.
+    g_setenv(kOpenGlSetting, "disable", TRUE);
     g_set_application_name("Tavro");
     g_signal_connect(application_.get(), "activate", G_CALLBACK(on_second_launch), this);
     GError* failure = nullptr;
@@ -60,6 +64,8 @@ bool GtkShell::hand_over_to_running_instance() {
 
 void GtkShell::connect_to_display() {
     if (!gtk_init_check(nullptr, nullptr)) throw Error("there is no display");
+    // The programs that the application opens keep their OpenGL.
+    g_unsetenv(kOpenGlSetting);
     // GTK has taken the person's locale, and numbers in files and requests must not follow it.
     std::setlocale(LC_NUMERIC, "C");
     for (const int signal : {SIGTERM, SIGINT}) g_unix_signal_add(signal, on_signal, this);

@@ -122,8 +122,11 @@ GtkWidget* new_page_view(App& app) {
     const auto channel = new_command_channel(app);
     auto* view = WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", context.get(),
                                               "user-content-manager", channel.get(), nullptr));
+    WebKitSettings* settings = webkit_web_view_get_settings(view);
+    // The page is text and forms. Drawn through OpenGL, it takes twice the memory.
+    webkit_settings_set_hardware_acceleration_policy(settings, WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
     // Without this, navigator.clipboard.writeText is refused even on a click.
-    webkit_settings_set_javascript_can_access_clipboard(webkit_web_view_get_settings(view), TRUE);
+    webkit_settings_set_javascript_can_access_clipboard(settings, TRUE);
     g_signal_connect(view, "decide-policy", G_CALLBACK(refuse_leaving), nullptr);
     webkit_web_view_load_uri(view, kPageAddress);
     return GTK_WIDGET(view);

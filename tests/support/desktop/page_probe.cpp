@@ -46,6 +46,8 @@ void run_in_page(const std::string& body) {
 int main(int, char** arguments) {
     // A read through the C library would hold a lock that the application needs at its end.
     std::ios::sync_with_stdio(false);
+    // Otherwise the reading thread would flush the output that the main thread writes.
+    std::cin.tie(nullptr);
     GtkShell shell(arguments);
     shell.connect_to_display();
     tavro::Thread([&shell] {

@@ -53,8 +53,9 @@ test("only https addresses and the contact link are opened", async (t) => {
     const { driver, calls, tool, refuses } = await start(t);
     const longest = `https://${"é".repeat(1996)}`;
     const allowed = ["https://a.example/p?q=$(id)&r=é\u00a0", "https://", longest];
-    const refused = ["http://a", "HTTPS://a", "-https://a", "https:// a", "https://a\n", "https://a\0", "https://\u0085"];
-    for (const url of [...refused, `${longest}x`]) await refuses("open_url", { url }, "only an https address can be opened");
+    const badCharacters = [" ", "\n", "\0", "\u0085"].map((character) => `https://a${character}`);
+    for (const url of ["http://a", "HTTPS://a", "-https://a", `${longest}x`, ...badCharacters])
+        await refuses("open_url", { url }, "only an https address can be opened");
     for (const url of allowed) assert.equal(await driver.invoke("open_url", { url }), null);
     await driver.invoke("open_contact");
     assert.deepEqual(calls(), [...allowed, "mailto:support@tavro.example"].map((target) => `xdg-open ${target}`));

@@ -40,7 +40,7 @@ test("the page loads its own modules, and neither runs inline code nor reaches a
     t.after(() => stranger.stop());
     const url = JSON.stringify(stranger.url("/"));
     assert.equal(await inPage("return typeof (await import('/modes.js'))"), "object");
-    assert.equal(await inPage(`return fetch(${url}, {mode: 'no-cors'}).then(() => 'sent', () => 'refused')`), "refused");
+    assert.equal(await inPage(`return fetch(${url}, {mode: 'no-cors'}).catch(() => 'refused')`), "refused");
     await inPage(`
         const add = (tag, members) => document.body.appendChild(Object.assign(document.createElement(tag), members));
         add('script', {textContent: 'window.injected = true'});

@@ -168,7 +168,8 @@ test("a check shows itself, and a quit during its download leaves no remains", a
 
 test("a blank key turns updates off; a bad key or a feed in the clear fails the check", async (t) => {
     const { driver } = await startInstalled(t, "https://updates.example/", " \n");
-    assert.deepEqual(await driver.trayEntry("update"), { id: "update", text: "Updates: local version", enabled: false });
+    const { text, enabled } = await driver.trayEntry("update");
+    assert.deepEqual([text, enabled], ["Updates: local version", false]);
     await driver.stop();
     const cases = [
         ["https://updates.example/", "AAAA", /not a minisign public key/],

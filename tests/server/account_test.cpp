@@ -190,6 +190,31 @@ TEST_F(ScriptedAccount, AnswersAHostedAgentThroughTheRelay) {
     relay->wait_for_end();
 }
 
+TEST_F(ScriptedAccount, IsTheOwnersBrowserThroughAStreamWhileTheRelayIsConnected) {
+    const auto has_browser = [&] {
+        return post(*server, "/local/companion", {{"action", "status"}}).starts_with(R"(200 {"connected":true)");
+    };
+    const auto open_and_ping = [&](int sid) {
+        relay->send(json_text({{"t", "stream_open"}, {"sid", sid}, {"path", "/hub"}}));
+        relay->send(json_text({{"t", "stream_data"}, {"sid", sid}, {"data", R"({"t":"ping"})"}}));
+    };
+    const auto pong = [](int sid) {
+        return json_text({{"t", "stream_data"}, {"sid", sid}, {"data", R"({"t":"pong"})"}});
+    };
+    open_and_ping(1);
+    EXPECT_EQ(relay->receive(), pong(1));
+    EXPECT_TRUE(has_browser());
+
+    // The hub keeps one browser for a person, and closes the older one.
+    open_and_ping(2);
+    EXPECT_THAT((std::vector{relay->receive(), relay->receive()}),
+                testing::UnorderedElementsAre(pong(2), R"({"t":"stream_close","sid":1})"));
+    EXPECT_TRUE(has_browser());
+
+    relay->socket().close(4000);
+    EXPECT_TRUE(eventually([&] { return !has_browser(); }));
+}
+
 TEST(VaultUnlock, TellsRefusalsFromSilenceAndShowsTheBrowserTheTruth) {
     Peer service;
     service.on("/vault/unlock", [](const KeptRequest& asked) {

@@ -39,9 +39,12 @@ setTimeout(function () {
 </script>
 )";
 
-constexpr std::string_view kOwnTile = R"(<div class="tile m" aria-hidden="true"><svg viewBox="0 0 40 40">)"
-                                      R"(<rect width="40" height="40" rx="10.3704" fill="#5e4dff"/>)"
-                                      R"(<path d="M10 11h20v5h-7.5v14h-5V16H10z" fill="#fff"/></svg></div>)";
+constexpr std::string_view kOwnTile = R"(<div class="tile m" aria-hidden="true"><svg viewBox="0 0 40 40">
+<rect width="40" height="40" rx="10.3704" fill="#5e4dff"/>
+<rect x="8.75" y="9.4" width="22.5" height="6.25" rx="2.2" fill="#fff"/>
+<rect x="16.55" y="17.2" width="6.9" height="6.25" rx="2.2" fill="#fff" opacity=".85"/>
+<rect x="16.55" y="25" width="6.9" height="6.25" rx="2.2" fill="#fff" opacity=".6"/>
+</svg></div>)";
 
 struct Brand {
     std::string_view domain;

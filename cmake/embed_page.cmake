@@ -1,6 +1,7 @@
 # Makes one self-contained HTML document part of the program. embed_page(tavro_serve console_page <folder>)
 # gives that target the constant `tavro::embedded::console_page`, as embed_text does. The folder's page.html may hold:
-#   /*CSS*/       for packages/ui/tavro.css, followed by the folder's page.css
+#   /*TAVRO_CSS*/ for packages/ui/tavro.css
+#   /*PAGE_CSS*/  for the folder's page.css
 #   /*APPSTATE*/  for packages/ui/state.js, as the global object AppState
 #   /*SCRIPT*/    for the folder's main.js with all that it imports; "@tavro/ui/" stands for packages/ui
 # The build calls this same file as a script in the project's root, with ESBUILD, FOLDER and TO, whenever one changed.
@@ -18,7 +19,8 @@ if(CMAKE_SCRIPT_MODE_FILE)
     bundle(script "${FOLDER}/main.js")
 
     file(READ "${FOLDER}/page.html" page)
-    string(REPLACE "/*CSS*/" "${design}\n${layout}" page "${page}")
+    string(REPLACE "/*TAVRO_CSS*/" "${design}" page "${page}")
+    string(REPLACE "/*PAGE_CSS*/" "${layout}" page "${page}")
     string(REPLACE "/*APPSTATE*/" "${state}" page "${page}")
     string(REPLACE "/*SCRIPT*/" "${script}" page "${page}")
     file(WRITE "${TO}" "${page}")

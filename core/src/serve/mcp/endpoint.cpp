@@ -5,12 +5,14 @@
 
 #include "base/text.h"
 #include "base/version.h"
+#include "embedded/builder_page.h"
 #include "embedded/instructions.h"
 
 namespace tavro {
 namespace {
 
 constexpr std::string_view kProtocolVersion = "2025-06-18";
+constexpr std::string_view kPageType = "text/html;profile=mcp-app";
 constexpr std::size_t kLongestLabel = 40;
 
 std::string tool_result(const ToolOutcome& outcome) {
@@ -27,6 +29,16 @@ std::string icon_address(std::string_view base) {
     while (base.ends_with('/')) base.remove_suffix(1);
     while (base.ends_with("/team")) base.remove_suffix(5);
     return std::string(base) + "/icon.png";
+}
+
+std::string builder_page_contents() {
+    const Json no_domains = {
+        {"connectDomains", Json::array()}, {"resourceDomains", Json::array()}, {"frameDomains", Json::array()}};
+    const Json page = {{"uri", kBuilderPage},
+                       {"mimeType", kPageType},
+                       {"text", embedded::builder_page},
+                       {"_meta", {{"ui", {{"prefersBorder", true}, {"csp", no_domains}}}}}};
+    return json_text({{"contents", Json::array({page})}});
 }
 
 }  // namespace
@@ -116,15 +128,24 @@ std::optional<std::string> McpEndpoint::call_tool(JsonView params, const AgentCa
     return tool_result(outcome);
 }
 
-// The connector builder's screen is the server's only resource, and this build does not have it.
+// The connector builder's screen is the server's only resource.
 std::optional<std::string> McpEndpoint::list_resources(JsonView, const AgentCaller&) const {
-    return R"({"resources":[]})";
+    const Json page = {{"uri", kBuilderPage},
+                       {"name", "connector_builder"},
+                       {"title", "Connector builder"},
+                       {"description", "Follows the creation of a connector and lets the person choose and connect."},
+                       {"mimeType", kPageType}};
+    return json_text({{"resources", Json::array({page})}});
 }
 
 std::optional<std::string> McpEndpoint::list_resource_templates(JsonView, const AgentCaller&) const {
     return R"({"resourceTemplates":[]})";
 }
 
-std::optional<std::string> McpEndpoint::read_resource(JsonView, const AgentCaller&) const { return std::nullopt; }
+std::optional<std::string> McpEndpoint::read_resource(JsonView params, const AgentCaller&) const {
+    if (params.text("uri") != kBuilderPage) return std::nullopt;
+    static const std::string contents = builder_page_contents();
+    return contents;
+}
 
 }  // namespace tavro

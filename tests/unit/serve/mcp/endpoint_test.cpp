@@ -127,10 +127,21 @@ TEST_F(Endpoint, ARefusalIsAResult) {
     EXPECT_THAT(body(R"({"method":"tools/call"})"), HasSubstr("tool '' unknown"));
 }
 
-TEST_F(Endpoint, AnswersForResourcesThoughItHasNone) {
-    EXPECT_EQ(json_text(result(R"({"method":"resources/list"})")), R"({"resources":[]})");
+TEST_F(Endpoint, OffersTheBuilderScreen) {
+    EXPECT_EQ(json_text(result(R"({"method":"resources/list"})")),
+              R"({"resources":[{"uri":"ui://tavro/connector-builder","name":"connector_builder","title":"Connector )"
+              R"(builder","description":"Follows the creation of a connector and lets the person choose and connect.",)"
+              R"("mimeType":"text/html;profile=mcp-app"}]})");
     EXPECT_EQ(json_text(result(R"({"method":"resources/templates/list"})")), R"({"resourceTemplates":[]})");
-    EXPECT_THAT(body(R"({"method":"resources/read","params":{"uri":"ui://tavro/connector-builder"}})"),
+
+    auto read = result(R"({"method":"resources/read","params":{"uri":"ui://tavro/connector-builder"}})");
+    EXPECT_THAT(text_or_empty(read["contents"][0]["text"]), HasSubstr("<title>Connector builder</title>"));
+    read["contents"][0]["text"] = "";
+    EXPECT_EQ(json_text(read),
+              R"({"contents":[{"uri":"ui://tavro/connector-builder","mimeType":"text/html;profile=mcp-app","text":"",)"
+              R"("_meta":{"ui":{"prefersBorder":true,"csp":{"connectDomains":[],"resourceDomains":[],)"
+              R"("frameDomains":[]}}}}]})");
+    EXPECT_THAT(body(R"({"method":"resources/read","params":{"uri":"ui://tavro/connector-builder/"}})"),
                 HasSubstr("-32002"));
 }
 

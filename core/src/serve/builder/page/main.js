@@ -1,0 +1,49 @@
+// The connector builder's screen. It runs in a frame of the chat program that allows scripts and nothing else.
+
+import { Host } from "./host.js";
+import { patchChildren } from "./patch.js";
+import { drawScreen } from "./screen.js";
+import { Session } from "./session.js";
+
+const screen = document.getElementById("screen");
+
+// The control that had the focus when it was disabled for its request.
+let suspended = null;
+
+// A control loses the focus when it is disabled or removed. It gets it back afterwards; if it is gone, the heading
+// does, from where the keyboard reaches the new controls.
+function redraw() {
+    const focused = screen.contains(document.activeElement) ? document.activeElement : suspended;
+    patchChildren(screen, drawScreen(session));
+    suspended = focused?.isConnected && focused.disabled ? focused : null;
+    if (!focused || suspended || !document.hasFocus()) return;
+    (focused.isConnected ? focused : document.getElementById("status")).focus({ preventScroll: true });
+}
+
+function followTheme(context) {
+    if (context?.theme === "light" || context?.theme === "dark") document.documentElement.dataset.theme = context.theme;
+}
+
+function reportHeights() {
+    let reported = 0;
+    new ResizeObserver(() => {
+        const height = Math.ceil(screen.getBoundingClientRect().height);
+        if (height !== reported) host.notify("ui/notifications/size-changed", { height });
+        reported = height;
+    }).observe(screen);
+}
+
+const host = new Host({
+    "ping": () => {},
+    "ui/resource-teardown": () => session.stop(),
+    "ui/notifications/tool-result": (result) => session.open(result),
+    "ui/notifications/tool-cancelled": () => session.fail("Opening the connector builder was cancelled."),
+    "ui/notifications/host-context-changed": followTheme,
+});
+const session = new Session(host, redraw);
+
+redraw();
+host.initialize({ name: "Tavro connector builder", version: "1.0.0" })
+    .then(followTheme)
+    .then(reportHeights)
+    .catch((error) => session.fail(error.message));

@@ -1,0 +1,44 @@
+// The small pieces that several phases are drawn with.
+
+import { el } from "@tavro/ui/dom.js";
+import { icon } from "@tavro/ui/icons.js";
+
+export const counted = (count, noun) => `${count} ${noun}${count === 1 ? "" : "s"}`;
+
+export const spinner = () => el("span", { "class": "spinner", "aria-hidden": true });
+
+export const muted = (text, id) => text && el("p", { class: "muted", id, text });
+
+export const badge = (text, tone = "") => el("span", { "class": `badge ${tone}`, "data-key": "badge", text });
+
+export const section = (key, ...children) => el("section", { "class": "stack", "data-key": key }, children);
+
+export const rows = (items) => items.length > 0 && el("ul", { class: "rows" }, items);
+
+// One line of `rows`: a symbol, texts below each other, and something at the right edge.
+export function row(symbol, body, aside) {
+    return el("li", { class: "row" }, symbol, el("div", { class: "grow" }, body), aside);
+}
+
+export function note(tone, symbol, ...body) {
+    const kind = `note ${tone}`;
+    return el("div", { "class": kind, "data-key": kind }, symbol, el("div", { class: "grow" }, body));
+}
+
+export function atWork(session, text) {
+    return !session.agentHasStopped && note("", spinner(), el("p", { text }));
+}
+
+// The frame may not navigate, so a link is a button that asks the host to open the address.
+export function link(session, text, url) {
+    if (!url) return null;
+    const attributes = { "class": "link", "role": "link", "title": url, "data-key": url };
+    return el("button", { ...attributes, on: { click: () => session.openLink(url) } }, text, icon("external"));
+}
+
+// The text is the button's key, so a button that does something else must have another text.
+export function button(text, { primary = false, disabled = false }, click) {
+    return el("button", { "class": primary ? "btn primary" : "btn", "data-key": text, text, disabled, on: { click } });
+}
+
+export const actions = (...children) => el("div", { "class": "inline", "data-key": "actions" }, children);

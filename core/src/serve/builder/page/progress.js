@@ -1,0 +1,55 @@
+// What has become of each chosen entity, and the end of the session.
+
+import { el } from "@tavro/ui/dom.js";
+import { icon } from "@tavro/ui/icons.js";
+
+import { badge, counted, muted, note, row, rows, section, spinner } from "./parts.js";
+
+function tinted(name, tone) {
+    const symbol = icon(name);
+    symbol.classList.add(tone);
+    return symbol;
+}
+
+function builtDetails({ table, columns, unmapped = [], note: remark }) {
+    const properties = unmapped.map(({ property, reason }) => (reason ? `${property} (${reason})` : property));
+    return [
+        el("p", { class: "muted" }, el("code", { text: table }), columns > 0 && ` · ${counted(columns, "column")}`),
+        properties.length > 0 && muted(`Not brought in: ${properties.join(", ")}`),
+        muted(remark),
+    ];
+}
+
+function entityRow(state, name, status) {
+    const title = el("b", { text: state.entities?.find((entity) => entity.name === name)?.label || name });
+    if (status.state === "done") {
+        return row(tinted("check-circle", "ok"), [title, builtDetails(status)], badge("Done", "ok"));
+    }
+    if (status.state === "failed") {
+        return row(tinted("alert", "bad"), [title, muted(status.note)], badge("Failed", "bad"));
+    }
+    if (name === state.current) return row(spinner(), title, badge("Being built", "accent"));
+    return row(tinted("clock", "muted"), title, badge("Waiting"));
+}
+
+export function entityProgress({ state }) {
+    const statuses = Object.entries(state.entity_status ?? {});
+    return section("progress", rows(statuses.map(([name, status]) => entityRow(state, name, status))));
+}
+
+const CHECKS = {
+    ok: { tone: "ok", symbol: "check-circle", title: "The check passed" },
+    partial: { tone: "warn", symbol: "alert", title: "The check passed in part" },
+    failed: { tone: "bad", symbol: "alert", title: "The check failed" },
+};
+
+export function checkNote({ state }) {
+    const check = CHECKS[state.verify?.status];
+    if (!check) return null;
+    const { note: text } = state.verify;
+    return note(check.tone, icon(check.symbol), el("p", {}, el("b", { text: check.title }), text && `: ${text}`));
+}
+
+export function closingWords() {
+    return muted("Nothing runs by itself yet: a person turns on a schedule or a real pass in the Tavro window.");
+}

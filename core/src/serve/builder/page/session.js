@@ -1,0 +1,136 @@
+// One builder session as the page knows it: the last state, what the person has chosen so far, and the requests.
+
+import { toolAnswer } from "./host.js";
+
+const POLL_MS = 1000;
+const CALL_TIMEOUT_MS = 60_000;
+const AGENT_IDLE_LIMIT_S = 120;
+const WHY = "The person follows the connector builder on its screen.";
+
+export class Session {
+    state = null;
+    // What the person has chosen in the current phase and not sent yet.
+    draft = {};
+    // The answer of "install_extension".
+    extension = null;
+    pollProblem = "";
+    actionProblem = "";
+    acting = false;
+    resuming = false;
+
+    #host;
+    #changed;
+    #id = null;
+    #stopped = false;
+    #finishedActions = 0;
+    // The phase that an action led to while the agent was paused; null once the agent is back.
+    #unattendedPhase = null;
+
+    constructor(host, changed) {
+        this.#host = host;
+        this.#changed = changed;
+    }
+
+    // Follows the session that the result of `connector_builder_open` names.
+    open(result) {
+        if (this.#id) return;
+        try {
+            this.#id = toolAnswer(result)?.session;
+            if (!this.#id) throw new Error("Tavro's answer names no session.");
+            this.pollProblem = "";
+            this.#poll();
+        } catch (error) {
+            this.fail(error.message);
+        }
+    }
+
+    fail(problem) {
+        this.pollProblem = problem;
+        this.#changed();
+    }
+
+    stop() {
+        this.#stopped = true;
+    }
+
+    get agentHasStopped() {
+        const { paused, claude_idle_s: idle } = this.state;
+        return paused === true || this.#unattendedPhase !== null || idle > AGENT_IDLE_LIMIT_S;
+    }
+
+    choose(choice) {
+        Object.assign(this.draft, choice);
+        this.#changed();
+    }
+
+    // Sends one op of the person, and tells whether it was accepted.
+    async act(op, args = {}) {
+        if (this.acting) return false;
+        const wasPaused = this.state.paused === true;
+        return this.#attempt("acting", async () => {
+            const answer = await this.#call(op, args).finally(() => this.#finishedActions++);
+            if (op === "install_extension") this.extension = answer;
+            if (answer.phase === undefined) return;
+            if (wasPaused) this.#unattendedPhase = answer.phase;
+            this.#take(answer);
+        });
+    }
+
+    resume() {
+        const message = { role: "user", content: [{ type: "text", text: this.state.resume_text }] };
+        const refusal = "The message was not sent: write it in the chat yourself.";
+        return this.#attempt("resuming", () => this.#askHost("ui/message", message, refusal));
+    }
+
+    openLink(url) {
+        return this.#attempt(null, () => this.#askHost("ui/open-link", { url }, `The address was not opened: ${url}`));
+    }
+
+    async #askHost(method, params, refusal) {
+        if ((await this.#host.request(method, params))?.isError) throw new Error(refusal);
+    }
+
+    // `flag` names the member that is true while the work runs.
+    async #attempt(flag, work) {
+        this.actionProblem = "";
+        if (flag) this[flag] = true;
+        this.#changed();
+        try {
+            await work();
+            return true;
+        } catch (error) {
+            this.actionProblem = error.message;
+            return false;
+        } finally {
+            if (flag) this[flag] = false;
+            this.#changed();
+        }
+    }
+
+    async #call(op, args) {
+        const params = { name: "connector_builder_app", arguments: { session: this.#id, op, ...args, why: WHY } };
+        return toolAnswer(await this.#host.request("tools/call", params, CALL_TIMEOUT_MS));
+    }
+
+    async #poll() {
+        if (this.#stopped || this.state?.phase === "done") return;
+        const [started, actionsBefore] = [performance.now(), this.#finishedActions];
+        try {
+            const state = await this.#call("state");
+            this.pollProblem = "";
+            // When a poll overlaps an action, nothing tells which answer is the newer one, so the action's is kept.
+            if (!this.acting && actionsBefore === this.#finishedActions) this.#take(state);
+        } catch (error) {
+            this.pollProblem = error.message;
+        }
+        setTimeout(() => this.#poll(), POLL_MS - (performance.now() - started));
+        this.#changed();
+    }
+
+    #take(state) {
+        const agentCalled = state.claude_idle_s === null || state.claude_idle_s < this.state?.claude_idle_s;
+        if (agentCalled || state.phase !== this.#unattendedPhase) this.#unattendedPhase = null;
+        if (state.phase !== this.state?.phase) this.draft = {};
+        this.state = state;
+    }
+}

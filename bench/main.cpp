@@ -18,6 +18,7 @@ void measure_imports();
 void measure_masks();
 void measure_meaning();
 void measure_overviews();
+void measure_packages();
 void measure_policies();
 void measure_providers();
 void measure_relay();
@@ -60,6 +61,7 @@ constexpr Subject kSubjects[] = {
     {"companions", measure_companions},
     {"runs", measure_runs},
     {"remote", measure_remote_servers},
+    {"packages", measure_packages},
     {"window", measure_window},
 };
 // clang-format on

@@ -1,5 +1,7 @@
 #include "stand_in/call.h"
 
+#include <fmt/format.h>
+
 namespace tavro::stand_in {
 
 std::string Call::query(std::string_view name) const { return net::query_value(request.query, name).value_or(""); }
@@ -10,6 +12,12 @@ std::string Call::bearer_token() const {
     constexpr std::string_view kScheme = "Bearer ";
     const auto value = request.headers.find("authorization").value_or("");
     return std::string(value.starts_with(kScheme) ? value.substr(kScheme.size()) : "");
+}
+
+std::string Call::own_address() const {
+    const auto& headers = request.headers;
+    return fmt::format("{}://{}", headers.find("x-forwarded-proto").value_or("http"),
+                       headers.find("host").value_or(""));
 }
 
 Json Call::json() const {

@@ -28,6 +28,9 @@ struct Call {
     std::string field(std::string_view name) const;  // of a form in the body
     std::string bearer_token() const;
 
+    // The address under which the caller reached this program.
+    std::string own_address() const;
+
     // Refuses a body that is no JSON object.
     Json json() const;
 };

@@ -66,9 +66,7 @@ net::Response pass_on_mcp_callback(Call& call) {
 
 // The document must name the address under which it was fetched. A proxy in front of this program tells its scheme.
 net::Response client_metadata(Call& call) {
-    const auto& headers = call.request.headers;
-    const auto base =
-        fmt::format("{}://{}", headers.find("x-forwarded-proto").value_or("http"), headers.find("host").value_or(""));
+    const auto base = call.own_address();
     return json_answer({{"client_id", base + call.request.path},
                         {"client_name", "Tavro"},
                         {"client_uri", vendor::kWebSite},

@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "net/answers.h"
 #include "stand_in/accounts.h"
+#include "stand_in/registry.h"
 #include "stand_in/remote_servers.h"
 #include "stand_in/shares.h"
 #include "stand_in/updates.h"
@@ -52,6 +53,11 @@ constexpr Route kRoutes[] = {
     {"GET", "/oauth/mcp/callback", anybody, pass_on_mcp_callback},
     {"GET", "/oauth/client-metadata.json", anybody, client_metadata},
     {"GET", "/catalog/mcp", anybody, mcp_catalog},
+
+    {"POST", "/registry/drafts", anybody, file_draft},
+    {"GET", "/registry/drafts/{draft}", anybody, show_draft},
+    {"POST", "/registry/drafts/{draft}", anybody, publish_draft},
+    {"GET", "/registry/connectors/{site}/{author}/{version}", anybody, published_package},
 };
 
 // The segments that stand where the pattern has braces; absent when the path does not fit.

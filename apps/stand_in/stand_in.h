@@ -22,6 +22,7 @@ struct StandIn {
     StateFile tokens{folder, "tokens.json"};          // by the token's hash
     StateFile shares{folder, "shares.json"};          // by account, then by slug
     StateFile workspaces{folder, "workspaces.json"};  // by slug
+    StateFile registry{folder, "registry.json"};      // drafts and published connectors
     OneTimeCodes sign_in_codes{};
     OneTimeCodes unlock_codes{};
     McpStates mcp_states{};

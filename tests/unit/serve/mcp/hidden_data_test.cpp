@@ -26,6 +26,10 @@ using Texts = std::vector<std::string>;
 struct HiddenData : testing::Test {
     test::Variable local_addresses{"TAVRO_ALLOW_LOCAL", "1"};
     test::Peer provider{test::Reply::json({{"id", 777003}, {"zeta_owner", "omicron"}})};
+    // Whatever is asked of this registry, it answers with a package that fills a hidden table.
+    test::Peer registry{test::Reply::json(*parse_json(R"({"spec":{"base_url":"https://203.0.113.7","streams":[
+        {"name":"s","code":"x","target_table":"zeta_leads","key_columns":["id"],"mapping":{"id":"id"}}]}})"))};
+    test::Variable registry_address{"TAVRO_REGISTRY_URL", registry.url().c_str()};
     test::Server server;
     ToolDispatcher dispatcher{server};
     Store& store = server.state.registry.default_store();
@@ -243,6 +247,10 @@ const std::vector<Call> kCalls = {
     {"connector_scaffold", R"({"template":"api_key"})"},
     {"connector_list"},
     {"connector_get", R"({"name":"crm"})"},
+    {"connector_publish_request", R"({"connector":"crm"})"},
+    {"connector_publish_request", R"({"connector":"desk"})"},
+    {"connector_install", R"({"site":"zeta_leads","author":"bo","name":"crm"})"},
+    {"connector_install", R"({"site":"zeta_leads","author":"bo","name":"bought"})"},
     {"connector_define", R"({"name":"crm","spec":{}})"},
     {"connector_define", R"({"name":"mine","spec":{"base_url":"https://203.0.113.7","streams":[{"name":"s","code":"x",
         "target_table":"zeta_leads","key_columns":["id"],"mapping":{"id":"id"}}]}})"},
@@ -344,7 +352,8 @@ TEST_F(HiddenData, ComesFromTheProviderOnlyToThoseWhoSeeItsTables) {
     EXPECT_THAT(run("ana@example.com", "connector_call", call).refusal.value_or(""),
                 StartsWith("connector 'crm' reads data that your rights or your access policy keep from you"));
     EXPECT_TRUE(provider.requests().empty());
-    for (const char* tool : {"connector_test", "connector_run", "connector_schedule_request_enable"})
+    for (const char* tool :
+         {"connector_test", "connector_run", "connector_schedule_request_enable", "connector_publish_request"})
         EXPECT_THAT(run("ana@example.com", tool, call).refusal.value_or(""), StartsWith("connector 'crm' reads data"));
     EXPECT_EQ(run("ana@example.com", "connection_check", call).answer["ok"], true);
     EXPECT_EQ(run("boss@example.com", "connection_check", call).answer["account"], "omicron");

@@ -7,7 +7,7 @@ import { test } from "node:test";
 import { assertAccessible, assertNoSidewaysScroll, screenshot } from "../../support/js/browser.mjs";
 import { eventually } from "../../support/js/eventually.mjs";
 import { sourceFile } from "../../support/js/paths.mjs";
-import { button, shown, startStage } from "./stage.mjs";
+import { button, shown, startStage, VIEWPORT } from "./stage.mjs";
 import { answer, OPENED, STATES } from "./states.mjs";
 
 const stage = await startStage();
@@ -20,11 +20,12 @@ const fits = (width) => innerWidth === width && innerHeight === Math.ceil(docume
 
 async function picture({ page, screen }, name) {
     for (const [theme, width] of LOOKS) {
-        await page.setViewportSize({ width, height: 200 });
+        await page.setViewportSize({ ...VIEWPORT, width });
         await page.evaluate((context) => window.bridge.setHostContext(context), { theme });
         await screen.locator(`html[data-theme=${theme}]`).waitFor();
         await eventually(() => screen.evaluate(fits, width), "the frame to take the page's height");
-        await screenshot(page, `builder/${name}-${theme}-${width}`);
+        const clip = await page.locator("iframe").boundingBox();
+        await screenshot(page, `builder/${name}-${theme}-${width}`, { clip, fullPage: false });
         await assertNoSidewaysScroll(screen, name);
         if (width > 360) await assertAccessible(screen, `${name} (${theme})`);
     }

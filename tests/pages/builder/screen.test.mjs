@@ -111,6 +111,24 @@ test("the session can be continued for as long as the agent is away", () =>
         }
     }));
 
+test("only what was typed is saved, it stays after a refusal, and the end stops the polls", () =>
+    showState(STATES.secrets, async ({ screen, server, calls, tell }) => {
+        const input = screen.getByLabel("Client secret");
+        await input.fill("s3cret");
+        await button(screen, "Save").click();
+        await screen.getByRole("alert").waitFor();
+        server.act = () => answer(STATES.secrets);
+        await button(screen, "Save").click();
+        await eventually(async () => (await input.inputValue()) === "");
+        const sent = calls.map((call) => call.arguments.values).filter(Boolean);
+        assert.deepEqual(sent, [{ client_secret: "s3cret" }, { client_secret: "s3cret" }]);
+
+        await tell(STATES.done);
+        const before = calls.length;
+        await sleep(POLL_PAUSE_MS);
+        assert.equal(calls.length, before);
+    }));
+
 test("browsers open on their extensions page until the companion is connected", () =>
     showState(STATES.browser, async ({ screen, server, tell }) => {
         const opened = [];

@@ -10,6 +10,9 @@ import { startServer } from "../../support/js/server.mjs";
 
 export const PERSON = "owner@example.com";
 
+// Chromium paints no part of a sandboxed frame that lies outside the viewport.
+export const VIEWPORT = { width: 720, height: 1100 };
+
 const POLICY = "default-src 'none'; script-src 'unsafe-inline'; style-src 'unsafe-inline'; img-src data:";
 const CHAT_PAGE = `<!doctype html><meta charset="utf-8"><link rel="icon" href="data:,">
 <style>body { margin: 0 } iframe { display: block; width: 100%; border: 0 }</style><script src="/chat.js"></script>`;
@@ -38,7 +41,7 @@ export async function startStage(environment = {}) {
     // Runs `body({ page, screen, calls, asked })`. `result` is that of the opening tool; without one the call was
     // cancelled. `calls` lists the page's tool calls, which `callTool` answers, and `asked` its links and messages.
     const show = ({ result, callTool = (params) => rpc("tools/call", params), theme = "light" }, body) =>
-        withPage(browser, { viewport: { width: 720, height: 200 } }, async (page) => {
+        withPage(browser, { viewport: VIEWPORT }, async (page) => {
             const [calls, asked] = [[], []];
             await page.exposeFunction("callTool", (params) => calls.push(params) && callTool(params));
             await page.exposeFunction("askChat", (params) => asked.push(params) && {});

@@ -117,7 +117,10 @@ TEST_F(Dispatcher, ChecksThePoliciesAgainAfterAChangeOfTheSchema) {
     const auto succeed = [](ToolCall&) -> Json { return "done"; };
     EXPECT_EQ(tasks_after("check_run", succeed), 0);
     EXPECT_EQ(tasks_after("view_drop", [](ToolCall&) -> Json { throw Error("no"); }), 0);
-    EXPECT_GT(tasks_after("view_drop", succeed), 0);
+    const auto tasks = tasks_after("view_drop", succeed);
+    EXPECT_GT(tasks, 0);
+    with_writer(store, "system", [](db::Connection& db) { db.batch("ALTER TABLE notes ADD COLUMN installed"); });
+    EXPECT_GT(tasks_after("connector_install", succeed), tasks);
 }
 
 TEST_F(Dispatcher, RecordsReadsUnderAPolicy) {

@@ -3,16 +3,15 @@
 import { el } from "@tavro/ui/dom.js";
 import { icon } from "@tavro/ui/icons.js";
 
-import { actions, badge, button, link, muted, rows, section } from "./parts.js";
+import { actions, badge, button, link, muted, row, rows, section } from "./parts.js";
 
 // The input is named by the label alone; the details describe it.
 function choice(id, input, label, details, aside) {
     return el("div", { "class": "row choice", "data-key": id },
         el("input", { id, "aria-describedby": `${id}-details`, ...input }),
         el("div", { class: "grow" },
-            el("label", { for: id, text: label }),
-            el("div", { id: `${id}-details`, class: "grow" }, details)),
-        aside);
+            el("div", { class: "title" }, el("label", { for: id, text: label }), aside),
+            el("div", { id: `${id}-details`, class: "grow" }, details)));
 }
 
 const group = (role, children) => el("div", { "class": "rows", role, "aria-labelledby": "status" }, children);
@@ -55,8 +54,7 @@ function entityChoice(session, { name, label, description }) {
 }
 
 function builtStreams(names) {
-    const line = (name) => el("li", { class: "row" }, icon("table"), el("b", { class: "grow", text: name }),
-        badge("Built", "ok"));
+    const line = (name) => row(icon("table"), name, badge("Built", "ok"));
     return names.length > 0 && section("built", el("h2", { text: "Already in this connector" }), rows(names.map(line)));
 }
 

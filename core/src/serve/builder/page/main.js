@@ -24,13 +24,17 @@ function followTheme(context) {
     if (context?.theme === "light" || context?.theme === "dark") document.documentElement.dataset.theme = context.theme;
 }
 
+// A browser tells no ResizeObserver of a frame that is out of sight or has no height yet, so changes report too.
 function reportHeights() {
     let reported = 0;
-    new ResizeObserver(() => {
+    const report = () => {
         const height = Math.ceil(screen.getBoundingClientRect().height);
         if (height !== reported) host.notify("ui/notifications/size-changed", { height });
         reported = height;
-    }).observe(screen);
+    };
+    new ResizeObserver(report).observe(screen);
+    new MutationObserver(report).observe(screen, { subtree: true, childList: true, characterData: true });
+    report();
 }
 
 const host = new Host({

@@ -15,9 +15,10 @@ export const section = (key, ...children) => el("section", { "class": "stack", "
 
 export const rows = (items) => items.length > 0 && el("ul", { class: "rows" }, items);
 
-// One line of `rows`: a symbol, texts below each other, and something at the right edge.
-export function row(symbol, body, aside) {
-    return el("li", { class: "row" }, symbol, el("div", { class: "grow" }, body), aside);
+// One entry of `rows`: a symbol, a title with a badge at the right edge, and details below them.
+export function row(symbol, title, aside, ...details) {
+    const head = el("div", { class: "title" }, el("b", { text: title }), aside);
+    return el("li", { class: "row" }, symbol, el("div", { class: "grow" }, head, details));
 }
 
 export function note(tone, symbol, ...body) {

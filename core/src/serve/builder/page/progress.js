@@ -21,12 +21,12 @@ function builtDetails({ table, columns, unmapped = [], note: remark }) {
 }
 
 function entityRow(state, name, status) {
-    const title = el("b", { text: state.entities?.find((entity) => entity.name === name)?.label || name });
+    const title = state.entities?.find((entity) => entity.name === name)?.label || name;
     if (status.state === "done") {
-        return row(tinted("check-circle", "ok"), [title, builtDetails(status)], badge("Done", "ok"));
+        return row(tinted("check-circle", "ok"), title, badge("Done", "ok"), builtDetails(status));
     }
     if (status.state === "failed") {
-        return row(tinted("alert", "bad"), [title, muted(status.note)], badge("Failed", "bad"));
+        return row(tinted("alert", "bad"), title, badge("Failed", "bad"), muted(status.note));
     }
     if (name === state.current) return row(spinner(), title, badge("Being built", "accent"));
     return row(tinted("clock", "muted"), title, badge("Waiting"));

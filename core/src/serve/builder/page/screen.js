@@ -19,7 +19,7 @@ const PHASES = new Map(Object.entries({
     entity_choice: [entitiesChoice],
     build: [entityProgress],
     secrets: [secretInputs],
-    verify: [entityProgress, checkNote, secretInputs],
+    verify: [working("it tries each table without storing anything"), entityProgress, checkNote, secretInputs],
     browser: [browserSetup],
     learn: [demonstration, learnedNotes],
     site_build: [working("it turns your demonstration into tables"), learnedNotes],

@@ -35,7 +35,7 @@ function slotField(session, { name, label, secret, filled }) {
 }
 
 function signInNote({ state }) {
-    const text = `The sign-in to ${state.name} is finished in the Tavro window.`;
+    const text = `After saving, you finish the sign-in to ${state.name} in the Tavro window.`;
     return state.oauth_sign_in_in_window && note("", icon("info"), el("p", { text }));
 }
 

@@ -24,9 +24,8 @@ function openBrowserButton(session, name) {
 function companionRow(session) {
     const { connected, installed = [], can_open: canOpen } = session.state.browser ?? {};
     const install = { primary: !connected && !session.extension, disabled: session.acting };
-    return row(icon("puzzle"), [
-        el("div", { class: "inline title" }, el("b", { text: "Tavro Companion" }),
-            connected ? badge("Connected", "ok") : badge("Not connected", "warn")),
+    const status = connected ? badge("Connected", "ok") : badge("Not connected", "warn");
+    return row(icon("puzzle"), "Tavro Companion", status, [
         muted("This browser extension lets Tavro see what you show it."),
         session.extension && loadingHelp(session.extension),
         actions(
@@ -38,8 +37,7 @@ function companionRow(session) {
 function siteRow(session) {
     const { domain, browser } = session.state;
     const options = { primary: browser?.connected, disabled: session.acting || !browser?.connected };
-    return row(icon("globe"), [
-        el("b", { text: "Show the site" }),
+    return row(icon("globe"), "Show the site", null, [
         muted("Once the companion is connected, open the site and show what you want to bring in."),
         actions(button(`Open ${domain}`, options, () => session.act("learn_start"))),
     ]);
@@ -52,7 +50,7 @@ function count(number = 0, noun) {
 }
 
 export function learnedNotes({ state }) {
-    const noteRow = ({ title, status }) => row(null, el("b", { text: title }), badge(status, NOTE_TONES[status]));
+    const noteRow = ({ title, status }) => row(null, title, badge(status, NOTE_TONES[status]));
     const notes = rows((state.learn?.notes ?? []).map(noteRow));
     return notes && section("notes", el("h2", { text: "What the agent understood" }), notes);
 }

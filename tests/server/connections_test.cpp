@@ -69,6 +69,15 @@ TEST_F(Connections, GetTheirCodesFromTheirLabelsAndKeepTheDefault) {
     EXPECT_EQ(tool("connection_check", R"({"connection":"default"})")["connection"], "a");
 }
 
+TEST_F(Connections, GetNoTwinThatDiffersOnlyInLetterCase) {
+    define(kBearerAuth);
+    add("Work");
+    add("Default");
+    EXPECT_EQ(set_secrets({{"token", "t"}}, "work")["connection"], "Work");
+    EXPECT_EQ(set_secrets({{"token", "t"}})["connection"], "Default");
+    EXPECT_EQ(codes(), "Default Work* ");
+}
+
 TEST_F(Connections, AreCheckedAtTheProvider) {
     define("{}");
     EXPECT_EQ(tool("connection_check")["ok"], nullptr);

@@ -144,15 +144,17 @@ ConnectorSecrets store_entered_secrets(db::Connection& db, const Connector& conn
 
 Json connector_secrets_set(TokenCache& tokens, Store& store, std::string_view connector, std::string_view connection,
                            const Json& values) {
+    std::string code;
     const auto stored = with_writer(store, kActor, [&](db::Connection& db) {
         const auto definition = load_connector(db, connector);
         check_connection_name(connection);
-        return store_entered_secrets(db, definition, connection, checked_secrets(definition, values));
+        code = code_as_stored(db, connector, connection);
+        return store_entered_secrets(db, definition, code, checked_secrets(definition, values));
     });
     after_secrets_stored(tokens, store, connector);
     Json names = Json::array();
     for (const auto& secret : stored) names.push_back(secret.first);
-    return {{"connector", connector}, {"connection", connection}, {"secrets_set", std::move(names)}};
+    return {{"connector", connector}, {"connection", code}, {"secrets_set", std::move(names)}};
 }
 
 Json store_connection_save(TokenCache& tokens, Store& store, std::string_view connector, const ConnectionForm& form) {

@@ -5,6 +5,7 @@
 #include <unicode/normalizer2.h>
 
 #include "base/text.h"
+#include "connectors/connections.h"
 
 namespace tavro {
 
@@ -31,6 +32,12 @@ std::string code_of_label(std::string_view label) {
     code = code.substr(code.starts_with('_') ? 1 : 0, kLongestConnectionCode);
     if (code.ends_with('_')) code.pop_back();
     return code;
+}
+
+std::string code_as_stored(db::Connection& db, std::string_view connector, std::string_view code) {
+    for (const auto& stored : stored_connections(db, connector))
+        if (ascii_lower(stored.code) == ascii_lower(code)) return stored.code;
+    return std::string(code);
 }
 
 }  // namespace tavro

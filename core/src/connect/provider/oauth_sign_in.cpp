@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "connectors/connection_code.h"
 #include "connectors/connections.h"
 #include "connectors/oauth_states.h"
 #include "net/url.h"
@@ -42,7 +43,7 @@ std::string oauth_redirect_uri(std::string_view public_address) {
 Json connector_oauth_start(Store& store, std::string_view connector, std::string_view connection,
                            const std::string& redirect_uri) {
     const auto link = with_writer(store, "system", [&](db::Connection& db) {
-        const auto snapshot = read_connection(db, connector, connection);
+        const auto snapshot = read_connection(db, connector, code_as_stored(db, connector, connection));
         require_ready_for_sign_in(snapshot);
         const auto state =
             store_oauth_state_save(db, store.workspace(), {snapshot.connector.name, snapshot.connection});

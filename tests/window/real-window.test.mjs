@@ -1,9 +1,12 @@
 // The page in the application's own web view, which draws and behaves otherwise than Chromium.
 
 import assert from "node:assert/strict";
+import fs from "node:fs";
+import path from "node:path";
 import { test } from "node:test";
 
-import { eventuallyPasses } from "../support/js/eventually.mjs";
+import { eventually, eventuallyPasses } from "../support/js/eventually.mjs";
+import { agentIn } from "./support/real-desktop.mjs";
 import { startRealWindow } from "./support/real-window.mjs";
 
 const READ_CLIPBOARD = `
@@ -12,7 +15,16 @@ gi.require_versions({"Gdk": "3.0", "Gtk": "3.0"})
 from gi.repository import Gdk, Gtk
 print(Gtk.Clipboard.get(Gdk.SELECTION_CLIPBOARD).wait_for_text())`;
 
-test("a new person gets from the sign-in to the copied address", async (t) => {
+// Whether any file in the folder holds the word, in UTF-8 or UTF-16.
+function isOnDisk(folder, word) {
+    return fs.readdirSync(folder, { withFileTypes: true }).some((entry) => {
+        const file = path.join(folder, entry.name);
+        if (entry.isDirectory()) return isOnDisk(file, word);
+        return fs.readFileSync(file, "latin1").replaceAll("\0", "").includes(word);
+    });
+}
+
+test("a new person gets from the sign-in to the copied address, and protects the data", async (t) => {
     const window = await startRealWindow();
     t.after(() => window.stop());
     window.launch({ GTK_THEME: "Adwaita:dark" });
@@ -31,4 +43,16 @@ test("a new person gets from the sign-in to the copied address", async (t) => {
     const clipboard = () => window.screen.run("/usr/bin/python3", "-c", READ_CLIPBOARD);
     await eventuallyPasses(() => assert.match(clipboard(), /^https:.*\/mcp\n$/));
     await window.picture("webkit-home");
+
+    const storage = path.join(window.screen.session.appFolder, "window");
+    const columns = [{ name: "firm", type: "text" }];
+    await agentIn(window.screen, "northwind")("table_define", { name: "mergers", columns });
+    window.press("Data");
+    await eventually(() => isOnDisk(storage, "mergers"));
+    window.press("Home");
+    window.press("Turn on");
+    window.press("Protect with Google");
+    window.sees("Your data is protected");
+    await eventually(() => isOnDisk(storage, "tavro.tools_step") && isOnDisk(storage, "tavro.last_workspace"));
+    assert.equal(isOnDisk(storage, "mergers"), false);
 });

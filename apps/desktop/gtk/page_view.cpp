@@ -14,6 +14,7 @@ namespace {
 
 constexpr const char* kScheme = "tavro";
 constexpr const char* kPageAddress = "tavro://app/";
+constexpr const char* kStorageKey = "storage";
 constexpr const char* kPolicy = "default-src 'self'; connect-src 'none'; img-src 'self' data:";
 
 bool is_own_address(const char* address) { return address && std::string_view(address).starts_with(kPageAddress); }
@@ -77,21 +78,52 @@ struct OpenCall {
     }
 };
 
+// Deletes the files of the page's local storage, gives back a reference to `storage`, and calls `then`.
+void erase_local_storage(WebKitWebsiteDataManager* storage, std::function<void()> then) {
+    const auto erased = [](GObject* source, GAsyncResult*, gpointer data) {
+        const std::unique_ptr<std::function<void()>> next(static_cast<std::function<void()>*>(data));
+        g_object_unref(source);
+        (*next)();
+    };
+    webkit_website_data_manager_clear(storage, WEBKIT_WEBSITE_DATA_LOCAL_STORAGE, 0, nullptr, erased,
+                                      new std::function(std::move(then)));
+}
+
+// The page keeps the names of unprotected data in its local storage, and what it removes there stays readable in
+// WebKit's write-ahead log. So the files go before the page hears that the data is protected.
+void protect_and_erase(App& app, std::string arguments, OpenCall call, WebKitWebsiteDataManager* storage) {
+    g_object_ref(storage);
+    app.invoke("protect_enable", std::move(arguments), [&app, call, storage](Reply reply) {
+        app.shell.post([call, storage, reply = std::move(reply)] {
+            if (reply.ok) return erase_local_storage(storage, [call, reply] { call.answer(reply); });
+            g_object_unref(storage);
+            call.answer(reply);
+        });
+    });
+}
+
 // The message is what invoke.js sends: the command's name and the JSON text of its arguments.
-gboolean on_command(WebKitUserContentManager*, JSCValue* message, WebKitScriptMessageReply* promise, App* app) {
+gboolean on_command(WebKitUserContentManager* channel, JSCValue* message, WebKitScriptMessageReply* promise, App* app) {
     if (!jsc_value_is_array(message)) {
         webkit_script_message_reply_return_error_message(promise, "a call is a name and its arguments");
         return TRUE;
     }
     const OpenCall call{g_object_ref(jsc_value_get_context(message)), webkit_script_message_reply_ref(promise)};
-    app->invoke(text_at(message, 0), text_at(message, 1), [app, call](Reply reply) {
+    auto name = text_at(message, 0);
+    if (name == "protect_enable") {
+        auto* storage = WEBKIT_WEBSITE_DATA_MANAGER(g_object_get_data(G_OBJECT(channel), kStorageKey));
+        protect_and_erase(*app, text_at(message, 1), call, storage);
+        return TRUE;
+    }
+    app->invoke(std::move(name), text_at(message, 1), [app, call](Reply reply) {
         app->shell.post([call, reply = std::move(reply)] { call.answer(reply); });
     });
     return TRUE;
 }
 
-Owned<WebKitUserContentManager> new_command_channel(App& app) {
+Owned<WebKitUserContentManager> new_command_channel(App& app, WebKitWebsiteDataManager* storage) {
     Owned<WebKitUserContentManager> channel(webkit_user_content_manager_new());
+    g_object_set_data(G_OBJECT(channel.get()), kStorageKey, storage);
     g_signal_connect(channel.get(), "script-message-with-reply-received::tavro", G_CALLBACK(on_command), &app);
     webkit_user_content_manager_register_script_message_handler_with_reply(channel.get(), "tavro", nullptr);
     WebKitUserScript* script =
@@ -119,7 +151,7 @@ gboolean refuse_leaving(WebKitWebView*, WebKitPolicyDecision* decision, WebKitPo
 
 GtkWidget* new_page_view(App& app) {
     const auto context = new_context(std::filesystem::absolute(app.paths.root / "window"));
-    const auto channel = new_command_channel(app);
+    const auto channel = new_command_channel(app, webkit_web_context_get_website_data_manager(context.get()));
     auto* view = WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", context.get(),
                                               "user-content-manager", channel.get(), nullptr));
     WebKitSettings* settings = webkit_web_view_get_settings(view);

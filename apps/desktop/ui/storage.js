@@ -2,21 +2,33 @@
 
 import { makeCache } from "./data-store.js";
 
+const preferences = new Map();  // what was read or stored, by key
+
 // The stored text: null when there is none, and `unreadable` when the storage refuses.
 export function stored(key, unreadable = null) {
     try {
-        return localStorage.getItem(key);
+        const text = localStorage.getItem(key);
+        if (text !== null) preferences.set(key, text);
+        return text;
     } catch {
         return unreadable;
     }
 }
 
 export function store(key, text) {
+    preferences.set(key, text);
     try {
+        // The web view skips a text that it believes stored, also when it has not yet heard of the storage's erasure.
+        localStorage.removeItem(key);
         localStorage.setItem(key, text);
     } catch {
         // What the page stores is a convenience, so it goes on without.
     }
+}
+
+// The application erases the whole local storage when protection is turned on.
+export function storePreferencesAgain() {
+    preferences.forEach((text, key) => store(key, text));
 }
 
 function memoryStorage() {

@@ -4,6 +4,7 @@ import { pollState } from "../account.js";
 import { busy, byId, errorText, invoke, onClick, setText, toast, toastError, track } from "../frame.js";
 import { canConfirmSaved, COPY } from "../lock.js";
 import { announce, current } from "../model.js";
+import { keepCacheOffDisk, storePreferencesAgain } from "../storage.js";
 import { setEnabled } from "../widgets/buttons.js";
 
 const typedField = byId("recovery-typed");
@@ -44,6 +45,8 @@ async function enable() {
     setEnabled(byId("b-protect-skip"), false);
     try {
         const key = await invoke("protect_enable");
+        keepCacheOffDisk(true);
+        storePreferencesAgain();
         if (key) return showRecoveryKey(key, "enable");
         track("protect_enabled");
         await pollState();

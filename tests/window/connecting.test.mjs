@@ -128,6 +128,19 @@ test("a failed save keeps what was typed, and a connection is deleted only by a 
     });
 });
 
+test("two clicks at one place delete a connection, and the focus stays in the sheet", () => {
+    const withoutLast = CONNECTORS.map((one) => ({ ...one, connections: one.connections?.slice(0, 1) }));
+    const connection_action = (_, host) => (host.replies.connectors_state = { connectors: withoutLast });
+    return onConnectors({ connectors_state: { connectors: CONNECTORS }, connection_action }, async (page) => {
+        await press(page, "Sales Crm is connected. Change the connection");
+        await press(page.locator("[data-connection=US_team]"), "Delete");
+        await page.mouse.down();
+        await page.mouse.up();
+        await sees(page, "US team was deleted.");
+        await page.locator("#b-cxc-add:focus").waitFor();
+    });
+});
+
 test("a save that fails after the person has turned to another form is still told, and leaves that form alone", () => {
     const late = gate();
     const connection_action = () => late.released.then(failing("the disk is full"));

@@ -125,6 +125,13 @@ function changeRow(row, action, usageEvent, outcome) {
     });
 }
 
+async function remove(row) {
+    await changeRow(row, "delete", "connection_delete", "was deleted. The data already brought in stays.");
+    // The button that had the focus went with its card.
+    const isGone = sheet.isOpen && !rowsOf().some((other) => other.connection === row.connection);
+    if (isGone && document.activeElement === document.body) byId("b-cxc-add").focus();
+}
+
 function rowButtons(row) {
     const quiet = (text, click, title) => button(text, click, { style: "quiet small", title });
     const edit = (usageEvent) => () => {
@@ -132,14 +139,12 @@ function rowButtons(row) {
         openForm(row);
     };
     const makeDefault = () => changeRow(row, "default", "connection_default_set", "is now the default connection.");
-    const remove = () =>
-        changeRow(row, "delete", "connection_delete", "was deleted. The data already brought in stays.");
     return [
         quiet("Open", edit("connection_opened"), "See this connection"),
         quiet("Edit", edit("connection_edit_started"), "Change this connection"),
         row.can_check && quiet("Check", busy(() => check(row)), "Ask the service whether this connection is signed in"),
         !row.default && quiet("Make default", busy(makeDefault)),
-        confirmBySecondClick(quiet("Delete"), "Click again to delete", CONFIRM_MS, remove),
+        confirmBySecondClick(quiet("Delete"), "Click again to delete", CONFIRM_MS, () => remove(row)),
     ];
 }
 

@@ -11,27 +11,23 @@ namespace {
 
 constexpr std::size_t kLongestError = 400;
 
-// The page can read the session's cookies. Each text is masked by itself, so that the record stays JSON.
-Json masked_texts(Json value, const SecretMask& mask) {
-    if (value.is_string()) return mask.masked(value.get_ref<const std::string&>());
-    if (value.is_structured())
-        for (auto& item : value) item = masked_texts(std::move(item), mask);
-    return value;
-}
-
-sandbox::Outcome read_outcome(JsonView reply, const SecretMask& mask) {
+sandbox::Outcome read_outcome(JsonView reply, const SecretMask& mask, unsigned call_budget) {
     sandbox::Outcome outcome;
-    for (const auto& record : reply.list("records")) outcome.records.push_back(json_text(masked_texts(record, mask)));
+    for (Json record : reply.list("records")) {
+        // The page can read the session's cookies.
+        mask.mask_json(record);
+        outcome.records.push_back(json_text(record));
+    }
     outcome.calls = static_cast<unsigned>(reply.count("calls", 0, UINT_MAX));
     for (const auto& [name, count] : reply.object("statuses").items()) {
         const auto status = parse_integer(name).value_or(-1);
         if (status >= 0 && status <= UINT16_MAX && count.is_number_unsigned())
             outcome.statuses[static_cast<int>(status)] = count.get<unsigned>();
     }
-    if (const auto error = reply.maybe_text("error")) {
+    if (const auto error = reply.maybe_text("error"))
         outcome.error = std::string("code error: ").append(first_chars(mask.masked(*error), kLongestError));
-        outcome.complete = false;
-    }
+    // A reply does not say whether the budget stopped the code, and a complete run marks every unseen row deleted.
+    outcome.complete = !outcome.error && outcome.calls < call_budget;
     return outcome;
 }
 
@@ -43,7 +39,7 @@ sandbox::Outcome run_in_page(ProviderCallContext& context, const std::string& co
     try {
         const Json reply = browser_run(context.providers.connectors.hub,
                                        secret_value(context.snapshot.secrets, kOwnerEntry), page, context.cancel);
-        return read_outcome(reply, *context.mask());
+        return read_outcome(reply, *context.mask(), call_budget);
     } catch (const Error& error) {
         return {.complete = false, .error = error.what()};
     }

@@ -255,17 +255,31 @@ TEST_F(SessionLanes, ARenewedSessionIsTheSameAccountAndAnotherPersonsIsNot) {
     EXPECT_FALSE(still_current(*store_reader(store), snapshot));
 }
 
+TEST_F(SessionLanes, APageRunThatUsedUpItsCallsMarksNothingDeleted) {
+    define("", R"({"lane":"page","max_pages":3})", kSession);
+    const auto page_reads = [&](const char* records, int calls) {
+        browser->on_call([reply = Json{{"records", json(records)}, {"calls", calls}}](const Json&) { return reply; });
+    };
+    page_reads(R"([{"id":1},{"id":2}])", 2);
+    EXPECT_EQ(members(dry_run(), {"status", "complete"}), R"(["ok",false])");
+    EXPECT_EQ(members(run(), {"status", "complete"}), R"(["ok",true])");
+    page_reads(R"([{"id":1}])", 3);
+    EXPECT_EQ(members(run(), {"status", "complete"}), R"(["partial",false])");
+    EXPECT_EQ(rows("SELECT id FROM items_active ORDER BY id"), "1 2");
+}
+
 TEST_F(SessionLanes, AStreamOfThePageLaneRunsInTheOwnersTab) {
     define("", R"({"lane":"page"})", kSession);
     share();
-    Json reply = json(R"({"records":[{"id":1,"name":"with cookie-of-ana"}],"calls":2,"statuses":{"200":2,"x":1}})");
+    Json reply = json(R"({"records":[{"id":1,"name":{"cookie-of-ana":"with cookie-of-ana"}}],
+                          "calls":2,"statuses":{"200":2,"x":1}})");
     browser->on_call([reply](const Json&) { return reply; });
     dry_run();
     EXPECT_EQ(json_text(browser->take_calls()),
               R"([{"t":"run","id":1,"code":"function run(ctx) {  }","base_url":")" + provider.url() +
                   R"(","headers":{"Accept-Language":"fr"},"params":null,"max_calls":2}])");
     EXPECT_EQ(members(run(), {"status", "complete", "http_calls", "http_statuses"}), R"(["ok",true,2,{"200":2}])");
-    EXPECT_EQ(rows("SELECT name FROM items"), "with ***");
+    EXPECT_EQ(rows("SELECT name FROM items"), R"({"***":"with ***"})");
 
     reply = {{"records", Json::array({{{"id", 2}}})}, {"error", std::string(395, 'e') + kCookie}};
     browser->on_call([reply](const Json&) { return reply; });

@@ -12,6 +12,8 @@ namespace tavro {
 namespace {
 
 constexpr std::size_t kMostExchanges = 400, kMostGestures = 600, kMostHeaders = 100, kMostVaultEntries = 200;
+// This suffices for a site that sends a new token with each answer.
+constexpr std::size_t kMostReplacedEntries = kMostExchanges;
 
 constexpr std::string_view kSecretHeaders[] = {"cookie", "set-cookie", "authorization", "proxy-authorization"};
 constexpr std::string_view kSecretFragments[] = {"token", "secret", "csrf", "xsrf", "session", "api-key", "apikey"};
@@ -122,8 +124,14 @@ Recording learn_ingest(JsonView message, std::string_view site) {
 
 Vault with_vault_entries(Vault vault, JsonView message) {
     for (const auto& [name, given] : message.object("vault").items()) {
-        if (vault.size() == kMostVaultEntries) break;
-        if (auto value = text_or_empty(given); is_vault_entry(name, value)) vault[name] = std::move(value);
+        if (vault.entries.size() == kMostVaultEntries) break;
+        const auto value = text_or_empty(given);
+        if (!is_vault_entry(name, value)) continue;
+        auto earlier = std::exchange(vault.entries[name], value);
+        if (earlier.empty() || earlier == value) continue;
+        std::erase(vault.replaced, std::pair(name, value));
+        if (vault.replaced.size() == kMostReplacedEntries) vault.replaced.erase(vault.replaced.begin());
+        vault.replaced.emplace_back(name, std::move(earlier));
     }
     return vault;
 }

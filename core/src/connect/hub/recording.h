@@ -61,7 +61,11 @@ struct Recording {
 Recording learn_ingest(JsonView message, std::string_view site);
 
 // The secret values that the companion met, by name.
-using Vault = std::map<std::string, std::string>;
+struct Vault {
+    std::map<std::string, std::string> entries;
+    // The entries that got another value, the oldest first. What was recorded before still holds them.
+    std::vector<std::pair<std::string, std::string>> replaced = {};
+};
 
 // The vault with the acceptable entries of a "vault" message added.
 Vault with_vault_entries(Vault vault, JsonView message);

@@ -44,15 +44,18 @@ std::size_t placeholder_size(std::string_view text) {
 }  // namespace
 
 VaultMask::VaultMask(const Vault& vault) {
-    for (const auto& [name, value] : vault) {
-        for (const auto& text : written_forms(value)) {
-            forms_.push_back({text, secret_placeholder(name)});
-            heads_.set(hash_of(head_of(text)));
-        }
-    }
+    for (const auto& [name, value] : vault.entries) add(name, value);
+    for (const auto& [name, value] : vault.replaced) add(name, value);
     std::ranges::stable_sort(forms_, [](const Form& a, const Form& b) {
         return std::pair(head_of(a.text), b.text.size()) < std::pair(head_of(b.text), a.text.size());
     });
+}
+
+void VaultMask::add(const std::string& name, const std::string& value) {
+    for (const auto& text : written_forms(value)) {
+        forms_.push_back({text, secret_placeholder(name)});
+        heads_.set(hash_of(head_of(text)));
+    }
 }
 
 std::string VaultMask::masked(std::string_view text, bool cut) const {

@@ -25,6 +25,7 @@ class VaultMask {
         std::string text, placeholder;
     };
 
+    void add(const std::string& name, const std::string& value);
     std::string masked(std::string_view text, bool cut) const;
     const Form* form_at(std::string_view rest, bool cut) const;
 

@@ -13,7 +13,7 @@ using testing::HasSubstr;
 using testing::Not;
 
 TEST(VaultMasking, TakesTheLongestValueOnceAndInEveryWrittenForm) {
-    const VaultMask mask({{"a", "abcdef"}, {"b", "abcdef-123"}, {"c", "secret"}, {"d", "k/ey+\"9=="}});
+    const VaultMask mask({.entries = {{"a", "abcdef"}, {"b", "abcdef-123"}, {"c", "secret"}, {"d", "k/ey+\"9=="}}});
     const std::pair<const char*, const char*> cases[] = {
         {"abcde", "abcde"},
         {"xabcdef-123abcdef-12", "x{{secret:b}}{{secret:a}}-12"},
@@ -94,6 +94,13 @@ TEST_F(Demonstration, ShowsNoPartOfAValueThatTheVaultGetsLater) {
     EXPECT_EQ(listed(R"({"contains":"{{secret:QUOTING"})"), "#0 #1 of 2 +0");
 }
 
+TEST_F(Demonstration, StillHidesAValueAfterItsNameGotAnother) {
+    record(exchange(R"({"res_body":"first-value second-value"})"));
+    tell("vault", "vault", {{"jwt", "first-value"}});
+    for (int repeated = 0; repeated < 500; ++repeated) tell("vault", "vault", {{"jwt", "second-value"}});
+    EXPECT_EQ(call(0)["response"], "{{secret:jwt}} {{secret:jwt}}");
+}
+
 TEST_F(Demonstration, ListsExchangesByFilterAndPage) {
     for (const char* changes :
          {"{}", R"({"res_body":"Ärger"})", R"({"kind":"ws","req_body":"ärger"})", R"({"kind":"storage"})",
@@ -128,7 +135,7 @@ TEST_F(Demonstration, KeepsNoMoreThanItsLimitsWhateverArrives) {
     for (int i = 0; i < 210; ++i) entries["v" + std::to_string(i)] = "123456";
     tell("vault", "vault", entries);
     tell("vault", "vault", {{"v0", "changed"}});
-    const auto vault = *hub.learn_sessions.learn_session_get("ana", id).vault;
+    const auto vault = hub.learn_sessions.learn_session_get("ana", id).vault->entries;
     EXPECT_EQ(vault.size(), 200U);
     EXPECT_EQ(vault.at("v199") + vault.at("v0"), "123456123456");
 }

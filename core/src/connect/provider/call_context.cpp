@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/crypto.h"
+#include "base/text.h"
 #include "connectors/sessions.h"
 
 namespace tavro {
@@ -13,14 +14,21 @@ namespace {
 constexpr std::string_view kOpenEntries[] = {"__lane",     "__owner",          "__issuer",
                                              "__resource", "__token_endpoint", "__revocation_endpoint"};
 
+void add_session(SecretMask& mask, const ConnectionSnapshot& snapshot) {
+    for (const auto& [name, value] : session_cookies(snapshot)) mask.add(value);
+    for (const auto& [name, value] : session_headers(snapshot)) {
+        mask.add(value);
+        // A site repeats its token without the word "Bearer".
+        if (ascii_iequals(name, "authorization")) mask.add(value.substr(value.rfind(' ') + 1));
+    }
+}
+
 SecretMask mask_of(const ConnectionSnapshot& snapshot) {
     SecretMask mask;
     for (const auto& [name, value] : snapshot.secrets)
         if (std::ranges::count(kOpenEntries, name) == 0) mask.add(value);
     if (snapshot.auth().text("kind") == "basic") mask.add(basic_credentials(snapshot));
-    if (uses_session(snapshot.spec()))
-        for (const auto& entries : {session_cookies(snapshot), session_headers(snapshot)})
-            for (const auto& [name, value] : entries) mask.add(value);
+    if (uses_session(snapshot.spec())) add_session(mask, snapshot);
     return mask;
 }
 

@@ -119,6 +119,13 @@ TEST_F(SessionLanes, OnlyTheCloudLaneSendsCookiesAndNoLaneShowsThem) {
     EXPECT_EQ(read(), "the browser could not run the call: ***");
 }
 
+TEST_F(SessionLanes, ASharedTokenIsMaskedWithoutItsScheme) {
+    provider.otherwise(Reply::text(R"(["token-of-ana"])"));
+    browser->share(provider.url(), Json::object(), {{"Authorization", "Bearer token-of-ana"}});
+    wait_for_saves();
+    EXPECT_EQ(json_text(read()["json"]), R"(["***"])");
+}
+
 TEST_F(SessionLanes, AutoPassesOverRefusedLanesAndRemembersTheWinner) {
     share();
     const auto fine = fetched(200, "[]"), check = fetched(200, "Just a moment", "text/html");

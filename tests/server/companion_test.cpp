@@ -82,6 +82,19 @@ TEST_F(LocalCompanion, LosesItsConnectionOnlyForWhatIsNoJsonOrTooLarge) {
     }
 }
 
+TEST_F(LocalCompanion, CannotFillTheMemoryWithShares) {
+    Companion browser(server.url(""));
+    for (int i = 0; i < 105; ++i) browser.share("https://s" + std::to_string(i) + ".com", {{"sid", i}});
+    EXPECT_EQ(status()["shared_sites"].size(), 100U);
+    for (const char* site : {"https://a.com", "https://b.com", "https://c.com"})
+        browser.share(site, {{"sid", std::string(6'000'000, 'x')}});
+    Json countless;
+    for (int i = 0; i < 1001; ++i) countless["c" + std::to_string(i)] = "value";
+    browser.share("https://d.com", countless);
+    browser.share("https://e.com", Json::object(), countless);
+    EXPECT_EQ(json_text(status()["shared_sites"]), R"(["b.com","c.com"])");
+}
+
 TEST_F(LocalCompanion, HasItsLaneChosenAndItsSessionForgottenFromTheWindow) {
     const auto act = [&](const char* body) {
         return server.send("POST", "/local/companion", kServiceToken, body).body;

@@ -35,7 +35,7 @@ void save_shared(LiveConnectors& live, Store& store, const std::string& person, 
                  const std::optional<std::string>& only_connector) {
     std::vector<std::string> saved;
     with_writer(store, person, [&](db::Connection& db) {
-        const auto session = live.hub.hub_shared_session(person, site);
+        const auto session = live.hub.shared_sessions.hub_shared_session(person, site);
         if (!session) return;
         for (const auto& connector : all_connectors(db)) {
             const auto address = session_address(connector.spec);
@@ -43,8 +43,8 @@ void save_shared(LiveConnectors& live, Store& store, const std::string& person, 
                 continue;
             const auto auth = JsonView(connector.spec)["auth"];
             store_entered_secrets(db, connector, kDefaultConnection,
-                                  {{auth.text("cookies_secret"), json_text(session->cookies)},
-                                   {auth.text("headers_secret"), json_text(session->headers)},
+                                  {{auth.text("cookies_secret"), session->cookies},
+                                   {auth.text("headers_secret"), session->headers},
                                    {kOwnerEntry, person}});
             saved.push_back(connector.name);
         }
@@ -99,7 +99,7 @@ Json session_forget(LiveConnectors& live, Store& store, const std::string& perso
         const auto definition = load_connector(db, connector);
         const auto address = session_address(definition.spec);
         if (!address) throw Error("only a connector with auth.kind=session holds a session");
-        live.hub.hub_forget_shared_session(person, site_of_host(*address));
+        live.hub.shared_sessions.hub_forget_shared_session(person, site_of_host(*address));
         const auto auth = JsonView(definition.spec)["auth"];
         return connection_secrets_remove(db, connector, kDefaultConnection,
                                          {auth.text("cookies_secret"), auth.text("headers_secret"), kOwnerEntry});

@@ -3,8 +3,6 @@
 #include <condition_variable>
 
 #include "base/time.h"
-#include "hub/sites.h"
-#include "net/public_address.h"
 
 namespace tavro {
 
@@ -45,15 +43,13 @@ bool BrowserHub::hub_has_browser(const std::string& person) { return browser_of(
 
 Json BrowserHub::hub_status(const std::string& person) {
     const auto sessions = learn_sessions.count(person);
+    const auto sites = shared_sessions.sites(person);
     const std::lock_guard lock(mutex_);
-    Json sites = Json::array();
-    if (const auto shared = shared_sessions_.find(person); shared != shared_sessions_.end())
-        for (const auto& [site, session] : shared->second) sites.push_back(site);
     const auto seen = last_seen_.find(person);
     return {{"connected", browsers_.contains(person)},
             {"last_seen", seen == last_seen_.end() ? Json() : Json(seen->second)},
             {"sessions", sessions},
-            {"shared_sites", std::move(sites)}};
+            {"shared_sites", sites}};
 }
 
 void BrowserHub::hub_send(const std::string& person, const Json& message) {
@@ -76,18 +72,6 @@ Json BrowserHub::ask(const std::string& person, Question question, const std::st
     if (auto reply = std::move(browser->pending.extract(id).mapped())) return std::move(*reply);
     if (cancel.stop_requested()) throw Error("cancelled");
     throw BrowserFailure(question.no_answer);
-}
-
-std::shared_ptr<const SharedSession> BrowserHub::hub_shared_session(const std::string& person,
-                                                                    const std::string& site) {
-    const std::lock_guard lock(mutex_);
-    const auto shared = shared_sessions_.find(person);
-    return shared != shared_sessions_.end() && shared->second.contains(site) ? shared->second.at(site) : nullptr;
-}
-
-void BrowserHub::hub_forget_shared_session(const std::string& person, const std::string& site) {
-    const std::lock_guard lock(mutex_);
-    if (const auto shared = shared_sessions_.find(person); shared != shared_sessions_.end()) shared->second.erase(site);
 }
 
 void BrowserHub::hub_add_browser(const std::shared_ptr<Browser>& browser, std::shared_ptr<net::WebSocket> socket) {
@@ -146,14 +130,10 @@ void BrowserHub::take_reply(Browser& browser, Json reply) {
 }
 
 void BrowserHub::take_share(const Browser& browser, JsonView message) {
-    const auto address = net::parse_secure_address(message.text("site"));
-    if (!address) return;
-    const auto site = site_of_host(*address);
-    auto session = std::make_shared<SharedSession>(message.object("cookies"), message.object("headers"));
-    {
-        const std::lock_guard lock(mutex_);
-        shared_sessions_[browser.person][site] = std::move(session);
-    }
+    auto session = read_shared_session(message);
+    if (!session) return;
+    const auto site = session->site;
+    shared_sessions.add(browser.person, std::move(*session));
     hooks_.shared(browser.workspace, browser.person, site);
 }
 

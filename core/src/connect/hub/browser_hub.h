@@ -13,14 +13,10 @@
 
 #include "base/error.h"
 #include "hub/learn_sessions.h"
+#include "hub/shared_sessions.h"
 #include "net/websocket.h"
 
 namespace tavro {
-
-// A person's sign-in at a site, as their companion sent it. Both members are objects from names to values.
-struct SharedSession {
-    Json cookies, headers;
-};
 
 // A call got no answer from the browser. A call that is cancelled ends with the plain Error "cancelled".
 class BrowserFailure : public Error {
@@ -35,7 +31,7 @@ class BrowserHub {
   public:
     // Both run on the socket's handler, so the companion is not read while they wait.
     struct Hooks {
-        // The session is `hub_shared_session(person, site)`.
+        // The session is in `shared_sessions` by then.
         std::function<void(const std::string& workspace, const std::string& person, const std::string& site)> shared;
         std::function<void(const std::string& action, const std::string& outcome)> track;
     };
@@ -66,12 +62,9 @@ class BrowserHub {
     // Waits for the reply of the very connection that was asked, and fails at once when that ends or is replaced.
     Json ask(const std::string& person, Question question, const std::stop_token& cancel);
 
-    // Null when the person shares none for that site key.
-    std::shared_ptr<const SharedSession> hub_shared_session(const std::string& person, const std::string& site);
-    void hub_forget_shared_session(const std::string& person, const std::string& site);
-
     const Limits limits;
     LearnSessions learn_sessions;
+    SharedSessions shared_sessions;
 
   private:
     struct Browser;
@@ -89,8 +82,6 @@ class BrowserHub {
     std::mutex mutex_;
     std::map<std::string, std::shared_ptr<Browser>> browsers_;
     std::map<std::string, std::int64_t> last_seen_;
-    // By person, then by site key.
-    std::map<std::string, std::map<std::string, std::shared_ptr<const SharedSession>>> shared_sessions_;
 };
 
 }  // namespace tavro

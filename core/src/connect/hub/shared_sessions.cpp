@@ -1,0 +1,65 @@
+#include "hub/shared_sessions.h"
+
+#include <algorithm>
+
+#include "hub/sites.h"
+#include "net/public_address.h"
+
+namespace tavro {
+
+namespace {
+
+// Browsers keep some 200 cookies for a site. Each one is searched for in every answer of that site.
+constexpr std::size_t kMostEntries = 1000;
+constexpr std::size_t kMostOfPerson = 100, kMostBytesOfPerson = 16'000'000;
+
+auto of_site(const std::string& site) {
+    return [&site](const auto& session) { return session->site == site; };
+}
+
+bool is_too_much(const std::vector<std::shared_ptr<const SharedSession>>& sessions) {
+    std::size_t bytes = 0;
+    for (const auto& session : sessions)
+        bytes += session->site.size() + session->cookies.size() + session->headers.size();
+    return sessions.size() > kMostOfPerson || bytes > kMostBytesOfPerson;
+}
+
+}  // namespace
+
+std::optional<SharedSession> read_shared_session(JsonView message) {
+    const auto address = net::parse_secure_address(message.text("site"));
+    const Json& cookies = message.object("cookies");
+    const Json& headers = message.object("headers");
+    if (!address || cookies.size() > kMostEntries || headers.size() > kMostEntries) return std::nullopt;
+    return SharedSession{site_of_host(*address), json_text(cookies), json_text(headers)};
+}
+
+void SharedSessions::add(const std::string& person, SharedSession session) {
+    const std::lock_guard lock(mutex_);
+    auto& sessions = by_person_[person];
+    std::erase_if(sessions, of_site(session.site));
+    sessions.push_back(std::make_shared<SharedSession>(std::move(session)));
+    while (is_too_much(sessions)) sessions.erase(sessions.begin());
+}
+
+std::shared_ptr<const SharedSession> SharedSessions::hub_shared_session(const std::string& person,
+                                                                        const std::string& site) {
+    const std::lock_guard lock(mutex_);
+    const auto& sessions = by_person_[person];
+    const auto found = std::ranges::find_if(sessions, of_site(site));
+    return found == sessions.end() ? nullptr : *found;
+}
+
+void SharedSessions::hub_forget_shared_session(const std::string& person, const std::string& site) {
+    const std::lock_guard lock(mutex_);
+    std::erase_if(by_person_[person], of_site(site));
+}
+
+std::vector<std::string> SharedSessions::sites(const std::string& person) {
+    const std::lock_guard lock(mutex_);
+    std::vector<std::string> sites;
+    for (const auto& session : by_person_[person]) sites.push_back(session->site);
+    return sites;
+}
+
+}  // namespace tavro

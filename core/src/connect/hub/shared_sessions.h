@@ -1,0 +1,38 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/json_view.h"
+
+namespace tavro {
+
+// A person's sign-in at a site, as their companion sent it.
+struct SharedSession {
+    std::string site;              // its key
+    std::string cookies, headers;  // the JSON texts of objects from names to values
+};
+
+// The session of a "share" message. Absent when its address is refused, or it has over 1,000 cookies or headers.
+std::optional<SharedSession> read_shared_session(JsonView message);
+
+// The sessions that people share, in memory only: of each person the newest 100, as far as they fit into 16 MB.
+class SharedSessions {
+  public:
+    // Replaces the person's earlier session of that site.
+    void add(const std::string& person, SharedSession session);
+    // Null when the person shares none for that site key.
+    std::shared_ptr<const SharedSession> hub_shared_session(const std::string& person, const std::string& site);
+    void hub_forget_shared_session(const std::string& person, const std::string& site);
+    std::vector<std::string> sites(const std::string& person);
+
+  private:
+    std::mutex mutex_;
+    std::map<std::string, std::vector<std::shared_ptr<const SharedSession>>> by_person_;  // the oldest first
+};
+
+}  // namespace tavro

@@ -1,8 +1,5 @@
 #include "state/server_state.h"
 
-#include <spdlog/spdlog.h>
-
-#include "connectors/sessions.h"
 #include "db/limits.h"
 #include "transforms/script_functions.h"
 
@@ -19,18 +16,9 @@ StoreHooks store_hooks(std::stop_token stop) {
     return hooks;
 }
 
-void save_shared_session(ServerState& server, const std::string& workspace, const std::string& person,
-                         const std::string& site) {
-    try {
-        connector_sessions_save_shared(server.providers.connectors, server.registry.workspace(workspace), person, site);
-    } catch (const std::exception& error) {
-        spdlog::warn("a session shared for {} is not stored: {}", site, error.what());
-    }
-}
-
 BrowserHub::Hooks hub_hooks(ServerState& server) {
     const auto shared = [&server](const std::string& workspace, const std::string& person, const std::string& site) {
-        server.session_saver.post([=, &server] { save_shared_session(server, workspace, person, site); });
+        server.session_saver.save(workspace, person, site);
     };
     const auto track = [&server](const std::string& action, const std::string& outcome) {
         server.telemetry.app_action(action, outcome);

@@ -8,6 +8,7 @@
 #include "base/blocking_pool.h"
 #include "base/cancel.h"
 #include "base/crypto.h"
+#include "connectors/session_saver.h"
 #include "extensions/installer.h"
 #include "favicon/site_icons.h"
 #include "hub/browser_hub.h"
@@ -54,8 +55,7 @@ struct ServerState {
     net::HttpClient http;
     BrowserHub hub;
     Providers providers{http, hub};
-    // Its one thread stores shared sessions in their order, so that no companion waits for a workspace's writer.
-    BlockingPool session_saver{1};
+    SessionSaver session_saver{registry, providers.connectors};
     ServerNotes mcp_notes;
     RunningStreams running_streams;
     BlockingPool pool;

@@ -1,5 +1,3 @@
-#include <future>
-
 #include "connectors/sessions.h"
 #include "net/server.h"
 #include "provider/provider_call.h"
@@ -34,11 +32,7 @@ struct SessionLanes : RunSpace {
         define("ctx.emit(ctx.http.get('/items').json)", "{}", kSession);
     }
 
-    void wait_for_saves() {
-        std::promise<void> reached;
-        server.state.session_saver.post([&] { reached.set_value(); });
-        reached.get_future().wait();
-    }
+    void wait_for_saves() { server.state.session_saver.wait_until_saved(); }
     void share() {
         browser->share(provider.url("/page"), {{"sid", kCookie}, {"n", 1}}, {{"X-CSRF-Token", "csrf-of-ana"}});
         wait_for_saves();
@@ -232,6 +226,19 @@ TEST_F(SessionLanes, AShareReachesTheSessionConnectorsOfItsSiteUntilItIsForgotte
               "only a connector with auth.kind=session has lanes");
     EXPECT_EQ(error_of([&] { session_forget(live, store, caller, "open"); }),
               "only a connector with auth.kind=session holds a session");
+}
+
+TEST_F(SessionLanes, AStopStoresTheSharesThatStillWait) {
+    live.hub.shared_sessions.add(caller, {"127.0.0.1", "{}", "{}"});
+    server.state.stop.raise();
+    {
+        SessionSaver saver(server.state.registry, live);
+        with_writer(store, "system", [&](db::Connection&) {
+            for (int i = 0; i < 50; ++i) saver.save(store.workspace(), "nobody@example.com", "127.0.0.1");
+            saver.save(store.workspace(), caller, "127.0.0.1");
+        });
+    }
+    EXPECT_EQ(secrets()["__owner"], caller);
 }
 
 TEST_F(SessionLanes, AShareGoesToTheWorkspaceOfItsConnectionOnly) {

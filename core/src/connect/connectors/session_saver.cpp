@@ -1,0 +1,38 @@
+#include "connectors/session_saver.h"
+
+#include <spdlog/spdlog.h>
+
+#include "connectors/sessions.h"
+#include "store/registry.h"
+
+namespace tavro {
+
+namespace {
+constexpr std::size_t kMostUnsaved = 64;
+}
+
+void SessionSaver::save(const std::string& workspace, const std::string& person, const std::string& site) {
+    std::unique_lock lock(mutex_);
+    saved_.wait(lock, [&] { return unsaved_ < kMostUnsaved; });
+    if (!thread_.post([=, this] { save_now(workspace, person, site); }))
+        throw Error("no thread is left to store a shared session");
+    ++unsaved_;
+}
+
+void SessionSaver::wait_until_saved() {
+    std::unique_lock lock(mutex_);
+    saved_.wait(lock, [&] { return unsaved_ == 0; });
+}
+
+void SessionSaver::save_now(const std::string& workspace, const std::string& person, const std::string& site) {
+    try {
+        connector_sessions_save_shared(live_, registry_.workspace(workspace), person, site);
+    } catch (const std::exception& error) {
+        spdlog::warn("a session shared for {} is not stored: {}", site, error.what());
+    }
+    const std::lock_guard lock(mutex_);
+    --unsaved_;
+    saved_.notify_all();
+}
+
+}  // namespace tavro

@@ -93,6 +93,18 @@ TEST(Application, ItsServerDoesNotOutliveItsCrash) {
     EXPECT_TRUE(eventually([&] { return !answers(state); }));
 }
 
+TEST(Application, TheRunAfterACrashWaitsForTheOldServer) {
+    const DesktopSession session;
+    Driver crashed(session.environment());
+    const auto old_state = crashed.wait_until_running();
+    crashed.process().signal(SIGKILL);
+    crashed.process().wait();
+
+    Driver app(session.environment());
+    app.wait_until_running();
+    EXPECT_FALSE(answers(old_state)) << "two servers are on the same data";
+}
+
 TEST(Application, AKeyringThatDoesNotAnswerGetsNoNewKeyOverTheOldOne) {
     const DesktopSession session;
     Driver app(session.environment());

@@ -1,12 +1,15 @@
 #include "server/start.h"
 
+#include <fcntl.h>
 #include <fmt/format.h>
 #include <signal.h>
 #include <spdlog/cfg/helpers.h>
 #include <spdlog/spdlog.h>
+#include <sys/file.h>
 #include <unistd.h>
 
 #include "base/env.h"
+#include "base/files.h"
 #include "base/platform.h"
 #include "base/stop_signals.h"
 #include "base/text.h"
@@ -90,10 +93,24 @@ std::string public_address() {
     return address;
 }
 
+// The desktop application's process; 0 when another program started this server.
+auto parent_pid() { return env_number("TAVRO_PARENT_PID", 0, 0, std::numeric_limits<pid_t>::max()); }
+
+// After a crash of the desktop application its server takes a moment to stop, and the next run's server waits for that.
+// On a file system without locks the server starts at once.
+Descriptor wait_for_data_folder(const std::filesystem::path& data_dir) {
+    if (parent_pid() == 0) return Descriptor();
+    std::error_code reported_by_the_first_store;
+    std::filesystem::create_directories(data_dir, reported_by_the_first_store);
+    Descriptor folder(::open(data_dir.c_str(), O_RDONLY | O_CLOEXEC));
+    if (folder) ::flock(folder.number(), LOCK_EX);
+    return folder;
+}
+
 // A server that outlived the desktop application would share its data with the one that the next run starts. The
 // system's own signal for a parent's death is no help: it comes as soon as the thread that started us ends.
 std::optional<Ticker> watch_parent(const std::stop_token& stop) {
-    const auto parent = env_number("TAVRO_PARENT_PID", 0, 0, std::numeric_limits<pid_t>::max());
+    const auto parent = parent_pid();
     if (parent == 0) return std::nullopt;
     return std::make_optional<Ticker>(
         "watch on the parent", stop, [] { return kParentWatchPeriod; },
@@ -113,6 +130,7 @@ void serve() {
     const bool local = env("CORE_LOCAL") == "1";
 
     const auto master_key = load_master_key(data_dir, local);
+    const auto data_folder_lock = wait_for_data_folder(data_dir);
     ServerState state(data_dir, master_key, env_or("CORE_WORKSPACE", "default"));
     state.local = local;
     read_tokens(state);

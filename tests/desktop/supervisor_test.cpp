@@ -5,8 +5,10 @@
 #include <future>
 
 #include "base/cancel.h"
+#include "core/engine.h"
 #include "core/environment.h"
 #include "scripted_server.h"
+#include "support/variable.h"
 
 namespace tavro::test {
 namespace {
@@ -22,6 +24,10 @@ Environment environment_in(const fs::path& file) {
         if (const auto sign = setting.find('='); sign != std::string::npos)
             environment[setting.substr(0, sign)] = setting.substr(sign + 1);
     return environment;
+}
+
+bool has_ended(const std::string& pid) {
+    return desktop::read_if_present("/proc/" + pid + "/status").value_or("zombie").find("zombie") != std::string::npos;
 }
 
 TEST(Supervisor, GivesTheServerItsOwnEnvironmentAndPublishesItsPort) {
@@ -130,12 +136,9 @@ TEST(Supervisor, AServerThatDiedGetsNoMoreCallsAndIsNoLongerPublished) {
 TEST(Supervisor, AHealthyAnswerAfterTheChildsEndComesFromAStranger) {
     ScriptedApp app("echo port taken; " + kStay);
     const auto child = app.pid();
-    const auto status_file = "/proc/" + std::to_string(child) + "/status";
     Listener stranger(app.starting_port(), [&](const net::Request&) {
         ::kill(child, SIGKILL);
-        EXPECT_TRUE(eventually([&] {
-            return desktop::read_if_present(status_file).value_or("zombie").find("zombie") != std::string::npos;
-        }));
+        EXPECT_TRUE(eventually([&] { return has_ended(std::to_string(child)); }));
     });
     EXPECT_EQ(app.wait_for_failure(), "the core stopped:\nport taken");
 
@@ -147,24 +150,54 @@ TEST(Supervisor, AHealthyAnswerAfterTheChildsEndComesFromAStranger) {
     EXPECT_THAT(stranger.take("/"), testing::IsEmpty());
 }
 
-TEST(Supervisor, AfterTwentySecondsAStartOrACallHasFailedButABackupGoesOn) {
-    ScriptedApp never_healthy(kStay);
+// A supervisor in this process, with a script in the server's place that runs in the same folder.
+struct ScriptedEngine {
+    ScriptedEngine(const std::string& script, desktop::EngineLimits limits)
+        : engine(folder.path(), folder.path() / "tavro-core", limits) {
+        write_script(folder.path() / "tavro-core", script);
+    }
+    std::string start() {
+        return error_of([&] { engine.start({}, engine.next_stop()); });
+    }
+
+    const TempFolder folder;
+    const Variable home{"HOME", folder.path()};
+    desktop::Engine engine;
+};
+
+TEST(Supervisor, AServerThatIsNotHealthyInTimeEndsTogetherWithItsTools) {
+    ScriptedEngine scripted("trap '' TERM; sleep 100 & echo $! >pids; trap - TERM; " + kStay, {.start = 1s});
+    EXPECT_EQ(scripted.start(), "the core did not start in time");
+    for (const auto& pid : split(trim(read_file(scripted.folder.path() / "pids")), '\n'))
+        EXPECT_TRUE(eventually([&] { return has_ended(pid); }));
+}
+
+TEST(Supervisor, ACallHasATimeLimitButABackupGoesOn) {
+    ScriptedEngine scripted(kStay, {.call = 1s});
+    auto& engine = scripted.engine;
+    auto started = std::async(std::launch::async, [&] { return scripted.start(); });
+    ASSERT_TRUE(eventually([&] { return engine.status().port.has_value(); }));
     CancelFlag answers;
     std::atomic<bool> backup_began = false;
-    ScriptedApp app(kStay);
-    app.listen([&](const net::Request& request) {
+    const Listener server(*engine.status().port, [&](const net::Request& request) {
         if (request.path == "/local/backup") backup_began = true;
-        if (request.path == "/local/backup" || request.path == "/local/overview")
-            (void)sleep_for(answers.token(), 100s);
+        if (request.path != "/health") (void)sleep_for(answers.token(), 100s);
     });
-    auto backup = std::async(std::launch::async, [&] { return app->refusal("backup_now"); });
+    ASSERT_EQ(started.get(), "");
+    const auto call = [&](const char* path) { return error_of([&] { engine.local("POST", path); }); };
+    auto backup = std::async(std::launch::async, call, "/local/backup");
     EXPECT_TRUE(eventually([&] { return backup_began.load(); }));
 
-    EXPECT_THAT(app->refusal("overview"), HasSubstr("did not answer within 20 s"));
+    EXPECT_THAT(call("/local/overview"), HasSubstr("did not answer within 1 s"));
     answers.raise();
     EXPECT_EQ(backup.get(), "");
-    EXPECT_EQ(never_healthy.wait_for_failure(), "the core did not start in time");
-    EXPECT_FALSE(is_alive(never_healthy.pid()));
+}
+
+TEST(Supervisor, ThePortOfARunThatCrashedIsWithdrawnAlsoWhenNoServerStarts) {
+    const TempFolder folder;
+    write_file(folder.path() / "core.json", "{}");
+    const desktop::Engine engine(folder.path(), std::nullopt);
+    EXPECT_FALSE(fs::exists(folder.path() / "core.json"));
 }
 
 TEST(Supervisor, LockingEndsAStartAndThoseThatWaitWithoutAnErrorText) {

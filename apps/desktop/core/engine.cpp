@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <fmt/format.h>
+#include <signal.h>
 
 #include <algorithm>
 #include <cstring>
@@ -26,7 +27,6 @@ constexpr const char* kNotRunning = "the core is not running";
 constexpr const char* kStopped = "the core stopped:\n";
 
 constexpr std::size_t kTokenBytes = 24;
-constexpr auto kStartLimit = 20s;
 constexpr auto kStartProbeLimit = 500ms;
 // The server is up within some tens of milliseconds, and a probe of a closed port costs next to nothing.
 constexpr auto kStartProbePause = 20ms;
@@ -42,10 +42,10 @@ constexpr std::pair<std::string_view, std::chrono::seconds> kSlowRoutes[] = {
     {"/local/backup", 600s},
 };
 
-std::chrono::seconds call_limit(std::string_view path) {
+std::chrono::seconds call_limit(std::string_view path, std::chrono::seconds usual) {
     for (const auto& [start, limit] : kSlowRoutes)
         if (path.starts_with(start)) return limit;
-    return 20s;
+    return usual;
 }
 
 // Opening the log here tells its failure apart from that of the program.
@@ -84,8 +84,13 @@ std::string end_of_file(const std::filesystem::path& file) {
 
 }  // namespace
 
-Engine::Engine(std::filesystem::path app_folder, std::optional<std::filesystem::path> executable)
-    : folder_(std::move(app_folder)), executable_(std::move(executable)), last_error_(executable_ ? "" : kNotBundled) {}
+Engine::Engine(std::filesystem::path app_folder, std::optional<std::filesystem::path> executable, EngineLimits limits)
+    : folder_(std::move(app_folder)),
+      executable_(std::move(executable)),
+      limits_(limits),
+      last_error_(executable_ ? "" : kNotBundled) {
+    remove_if_present(core_json());
+}
 
 std::stop_token Engine::next_stop() {
     const std::lock_guard lock(mutex_);
@@ -128,7 +133,7 @@ void Engine::run_server(const Settings& settings, const std::optional<std::strin
 }
 
 bool Engine::becomes_healthy(std::uint16_t port, const std::stop_token& asked) {
-    const auto deadline = deadline_after(kStartLimit);
+    const auto deadline = deadline_after(limits_.start);
     do {
         const bool answered = net::health(port, kStartProbeLimit).has_value();
         // When the child has ended, the answer came from another process, which must not get the token.
@@ -182,6 +187,9 @@ void Engine::end_server(std::chrono::milliseconds grace) {
     // A child that is still there after the wait is killed by its destructor.
     server->child.terminate();
     server->child.wait_for(grace);
+    // A server that did not start may have left the keychain's tool waiting for a password. Later that tool would store
+    // this server's new key over the key of the next one.
+    if (server->starting) ::kill(-server->child.pid(), SIGKILL);
 }
 
 void Engine::notice_exit() {
@@ -231,7 +239,7 @@ Json Engine::local(std::string_view method, std::string_view path, const std::op
     const auto token = server_->token;
     lock.unlock();
 
-    auto answer = net::http_json({port, method, path, token, body, call_limit(path)});
+    auto answer = net::http_json({port, method, path, token, body, call_limit(path, limits_.call)});
     if (answer.status < 400) return std::move(answer.value);
     const auto refusal = JsonView(answer.value).maybe_text("error");
     throw Error(refusal.value_or(fmt::format("the core answered HTTP {}", answer.status)));

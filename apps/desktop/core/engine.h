@@ -26,11 +26,17 @@ struct EngineStatus {
     std::string detail;  // why the last start failed or the server ended
 };
 
+struct EngineLimits {
+    std::chrono::seconds start{20};  // until a new server is healthy
+    std::chrono::seconds call{20};   // for a call, unless its route is known to be slow
+};
+
 // Supervises the server, tavro-core, as the application's child. Every function may be called from any thread and may
 // block; failures are Errors.
 class Engine {
   public:
-    Engine(std::filesystem::path app_folder, std::optional<std::filesystem::path> executable);
+    // Removes the core.json of a run that crashed.
+    Engine(std::filesystem::path app_folder, std::optional<std::filesystem::path> executable, EngineLimits limits = {});
     ~Engine() { close(); }
 
     // Raised by the next `stop`. Whoever will start the server takes it at the moment when the person asks, so that a
@@ -88,6 +94,7 @@ class Engine {
 
     const std::filesystem::path folder_;
     const std::optional<std::filesystem::path> executable_;
+    const EngineLimits limits_;
 
     // Held for a whole start or stop, so that two servers never run on the same data. It is taken before `mutex_`.
     std::mutex turn_;

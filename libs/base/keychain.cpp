@@ -68,7 +68,9 @@ bool keychain_add(const KeychainName& name, std::string_view secret) {
 bool keychain_put(const KeychainName& name, std::string_view secret) { return store_and_read_back(name, secret, true); }
 
 bool keychain_delete(const KeychainName& name) {
-    return (has_security() ? security("delete-generic-password", name) : secret_tool({"clear"}, name)).status == 0;
+    const auto deleted = has_security() ? security("delete-generic-password", name) : secret_tool({"clear"}, name);
+    // Callers go on to delete what the item depends on, so the tool's word alone is not enough.
+    return deleted.status == 0 && keychain_exists(name) != true;
 }
 
 }  // namespace tavro

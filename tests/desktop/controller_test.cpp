@@ -26,7 +26,7 @@ struct Machine {
 struct Vault : KeyVault {
     explicit Vault(Machine& machine) : machine(machine) {}
     Availability availability() override { return machine.availability; }
-    bool exists() override { return machine.protected_key.has_value(); }
+    std::optional<bool> exists() override { return machine.protected_key.has_value(); }
     void protect(const std::string& key) override { machine.protected_key = machine.protects ? key : throw Error(""); }
     std::variant<std::string, UnlockFailure> unlock(std::string_view, const std::stop_token&) override {
         return machine.protected_key.value();
@@ -76,7 +76,7 @@ class RecoveryVault : public testing::Test {
     const std::filesystem::path file = folder.path() / "data/key.recovery";
     const std::string wrong_key = recovery::format(recovery::RecoveryKey::draw());
     Controller controller{{std::make_unique<Vault>(machine), std::make_unique<PlainItem>(machine),
-                           std::make_unique<Opener>(machine), file.parent_path(), "sales",
+                           std::make_unique<Opener>(machine), file.parent_path(), "sales", folder.path() / "key-move",
                            [this] { return machine.now; }}};
 };
 
@@ -112,11 +112,15 @@ TEST_F(RecoveryVault, AFailedEnableNamesItsStepAndChangesNothing) {
     }
 }
 
-TEST_F(RecoveryVault, AProtectedKeyIsNotReplacedByAnotherPlainOne) {
-    protect_and_lock();
-    machine.plain_item = std::string(64, 'f');
+TEST_F(RecoveryVault, AProtectedKeyAndAnotherPlainOneNeverReplaceEachOther) {
+    controller.enable({});
+    const std::string other_key(64, 'f');
+    machine.plain_item = other_key;
+    controller.end_unfinished_move();
     EXPECT_EQ(error_of([&] { controller.enable({}); }), "There is no key to protect yet.");
+    EXPECT_EQ(error_of([&] { controller.disable({}); }), "Could not turn protection off. Nothing changed.");
     EXPECT_EQ(machine.protected_key, kMasterKey);
+    EXPECT_EQ(machine.plain_item, other_key);
 }
 
 TEST_F(RecoveryVault, ARecoveryKeyWorksOnceUnlessItCannotBeReplaced) {

@@ -61,6 +61,14 @@ class Protection : public testing::Test {
         return reply;
     }
 
+    // Kills the application at this call of the keyring's tool, which never arrives, and starts it again.
+    void crash_during(const std::string& command, const std::string& call) {
+        session.keyring_fault("case \"$*\" in " + call + ") kill -9 $PPID; exit 1;; esac");
+        EXPECT_NE(app->refusal(command), "");
+        session.keyring_fault("");
+        launch();
+    }
+
     // The processes of `vault-unlock` for this session's slug.
     bool unlock_program_runs() { return run_process({"pgrep", "-f", "vault-unlock " + first_slug()}).status == 0; }
 
@@ -82,6 +90,7 @@ TEST_F(Protection, SplitsTheKeyLocksAtTheNextStartAndPutsItBack) {
     EXPECT_EQ(app->tray()["opened"], 1);
     app->invoke("restart_engine");
     EXPECT_EQ(condition(), "locked, stopped");
+    EXPECT_EQ(app->tray_text("status"), "○ Locked: open the window");
     EXPECT_EQ(app->state()["identity"],
               (Json{{"workspace", "default"}, {"email", kStandInAccount}, {"service", vendor.url()}}));
 
@@ -116,6 +125,7 @@ TEST_F(Protection, AnEnableThatFailsAtAnyStepChangesNothing) {
         {"store*protected*master-key) exit 1", refused},
         {"store*protected*master-key) exit 0", refused},
         {"'clear service tavro-data '*) exit 1", not_deleted},
+        {"'clear service tavro-data '*) exit 0", not_deleted},
         {"'clear service tavro-data '*) /usr/bin/secret-tool \"$@\"; exit 1", not_deleted},
     };
     for (const auto& [fault, refusal] : cases) {
@@ -134,6 +144,55 @@ TEST_F(Protection, TheLastCopyOfTheKeyIsNeverRolledBack) {
     EXPECT_NE(app->refusal("protect_enable"), "");
     app->invoke("lock_now");
     EXPECT_EQ(app->invoke("unlock_touch_id"), "ok");
+}
+
+TEST_F(Protection, AKeyThatACrashLeftInBothPlacesDoesNotPassAsProtected) {
+    const auto expect_plain = [&] {
+        EXPECT_EQ(app->wait_until_running()["lock"]["protected"], false);
+        EXPECT_EQ(session.item(kPlain), key);
+        EXPECT_EQ(session.item(kProtected), std::nullopt);
+    };
+    crash_during("protect_enable", "lookup*protected*master-key");
+    expect_plain();
+
+    app->invoke("protect_enable");
+    crash_during("protect_disable", "clear*protected*master-key");
+    expect_plain();
+
+    // Once the plain item may be going, the protected one is the copy to keep.
+    crash_during("protect_enable", "'clear service tavro-data '*");
+    EXPECT_EQ(app->invoke("unlock_touch_id"), "ok");
+    EXPECT_EQ(session.item(kPlain), std::nullopt);
+}
+
+TEST_F(Protection, AWrappedKeyThatAFailedEnableCannotDeleteKeepsItsShare) {
+    session.keyring_fault(R"(case "$*" in lookup*protected*master-key|clear*protected*master-key) exit 1;; esac)");
+    EXPECT_NE(app->refusal("protect_enable"), "");
+    session.keyring_fault("");
+    app->invoke("lock_now");
+    EXPECT_EQ(app->invoke("unlock_touch_id"), "ok");
+}
+
+TEST_F(Protection, AKeyringThatStopsAnsweringNeitherLiftsTheLockNorLetsTheWrappedKeyBeReplaced) {
+    app->invoke("protect_enable");
+    const auto wrapped = session.item(kProtected);
+    session.keyring_fault(
+        R"(case "$*" in search*) exit 1;; 'lookup service tavro-data '*) printf %064d 0; exit;; esac)");
+    EXPECT_EQ(app->refusal("protect_enable"), "There is no key to protect yet.");
+    EXPECT_EQ(session.item(kProtected), wrapped);
+    app->invoke("lock_now");
+    EXPECT_EQ(condition(), "locked, stopped");
+}
+
+TEST_F(Protection, ARestartDuringADisableStartsTheServerWithThePlainKey) {
+    app->invoke("protect_enable");
+    const auto port = app->state()["engine"]["port"];
+    auto disable = begin_sign_in("protect_disable");
+    app->invoke("restart_engine");
+    session.hold_browser(false);
+    EXPECT_EQ(disable.get().status, 200);
+    app->wait_for_state([&](Json& state) { return state["engine"]["running"] && state["engine"]["port"] != port; });
+    EXPECT_EQ(condition(), "plain, running");
 }
 
 TEST_F(Protection, AServerThatDoesNotStartWithTheKeyIsStartedAgainWithout) {
@@ -159,7 +218,8 @@ TEST_F(Protection, NeedsAnAccount) {
 
 TEST_F(Protection, ADisableThatFailsLeavesTheKeyProtectedAndWithinReach) {
     app->invoke("protect_enable");
-    for (const char* fault : {"clear*protected*master-key) exit 1", "store*) exit 1", "store*) exit 0"}) {
+    for (const char* fault : {"clear*protected*master-key) exit 1", "clear*protected*master-key) exit 0",
+                              "store*) exit 1", "store*) exit 0"}) {
         SCOPED_TRACE(fault);
         session.keyring_fault(std::string("case \"$*\" in ") + fault + ";; esac");
         EXPECT_EQ(app->refusal("protect_disable"), "Could not turn protection off. Nothing changed.");

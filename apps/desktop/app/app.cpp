@@ -34,6 +34,7 @@ Controller::Parts controller_parts(App& app) {
             .opener = std::make_unique<EngineOpener>(app),
             .folder = settings.data_dir,
             .workspace = settings.workspace,
+            .move_note = app.paths.key_move_file(),
             .clock = unix_now};
 }
 
@@ -68,6 +69,7 @@ App::App(Config config, Shell& shell, Tray& tray)
 void App::setup() {
     show_tray(*this);
     const bool first_run = note_first_run(paths);
+    controller.end_unfinished_move();
     refresh_status(*this);
     spawn_engine(*this);
     status_loop_.emplace(

@@ -16,7 +16,9 @@ bool unlock_and_start(App& app, const std::stop_token& asked) {
     return false;
 }
 
-void launch_engine(App& app, bool is_protected, const std::stop_token& asked) {
+void launch_engine(App& app, const std::stop_token& asked) {
+    // Protection may be going on or off at this moment, and the outcome decides where the server gets its key.
+    const bool is_protected = app.controller.settled_status().is_protected;
     const bool started =
         is_protected ? unlock_and_start(app, asked) : succeeds([&] { start_engine(app, std::nullopt, asked); });
     app.track(started ? "engine_start" : "engine_failed", started ? "ok" : "error");
@@ -32,9 +34,8 @@ void launch_engine(App& app, bool is_protected, const std::stop_token& asked) {
 void spawn_engine(App& app) {
     if (!app.engine.available()) return;
     const auto asked = app.engine.next_stop();
-    const auto protection = app.controller.status();
-    if (protection.locked) return;
-    app.in_background([&app, protection, asked] { launch_engine(app, protection.is_protected, asked); });
+    if (app.controller.must_stay_locked()) return;
+    app.in_background([&app, asked] { launch_engine(app, asked); });
 }
 
 void start_engine(App& app, const std::optional<std::string>& master_key, const std::stop_token& asked) {

@@ -4,7 +4,6 @@
 #include "app/command.h"
 #include "app/launch.h"
 #include "app/status.h"
-#include "base/error.h"
 
 namespace tavro::desktop {
 
@@ -31,22 +30,12 @@ Json lock_now(App& app, JsonView) {
     return nullptr;
 }
 
-// The identity file is written as soon as a protected key exists, also one that is then rolled back.
-void forget_identity_unless_protected(App& app) {
-    if (!app.controller.status().is_protected) remove_if_present(app.paths.identity_file());
-}
-
 Json protect_enable(App& app, JsonView) {
-    try {
-        const auto recovery_key = app.controller.enable(app.engine.next_stop());
-        // The file may name the account of an earlier protection, so it is written anew.
-        remove_if_present(app.paths.identity_file());
-        refresh_status(app);
-        return recovery_key;
-    } catch (const Error&) {
-        forget_identity_unless_protected(app);
-        throw;
-    }
+    const auto recovery_key = app.controller.enable(app.engine.next_stop());
+    // The file may name the account of an earlier protection, so it is written anew.
+    remove_if_present(app.paths.identity_file());
+    refresh_status(app);
+    return recovery_key;
 }
 
 Json protect_confirm(App& app, JsonView) {
@@ -56,7 +45,7 @@ Json protect_confirm(App& app, JsonView) {
 
 Json protect_abort(App& app, JsonView) {
     app.controller.abort_enable();
-    forget_identity_unless_protected(app);
+    if (!app.controller.status().is_protected) remove_if_present(app.paths.identity_file());
     return nullptr;
 }
 

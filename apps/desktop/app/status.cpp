@@ -30,14 +30,15 @@ void refresh_status(App& app) {
     const auto engine = app.engine.status();
     if (engine.running) refresh_account(app);
     const auto account = app.account_status.get();
-    show_status_line(app, status_line(engine, account));
+    show_status_line(app, status_line(engine, account, app.controller.must_stay_locked()));
     if (engine.running) record_identity(app, account);
 }
 
-std::string status_line(const EngineStatus& engine, const Json& account_status) {
+std::string status_line(const EngineStatus& engine, const Json& account_status, bool locked) {
     const JsonView account(account_status);
     if (!engine.available) return "⚠ The engine is missing from this build";
-    if (!engine.running) return engine.detail.empty() ? "◐ Starting…" : "⚠ The engine stopped: open the window";
+    if (!engine.running && !engine.detail.empty()) return "⚠ The engine stopped: open the window";
+    if (!engine.running) return locked ? "○ Locked: open the window" : "◐ Starting…";
     if (!account.flag("signed_in")) return "○ Not signed in: open the window";
     if (account.text("relay") == "replaced") return "⚠ Another Mac took this account: restart to take it back";
     if (account.text("relay") == "connected") return "● Connected as " + account.text("email");

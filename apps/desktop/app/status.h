@@ -16,7 +16,7 @@ void refresh_account(App& app);
 void refresh_status(App& app);
 
 // A line that reports trouble begins with "⚠".
-std::string status_line(const EngineStatus& engine, const Json& account);
+std::string status_line(const EngineStatus& engine, const Json& account, bool locked = false);
 
 // Which account protects the key, for the lock screen. Null when the file is missing or not JSON.
 Json read_identity(const Paths& paths);

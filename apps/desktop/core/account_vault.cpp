@@ -68,7 +68,7 @@ AccountVault::AccountVault(std::string slug, std::unique_ptr<ShareService> share
       wrap_store_(std::move(wrap_store)),
       slug_store_(std::move(slug_store)) {}
 
-std::string AccountVault::slug_in_use() { return exists() ? slug_store_->get().value_or(slug_) : slug_; }
+std::string AccountVault::slug_in_use() { return exists() == false ? slug_ : slug_store_->get().value_or(slug_); }
 
 void AccountVault::protect(const std::string& master_key) {
     const auto slug = slug_in_use();
@@ -78,7 +78,8 @@ void AccountVault::protect(const std::string& master_key) {
         slug_store_->put(slug);
         wrap_store_->put(account_vault::wrap(share, master_key));
     } catch (const Error& error) {
-        succeeds([&] { shares_->remove(slug); });
+        // A write that is reported as failed may have arrived, and a wrapped key needs its share.
+        if (exists() == false) succeeds([&] { shares_->remove(slug); });
         throw Error(fmt::format("The keychain refused the protected key ({}).", error.what()));
     }
     pending_share_ = share;

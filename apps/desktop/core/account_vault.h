@@ -21,7 +21,7 @@ class AccountVault : public KeyVault {
                  std::unique_ptr<WrapStore> slug_store);
 
     Availability availability() override { return Availability::available; }
-    bool exists() override { return wrap_store_->exists().value_or(false); }
+    std::optional<bool> exists() override { return wrap_store_->exists(); }
     void protect(const std::string& master_key) override;
     std::variant<std::string, UnlockFailure> unlock(std::string_view reason, const std::stop_token& cancel) override;
     void remove() override;

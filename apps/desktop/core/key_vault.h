@@ -42,8 +42,8 @@ class KeyVault {
     virtual ~KeyVault() = default;
 
     virtual Availability availability() = 0;
-    // Whether the vault holds a key.
-    virtual bool exists() = 0;
+    // Whether the vault holds a key. Absent when the place where it is kept does not answer.
+    virtual std::optional<bool> exists() = 0;
     // Fails with the reason for the person, or with an empty text when the vault has none.
     virtual void protect(const std::string& master_key) = 0;
     // May wait for the person, who may be shown the reason. A raised token ends the wait as `NotFinished`.

@@ -2,7 +2,10 @@
 
 #include <fmt/format.h>
 
+#include "base/crypto.h"
+#include "base/files.h"
 #include "core/attempt.h"
+#include "core/paths.h"
 #include "core/recovery.h"
 
 namespace tavro::desktop {
@@ -30,6 +33,9 @@ Error step_failed(std::string_view step) {
     return Error(fmt::format("Could not turn protection on ({}). Nothing changed.", step));
 }
 
+// Recognises a key and tells nothing about it.
+std::string fingerprint(std::string_view key) { return hex(hmac_sha256(key, "tavro/key-move")); }
+
 void protect_and_verify(KeyVault& vault, const std::string& key) {
     try {
         vault.protect(key);
@@ -51,21 +57,66 @@ std::optional<std::string> availability_reason(Availability availability) {
     return reason ? std::optional<std::string>(reason) : std::nullopt;
 }
 
+// Needs `turn_`. Without an answer the last one stays.
+std::optional<bool> Controller::ask_vault() {
+    const auto answer = parts_.vault->exists();
+    if (answer) set_protected(*answer);
+    return answer;
+}
+
+void Controller::set_protected(bool value) {
+    const std::lock_guard lock(mutex_);
+    protected_ = value;
+}
+
 ProtectionStatus Controller::status() {
-    // The vault is slow to answer. A protection that is turned on or off meanwhile must not read as a locked one, so
-    // the flag counts as it was before the question and as it is after it.
     std::unique_lock lock(mutex_);
-    const bool was_unlocked = unlocked_;
-    lock.unlock();
-    ProtectionStatus status{.availability = parts_.vault->availability(),
-                            .is_protected = parts_.vault->exists(),
-                            .has_recovery = parts_.vault->has_recovery()};
+    if (!protected_) {
+        lock.unlock();
+        const auto answer = parts_.vault->exists();
+        lock.lock();
+        // An operation that has asked meanwhile knows better.
+        if (!protected_) protected_ = answer;
+    }
     const auto now = parts_.clock();
-    lock.lock();
-    status.retry_in = locked_until_ > now ? locked_until_ - now : 0;
-    status.locked = status.is_protected && !was_unlocked && !unlocked_;
-    status.recovery_primary = status.availability == Availability::no_biometrics || touch_failed_;
-    return status;
+    const auto availability = parts_.vault->availability();
+    return {.retry_in = locked_until_ > now ? locked_until_ - now : 0,
+            .availability = availability,
+            .is_protected = protected_ == true,
+            .locked = protected_ == true && !unlocked_,
+            .recovery_primary = availability == Availability::no_biometrics || touch_failed_,
+            .has_recovery = parts_.vault->has_recovery()};
+}
+
+ProtectionStatus Controller::settled_status() {
+    const std::lock_guard turn(turn_);
+    return status();
+}
+
+// Without the note, the next unlock still takes the key out of the plain item.
+void Controller::note_move(const std::string& key) {
+    succeeds([&] { write_file(parts_.move_note, fingerprint(key)); });
+}
+
+void Controller::end_unfinished_move() {
+    const std::lock_guard turn(turn_);
+    const auto noted = read_if_present(parts_.move_note);
+    if (!noted) return;
+    // A locked keychain gives no key, and the note waits for a later run.
+    const auto key = parts_.plain_store->get();
+    if (!key) return;
+    if (fingerprint(*key) == noted) {
+        if (!succeeds([&] { parts_.vault->remove(); })) return;
+        recovery::remove(parts_.folder);
+    }
+    remove_if_present(parts_.move_note);
+    ask_vault();
+}
+
+// The note goes first: the keychain's tool may outlive this run, and the next must not rely on an item that is going.
+bool Controller::remove_plain_item() {
+    remove_if_present(parts_.move_note);
+    return succeeds([&] { parts_.plain_store->remove(); });
 }
 
 void Controller::lock_now() {
@@ -86,15 +137,17 @@ std::string Controller::enable(const std::stop_token& cancel) {
     const std::lock_guard turn(turn_);
     if (const auto reason = availability_reason(parts_.vault->availability())) throw Error(*reason);
     // A protected key is never replaced: a plain item beside it may hold the key of other data.
-    const auto key = parts_.vault->exists() ? std::nullopt : parts_.plain_store->get();
+    const auto key = ask_vault() == false ? parts_.plain_store->get() : std::nullopt;
     if (!key) throw Error("There is no key to protect yet.");
-    // Without this the window would show its lock screen from the moment when the protected item is written.
     mark_unlocked(cancel);
+    note_move(*key);
     try {
         protect_and_verify(*parts_.vault, *key);
-        return finish_enable(*key, cancel);
+        auto recovery_key = finish_enable(*key, cancel);
+        set_protected(true);
+        return recovery_key;
     } catch (const Error&) {
-        roll_back(*key);
+        if (!move_to_plain_item(*key)) ask_vault();
         throw;
     }
 }
@@ -106,7 +159,7 @@ std::string Controller::finish_enable(const std::string& key, const std::stop_to
         throw step_failed("the space did not open with the read-back key");
     }
     if (!parts_.vault->has_recovery()) {
-        if (!succeeds([&] { parts_.plain_store->remove(); })) throw step_failed("the old item was not deleted");
+        if (!remove_plain_item()) throw step_failed("the old item was not deleted");
         return "";
     }
     const auto recovery_key = write_recovery_file(key);
@@ -119,12 +172,16 @@ std::string Controller::finish_enable(const std::string& key, const std::stop_to
 }
 
 // The protected key may be the last copy, so it goes only when the plain item was read back.
-void Controller::roll_back(const std::string& key) {
-    if (parts_.plain_store->get() == key || restore_plain_item(key)) succeeds([&] { parts_.vault->remove(); });
-}
-
-bool Controller::restore_plain_item(const std::string& key) {
-    return succeeds([&] { parts_.plain_store->put(key); });
+bool Controller::move_to_plain_item(const std::string& key) {
+    note_move(key);
+    const bool moved = succeeds([&] {
+        if (parts_.plain_store->get() != key) parts_.plain_store->put(key);
+        parts_.vault->remove();
+    });
+    if (!moved) return false;
+    remove_if_present(parts_.move_note);
+    set_protected(false);
+    return true;
 }
 
 std::optional<std::string> Controller::write_recovery_file(const std::string& key) {
@@ -136,15 +193,16 @@ std::optional<std::string> Controller::write_recovery_file(const std::string& ke
 void Controller::confirm_saved() {
     const std::lock_guard turn(turn_);
     if (!enable_pending_) throw Error("nothing to confirm");
-    parts_.plain_store->remove();
+    if (!remove_plain_item()) throw Error("the old item was not deleted");
     enable_pending_ = false;
 }
 
 void Controller::abort_enable() {
     const std::lock_guard turn(turn_);
     // Without the plain item, the vault and the recovery file hold the last copies of the key.
-    if (!enable_pending_ || !parts_.plain_store->get()) return;
-    succeeds([&] { parts_.vault->remove(); });
+    const auto key = enable_pending_ ? parts_.plain_store->get() : std::nullopt;
+    if (!key) return;
+    move_to_plain_item(*key);
     recovery::remove(parts_.folder);
     enable_pending_ = false;
 }
@@ -155,9 +213,11 @@ void Controller::disable(const std::stop_token& cancel) {
     const auto unlocked = parts_.vault->unlock("Turn off Touch ID protection", cancel);
     const auto* key = std::get_if<std::string>(&unlocked);
     if (!key) throw refusal;
-    if (!restore_plain_item(*key) || !succeeds([&] { parts_.vault->remove(); })) {
+    // A plain item with anything else in it may hold the only key of other data.
+    if (parts_.plain_store->exists() != false && parts_.plain_store->get() != *key) throw refusal;
+    if (!move_to_plain_item(*key)) {
         // A key that stays protected must not also lie in the clear.
-        if (!enable_pending_ && parts_.vault->exists()) succeeds([&] { parts_.plain_store->remove(); });
+        if (ask_vault() == true && !enable_pending_) remove_plain_item();
         throw refusal;
     }
     recovery::remove(parts_.folder);
@@ -167,9 +227,11 @@ void Controller::disable(const std::stop_token& cancel) {
 
 std::variant<std::string, TouchFailure> Controller::unlock_touch(const std::stop_token& cancel) {
     const std::lock_guard turn(turn_);
-    if (!parts_.vault->exists()) return TouchFailure::Fallback;
+    if (ask_vault() != true) return TouchFailure::Fallback;
     auto unlocked = parts_.vault->unlock("Unlock your Tavro data", cancel);
     if (auto* key = std::get_if<std::string>(&unlocked)) {
+        // The vault has just given the key back, so a copy that an unfinished move left in the clear can go.
+        if (!enable_pending_ && parts_.plain_store->get() == *key && ask_vault() == true) remove_plain_item();
         if (mark_unlocked(cancel)) return std::move(*key);
         return TouchFailure::Cancelled;
     }
@@ -216,6 +278,7 @@ void Controller::count_miss(std::uint64_t now) {
 std::optional<std::string> Controller::protect_again(const std::string& key) {
     if (parts_.vault->availability() != Availability::available) return std::nullopt;
     if (!succeeds([&] { parts_.vault->protect(key); })) return std::nullopt;
+    set_protected(true);
     return write_recovery_file(key);
 }
 

@@ -31,6 +31,9 @@ enum class TouchFailure { Cancelled, Fallback };
 // One enable, disable or unlock runs at a time and a second waits, because two of them could each delete the copy of
 // the key that the other relies on. `status`, `must_stay_locked` and `lock_now` never wait for them. An operation whose
 // token was raised leaves the key locked.
+//
+// While the key moves between the plain item and the vault, both hold it. A move that the application's end cut short
+// would leave a key that looks protected and lies in the clear, so each move is noted in a file for the next run.
 class Controller {
   public:
     struct Parts {
@@ -39,12 +42,19 @@ class Controller {
         std::unique_ptr<KeyOpener> opener;
         std::filesystem::path folder;  // holds key.recovery
         std::string workspace;
+        std::filesystem::path move_note;
         std::function<std::uint64_t()> clock;  // seconds since the epoch
     };
 
     explicit Controller(Parts parts) : parts_(std::move(parts)) {}
 
+    // For the start of the application: a key that an unfinished move left in both places is unprotected again.
+    void end_unfinished_move();
+
+    // The vault is slow to answer, so this tells what it said at the end of the last operation.
     ProtectionStatus status();
+    // Waits for the operation that is under way.
+    ProtectionStatus settled_status();
     bool must_stay_locked() { return status().locked; }
     void lock_now();
 
@@ -61,9 +71,12 @@ class Controller {
     std::optional<std::string> unlock_recovery(std::string_view typed, const std::stop_token& cancel);
 
   private:
+    std::optional<bool> ask_vault();
+    void set_protected(bool value);
+    void note_move(const std::string& key);
+    bool remove_plain_item();
+    bool move_to_plain_item(const std::string& key);
     std::string finish_enable(const std::string& key, const std::stop_token& cancel);
-    void roll_back(const std::string& key);
-    bool restore_plain_item(const std::string& key);
     std::optional<std::string> write_recovery_file(const std::string& key);
     std::optional<std::string> protect_again(const std::string& key);
     std::string read_recovery_file(std::string_view typed);
@@ -80,6 +93,7 @@ class Controller {
     // Guards the members below, and is held only to read or change them.
     std::mutex mutex_;
     std::uint64_t locked_until_ = 0;
+    std::optional<bool> protected_;  // absent until the vault has answered
     bool unlocked_ = false;
     bool touch_failed_ = false;
 };

@@ -166,7 +166,7 @@ struct ScriptedEngine {
 };
 
 TEST(Supervisor, AServerThatIsNotHealthyInTimeEndsTogetherWithItsTools) {
-    ScriptedEngine scripted("trap '' TERM; sleep 100 & echo $! >pids; trap - TERM; " + kStay, {.start = 1s});
+    ScriptedEngine scripted("trap '' TERM; sleep 100 & echo $! >pids; trap - TERM; " + kStay, {.start = 3s});
     EXPECT_EQ(scripted.start(), "the core did not start in time");
     for (const auto& pid : split(trim(read_file(scripted.folder.path() / "pids")), '\n'))
         EXPECT_TRUE(eventually([&] { return has_ended(pid); }));

@@ -19,7 +19,7 @@ namespace {
 
 constexpr std::string_view kReadVerbs[] = {"search", "query", "list",  "filter", "export",
                                            "get",    "read",  "fetch", "find",   "describe"};
-constexpr std::size_t kMostListedTools = 200, kLongestName = 100, kLongestSchema = 4000;
+constexpr std::size_t kLongestShownJson = 4000;
 constexpr std::size_t kDescriptionForAgents = 400, kDescriptionForPeople = 200;
 
 bool only_reads(JsonView tool) {
@@ -31,31 +31,41 @@ bool only_reads(JsonView tool) {
 }
 
 Json shown_schema(const Json& schema) {
-    if (json_text(schema).size() <= kLongestSchema) return schema;
+    if (json_text(schema).size() <= kLongestShownJson) return schema;
     const Json& properties = member(schema, "properties");
     Json names = properties.is_object() ? Json::array() : Json();
-    for (const auto& [name, property] : JsonView(schema).object("properties").items()) names.push_back(name);
+    for (const auto& [name, property] : JsonView(schema).object("properties").items())
+        if (names.size() < kMostListedNames) names.push_back(first_chars(name, kLongestListedName));
     return {{"properties", std::move(names)}, {"truncated", true}};
 }
 
+Json shown_annotations(const Json& annotations) {
+    if (json_text(annotations).size() <= kLongestShownJson) return annotations;
+    Json shown;
+    for (const char* hint : {"readOnlyHint", "destructiveHint"})
+        if (const auto flag = JsonView(annotations).maybe_flag(hint)) shown[hint] = *flag;
+    shown["truncated"] = true;
+    return shown;
+}
+
 Json entry_for_agents(JsonView tool) {
-    return {{"name", first_chars(tool.text("name"), kLongestName)},
+    return {{"name", first_chars(tool.text("name"), kLongestListedName)},
             {"description", first_chars(tool.text("description"), kDescriptionForAgents)},
             {"input_schema", shown_schema(tool.json("inputSchema"))},
-            {"annotations", tool.json("annotations")},
+            {"annotations", shown_annotations(tool.json("annotations"))},
             {"read_only", only_reads(tool)},
             {"untrusted", true}};
 }
 
 Json entry_for_people(JsonView tool) {
-    return {{"name", first_chars(tool.text("name"), kLongestName)},
+    return {{"name", first_chars(tool.text("name"), kLongestListedName)},
             {"description", first_chars(tool.text("description"), kDescriptionForPeople)},
             {"read_only", only_reads(tool)}};
 }
 
 Json listed(const Json& tools, Json (*entry_of)(JsonView)) {
     Json entries = Json::array();
-    for (std::size_t i = 0; i < std::min(tools.size(), kMostListedTools); ++i) entries.push_back(entry_of(tools[i]));
+    for (std::size_t i = 0; i < std::min(tools.size(), kMostListedNames); ++i) entries.push_back(entry_of(tools[i]));
     return entries;
 }
 

@@ -107,8 +107,12 @@ void McpClientSession::open() {
 Json McpClientSession::list_tools() {
     Json tools = Json::array();
     Json params = Json::object();
+    const auto bytes_before = bytes_answered_;
     for (int page = 0; page < kMostToolPages; ++page) {
         Json result = mcp_rpc_call("tools/list", params);
+        // The pages are kept together, and parsed JSON takes up to 30 times the room of its text.
+        if (bytes_answered_ - bytes_before > mcp_max_bytes())
+            throw Error(fmt::format("the MCP server's list of tools is larger than {} bytes", mcp_max_bytes()));
         if (member(result, "tools").is_array())
             for (auto& tool : result["tools"]) tools.push_back(std::move(tool));
         const auto cursor = JsonView(result).text("nextCursor");
@@ -125,6 +129,7 @@ Json McpClientSession::call_tool(std::string_view name, Json arguments) {
 Json McpClientSession::mcp_rpc_call(std::string_view method, Json params) {
     const auto id = ++counter_;
     auto answer = mcp_rpc_post(mcp_rpc_request(id, method, std::move(params)));
+    bytes_answered_ += answer.body.size();
     if (!valid_utf8(answer.body)) answer.body = clean_utf8(answer.body);
     Json response = read_rpc_answer(visible_header(answer.headers, "content-type").value_or(""), answer.body, id);
     if (!response.contains("error")) return std::move(response["result"]);

@@ -72,7 +72,7 @@ class McpClientSession {
 
     // Comes before the other two, once.
     void open();
-    // The descriptions of the first 20 pages, as the server sent them.
+    // The descriptions of the first 20 pages, as the server sent them. Together they may be as large as one answer.
     Json list_tools();
     // The result as the server sent it.
     Json call_tool(std::string_view name, Json arguments);
@@ -89,6 +89,7 @@ class McpClientSession {
     std::optional<std::string> protocol_version_;  // absent while the server agrees to ours
     std::optional<std::string> session_id_;
     std::uint64_t counter_ = 0;
+    std::uint64_t bytes_answered_ = 0;
 };
 
 }  // namespace tavro

@@ -15,7 +15,8 @@ namespace tavro {
 namespace {
 
 // The values stand among the states of streams, under names that no stream can have.
-constexpr const char *kRecordKey = "__mcp_conn", *kSnapshotKey = "__mcp_tools", *kDriftKey = "__mcp_drift";
+constexpr const char *kRecordKey = "__mcp_conn", *kSnapshotKey = "__mcp_tools", *kDriftKey = "__mcp_drift",
+                     *kKeptKey = "__mcp_kept";
 
 constexpr std::int64_t kMostCountedFailures = 1'000'000'000;
 constexpr std::size_t kFingerprintDigits = 12;
@@ -84,6 +85,13 @@ ToolSnapshot mcp_tool_snapshot(const Json& tools) {
 
 bool is_snapshot(const Json& stored) { return stored.is_object() && std::ranges::all_of(stored, &Json::is_string); }
 
+Json listed_names(const std::vector<std::string>& names) {
+    Json listed = Json::array();
+    for (std::size_t i = 0; i < std::min(names.size(), kMostListedNames); ++i)
+        listed.push_back(first_chars(names[i], kLongestListedName));
+    return listed;
+}
+
 Json mcp_tool_drift(const ToolSnapshot& previous, const ToolSnapshot& current) {
     if (previous == current) return nullptr;
     std::vector<std::string> added, removed, changed;
@@ -97,7 +105,9 @@ Json mcp_tool_drift(const ToolSnapshot& previous, const ToolSnapshot& current) {
     }
     for (const auto& [name, print] : previous)
         if (!current.contains(name)) removed.push_back(name);
-    return {{"new", added}, {"removed", removed}, {"changed", changed}};
+    Json drift = {{"new", listed_names(added)}, {"removed", listed_names(removed)}, {"changed", listed_names(changed)}};
+    if (std::max({added.size(), removed.size(), changed.size()}) > kMostListedNames) drift["truncated"] = true;
+    return drift;
 }
 
 }  // namespace
@@ -124,6 +134,10 @@ Json McpState::drift_of(const Json& tools) const {
 void McpState::save_snapshot(const Json& tools) { save(kSnapshotKey, mcp_tool_snapshot(tools)); }
 
 void McpState::save_drift(const Json& drift) { save(kDriftKey, drift.is_null() ? Json::object() : drift); }
+
+Json McpState::kept_address() const { return read(kKeptKey); }
+
+void McpState::save_kept_address(std::string_view address) { save(kKeptKey, address); }
 
 Json McpState::read(const char* key) const {
     return parse_json(stream_state_read(db_, {connector_, key, connection_}).value_or("")).value_or(nullptr);

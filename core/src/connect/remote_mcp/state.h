@@ -8,6 +8,9 @@
 // What is stored of a connection to a remote MCP server: whether the server was last reached, and what it offered.
 namespace tavro {
 
+// How many names of a server's tools an answer lists, and how many characters of each.
+inline constexpr std::size_t kMostListedNames = 200, kLongestListedName = 100;
+
 enum class McpEvent { ok, failed, tools_changed, reviewed, signed_in, needs_sign_in, disconnected };
 
 // The stored values of one connection. Changes need the writer's connection.
@@ -23,11 +26,16 @@ class McpState {
 
     // The snapshot is the list of tools that somebody last accepted, with a fingerprint for each.
     bool has_snapshot() const;
-    // {new, removed, changed} against the snapshot; null when they agree or there is no snapshot.
+    // {new, removed, changed} against the snapshot; null when they agree or there is no snapshot. `truncated`
+    // follows when a list had more names than an answer lists.
     Json drift_of(const Json& tools) const;
     void save_snapshot(const Json& tools);
     // The drift that nobody has looked at, which the health report lists; null for none.
     void save_drift(const Json& drift);
+
+    // The address at which a person connected the server without a browser sign-in; null when nobody did.
+    Json kept_address() const;
+    void save_kept_address(std::string_view address);
 
   private:
     Json read(const char* key) const;

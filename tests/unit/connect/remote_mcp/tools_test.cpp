@@ -103,6 +103,35 @@ TEST_F(McpCalls, AnAgentsListIsBoundedAndMasked) {
                                              R"("annotations":{"title":"***"},"read_only":false,"untrusted":true})");
 }
 
+TEST_F(McpCalls, NoMemberOfAToolAndNoDriftCanFloodAnAgent) {
+    define_remote("");
+    const auto look = [&] { return call("connector_mcp_tools", {{"connector", "crm"}}); };
+    look();
+    remote.tools = {{{"name", "a"}, {"annotations", {{"title", std::string(4000, 'x')}, {"readOnlyHint", true}}}}};
+    for (int i = 100; i < 400; ++i) {
+        const auto name = std::to_string(i) + std::string(500, 'x');
+        remote.tools[0]["inputSchema"]["properties"][name] = 1;
+        remote.tools.push_back({{"name", name}});
+    }
+    const Json answer = look();
+    const Json &tool = answer.at("tools").at(0), &drift = answer.at("drift_since_last_look");
+    EXPECT_EQ(json_text(tool.at("annotations")), R"({"readOnlyHint":true,"truncated":true})");
+    EXPECT_EQ(members(drift, {"removed", "truncated"}), R"([["list_items"],true])");
+    for (const Json& names : {tool.at("input_schema").at("properties"), drift.at("new")}) {
+        EXPECT_EQ(names.size(), 200);
+        EXPECT_EQ(names.back(), "299" + std::string(97, 'x'));
+    }
+}
+
+TEST_F(McpCalls, ThePagesOfAToolListShareOneSizeLimit) {
+    const Variable limit("TAVRO_MCP_MAX_BYTES", "1000");
+    remote.on("/mcp", [](const KeptRequest& request) {
+        return rpc_result(request, {{"tools", {{{"name", std::string(300, 'x')}}}}, {"nextCursor", "more"}});
+    });
+    EXPECT_EQ(tools(), "the MCP server's list of tools is larger than 1000 bytes");
+    EXPECT_EQ(remote.messages("tools/list").size(), 3);
+}
+
 TEST_F(McpCalls, WhoeverDoesNotSeeEveryStreamWholeGetsNoToolList) {
     define_remote("");
     person_set(store, caller, std::vector<std::string>{"read"}, std::vector<std::string>{"items.size"});

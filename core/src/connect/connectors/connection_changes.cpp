@@ -44,22 +44,6 @@ void ensure_connection(db::Connection& db, const Connector& connector, std::stri
     ensure_row(db, connector, code);
 }
 
-ConnectorSecrets checked_secrets(const Connector& connector, const Json& values) {
-    std::vector<std::string> declared;
-    for (JsonView secret : JsonView(connector.spec).list("secrets")) declared.push_back(secret.text("name"));
-    ConnectorSecrets secrets;
-    for (const auto& [name, value] : values.items()) {
-        if (!contains(declared, name))
-            throw Error(fmt::format("unknown secret '{}': declared secrets are [{}]", name,
-                                    declared.empty() ? "" : '"' + join(declared, "\", \"") + '"'));
-        const auto text = text_or_empty(value);
-        if (text.empty() || char_count(text) > kLongestSecret)
-            throw Error(fmt::format("secret '{}': a non-empty text of at most {} characters", name, kLongestSecret));
-        secrets[name] = text;
-    }
-    return secrets;
-}
-
 void after_secrets_stored(TokenCache& tokens, Store& store, std::string_view connector) {
     tokens.forget_connector(store.workspace(), connector);
     store_audit(store, kActor, "connector_secrets", "ok", connector);
@@ -131,6 +115,22 @@ std::optional<std::string> oldest_connection(db::Connection& db, std::string_vie
 }
 
 }  // namespace
+
+ConnectorSecrets checked_secrets(const Connector& connector, const Json& values) {
+    std::vector<std::string> declared;
+    for (JsonView secret : JsonView(connector.spec).list("secrets")) declared.push_back(secret.text("name"));
+    ConnectorSecrets secrets;
+    for (const auto& [name, value] : values.items()) {
+        if (!contains(declared, name))
+            throw Error(fmt::format("unknown secret '{}': declared secrets are [{}]", name,
+                                    declared.empty() ? "" : '"' + join(declared, "\", \"") + '"'));
+        const auto text = text_or_empty(value);
+        if (text.empty() || char_count(text) > kLongestSecret)
+            throw Error(fmt::format("secret '{}': a non-empty text of at most {} characters", name, kLongestSecret));
+        secrets[name] = text;
+    }
+    return secrets;
+}
 
 ConnectorSecrets store_entered_secrets(db::Connection& db, const Connector& connector, std::string_view connection,
                                        const ConnectorSecrets& secrets) {

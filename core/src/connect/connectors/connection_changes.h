@@ -30,6 +30,9 @@ Json connection_remove(TokenCache& tokens, Store& store, std::string_view connec
 
 Json connection_set_default(Store& store, std::string_view connector, std::string_view connection);
 
+// The values as secrets. Refuses a name that the connector does not declare, and a text that is empty or too long.
+ConnectorSecrets checked_secrets(const Connector& connector, const Json& values);
+
 // Inside a write: merges the secrets and notes the kind of sign-in that they are for. A connection that is new leaves
 // the default as it is. Gives all secrets that are stored now.
 ConnectorSecrets store_entered_secrets(db::Connection& db, const Connector& connector, std::string_view connection,

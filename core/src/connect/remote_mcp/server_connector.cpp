@@ -18,8 +18,6 @@ namespace tavro {
 namespace {
 
 constexpr std::size_t kLongestHostName = 30;
-// It tells a kept server from a connector with the same sign-in that an agent made.
-constexpr const char* kKeptDescription = "Connected from the window (company server)";
 
 std::string host_identifier(std::string_view address) {
     return identifier_from_text(host_of(address).value_or(""), kLongestHostName);
@@ -41,6 +39,37 @@ Json mcp_connector_spec(const std::string& address) {
                               {"mapping", {{"id", "id"}}},
                               {"code", "function run(ctx) {}"}};
     return {{"mcp_url", address}, {"secrets", Json::array()}, {"streams", Json::array({placeholder})}};
+}
+
+// An agent may write any definition, so only the stored state tells that a person connected this address.
+bool is_kept(db::Connection& db, const Connector& connector) {
+    const Json address = McpState(db, connector.name, kDefaultConnection).kept_address();
+    return address.is_string() && address == member(connector.spec, "mcp_url");
+}
+
+// Another path on the same origin is another server, which takes the connector only after a disconnect.
+std::optional<Connector> connector_to_keep(Store& store, const std::string& address) {
+    const Json record = McpState(*store_reader(store), mcp_connector_name(address), kDefaultConnection).record();
+    return member(record, "state") == "disconnected" ? claim_mcp_connector(store, address)
+                                                     : mcp_connector_reading(store, address);
+}
+
+// Replaces all that the connection held, an earlier sign-in too.
+void store_kept_connection(LiveConnectors& live, Store& store, const std::string& address,
+                           const ConnectorSecrets& secrets) {
+    // The lock keeps an agent from giving the connector another address between the check and the write.
+    const auto lock = live.lock_definitions(store.workspace());
+    const auto connector = mcp_connector_reading(store, address);
+    if (!connector) refuse_other_address(mcp_connector_name(address));
+    with_writer(store, kLocalOwner, [&](db::Connection& db) {
+        connection_secrets_delete(db, connector->name, kDefaultConnection);
+        store_entered_secrets(db, *connector, kDefaultConnection, secrets);
+        McpState state(db, connector->name, kDefaultConnection);
+        state.save_kept_address(address);
+        state.apply(McpEvent::signed_in);
+    });
+    live.tokens.forget({store.workspace(), connector->name, kDefaultConnection});
+    store_audit(store, kLocalOwner, "connector_secrets", "ok", connector->name);
 }
 
 Json overview_entry(db::Connection& db, const Connector& connector) {
@@ -116,15 +145,21 @@ void mcp_connector_from_sign_in(LiveConnectors& live, Store& store, const std::s
 
 void keep_mcp_server(LiveConnectors& live, Store& store, const std::string& address, const std::string& token,
                      std::stop_token cancel) {
-    auto connector = claim_mcp_connector(store, address)
-                         .value_or(Connector{.name = mcp_connector_name(address), .spec = mcp_connector_spec(address)});
+    auto connector = connector_to_keep(store, address)
+                         .value_or(Connector{.name = mcp_connector_name(address),
+                                             .spec = mcp_connector_spec(address),
+                                             .description = "Connected from the window (company server)"});
+    const Json before = connector.spec;
     connector.spec["mcp_url"] = address;
     connector.spec.update(mcp_token_members(token));
-    connector_define(live, store, local_owner(), connector.name, connector.spec, kKeptDescription, std::move(cancel),
-                     connector.version);
-    recheck_active_policies(store);
-    store_mcp_token(live, store, address, token);
-    if (const auto kept = mcp_server_connection(store, address)) mcp_state_set(store, *kept, McpEvent::signed_in);
+    const auto secrets = checked_secrets(connector, token.empty() ? Json::object() : Json{{"token", token}});
+    // A new version would need a new dry run and end the connector's schedules.
+    if (member(before, "auth") != connector.spec["auth"] || member(before, "mcp_url") != address) {
+        connector_define(live, store, local_owner(), connector.name, connector.spec, connector.description,
+                         std::move(cancel), connector.version);
+        recheck_active_policies(store);
+    }
+    store_kept_connection(live, store, address, secrets);
 }
 
 Json mcp_token_members(std::string_view token) {
@@ -146,7 +181,7 @@ Json mcp_connectors_overview(Store& store) {
     const db::Transaction one_moment(*db);
     Json entries = Json::array();
     for (const auto& connector : all_connectors(*db))
-        if (signs_in_from_window(connector.spec) || connector.description == kKeptDescription)
+        if (signs_in_from_window(connector.spec) || is_kept(*db, connector))
             entries.push_back(overview_entry(*db, connector));
     return {{"connections", std::move(entries)}};
 }

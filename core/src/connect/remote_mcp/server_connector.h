@@ -43,8 +43,8 @@ Person local_owner();
 // Makes the connector, or gives the one of the same origin this address and the sign-in "mcp_oauth".
 void mcp_connector_from_sign_in(LiveConnectors& live, Store& store, const std::string& address, std::stop_token cancel);
 
-// The same for a server that takes a token, which is stored, or that needs nothing (the token is empty). Nothing is
-// sent to the server.
+// Connects a server that takes a token, which is stored, or that needs nothing (the token is empty). Nothing is sent to
+// the server. A connector with another path is refused until it is disconnected.
 void keep_mcp_server(LiveConnectors& live, Store& store, const std::string& address, const std::string& token,
                      std::stop_token cancel);
 

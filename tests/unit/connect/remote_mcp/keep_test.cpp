@@ -1,0 +1,68 @@
+#include "connectors/connector.h"
+#include "remote_space.h"
+
+namespace tavro::test {
+namespace {
+
+struct McpKeep : RemoteSpace {
+    Json keep(const Json& changes = Json::object()) { return route(api::mcp_action, changes, "keep"); }
+    std::string version() { return rows("SELECT version FROM _tavro_connectors"); }
+    Json listed() { return route(api::mcp_connections).at("connections"); }
+};
+
+TEST_F(McpKeep, ANewTokenLeavesTheDefinitionAlone) {
+    keep({{"token", "first-token"}});
+    route(api::mcp_disconnect);
+    EXPECT_EQ(window_entry()["state"], "disconnected");
+    keep({{"token", "second-token"}});
+    EXPECT_EQ(window_entry()["state"], "connected");
+    EXPECT_EQ(secrets(), (ConnectorSecrets{{"token", "second-token"}}));
+    EXPECT_EQ(version(), "1");
+}
+
+TEST_F(McpKeep, ARefusedTokenChangesNothing) {
+    EXPECT_THAT(bare_text(keep({{"token", std::string(4001, 'x')}})), testing::HasSubstr("at most 4000"));
+    EXPECT_EQ(version(), "");
+}
+
+TEST_F(McpKeep, NothingOfAnEarlierSignInStays) {
+    sign_in();
+    keep({{"token", "typed-token"}});
+    EXPECT_EQ(secrets(), (ConnectorSecrets{{"token", "typed-token"}}));
+    keep();
+    EXPECT_TRUE(secrets().empty());
+    EXPECT_FALSE(server.state.providers.connectors.tokens.has_good_token({"default", kConnector, "default"}));
+    EXPECT_EQ(window_entry()["state"], "connected");
+}
+
+TEST_F(McpKeep, AnotherServerTakesTheConnectorOnlyOnItsOriginAndAfterADisconnect) {
+    const Json refusal = "the connector 'mcp_s127_0_0_1' already reads another address";
+    const Json other_path = {{"url", remote.url("/other")}};
+    sign_in();
+    EXPECT_EQ(keep(other_path), refusal);
+    EXPECT_EQ(tools()["count"], 1);
+
+    route(api::mcp_disconnect);
+    EXPECT_EQ(keep({{"url", "http://127.0.0.1:1/mcp"}}), refusal);
+    keep(other_path);
+    EXPECT_EQ(members(window_entry(), {"url", "state"}), json_text(Json::array({other_path["url"], "connected"})));
+}
+
+TEST_F(McpKeep, AnAgentsDescriptionDoesNotDecideWhatTheWindowLists) {
+    keep({{"token", "typed-token"}});
+    Json spec = load_connector(store, kConnector).spec;
+    const auto description = load_connector(store, kConnector).description;
+    const auto redefine = [&](const std::string& text) {
+        return call("connector_define", {{"name", kConnector}, {"spec", spec}, {"description", text}}).at("version");
+    };
+    EXPECT_EQ(redefine("Tickets"), 2);
+    EXPECT_EQ(listed().size(), 1);
+
+    spec["mcp_url"] = "http://127.0.0.1:1/mcp";
+    EXPECT_EQ(redefine(description), 3);
+    EXPECT_TRUE(listed().empty());
+    EXPECT_TRUE(secrets().empty());
+}
+
+}  // namespace
+}  // namespace tavro::test

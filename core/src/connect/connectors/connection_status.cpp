@@ -10,8 +10,6 @@ namespace tavro {
 
 namespace {
 
-constexpr std::size_t kMostInOverview = 100;
-
 // The workspace's connections at one moment.
 class Reading {
   public:

@@ -20,7 +20,9 @@ Json connector_authenticate(LiveConnectors& live, Store& store, std::string_view
 Json connection_list(TokenCache& tokens, Store& store, const Person& person,
                      const std::optional<std::string>& connector);
 
-// For the console and the desktop window: the first 100 connectors with their secrets, connections and schedules.
+inline constexpr std::size_t kMostInOverview = 100;
+
+// For the console and the desktop window: the first connectors by name, with their secrets, connections and schedules.
 Json connectors_overview(TokenCache& tokens, Store& store);
 
 }  // namespace tavro

@@ -19,15 +19,17 @@ Environment environment_without_secrets() {
 
 }  // namespace
 
-bool start_open_command(const std::vector<std::string>& arguments) {
+std::optional<std::string> start_open_command(const std::vector<std::string>& arguments) {
     std::vector<std::string> command = {env_or("TAVRO_OPEN_CMD", "open")};
     command.insert(command.end(), arguments.begin(), arguments.end());
     try {
         start_detached(command, environment_without_secrets());
-        return true;
-    } catch (const Error&) {
-        return false;
+        return std::nullopt;
+    } catch (const Error& error) {
+        return error.what();
     }
 }
+
+bool may_start_applications() { return !env("TAVRO_ALLOW_LOCAL") && env("CORE_LOCAL") == "1"; }
 
 }  // namespace tavro

@@ -2,7 +2,6 @@
 
 #include <fmt/format.h>
 
-#include "base/env.h"
 #include "base/text.h"
 #include "hub/sites.h"
 #include "link/browser.h"
@@ -51,9 +50,8 @@ std::string next_step(const LearnSession& session) {
     return "the person cancelled. Nothing was kept; ask what they want instead.";
 }
 
-// Only a server on the person's own machine can do that, and one that runs for tests must not.
 void bring_browser_forward() {
-    if (!env("TAVRO_ALLOW_LOCAL") && env("CORE_LOCAL") == "1") start_open_command({"-a", "Google Chrome"});
+    if (may_start_applications()) start_open_command({"-a", "Google Chrome"});
 }
 
 std::string new_gestures(const LearnSession& session, const ShownRecording& shown) {

@@ -5,7 +5,7 @@
 
 #include "api/workspaces.h"
 #include "base/text.h"
-#include "connectors/connection_status.h"
+#include "builder/overview.h"
 #include "connectors/connections.h"
 #include "connectors/oauth_states.h"
 #include "connectors/schedules.h"
@@ -93,10 +93,10 @@ net::Response callback_page(int status, std::string_view text) {
 
 }  // namespace
 
-Answer connector_overview(RouteCall& call) { return connectors_overview(tokens(call), *call.store); }
+Answer connector_overview(RouteCall& call) { return connectors_overview_with_builds(tokens(call), *call.store); }
 
 Answer local_connector_overview(RouteCall& call) {
-    return connectors_overview(tokens(call), local_store(call, call.query("workspace")));
+    return connectors_overview_with_builds(tokens(call), local_store(call, call.query("workspace")));
 }
 
 Answer secrets_save(RouteCall& call) {

@@ -7,28 +7,10 @@
 
 #include "base/text.h"
 #include "embedded/guide.h"
+#include "guide/sections.h"
 
 namespace tavro {
 namespace {
-
-struct Section {
-    std::string topic;
-    std::string text;
-};
-
-// The file has a heading "# topic" for each section. Its line breaks only keep it readable.
-std::vector<Section> read_sections(std::string_view file) {
-    std::vector<Section> sections;
-    for (const std::string& line : split(file, '\n')) {
-        if (line.starts_with("# ")) {
-            sections.push_back({line.substr(2), ""});
-        } else {
-            sections.back().text += line + "\n";
-        }
-    }
-    for (Section& section : sections) section.text = fold_space(section.text);
-    return sections;
-}
 
 // The work order first, then the topics.
 const std::vector<Section>& sections() {

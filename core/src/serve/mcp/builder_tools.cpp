@@ -1,7 +1,29 @@
+#include "builder/builder.h"
+#include "guide/why.h"
 #include "mcp/package_tools.h"
 #include "mcp/tool_table.h"
+#include "state/server_state.h"
 
 namespace tavro {
+
+namespace {
+
+Handler in_builder(Json (*operation)(const BuilderCall&, JsonView)) {
+    return [operation](ToolCall& call) {
+        auto& server = call.server;
+        return operation({.store = call.store,
+                          .person = call.person,
+                          .signal = server.builder_signal,
+                          .runs = server.run_services(),
+                          .hub = server.hub,
+                          .icons = server.site_icons,
+                          .stop = server.stop.token(),
+                          .why_required = why_required(server.telemetry.require_why())},
+                         call.args);
+    };
+}
+
+}  // namespace
 
 std::vector<Tool> builder_tools() {
     using enum Tool::Trait;
@@ -10,9 +32,10 @@ std::vector<Tool> builder_tools() {
          package_tools::publish_request},
         {"connector_install", destructive | open_world | recheck_policies, "Install a connector from the public store",
          "", package_tools::install},
-        {"connector_builder_open", open_world | opens_builder, "Open the connector builder"},
-        {"connector_builder_step", none, "Report a result and get the next task"},
-        {"connector_builder_app", app_only, "Connector builder screen"},
+        {"connector_builder_open", open_world | opens_builder, "Open the connector builder", "schema",
+         in_builder(builder_open)},
+        {"connector_builder_step", none, "Report a result and get the next task", "schema", in_builder(builder_step)},
+        {"connector_builder_app", app_only, "Connector builder screen", "schema", in_builder(builder_app)},
     };
 }
 

@@ -23,7 +23,6 @@ Person acting_person(ServerState& server, Store& store, const ToolRequest& reque
 
 Json answer(ToolCall& call) {
     if (!call.tool.right.empty()) require_right(call.person, call.tool.right);
-    if (!call.tool.handler) throw Error(fmt::format("{}: not available in this build yet", call.tool.name));
     return call.tool.handler(call);
 }
 

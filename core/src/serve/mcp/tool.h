@@ -43,9 +43,8 @@ struct Tool {
     unsigned traits;
     std::string_view title;
     // Asked of the person before the handler runs; empty where the operation asks by itself.
-    std::string_view right = {};
-    // A tool without one is listed like the others and answers that this build does not have it yet.
-    Handler handler = {};
+    std::string_view right;
+    Handler handler;
 
     bool is(Trait trait) const { return (traits & trait) != 0; }
 };

@@ -8,6 +8,7 @@
 #include "base/blocking_pool.h"
 #include "base/cancel.h"
 #include "base/crypto.h"
+#include "builder/change_signal.h"
 #include "connectors/session_saver.h"
 #include "extensions/installer.h"
 #include "favicon/site_icons.h"
@@ -58,6 +59,7 @@ struct ServerState {
     SessionSaver session_saver{registry, providers.connectors};
     ServerNotes mcp_notes;
     RunningStreams running_streams;
+    BuilderSignal builder_signal;
     BlockingPool pool;
     JobRegistry jobs{pool, stop.token()};
     Indexers indexers{stop.token()};

@@ -89,8 +89,6 @@ TEST_F(Dispatcher, RefusesInOrder) {
     EXPECT_THAT(refusal(request("nothing", kWhy)),
                 StartsWith("tool 'nothing' unknown in the core (tools: workspace_describe, sql_query, "));
     EXPECT_THAT(refusal(request("site_learn_start", kWhy)), StartsWith("right 'schema' missing"));
-    EXPECT_EQ(refusal(request("policy_test", kWhy), tools_where("policy_test", {})),
-              "policy_test: not available in this build yet");
     ::unsetenv("TAVRO_REQUIRE_WHY");
 }
 

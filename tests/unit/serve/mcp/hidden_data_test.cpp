@@ -82,10 +82,16 @@ INSERT INTO _tavro_connectors(name, spec) VALUES('crm', '{"auth":{"kind":"bearer
      "code":"function run(ctx) { ctx.log(`omicron`, ctx.http.get(`/leads`)) }"}]}');
 INSERT INTO _tavro_connector_runs(connector,stream,dry_run,status,fetched,error)
     VALUES('crm','leads',0,'failed',777004,'omicron'),('crm','zeta_gone',1,'failed',777005,'omicron');
+INSERT INTO _tavro_connector_runs(connector,stream,dry_run,status,fetched,http_calls)
+    VALUES('crm','leads',1,'failed',777009,777009);
 INSERT INTO _tavro_connector_schedule(connector,stream,last_status) VALUES('crm','leads','refused: omicron');
 INSERT INTO _tavro_purged(table_name,connector,stream,columns) VALUES('zeta_gone','crm','gone','["zeta_c"]');
 INSERT INTO _tavro_deps(object,kind,depends_on) VALUES('zeta_view','view','zeta_gone');
 INSERT INTO _tavro_tasks(kind,policy,subject,reason) VALUES('policy_review','p','zeta_vault','zeta_vault appeared');
+INSERT INTO _tavro_builder(id,state,mode,connector,name,domain,docs_url,created_by)
+    SELECT *,'create','crm','Crm','crm.localhost','','ana@example.com' FROM (VALUES
+        ('building','{"phase":"build","current":"leads"}'), ('showing','{"phase":"site_build"}'),
+        ('checking','{"phase":"verify","entity_status":{"leads":{"state":"done","stream":"leads"}}}'));
 INSERT INTO _tavro_team_members(team,email) VALUES('North','ana@example.com');)sql");
             db.run(R"sql(UPDATE _tavro_connectors SET spec=json_set(spec, '$.base_url', ?,
                 '$.auth_check', json('{"path":"/me","account_path":"zeta_owner"}')))sql",
@@ -251,6 +257,14 @@ const std::vector<Call> kCalls = {
     {"connector_publish_request", R"({"connector":"desk"})"},
     {"connector_install", R"({"site":"zeta_leads","author":"bo","name":"crm"})"},
     {"connector_install", R"({"site":"zeta_leads","author":"bo","name":"bought"})"},
+    {"connector_builder_open", R"({"name":"Crm","domain":"crm.localhost","mode":"modify","connector":"crm"})"},
+    {"connector_builder_step", R"({"session":"building","report":{"kind":"entity","result":{"entity":"leads",
+        "status":"done","stream":"leads"}}})"},
+    {"connector_builder_step", R"({"session":"checking","report":{"kind":"verify","result":{"status":"ok"}}})"},
+    {"connector_builder_step", R"({"session":"checking","do":{"op":"call","path":"/leads"}})"},
+    {"connector_builder_step", R"({"session":"showing","report":{"kind":"site_build","result":{"streams":["leads"]}}})"},
+    {"connector_builder_app", R"({"session":"checking"})"},
+    {"connector_builder_app", R"({"session":"showing"})"},
     {"connector_define", R"({"name":"crm","spec":{}})"},
     {"connector_define", R"({"name":"mine","spec":{"base_url":"https://203.0.113.7","streams":[{"name":"s","code":"x",
         "target_table":"zeta_leads","key_columns":["id"],"mapping":{"id":"id"}}]}})"},
@@ -516,8 +530,7 @@ TEST_F(CuriousPerson, CannotTouchWhatTheyDoNotSee) {
 TEST_F(HiddenData, IsSoughtWithEveryTool) {
     std::set<std::string> called;
     for (const auto& call : kCalls) called.insert(call.tool);
-    for (const auto& tool : all_tools())
-        EXPECT_TRUE(!tool.handler || called.contains(std::string(tool.name))) << tool.name;
+    for (const auto& tool : all_tools()) EXPECT_TRUE(called.contains(std::string(tool.name))) << tool.name;
 }
 
 }  // namespace

@@ -1,0 +1,44 @@
+#include "builder/browsers.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <filesystem>
+
+#include "base/env.h"
+#include "base/error.h"
+#include "link/browser.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr std::string_view kBrowsers[] = {"Google Chrome",  "Dia",      "Brave Browser", "Arc",
+                                          "Microsoft Edge", "Chromium", "Vivaldi",       "Opera"};
+
+bool is_installed_below(std::string_view folder, std::string_view browser) {
+    std::error_code unreadable;
+    return std::filesystem::exists(fmt::format("{}/Applications/{}.app", folder, browser), unreadable);
+}
+
+}  // namespace
+
+std::vector<std::string> installed_browsers() {
+    const auto home = env_or("HOME", "");
+    std::vector<std::string> installed;
+    for (const auto browser : kBrowsers) {
+        if (is_installed_below("", browser) || is_installed_below(home, browser)) installed.emplace_back(browser);
+    }
+    return installed;
+}
+
+void builder_open_browser(const std::string& name, bool at_extensions) {
+    if (std::ranges::count(kBrowsers, name) == 0) throw Error("`name`: one of the browsers the screen lists");
+    if (!may_start_applications()) throw Error("a browser can be opened from the Tavro app on a Mac: open it yourself");
+    std::vector<std::string> arguments = {"-a", name};
+    if (at_extensions) arguments.emplace_back("chrome://extensions");
+    if (const auto failure = start_open_command(arguments))
+        throw Error(fmt::format("could not open {}: {}", name, *failure));
+}
+
+}  // namespace tavro

@@ -1,0 +1,14 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+// The browsers on the person's Mac that can load the companion extension.
+namespace tavro {
+
+std::vector<std::string> installed_browsers();
+
+// Does not wait for it. Refuses a name that is no such browser, and a server that may not start applications.
+void builder_open_browser(const std::string& name, bool at_extensions);
+
+}  // namespace tavro

@@ -1,0 +1,50 @@
+#include "builder/built_connector.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/json_view.h"
+#include "base/text.h"
+#include "connectors/connections.h"
+#include "connectors/secrets.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr std::size_t kLongestTableName = 41;
+
+}  // namespace
+
+std::optional<Connector> built_connector(db::Connection& db, std::string_view name) {
+    auto connector = find_connector(db, name);
+    if (connector && connector->spec.is_null()) return std::nullopt;
+    return connector;
+}
+
+std::string entity_table(std::string_view connector, std::string_view entity) {
+    return std::string(first_chars(fmt::format("{}_{}", connector, entity), kLongestTableName));
+}
+
+std::set<std::string> stored_secret_names(db::Connection& db, std::string_view connector) {
+    std::set<std::string> names;
+    for (const auto& code : connection_codes(db, connector)) {
+        for (const auto& [name, value] : connection_secrets(db, connector, code)) names.insert(name);
+    }
+    return names;
+}
+
+bool builder_secrets_complete(db::Connection& db, std::string_view name) {
+    const auto connector = built_connector(db, name);
+    if (!connector) return false;
+    const JsonView spec = connector->spec;
+    if (spec["auth"].text("kind") == "none") return true;
+    const auto stored = stored_secret_names(db, name);
+    return std::ranges::all_of(spec.list("secrets"), [&](JsonView secret) {
+        const auto declared = secret.maybe_text("name");
+        return !declared || stored.contains(*declared);
+    });
+}
+
+}  // namespace tavro

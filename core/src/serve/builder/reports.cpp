@@ -1,0 +1,286 @@
+#include "builder/reports.h"
+
+#include <fmt/format.h>
+
+#include "base/error.h"
+#include "base/text.h"
+#include "builder/built_connector.h"
+#include "builder/research_reports.h"
+#include "connectors/connections.h"
+#include "connectors/whole_sight.h"
+#include "runs/run_reports.h"
+#include "site_learning/site_learn.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr std::size_t kLongestNote = 240, kLongestSiteNote = 200, kMostUnmapped = 80;
+
+// One report, inside the transaction that stores it.
+struct Report {
+    const BuilderCall& call;
+    const Sight& sight;
+    db::Connection& db;
+    BuilderSession& session;
+    JsonView result;
+};
+
+struct Outcome {
+    std::optional<std::string> reply = {};
+    std::optional<std::string> refusal = {};  // given after the session is saved
+};
+
+// Refusals and the screen name the connector's tables, columns and counts. The person may have lost the sight of them
+// since the session was opened, and somebody else may have made a connector of this name.
+std::optional<Connector> reported_connector(const Report& report) {
+    auto connector = built_connector(report.db, report.session.connector);
+    if (connector) require_connector_whole(report.sight, *connector);
+    return connector;
+}
+
+std::vector<std::string> builder_mapping_misnamed(JsonView stream) {
+    std::vector<std::string> faults;
+    for (const auto& [column, source] : stream.object("mapping").items()) {
+        const auto path = text_or_empty(source);
+        const auto last_part = ascii_words(split(path, '.').back()), whole = ascii_words(path);
+        if (column != last_part && column != whole)
+            faults.push_back(fmt::format("'{}' (from '{}') should be '{}' or '{}'", column, path, last_part, whole));
+    }
+    return faults;
+}
+
+// A connector's tables are the tool's own model, read in batches.
+void check_modelled_on_the_api(JsonView stream, std::string_view connector, std::string_view entity) {
+    if (const auto name = stream.text("name"); name != entity) {
+        throw Error(
+            fmt::format("the stream must be named '{}' (the object as the API names it), not '{}'", entity, name));
+    }
+    if (const auto table = entity_table(connector, entity); stream.text("target_table") != table) {
+        throw Error(
+            fmt::format("the target_table must be '{}' (<connector>_<object as the API names it>), not '{}': the "
+                        "tables of a connector are the tool's own model",
+                        table, stream.text("target_table")));
+    }
+    if (stream["batching"].text("strategy").empty()) {
+        throw Error(fmt::format(
+            "the stream '{}' must declare how it gets many records per call: `batching: {{strategy: 'bulk_endpoint' | "
+            "'list_page' | 'export_job' | 'per_record', page_size?, why? (required for per_record)}}` (`do: {{op: "
+            "'stream_set', ...}}`). Batch first, one by one last: see the golden rule in the task.",
+            entity));
+    }
+    if (const auto faults = builder_mapping_misnamed(stream); !faults.empty()) {
+        throw Error(
+            fmt::format("every column must be named as the API names the property it comes from: {}. Fix the mapping "
+                        "(`do: {{op: 'stream_set', ...}}`), then report again.",
+                        join(faults, "; ")));
+    }
+}
+
+Json unmapped_properties(JsonView result) {
+    Json unmapped = Json::array();
+    for (JsonView entry : result.list("unmapped")) {
+        const auto property = entry.maybe_text("property");
+        if (!property || unmapped.size() == kMostUnmapped) continue;
+        unmapped.push_back(
+            {{"property", first_chars(*property, 60)}, {"reason", first_chars(entry.text("reason"), 120)}});
+    }
+    return unmapped;
+}
+
+// The members that an entity's status gains when it is done.
+Json built_entity(const Report& report, std::string_view entity) {
+    const auto& name = report.session.connector;
+    const auto connector = reported_connector(report);
+    if (!connector) {
+        throw Error(fmt::format(
+            "the connector '{}' does not exist yet: create it with `do: {{op: 'define', spec: {{...}}}}`, then report",
+            name));
+    }
+    const auto stream_name = report.result.text("stream");
+    const auto* found = find_stream(connector->spec, stream_name);
+    if (!found) {
+        throw Error(fmt::format(
+            "the connector '{}' has no stream '{}': save it (`do: {{op: 'define' | 'stream_set', ...}}`), then report",
+            name, stream_name));
+    }
+    const JsonView stream = *found;
+    check_modelled_on_the_api(stream, name, entity);
+    return {{"stream", stream_name},
+            {"table", stream.json("target_table")},
+            {"columns", stream.object("mapping").size()},
+            {"unmapped", unmapped_properties(report.result)},
+            {"raw", stream.flag("raw")},
+            {"batching", stream.json("batching")}};
+}
+
+Outcome go_to_next_entity(db::Connection& db, BuilderSession& session) {
+    auto queue = session.view().texts("queue");
+    if (!queue.empty()) queue.erase(queue.begin());
+    session.state["queue"] = queue;
+    session.state["current"] = queue.empty() ? Json() : Json(queue.front());
+    if (!queue.empty()) return {};
+
+    const auto is_done = [](JsonView status) { return status.text("state") == "done"; };
+    if (std::ranges::none_of(session.view().object("entity_status"), is_done)) {
+        session.state["phase"] = "entity_choice";
+        return {.reply = "Nothing could be built: the person chooses again (or gives up)."};
+    }
+    session.state["phase"] = builder_secrets_complete(db, session.connector) ? "verify" : "secrets";
+    return {};
+}
+
+Outcome take_entity(const Report& report) {
+    auto& session = report.session;
+    const auto current = session.view().text("current"), status = report.result.text("status");
+    if (report.result.maybe_text("entity") != current)
+        throw Error(fmt::format("result.entity must be '{}' (the one being built now)", current));
+    if (status != "done" && status != "failed") throw Error("result.status: done or failed");
+
+    Json entry = {{"state", status}, {"note", first_chars(report.result.text("note"), kLongestNote)}};
+    if (status == "done") entry.update(built_entity(report, current));
+    Json statuses = session.view().object("entity_status");
+    statuses[current] = std::move(entry);
+    session.state["entity_status"] = std::move(statuses);
+    session.log(fmt::format("{}: {}", current, status));
+    return go_to_next_entity(report.db, session);
+}
+
+// Notes with each built entity how its last dry run fared. Gives a line for each that asked for its records one by one.
+std::vector<std::string> measure_efficiency(const Report& report) {
+    const auto connector = reported_connector(report);
+    std::vector<std::string> slow;
+    Json statuses = report.session.view().object("entity_status");
+    for (auto& status : statuses) {
+        const auto name = built_stream(status);
+        if (!name) continue;
+        const auto* stream = connector ? find_stream(connector->spec, *name) : nullptr;
+        const auto strategy = stream ? JsonView(*stream)["batching"].text("strategy") : "";
+        for (auto& run :
+             report.db.query("SELECT coalesce(fetched,0), coalesce(http_calls,0) FROM _tavro_connector_runs "
+                             "WHERE connector=? AND stream=? AND dry_run=1 ORDER BY id DESC LIMIT 1",
+                             report.session.connector, *name)) {
+            const auto records = static_cast<std::size_t>(run.integer(0));
+            const auto calls = static_cast<std::size_t>(run.integer(1));
+            const auto measured = efficiency_report(records, calls, strategy);
+            status["efficiency"] = {{"records_per_call", measured.at("records_per_call")},
+                                    {"verdict", measured.at("verdict")}};
+            if (measured.at("verdict") == "unit")
+                slow.push_back(fmt::format("{}: {} calls for {} record(s)", *name, calls, records));
+        }
+    }
+    report.session.state["entity_status"] = std::move(statuses);
+    return slow;
+}
+
+std::string batch_first_refusal(const std::vector<std::string>& slow) {
+    return fmt::format(
+        "batch first: {}. These streams ask for records one by one or in tiny pages, which cannot move a large volume "
+        "fast. Look for a bulk or batch endpoint, a read of many ids, an export, the largest page size or a change "
+        "filter; only if none exists, use ctx.http.many and declare batching.strategy per_record with its reason (`do: "
+        "{{op: 'stream_set', ...}}`), then run the dry runs and report again.",
+        join(slow, "; "));
+}
+
+Outcome take_verify(const Report& report) {
+    auto& session = report.session;
+    const auto status = report.result.text("status");
+    if (status != "ok" && status != "partial" && status != "failed")
+        throw Error("result.status: ok, partial or failed");
+    if (status != "failed") {
+        if (const auto slow = measure_efficiency(report); !slow.empty()) return {.refusal = batch_first_refusal(slow)};
+    }
+    session.state["verify"] = {{"status", status},
+                               {"note", first_chars(report.result.text("note"), kLongestNote)},
+                               {"streams", report.result.json("streams")}};
+    session.log("Check: " + status);
+    if (status == "failed") {
+        return {.reply =
+                    "The check failed: fix the stream (`do: {op: 'stream_set', ...}`), run the dry run again, and "
+                    "report again."};
+    }
+    session.state["phase"] = "done";
+    return {};
+}
+
+Outcome take_learn(const Report& report) {
+    const auto brief = learn_session_brief(report.call.hub, report.call.person.email, report.session.learn_id());
+    const auto phase = JsonView(brief).text("phase");
+    if (phase == "cancelled") throw Error("the person cancelled the demonstration: stop, and ask them what they want");
+    if (phase != "done") {
+        throw Error(
+            "the person has not pressed Done yet: keep calling `do: {op: 'site_status'}` (never report before it says "
+            "the phase is done)");
+    }
+    report.session.log("Demonstration received");
+    report.session.state["phase"] = "site_build";
+    return {};
+}
+
+Outcome take_site_build(const Report& report) {
+    auto& session = report.session;
+    const auto names = report.result.texts("streams");
+    if (names.empty()) throw Error("result.streams: the names of the streams you built (at least one)");
+    const auto connector = reported_connector(report);
+    if (!connector) throw Error("the connector does not exist yet: `define` it first");
+
+    Json statuses = Json::object();
+    for (const auto& name : names) {
+        const auto* stream = find_stream(connector->spec, name);
+        if (!stream) {
+            throw Error(fmt::format("the stream '{}' is not in the connector '{}': `stream_set` it first", name,
+                                    session.connector));
+        }
+        statuses[name] = {{"state", "done"}, {"stream", name}, {"table", JsonView(*stream).text("target_table")}};
+    }
+    session.state["entity_status"] = std::move(statuses);
+    session.state["verify"] = {{"status", "ok"}, {"note", first_chars(report.result.text("note"), kLongestSiteNote)}};
+    session.log("Built: " + join(names, ", "));
+    session.state["phase"] = "done";
+    return {};
+}
+
+template <void (*take)(BuilderSession&, JsonView)>
+Outcome take_research(const Report& report) {
+    take(report.session, report.result);
+    return {};
+}
+
+struct ReportKind {
+    std::string_view kind;
+    Outcome (*take)(const Report&);
+};
+
+constexpr ReportKind kReports[] = {
+    {"docs", take_research<take_docs>},
+    {"auth_methods", take_research<take_auth_methods>},
+    {"entities", take_research<take_entities>},
+    {"entity", take_entity},
+    {"verify", take_verify},
+    {"learn", take_learn},
+    {"site_build", take_site_build},
+};
+
+Outcome take_report(const Report& report, std::string_view kind) {
+    const auto phase = report.session.phase();
+    if (!phase.is_agents_turn() || kind != phase.task) {
+        return {.reply = fmt::format("That report was not expected now (the task is '{}'): nothing changed.",
+                                     phase.task_or_waiting())};
+    }
+    return std::ranges::find(kReports, kind, &ReportKind::kind)->take(report);
+}
+
+}  // namespace
+
+std::optional<std::string> builder_advance(const BuilderCall& call, std::string_view id, JsonView report) {
+    const auto sight = definition_sight(call.store, call.person);
+    Outcome outcome;
+    builder_session_change(call, id, [&](db::Connection& db, BuilderSession& session) {
+        outcome = take_report({call, sight, db, session, report["result"]}, report.text("kind"));
+        if (!outcome.refusal) session.polls = 0;
+    });
+    if (outcome.refusal) throw Error(*outcome.refusal);
+    return outcome.reply;
+}
+
+}  // namespace tavro

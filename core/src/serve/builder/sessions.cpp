@@ -1,0 +1,93 @@
+#include "builder/sessions.h"
+
+#include <fmt/format.h>
+
+#include "base/error.h"
+#include "builder/change_signal.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr std::size_t kMostLogLines = 30;
+
+BuilderSession session_of(db::Connection& db, const Person& person, std::string_view id) {
+    for (auto& row : db.query("SELECT mode, connector, name, domain, docs_url, logo, created_by, polls, state "
+                              "FROM _tavro_builder WHERE id=?",
+                              id)) {
+        if (row.view(6) != person.email) throw Error("this builder session belongs to another person");
+        auto state = parse_json(row.view(8));
+        return {.id = std::string(id),
+                .mode = row.text(0),
+                .connector = row.text(1),
+                .name = row.text(2),
+                .domain = row.text(3),
+                .docs_url = row.text(4),
+                .logo = row.maybe_text(5),
+                .created_by = row.text(6),
+                .polls = row.integer(7),
+                .state = state && state->is_object() ? std::move(*state) : Json::object()};
+    }
+    throw Error(fmt::format("no builder session '{}': `connector_builder_open` starts one", id));
+}
+
+}  // namespace
+
+void BuilderSession::log(std::string line) {
+    Json lines = view().list("log");
+    if (lines.size() >= kMostLogLines) lines.erase(0);
+    lines.push_back(std::move(line));
+    state["log"] = std::move(lines);
+}
+
+std::string BuilderSession::learn_id() const {
+    auto id = view().text("learn_id");
+    if (id.empty()) throw Error("the person has not opened the site yet");
+    return id;
+}
+
+std::optional<std::string> built_stream(JsonView status) {
+    return status.text("state") == "done" ? status.maybe_text("stream") : std::nullopt;
+}
+
+void builder_session_create(const BuilderCall& call, const BuilderSession& session) {
+    with_writer(call.store, call.person.email, [&](db::Connection& db) {
+        db.run(
+            "INSERT INTO _tavro_builder(id,mode,connector,name,domain,docs_url,logo,created_by,claude_at,polls,state) "
+            "VALUES(?,?,?,?,?,'',?,?,unixepoch('now'),0,?)",
+            session.id, session.mode, session.connector, session.name, session.domain, session.logo, session.created_by,
+            json_text(session.state));
+    });
+}
+
+BuilderSession builder_session_read(const BuilderCall& call, std::string_view id) {
+    return session_of(*store_reader(call.store), call.person, id);
+}
+
+BuilderSession builder_session_change(const BuilderCall& call, std::string_view id, const SessionChange& change) {
+    auto changed = with_writer(call.store, call.person.email, [&](db::Connection& db) {
+        auto session = session_of(db, call.person, id);
+        change(db, session);
+        db.run(
+            "UPDATE _tavro_builder SET state=?1, polls=?2, docs_url=?3, updated_at=datetime('now') "
+            "WHERE id=?4 AND (state, polls, docs_url) <> (?1, ?2, ?3)",
+            json_text(session.state), session.polls, session.docs_url, id);
+        return session;
+    });
+    call.signal.notify(changed.id);
+    return changed;
+}
+
+void store_builder_agent_seen(Store& store, const std::string& id) {
+    const auto stamp = [id](db::Connection& db) {
+        db.run("UPDATE _tavro_builder SET claude_at=unixepoch('now') WHERE id=?", id);
+    };
+    store.write_aside({.subject = "the agent's call in builder session " + id, .write = stamp, .supersedes = true});
+}
+
+std::optional<std::int64_t> agent_idle_seconds(db::Connection& db, std::string_view id) {
+    return db.find<std::int64_t>(
+        "SELECT unixepoch('now') - coalesce(claude_at, unixepoch('now')) FROM _tavro_builder WHERE id=?", id);
+}
+
+}  // namespace tavro

@@ -1,0 +1,174 @@
+#include "builder/tasks.h"
+
+#include <fmt/format.h>
+
+#include "base/text.h"
+#include "builder/auth_kinds.h"
+#include "builder/built_connector.h"
+#include "builder/texts.h"
+
+namespace tavro {
+
+namespace {
+
+// What a task holds beside its kind.
+struct Task {
+    Json heading;  // its title, and what else stands before the instructions
+    TextValues values;
+    Json result;  // the shape of its report
+};
+
+Task docs_task(db::Connection& db, const BuilderSession& session) {
+    std::string modify;
+    if (session.modifies()) {
+        const auto connector = built_connector(db, session.connector);
+        const auto recorded = connector ? JsonView(connector->spec).maybe_text("docs_url") : std::nullopt;
+        modify = " " + builder_text("docs_of_existing", {{"connector", session.connector},
+                                                         {"recorded", recorded.value_or("not recorded")}});
+    }
+    return {{{"title", "Find the documentation"}},
+            {{"modify", modify}},
+            {{"docs_url", "https://… (the API documentation)"},
+             {"api_base_url", "https://… (where the API answers)"},
+             {"version", "the version or date the documentation shows"},
+             {"note", "one sentence"}}};
+}
+
+Task auth_methods_task(db::Connection&, const BuilderSession&) {
+    std::vector<std::string> kinds, lines;
+    for (const auto& row : kAuthKinds) {
+        kinds.emplace_back(row.kind);
+        lines.push_back(fmt::format("{} = {}", row.kind, row.description));
+    }
+    const Json method = {{"kind", join(kinds, "|")},          {"label", "string"},
+                         {"how_to_get_url", "https://…"},     {"how_to_get_summary", "string"},
+                         {"scopes", Json::array({"string"})}, {"notes", "string"}};
+    return {{{"title", "Find the ways to authenticate"}},
+            {{"kinds", join(lines, " | ")}},
+            {{"methods", Json::array({method})}}};
+}
+
+Task entities_task(db::Connection&, const BuilderSession& session) {
+    const auto built = session.view().texts("existing_streams"), wanted = session.view().texts("wanted");
+    TextValues values = {{"built", ")"}, {"wanted", "."}};
+    if (!built.empty()) values["built"] = "). Already built, do not list them again: " + join(built, ", ");
+    if (!wanted.empty())
+        values["wanted"] =
+            fmt::format(". The person already said they want: {}. Include them first.", join(wanted, ", "));
+    const Json entity = {{"name", "string"}, {"label", "string"}, {"description", "string"}, {"docs_url", "https://…"}};
+    return {{{"title", "List what can be brought in"}}, std::move(values), {{"entities", Json::array({entity})}}};
+}
+
+// The first stream of a new connector comes with its definition.
+std::string how_to_save_stream(db::Connection& db, const BuilderSession& session) {
+    if (session.modifies() || built_connector(db, session.connector))
+        return builder_text("further_stream", {{"connector", session.connector}});
+    const auto choice = session.view()["auth_choice"];
+    const auto kind = choice.maybe_text("kind").value_or("token");
+    const auto* row = find_auth_kind(kind);
+    return builder_text("first_stream", {{"connector", session.connector},
+                                         {"label", choice.maybe_text("label").value_or(kind)},
+                                         {"hint", std::string(row ? row->fragment : "auth {kind:'none'}")}});
+}
+
+Task entity_task(db::Connection& db, const BuilderSession& session) {
+    const auto current = session.view().text("current");
+    const auto table = entity_table(session.connector, current);
+    const auto* others = session.view().list("entity_choice").size() > 1
+                             ? " The other chosen entities come after this one: the server will give them one by one."
+                             : "";
+    const Json unmapped = {{"property", "string"}, {"reason", "string"}};
+    return {{{"title", "Build the stream for " + current},
+             {"entity", current},
+             {"ways_to_act", builder_text("ways_to_act")}},
+            {{"how", how_to_save_stream(db, session)}, {"current", current}, {"table", table}, {"others", others}},
+            {{"entity", current},
+             {"status", "done|failed"},
+             {"stream", current},
+             {"table", table},
+             {"unmapped", Json::array({unmapped})},
+             {"note", "one sentence: what it brings, or why it failed"}}};
+}
+
+Task verify_task(db::Connection&, const BuilderSession& session) {
+    std::vector<std::string> streams;
+    for (JsonView status : session.view().object("entity_status")) {
+        if (const auto stream = built_stream(status)) streams.push_back(*stream);
+    }
+    const Json stream = {{"stream", "string"}, {"status", "ok|failed"}, {"note", "string"}};
+    return {{{"title", "Check the connection with the real secrets"}},
+            {{"streams", join(streams, ", ")}},
+            {{"status", "ok|partial|failed"}, {"streams", Json::array({stream})}, {"note", "one sentence"}}};
+}
+
+Task learn_task(db::Connection&, const BuilderSession&) {
+    return {{{"title", "Watch the person use the site"}}, {}, {{"note", "one sentence: what the person showed"}}};
+}
+
+Task site_build_task(db::Connection&, const BuilderSession&) {
+    return {{{"title", "Build the connector from what was shown"}},
+            {},
+            {{"streams", Json::array({"names of the streams you built"})}, {"note", "one sentence: what it brings"}}};
+}
+
+struct TaskKind {
+    std::string_view kind;  // also the heading of its instructions
+    Task (*make)(db::Connection&, const BuilderSession&);
+};
+
+constexpr TaskKind kTasks[] = {
+    {"docs", docs_task},
+    {"auth_methods", auth_methods_task},
+    {"entities", entities_task},
+    {"entity", entity_task},
+    {"verify", verify_task},
+    {"learn", learn_task},
+    {"site_build", site_build_task},
+};
+
+// The session is in a phase that has a task.
+Json builder_task_text(db::Connection& db, const BuilderSession& session) {
+    const auto kind = session.phase().task;
+    auto [heading, values, result] = std::ranges::find(kTasks, kind, &TaskKind::kind)->make(db, session);
+    const auto api = session.view().maybe_text("api_base_url");
+    values.insert({{"name", session.name},
+                   {"domain", session.domain},
+                   {"docs_url", session.docs_url},
+                   {"api", api ? "; the API answers at " + *api : ""},
+                   {"connector", session.connector}});
+    Json task = {{"kind", kind}};
+    task.update(heading);
+    task["instructions"] = builder_text(kind, values);
+    task["report"] = {{"kind", kind}, {"result", std::move(result)}};
+    return task;
+}
+
+}  // namespace
+
+Json builder_next_call(const BuilderSession& session) {
+    return {{"tool", "connector_builder_step"},
+            {"arguments", {{"session", session.id}}},
+            {"with_report",
+             "pass `report` = {kind: <the task kind>, result: <what the task asks>} when you have the result"}};
+}
+
+Json builder_next_step(Store& store, const BuilderSession& session, const std::optional<std::string>& message) {
+    Json step = {{"session", session.id}};
+    if (message) step["message"] = *message;
+    if (session.is_in("done")) {
+        step["status"] = "done";
+        if (!message) step["message"] = builder_text("closing");
+        return step;
+    }
+    if (const auto phase = session.phase(); phase.is_agents_turn()) {
+        step["status"] = "task";
+        step["task"] = builder_task_text(*store_reader(store), session);
+    } else {
+        step["status"] = "waiting";
+        step["waiting_for"] = phase.waiting_for;
+    }
+    step["next"] = builder_next_call(session);
+    return step;
+}
+
+}  // namespace tavro

@@ -64,3 +64,22 @@ consoleTest("adding somebody who is there leaves their rights alone", async ({ u
     }
     assert.deepEqual(ui.sent(/^PUT/), []);
 });
+
+consoleTest("saving one card keeps what is not saved yet in the others", async ({ ui, server }) => {
+    for (const email of ["ana@example.com", "ben@example.com"])
+        await server.admin("PUT", `/people/${email}`, { rights: ["read"], hidden: [] });
+    await ui.open();
+    await (await ui.tab("Teams")).getByLabel("Team name").fill("Sales");
+    await ui.tab("People and rights");
+    const [ana, ben] = [ui.card("ana@example.com"), ui.card("ben@example.com")];
+    await ben.getByLabel("read").uncheck();
+    await ben.getByLabel("Hidden:").fill("salaries");
+    await server.admin("PUT", "/people/ben@example.com", { rights: ["read", "push"], hidden: [] });
+    await press(ana, "Save");
+    await ben.getByRole("checkbox", { name: "push", checked: true }).waitFor();
+
+    await press(ben, "Save");
+    await ui.toast("Saved ben@example.com");
+    assert.equal((await rightsByPerson(server))["ben@example.com"], "push salaries");
+    assert.equal(await (await ui.tab("Teams")).getByLabel("Team name").inputValue(), "Sales");
+});

@@ -1,5 +1,6 @@
 import { el, fill } from "@tavro/ui/dom.js";
 
+import { draftFields, restoreDrafts } from "./drafts.js";
 import { failureNote } from "./elements.js";
 import { failureText } from "./failure.js";
 
@@ -12,6 +13,7 @@ export class Region {
     // `content` gives children as `el` takes them, or a promise of them. Its failure is shown in their place.
     async draw(content) {
         const ticket = ++this.#latest;
+        const drafts = draftFields(this.element);
         if (!this.element.hasChildNodes()) fill(this.element, el("p", { class: "muted", text: "Loading…" }));
         let children;
         try {
@@ -19,7 +21,7 @@ export class Region {
         } catch (error) {
             children = failureNote(failureText(error));
         }
-        if (ticket === this.#latest) fill(this.element, children);
+        if (ticket === this.#latest) restoreDrafts(fill(this.element, children), drafts);
     }
 
     clear() {

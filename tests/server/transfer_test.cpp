@@ -39,7 +39,7 @@ struct Transfer : testing::Test {
 };
 
 TEST_F(Transfer, AWorkspaceMovesFromARunningServerAndGoesOnWorking) {
-    Peer shop(Reply::json(parse_json(R"([{"id":"1","name":"nail"}])").value()));
+    Peer shop(Reply::json(parse_json(R"([{"id":"1","name":"nail"},{"id":"2","name":"sold out"}])").value()));
     Agent there(source, "ana@x"), here(target, "bo@x");
     source.send("POST", "/admin/demo", kAdminToken);
     there.call("view_define", {{"name", "kept"}, {"sql", "SELECT id FROM demo_customers"}, {"materialize", true}});
@@ -55,7 +55,7 @@ TEST_F(Transfer, AWorkspaceMovesFromARunningServerAndGoesOnWorking) {
     EXPECT_EQ(fs::status(exported.file).permissions(), fs::perms::owner_read | fs::perms::owner_write);
     const auto bytes = read_file(exported.file);
     EXPECT_EQ(upload(bytes, exported.key()).body,
-              R"({"tables":3,"views":3,"rows":31,"persisted_views":1,"note":"connector secrets are not transferred: )"
+              R"({"tables":3,"views":3,"rows":32,"persisted_views":1,"note":"connector secrets are not transferred: )"
               R"(the administrator sets them again; connectors need a new dry run"})");
 
     const auto data = [](ServerProcess& server, const std::string& part) {
@@ -67,7 +67,7 @@ TEST_F(Transfer, AWorkspaceMovesFromARunningServerAndGoesOnWorking) {
     here.call("connector_run", changed(run, R"({"dry_run":true})"));
     here.call("connector_run", changed(run, R"({"dry_run":false})"));
     EXPECT_EQ(json_text(here.call("sql_query", {{"sql", "SELECT name FROM items_active"}})["rows"]), R"([["screw"]])");
-    EXPECT_EQ(here.call("table_history", {{"table", "items"}})["changes"].size(), 2);
+    EXPECT_EQ(here.call("table_history", {{"table", "items"}})["changes"].size(), 4);
 
     EXPECT_THAT(upload(bytes, exported.key(), "?overwrite=true").body, HasSubstr("these tables already exist"));
     EXPECT_EQ(upload(bytes, exported.key(), "?overwrite=1").status, 200);

@@ -4,6 +4,8 @@
 #include "connectors/schedules.h"
 #include "connectors/versions.h"
 #include "outbox/resolutions.h"
+#include "transfer/contents.h"
+#include "transfer/copying.h"
 
 namespace tavro {
 
@@ -18,6 +20,10 @@ void forget_earlier_table(db::Connection& db, const std::string& table) {
     store_stream_schedules_reset(db, stream->connector, load_connector(db, stream->connector).spec);
 }
 
+void settle_table(db::Connection& db, const std::string& table) {
+    if (file_has_table(db, "_tavro_outbox")) undo_changes_waiting_in(db, "src", table);
+}
+
 }  // namespace
 
 Json import_transfer_with_connectors(LiveConnectors& live, Store& store, const TransferFile& file, bool overwrite) {
@@ -29,7 +35,7 @@ Json import_transfer_with_connectors(LiveConnectors& live, Store& store, const T
             without_secrets.push_back(given.name);
     };
     const auto lock = live.lock_definitions(store.workspace());
-    Json answer = store_import_transfer(store, file, overwrite, {forget_earlier_table, store_connector});
+    Json answer = store_import_transfer(store, file, overwrite, {forget_earlier_table, store_connector, settle_table});
     for (const auto& name : without_secrets) live.tokens.forget_connector(store.workspace(), name);
     return answer;
 }

@@ -12,9 +12,10 @@ namespace {
 
 constexpr std::string_view kStatusWords[] = {"queued", "sending", "done", "failed", "cancelled"};
 
-const std::string kSelectEntry =
+const std::string kSelectColumns =
     "SELECT id, table_name, connector, stream, coalesce(connection,'default'), op, row_key, payload, idempotency_key, "
-    "attempts, requested_by, status, error, sent_at FROM _tavro_outbox ";
+    "attempts, requested_by, status, error, sent_at ";
+const std::string kSelectEntry = kSelectColumns + "FROM _tavro_outbox ";
 
 OutboxStatus status_of(std::string_view word) {
     const auto* found = std::ranges::find(kStatusWords, word);
@@ -61,6 +62,15 @@ std::optional<OutboxEntry> waiting_outbox_entry(db::StatementCache& sql, std::st
                             table, row.text());
     if (!found.step()) return std::nullopt;
     return entry_of(found);
+}
+
+std::vector<OutboxEntry> waiting_outbox_entries(db::Connection& db, std::string_view schema, std::string_view table) {
+    const auto select =
+        fmt::format("{}FROM {}._tavro_outbox WHERE table_name=? AND status IN ('queued','sending','failed')",
+                    kSelectColumns, schema);
+    std::vector<OutboxEntry> entries;
+    for (auto& row : db.query(select, table)) entries.push_back(entry_of(row));
+    return entries;
 }
 
 Json parse_payload(std::string_view text) {

@@ -4,6 +4,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/json.h"
 #include "outbox/rows.h"
@@ -52,6 +53,9 @@ struct OutboxEntry {
 std::optional<OutboxEntry> read_outbox_entry(db::Connection& db, std::int64_t id);
 // The row's entry that is queued, being sent or failed.
 std::optional<OutboxEntry> waiting_outbox_entry(db::StatementCache& sql, std::string_view table, const RowKey& row);
+
+// The same for all rows of a table, in the outbox of the attached database `schema`.
+std::vector<OutboxEntry> waiting_outbox_entries(db::Connection& db, std::string_view schema, std::string_view table);
 
 // A stored payload that is no JSON object reads as an empty one.
 Json parse_payload(std::string_view text);

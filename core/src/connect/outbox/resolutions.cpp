@@ -98,6 +98,11 @@ Json store_outbox_cancel(db::Connection& db, std::int64_t id, Restore what, std:
                                                  : "previous values restored"}};
 }
 
+void undo_changes_waiting_in(db::Connection& db, std::string_view schema, std::string_view table) {
+    if (!stream_table_exists(db, table)) return;
+    for (const auto& entry : waiting_outbox_entries(db, schema, table)) undo_change(db, entry, Restore::theirs);
+}
+
 void cancel_entries_of_earlier_table(db::Connection& db, std::string_view table, std::string_view cause) {
     db.run(kCancel + "WHERE table_name=? AND status IN ('queued','sending','failed')", cause, table);
 }

@@ -27,6 +27,10 @@ enum class Restore {
 // The row of a create is removed.
 Json store_outbox_cancel(db::Connection& db, std::int64_t id, Restore what, std::string_view person);
 
+// For a table that was copied from the attached database `schema`, whose outbox stays there. Its waiting changes are
+// undone in the copy: nothing would ever send them, and no run touches a row that waits.
+void undo_changes_waiting_in(db::Connection& db, std::string_view schema, std::string_view table);
+
 // For a table that becomes a stream's, or is imported. What still waits under its name was made on the rows of an
 // earlier table: a retry or a cancel of it would write into rows that it knows nothing of. The entries then read
 // "cancelled by <cause>".

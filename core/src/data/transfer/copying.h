@@ -23,7 +23,16 @@ enum class Merge {
     keep,     // by its key: the workspace's row stays
     append,   // the ids are automatic, so rows are the same when all their other values are
 };
+struct CatalogueTable {
+    const char* name;
+    Merge merge = Merge::replace;
+    const char* condition = "true";  // which rows of the file are taken; not for Merge::append
+};
 // Copies the columns that both sides have. Nothing happens where one of them lacks the table.
-void transfer_copy_table(db::Connection& db, const std::string& name, Merge merge);
+void transfer_copy_table(db::Connection& db, const CatalogueTable& table);
+
+// Makes the workspace's next runs get higher ids than the file's. A run takes the rows that carry its id for seen at
+// the provider, and the file's rows carry the ids of the file's runs.
+void skip_imported_run_ids(db::Connection& db);
 
 }  // namespace tavro

@@ -16,6 +16,7 @@
 #include "store/backups.h"
 #include "store/dependencies.h"
 #include "store/schema.h"
+#include "transfer/contents.h"
 #include "transfer/copying.h"
 
 namespace tavro {
@@ -27,24 +28,20 @@ using Names = std::vector<std::string>;
 // The file's definitions are SQL from outside. This time is ample for the largest file that the route takes.
 constexpr std::chrono::seconds kImportTime{900};
 
-constexpr const char* kWrongKey = "the transfer key does not open this file";
 constexpr const char* kNote =
     "connector secrets are not transferred: the administrator sets them again; connectors need a new dry run";
 
-struct CatalogueTable {
-    const char* name;
-    Merge merge = Merge::replace;
-};
-
-constexpr CatalogueTable kBeforeConnectors[] = {{"_tavro_tables"},
-                                                {"_tavro_columns"},
-                                                {"_tavro_matviews"},
-                                                {"_tavro_metrics"},
-                                                {"_tavro_metric_points", Merge::append},
-                                                {"_tavro_questions"},
-                                                {"_tavro_checks"},
-                                                {"_tavro_deps"},
-                                                {"_tavro_purged"}};
+// The conditions keep the file from describing an object that stays the workspace's own.
+constexpr CatalogueTable kBeforeConnectors[] = {
+    {"_tavro_tables"},
+    {"_tavro_columns", Merge::replace, "table_name IN (SELECT name FROM src._tavro_tables)"},
+    {"_tavro_matviews", Merge::replace, "name IN (SELECT name FROM src._tavro_tables WHERE kind='view')"},
+    {"_tavro_metrics"},
+    {"_tavro_metric_points", Merge::append},
+    {"_tavro_questions"},
+    {"_tavro_checks"},
+    {"_tavro_deps", Merge::replace, "kind NOT IN ('view','matview') OR object IN (SELECT name FROM src._tavro_tables)"},
+    {"_tavro_purged"}};
 
 // Storing a connector can delete watermarks, and adds the row of its version.
 constexpr CatalogueTable kAfterConnectors[] = {{"_tavro_connector_versions", Merge::keep},
@@ -63,32 +60,6 @@ Names names_from(db::Connection& db, std::string_view sql, const Args&... args) 
     for (auto& row : db.query(sql, args...)) names.push_back(row.text(0));
     return names;
 }
-
-// The names of the system's own tables and triggers are among those that no agent could give a table.
-void check_imported_name(std::string_view name) try {
-    constexpr std::string_view kActive = "_active";
-    // The generated view of a stream's table may be longer than a chosen name.
-    const auto chosen = name.ends_with(kActive) ? name.substr(0, name.size() - kActive.size()) : name;
-    sql::check_object_name(ascii_lower(chosen), "table");
-} catch (const Error&) {
-    refuse_imported_name(name);
-}
-
-// The names in the file's catalogue.
-struct Contents {
-    explicit Contents(db::Connection& db) {
-        // SQLite opens an empty file under any key.
-        if (!file_has_table(db, "_tavro_tables")) throw Error(kWrongKey);
-        for (auto& row : db.query("SELECT name, kind FROM src._tavro_tables ORDER BY kind DESC, name")) {
-            check_imported_name(row.view(0));
-            if (row.view(1) != "table" && row.view(1) != "view") refuse_imported_name(row.view(0));
-            (row.view(1) == "table" ? tables : views).push_back(row.text(0));
-            all.push_back(row.text(0));
-        }
-    }
-
-    Names all, tables, views;
-};
 
 // The workspace's own spellings of a name, in its catalogue and among its real tables and views.
 Names own_objects(db::Connection& db, const std::string& name) {
@@ -161,16 +132,17 @@ std::vector<ImportedConnector> file_connectors(db::Connection& db) {
 
 void copy_catalogue(db::Connection& db, const ConnectorImportSteps& steps) {
     forget_replaced_dependencies(db);
-    for (const auto& [name, merge] : kBeforeConnectors) transfer_copy_table(db, name, merge);
+    for (const auto& table : kBeforeConnectors) transfer_copy_table(db, table);
     for (const auto& connector : file_connectors(db)) steps.store_connector(db, connector);
-    for (const auto& [name, merge] : kAfterConnectors) transfer_copy_table(db, name, merge);
+    for (const auto& table : kAfterConnectors) transfer_copy_table(db, table);
     copy_metrics(db);
+    skip_imported_run_ids(db);
     // One side may have a table that the other has purged.
     db.run("DELETE FROM main._tavro_purged WHERE table_name IN (SELECT name FROM main._tavro_tables)");
 }
 
 // Gives the counts of the answer.
-Json copy_objects(db::Connection& db, const Contents& contents) {
+Json copy_objects(db::Connection& db, const TransferContents& contents) {
     std::int64_t rows = 0, views = 0, persisted = 0;
     for (const auto& table : contents.tables) rows += copy_table(db, table);
     for (const auto& view : contents.views) {
@@ -183,9 +155,7 @@ Json copy_objects(db::Connection& db, const Contents& contents) {
     return {{"tables", contents.tables.size()}, {"views", views}, {"rows", rows}, {"persisted_views", persisted}};
 }
 
-Json import_attached(db::Connection& db, bool overwrite, const ConnectorImportSteps& steps) {
-    const Contents contents(db);
-    if (!overwrite) refuse_clashes(db, contents.all);
+Json import_attached(db::Connection& db, const TransferContents& contents, const ConnectorImportSteps& steps) {
     const auto searches = searches_on(db, contents.tables);
     for (const auto& name : contents.all) free_name(db, name, steps);
     Json answer = copy_objects(db, contents);
@@ -193,6 +163,7 @@ Json import_attached(db::Connection& db, bool overwrite, const ConnectorImportSt
     // The triggers come last, so that the copied rows write no history.
     for (const auto& table : contents.tables) create_history_triggers(db, table);
     for (const auto& search : searches) resume_search(db, search);
+    for (const auto& table : contents.tables) steps.settle_table(db, table);
     answer["note"] = kNote;
     return answer;
 }
@@ -202,7 +173,7 @@ AttachedFile attach_source(db::Connection& db, const TransferFile& file) try {
 } catch (const db::Error& error) {
     // Under a wrong key the first page fails its check like a damaged one.
     const bool unreadable = error.primary_code() == SQLITE_NOTADB || error.primary_code() == SQLITE_CORRUPT;
-    throw Error(unreadable ? kWrongKey : "import: " + error.message());
+    throw Error(unreadable ? kWrongTransferKey : "import: " + error.message());
 }
 
 // A statement keeps a copy of each page that it overwrites, so the drop of a table would hold all of it in memory. A
@@ -216,27 +187,30 @@ db::Transaction begin_large_transaction(db::Connection& db) {
     return db::Transaction(db, "PRAGMA temp_store=FILE; BEGIN IMMEDIATE");
 }
 
-Json import_in_transaction(db::Connection& db, bool overwrite, const ConnectorImportSteps& steps) try {
-    auto transaction = begin_large_transaction(db);
-    Json answer = db::within_limits(db, kImportTime, [&] { return import_attached(db, overwrite, steps); });
-    transaction.commit();
-    return answer;
+// SQLite's usual text for a damaged page would blame the workspace.
+template <typename Body>
+auto reading_file(db::Connection& db, Body&& body) try {
+    return db::within_limits(db, kImportTime, body);
 } catch (const db::Error& error) {
-    // The usual text would blame the workspace, whose tables the backup has just read.
     if (error.primary_code() == SQLITE_CORRUPT) throw Error("import: the file is damaged: export the space again");
     throw;
 }
 
 }  // namespace
 
-void refuse_imported_name(std::string_view name) { throw Error(fmt::format("import: '{}' cannot be imported", name)); }
-
 Json store_import_transfer(Store& store, const TransferFile& file, bool overwrite, const ConnectorImportSteps& steps) {
     WriterLock writer(store, "system");
     auto& db = writer.db();
-    backup_held_writer(store, db, "before-import");
     const auto source = attach_source(db, file);
-    return import_in_transaction(db, overwrite, steps);
+    const auto contents = reading_file(db, [&] { return checked_transfer_contents(db); });
+    if (!overwrite) refuse_clashes(db, contents.all);
+    // Nothing ever deletes this kind of backup, so each mistyped key would otherwise cost the disk a whole copy.
+    backup_held_writer(store, db, "before-import");
+
+    auto transaction = begin_large_transaction(db);
+    Json answer = reading_file(db, [&] { return import_attached(db, contents, steps); });
+    transaction.commit();
+    return answer;
 }
 
 }  // namespace tavro

@@ -3,7 +3,6 @@
 #include <cstdint>
 #include <functional>
 #include <string>
-#include <string_view>
 
 #include "base/json.h"
 #include "transfer/export.h"
@@ -18,21 +17,20 @@ struct ImportedConnector {
     std::string description;
 };
 
-// What an import leaves to the code that keeps connectors. Both steps run in its transaction.
+// What an import leaves to the code that keeps connectors. The steps run in its transaction.
 struct ConnectorImportSteps {
     // Called for each name that the file's tables and views take, while the workspace's connectors are still its own.
     std::function<void(db::Connection&, const std::string& table)> forget_earlier_table;
     // Called for each connector, once the tables have arrived.
     std::function<void(db::Connection&, const ImportedConnector&)> store_connector;
+    // Called last for each of the file's tables, whose history is recorded again by then.
+    std::function<void(db::Connection&, const std::string& table)> settle_table;
 };
 
 // Takes the tables, views, definitions, connectors and history of a transfer file into the workspace: all or nothing,
-// after a "before-import" backup. People, policies, audit entries and secrets are not taken. A name that exists
-// already is refused, unless `overwrite` lets the file's object replace it. The active policies need a new check
-// afterwards. Gives {tables, views, rows, persisted_views, note}.
+// after a "before-import" backup, which a file that is refused at sight does not cost. People, policies, audit entries
+// and secrets are not taken. A name that exists already is refused, unless `overwrite` lets the file's object replace
+// it. The active policies need a new check afterwards. Gives {tables, views, rows, persisted_views, note}.
 Json store_import_transfer(Store& store, const TransferFile& file, bool overwrite, const ConnectorImportSteps& steps);
-
-// "import: '<name>' cannot be imported"
-[[noreturn]] void refuse_imported_name(std::string_view name);
 
 }  // namespace tavro

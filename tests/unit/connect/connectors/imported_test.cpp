@@ -10,6 +10,7 @@
 #include "defs/views.h"
 #include "hub/browser_hub.h"
 #include "meaning/definitions.h"
+#include "store/backups.h"
 #include "support/connector_spec.h"
 
 namespace tavro::test {
@@ -125,6 +126,16 @@ TEST_F(Import, AFileThatWasTamperedWithChangesNothing) {
         {"INSERT INTO _tavro_connectors(name) VALUES('../x')", "import: '../x' cannot be imported"},
         {"PRAGMA writable_schema=ON; UPDATE sqlite_master SET sql=sql||'; DROP TABLE _tavro_people' WHERE name='a'",
          "database: Multiple statements provided"},
+        // SQLite skips the second definition of a name when it loads the file, and so never judges it.
+        {entry("loot", "table") +
+             "CREATE TABLE LOOT(vals); PRAGMA writable_schema=ON; INSERT INTO sqlite_master VALUES('table','loot',"
+             "'loot',2,'CREATE TABLE IF NOT EXISTS loot AS SELECT vals FROM _tavro_connector_secrets')",
+         "import: 'loot' cannot be imported"},
+        {entry("anchor", "table") + "CREATE TABLE anchor(email REFERENCES _tavro_people)",
+         "import: 'anchor' cannot be imported"},
+        {entry("copier", "table") + "CREATE TABLE copier(id, copy DEFAULT (SQLCIPHER_EXPORT('temp')))",
+         "import: 'copier' cannot be imported"},
+        {"CREATE INDEX _tavro_mv_later ON a(given)", "import: '_tavro_mv_later' cannot be imported"},
     };
     for (const auto& [tampering, error] : cases) {
         Space forged;
@@ -134,6 +145,19 @@ TEST_F(Import, AFileThatWasTamperedWithChangesNothing) {
         EXPECT_EQ(error_of([&] { import_transfer_with_connectors(live, target, file, true); }), error);
         EXPECT_EQ(column(target, "SELECT sql FROM sqlite_master"), schema) << error;
     }
+}
+
+TEST_F(Import, TheFileDescribesOnlyItsOwnObjects) {
+    define_view(target, "own", "SELECT old FROM _tavro_history", true);
+    execute(source, R"(INSERT INTO _tavro_matviews(name,sql) VALUES('own','SELECT 1');
+        INSERT INTO _tavro_columns(table_name,name,description) VALUES('own','old','forged');
+        INSERT INTO _tavro_deps VALUES('own','matview','_tavro_history',0))");
+    const std::string description =
+        "SELECT sql FROM _tavro_matviews UNION ALL SELECT description FROM _tavro_columns "
+        "UNION ALL SELECT optional FROM _tavro_deps";
+    const auto before = column(target, description);
+    move(false);
+    EXPECT_EQ(column(target, description), before);
 }
 
 TEST_F(Import, ADamagedPageEndsItAndLeavesTheWorkspaceWritable) {
@@ -156,6 +180,34 @@ TEST_F(Import, NothingIsImportedWithoutItsBackup) {
     write_file(target.folder.path() / "backups", "not a folder");
     EXPECT_THAT(refusal(), StartsWith("backup folder: "));
     EXPECT_EQ(column(target, "SELECT name FROM _tavro_tables"), "");
+}
+
+TEST_F(Import, ARefusedFileCostsNoBackup) {
+    define_table(source, "a", "given");
+    define_table(target, "a", "own");
+    EXPECT_THAT(refusal(false), StartsWith("these tables already exist"));
+    EXPECT_EQ(error_of([&] {
+                  import_transfer_with_connectors(live, target, {file.path, std::string(64, '0')}, true);
+              }),
+              "the transfer key does not open this file");
+    EXPECT_FALSE(store_last_backup(target));
+    move();
+    EXPECT_THAT(store_last_backup(target).value().name, StartsWith("before-import-"));
+}
+
+TEST_F(Import, AChangeThatWaitsInTheSourceIsUndoneSoThatItsRowFollowsTheProvider) {
+    store_connector(source, "shop", connector_spec("https://a.example"));
+    execute(source, R"(
+        INSERT INTO items(_source_id,name,_sync_state) VALUES('1','edited','pending_update'), ('2','mine','conflict'),
+            ('3','sent','synced'), ('pending:4','new','pending_create');
+        INSERT INTO _tavro_outbox(table_name,op,row_key,status,payload,idempotency_key)
+        SELECT 'items', column1, json_array(column2,'default'), column3, '{"changes":{"name":{"old":"was"}}}', 'k'
+        FROM (VALUES('update','1','sending'), ('update','2','failed'), ('update','3','done'),
+            ('create','pending:4','queued')))");
+    move();
+    EXPECT_EQ(column(target, "SELECT name||':'||_sync_state FROM items ORDER BY _source_id"),
+              "was:synced was:synced sent:synced");
+    EXPECT_EQ(column(target, "SELECT id FROM _tavro_outbox"), "");
 }
 
 TEST_F(Import, AConnectorInheritsNothingThatWasMeantForAnother) {

@@ -102,6 +102,16 @@ Timing repeat(int times, const std::function<void()>& body) {
     return timed(body, [&](std::size_t done) { return done < static_cast<std::size_t>(times); });
 }
 
+Timing collect(int times, const std::function<std::chrono::steady_clock::duration()>& measure) {
+    Timing timing;
+    for (int i = 0; i < times; ++i) {
+        timing.milliseconds.push_back(std::chrono::duration<double, std::milli>(measure()).count());
+        timing.seconds += timing.milliseconds.back() / 1000;
+    }
+    std::ranges::sort(timing.milliseconds);
+    return timing;
+}
+
 Timing load(int port, const std::string& request, int connections, std::chrono::milliseconds duration) {
     Timing all;
     std::mutex mutex;

@@ -20,6 +20,9 @@ struct Timing {
 Timing repeat(std::chrono::milliseconds duration, const std::function<void()>& body);
 Timing repeat(int times, const std::function<void()>& body);
 
+// For a measure that times only a part of what it does.
+Timing collect(int times, const std::function<std::chrono::steady_clock::duration()>& measure);
+
 // Sends the request over so many connections at once, each answer awaited before the next request. Fails on any answer
 // that is not 200, and on a tool's refusal.
 Timing load(int port, const std::string& request, int connections, std::chrono::milliseconds duration);

@@ -8,6 +8,7 @@
 namespace tavro::bench {
 
 void measure_agents();
+void measure_builder();
 void measure_client();
 void measure_companions();
 void measure_definitions();
@@ -61,6 +62,7 @@ constexpr Subject kSubjects[] = {
     {"companions", measure_companions},
     {"runs", measure_runs},
     {"remote", measure_remote_servers},
+    {"builder", measure_builder},
     {"packages", measure_packages},
     {"window", measure_window},
 };

@@ -16,17 +16,6 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-// For a measure that times only a part of what it does.
-Timing collect(int times, const std::function<Clock::duration()>& measure) {
-    Timing timing;
-    for (int i = 0; i < times; ++i) {
-        timing.milliseconds.push_back(std::chrono::duration<double, std::milli>(measure()).count());
-        timing.seconds += timing.milliseconds.back() / 1000;
-    }
-    std::ranges::sort(timing.milliseconds);
-    return timing;
-}
-
 Timing websocket_round_trips() {
     test::Peer peer(test::Reply::websocket([](auto& socket, const auto& text) { return socket.send(text); }));
     test::SocketCaller caller;

@@ -1,0 +1,418 @@
+#include <gmock/gmock.h>
+
+#include <future>
+
+#include "base/text.h"
+#include "builder/overview.h"
+#include "mcp/dispatcher.h"
+#include "support/connector_spec.h"
+#include "support/eventually.h"
+#include "support/peer.h"
+#include "support/server_state.h"
+#include "support/variable.h"
+
+namespace tavro {
+namespace {
+
+using namespace std::chrono_literals;
+using test::changed;
+using testing::EndsWith;
+using testing::HasSubstr;
+using testing::Not;
+using testing::StartsWith;
+using Texts = std::vector<std::string>;
+
+struct Case {
+    std::string given;
+    std::string refusal;  // its beginning
+};
+
+constexpr const char* kMethod =
+    R"({"kind":"token","label":" App token ","how_to_get_url":"https://docs.example/t","how_to_get_summary":"Click."})";
+
+// Ana's agent builds the connector "crm" with her. Every answer is JSON, and a refusal is a text.
+struct Builder : testing::Test {
+    test::Variable local_addresses{"TAVRO_ALLOW_LOCAL", "1"}, short_waits{"TAVRO_BUILDER_WAIT_MS", "1"};
+    test::Peer provider{test::Reply::json(*parse_json(R"([{"id":1,"name":"Ada"}])"))};
+    test::Server server;
+    ToolDispatcher dispatcher{server};
+    Store& store = server.state.registry.default_store();
+    Json id;
+
+    Builder() { server.state.default_rights = {"read", "write", "schema"}; }
+
+    Json tool(const std::string& name, const Json& arguments, const char* person = "ana@example.com") {
+        const auto outcome = dispatcher.run(
+            {.workspace = "default", .identity = person, .client = "chat", .tool = name, .arguments = arguments});
+        return outcome.refusal ? Json(*outcome.refusal) : outcome.answer;
+    }
+    Json open(std::string_view changes = "{}") {
+        auto answer = tool("connector_builder_open", changed({{"name", "Crm"}, {"domain", "crm.localhost"}}, changes));
+        if (answer.is_object()) id = answer["session"];
+        return answer;
+    }
+    Json step(std::string_view more = "{}") { return tool("connector_builder_step", changed({{"session", id}}, more)); }
+    Json app(std::string_view more = "{}") { return tool("connector_builder_app", changed({{"session", id}}, more)); }
+    Json act(const Json& action) { return tool("connector_builder_step", {{"session", id}, {"do", action}}); }
+    Json report(const std::string& kind, const std::string& result) {
+        return step(R"({"report":{"kind":")" + kind + R"(","result":)" + result + "}}");
+    }
+    Json report_built(const std::string& entity) {
+        return report("entity", json_text({{"entity", entity}, {"status", "done"}, {"stream", entity}}));
+    }
+
+    void reach_auth_choice(std::string_view opening = "{}") {
+        open(opening);
+        report("docs", R"({"docs_url":"https://docs.example"})");
+        report("auth_methods", R"({"methods":[)" + std::string(kMethod) + "]}");
+    }
+    Json choose_sign_in() { return app(R"({"op":"answer","step":"auth","index":0})"); }
+    void reach_build(const std::string& entity = "deals", std::string_view opening = "{}") {
+        reach_auth_choice(opening);
+        choose_sign_in();
+        report("entities", json_text({{"entities", Json::array({{{"name", entity}}})}}));
+        app(json_text({{"op", "answer"}, {"step", "entities"}, {"names", {entity}}}));
+    }
+    static Json stream(const std::string& name, std::string_view changes = "{}") {
+        auto spec = test::stream_spec(name, R"({"batching":{"strategy":"list_page"}})");
+        spec["target_table"] = "crm_" + name;
+        return changed(spec, changes);
+    }
+    Json define(const Json& stream, std::string_view changes = "{}") {
+        return act({{"op", "define"},
+                    {"spec", changed({{"base_url", provider.url()}, {"streams", Json::array({stream})}}, changes)}});
+    }
+
+    std::string stored(const std::string& sql) { return store_reader(store)->find<std::string>(sql).value_or(""); }
+    std::string row() { return stored("SELECT state || polls || docs_url FROM _tavro_builder"); }
+    void write(const std::string& sql) {
+        with_writer(store, "system", [&](db::Connection& db) { db.batch(sql); });
+    }
+    void expect_refused_reports(const std::string& kind, const std::vector<Case>& cases) {
+        const auto before = row();
+        for (const auto& [result, refusal] : cases)
+            EXPECT_THAT(text_or_empty(report(kind, result)), StartsWith(refusal)) << result;
+        EXPECT_EQ(row(), before);
+    }
+    Json overview() { return connectors_overview_with_builds(server.state.providers.connectors.tokens, store); }
+};
+
+std::string instructions(const Json& step) { return JsonView(step)["task"].text("instructions"); }
+
+TEST_F(Builder, LeadsFromTheDocumentationToACheckedConnector) {
+    const auto opened = open(R"({"wanted":[" Deal ","",3]})");
+    EXPECT_EQ(opened["title"], "Creating the connector for Crm");
+    EXPECT_THAT(instructions(opened), StartsWith("Tool: Crm (main website crm.localhost). You are building"));
+    EXPECT_THAT(
+        instructions(
+            report("docs", R"({"docs_url":" https://d.example/${name} ","api_base_url":"https://a.example"})")),
+        HasSubstr("read: https://d.example/${name} (the latest version; follow its links to the pages you need); the "
+                  "API answers at https://a.example. Connector name to use: 'crm'."));
+    EXPECT_EQ(report("auth_methods", R"({"methods":[)" + std::string(kMethod) + "]}")["waiting_for"],
+              "the person to choose how to authenticate");
+    EXPECT_EQ(app()["claude_idle_s"], nullptr);
+    EXPECT_TRUE(choose_sign_in()["claude_idle_s"].is_number_integer());
+    EXPECT_THAT(instructions(step()), EndsWith("page). The person already said they want: Deal. Include them first."));
+
+    report("entities", R"({"entities":[{"name":"Deals","docs_url":"http://d.example"},{"name":"Line Items"}]})");
+    EXPECT_EQ(json_text(app()["entities"][0]), R"({"name":"deals","label":"deals","description":"","docs_url":null})");
+    EXPECT_EQ(json_text(app()["preselected"]), R"(["deals"])");
+    const auto chosen = app(R"({"op":"answer","step":"entities","names":["deals","x",1,"line_items","deals"]})");
+    EXPECT_EQ(json_text(chosen["queue"]), R"(["deals","line_items"])");
+    EXPECT_EQ(chosen["status_line"], "Working on deals");
+    EXPECT_THAT(instructions(step()), HasSubstr("the person chose 'App token' = auth {kind:'bearer'"));
+
+    const auto defined = define(stream("deals"), R"({"auth_check":{"path":"/me"},
+        "auth":{"kind":"basic","user_secret":"user","password_secret":"pin"},
+        "secrets":[{"name":"user"},{"name":"pin","label":"PIN"}]})");
+    EXPECT_THAT(JsonView(defined).text("reminder"), StartsWith("You are on the task \"entity\": act again")) << defined;
+    EXPECT_THAT(instructions(report_built("deals")), HasSubstr("'crm' exists: add this stream"));
+    EXPECT_EQ(app(R"({"op":"secrets","values":{"pin":"1"}})"), "the secrets are asked once the streams are built");
+    EXPECT_EQ(report("entity", R"({"entity":"line_items","status":"failed"})")["waiting_for"],
+              "the person to type the secrets in the screen");
+
+    const auto half = app(R"({"op":"secrets","values":{"pin":" omicron "}})");
+    EXPECT_EQ(half["phase"], "secrets");
+    EXPECT_EQ(json_text(half["slots"][1]),
+              R"({"name":"pin","label":"PIN","secret":true,"filled":true,"help_url":"https://docs.example/t"})");
+    EXPECT_EQ(half["slots"][0]["secret"], false);
+    EXPECT_EQ(app(R"({"op":"secrets","values":{"user":"ana"}})")["phase"], "verify");
+
+    EXPECT_THAT(instructions(step()), HasSubstr("For each stream built (deals), run"));
+    act({{"op", "call"}, {"method", "DELETE"}, {"path", "/deals"}});
+    act({{"op", "run"}, {"stream", "deals"}, {"dry_run", false}});
+    ASSERT_EQ(provider.requests().size(), 2);
+    EXPECT_EQ(provider.requests()[0].method, "GET");
+    EXPECT_EQ(provider.requests()[1].header("authorization"), "Basic " + base64("ana:omicron"));
+    EXPECT_EQ(stored("SELECT count(*) FROM crm_deals"), "0");
+    const auto failed = report("verify", R"({"status":"failed"})");
+    EXPECT_THAT(text_or_empty(failed["message"]), StartsWith("The check failed"));
+    EXPECT_EQ(failed["task"]["kind"], "verify");
+    EXPECT_THAT(json_text(report("verify", R"({"status":"ok"})")),
+                HasSubstr(R"("status":"done","message":"The connector is built and checked.)"));
+    EXPECT_EQ(act({{"op", "guide"}}), "the session is over");
+
+    EXPECT_EQ(app()["steps"][5]["state"], "done");
+    EXPECT_THAT(json_text(app()) + row() + stored("SELECT group_concat(summary) FROM _tavro_audit"),
+                Not(HasSubstr("omicron")));
+    EXPECT_EQ(stored("SELECT group_concat(summary, '|') FROM _tavro_audit WHERE tool LIKE 'connector_builder%'"),
+              "crm create|crm auth|crm entities|crm (1 value(s), via the screen)|crm (1 value(s), via the screen)");
+}
+
+TEST_F(Builder, OpensOnlyWhatIsWellNamed) {
+    tool("connector_define", {{"name", "taken"}, {"spec", test::connector_spec()}});
+    for (const auto& [arguments, refusal] : std::vector<Case>{
+             {R"({"name":" x ","domain":""})", "`name`: the exact name"},
+             {R"({"domain":"crm.localhost/api"})", "`domain`: the main website"},
+             {R"({"domain":"10.0.0.1"})", "`domain`: the main website"},
+             {R"({"mode":"Create"})", "`mode` is create or modify"},
+             {R"({"source":"web"})", "`source` is api"},
+             {R"({"source":"site","mode":"modify"})", "`source` site creates a connector"},
+             {R"({"connector":"My-crm"})", "`connector`: a-z, 0-9 and _"},
+             {json_text({{"connector", std::string(41, 'a')}}), "`connector`: a-z, 0-9 and _"},
+             {R"({"name":"Taken"})", "a connector named 'taken' already exists"},
+             {R"({"mode":"modify"})", "`connector`: the name of the connector to modify"},
+             {R"({"mode":"modify","connector":"Taken"})", "unknown connector 'Taken'"},
+         })
+        EXPECT_THAT(text_or_empty(open(arguments)), StartsWith(refusal)) << arguments;
+    EXPECT_EQ(row(), "");
+
+    for (const auto& [name, connector] :
+         std::vector<std::pair<std::string, std::string>>{{"My Tool 2.0", "my_tool_2_0"},
+                                                          {"42 Things", "c_42_things"},
+                                                          {"Ünïcode", "n_code"},
+                                                          {"!!", "c_"},
+                                                          {std::string(60, 'A'), std::string(40, 'a')}})
+        EXPECT_EQ(open(json_text({{"name", name}}))["connector"], connector);
+    open(R"({"domain":" HTTPS://Crm.localhost// "})");
+    EXPECT_EQ(app()["domain"], "crm.localhost");
+}
+
+TEST_F(Builder, ASessionIsItsCreatorsAlone) {
+    open();
+    person_set(store, "cy@example.com", Texts{"read"}, {});
+    for (const char* name : {"connector_builder_step", "connector_builder_app"}) {
+        EXPECT_EQ(tool(name, {{"session", id}}, "bob@example.com"), "this builder session belongs to another person");
+        EXPECT_THAT(text_or_empty(tool(name, nullptr, "cy@example.com")), StartsWith("right 'schema' missing"));
+        EXPECT_EQ(tool(name, {{"session", 7}}), "no builder session '': `connector_builder_open` starts one");
+    }
+}
+
+TEST_F(Builder, RefusesBadResearchByItsFieldAndChangesNothing) {
+    open();
+    EXPECT_EQ(report("entity", "{}")["message"],
+              "That report was not expected now (the task is 'docs'): nothing changed.");
+    const std::string docs = "result.docs_url: the address of the LATEST official documentation of the API (https): ";
+    expect_refused_reports("docs", {{"[]", docs + "not a valid address"},
+                                    {R"({"docs_url":"http://d.example"})", docs + "must be https"},
+                                    {R"({"docs_url":"https://d.example:8443"})", docs + "the host must be a DNS name"},
+                                    {R"({"docs_url":"https://d.example","api_base_url":"https://10.0.0.1"})",
+                                     "result.api_base_url: where the API answers"}});
+    report("docs", R"({"docs_url":"https://d.example","api_base_url":" "})");
+
+    const auto second = [](std::string_view changes) {
+        return json_text({{"methods", Json::array({*parse_json(kMethod), changed(*parse_json(kMethod), changes)})}});
+    };
+    expect_refused_reports(
+        "auth_methods",
+        {{R"({"methods":{"kind":"token"}})", "result.methods: 1 to 8 entries"},
+         {json_text({{"methods", Json(9, *parse_json(kMethod))}}), "result.methods: 1 to 8 entries"},
+         {second("7"), "result.methods[1].kind '': one of token, api_key, basic, login_password, oauth2_client_"},
+         {second(R"({"label":" "})"), "result.methods[1].label: "},
+         {second(R"({"how_to_get_url":"javascript://a.example/"})"), "result.methods[1].how_to_get_url: "},
+         {second(json_text({{"how_to_get_summary", std::string(401, 'x')}})), "result.methods[1].how_to_get_summary"}});
+    report("auth_methods", second("{}"));
+
+    EXPECT_EQ(app(R"({"op":"answer","step":"entities"})"), "nothing to answer now");
+    for (const std::string index : {"-1", "0.5", "\"0\"", "2", "18446744073709551615"}) {
+        EXPECT_EQ(app(R"({"op":"answer","step":"auth","index":)" + index + "}"),
+                  "`index`: one of the listed ways to authenticate");
+    }
+    choose_sign_in();
+    expect_refused_reports("entities", {{R"({"entities":[]})", "result.entities: 1 to 60 entries"},
+                                        {R"({"entities":[{"name":"a"},{"name":"2nd"}]})", "result.entities[1].name: "},
+                                        {R"({"entities":["deals"]})", "result.entities[0].name: "}});
+    report("entities", R"({"entities":[{"name":"deals"}]})");
+    EXPECT_EQ(app(R"({"op":"answer","step":"entities","names":["leads"]})"),
+              "`names`: at least one of the listed entities");
+}
+
+TEST_F(Builder, TakesOnlyAStreamThatFollowsTheApisModel) {
+    reach_build();
+    const std::string done = R"({"entity":"deals","status":"done","stream":"deals"})";
+    expect_refused_reports("entity", {{R"({"entity":"leads"})", "result.entity must be 'deals'"},
+                                      {R"({"entity":"deals","status":"ok"})", "result.status: done or failed"},
+                                      {done, "the connector 'crm' does not exist yet"}});
+    define(stream("leads"));
+    expect_refused_reports(
+        "entity", {{done, "the connector 'crm' has no stream 'deals'"},
+                   {R"({"entity":"deals","status":"done","stream":"leads"})", "the stream must be named 'deals'"}});
+    for (const auto& [changes, refusal] : std::vector<Case>{
+             {R"({"target_table":"deals"})", "the target_table must be 'crm_deals' (<connector>_<object as the API"},
+             {R"({"batching":null})", "the stream 'deals' must declare how it gets many records per call"},
+             {R"({"mapping":{"first_name":"properties.firstname","city":"address.City","a_b":"a.b"}})",
+              "every column must be named as the API names the property it comes from: 'first_name' (from "
+              "'properties.firstname') should be 'firstname' or 'properties_firstname'. Fix"}}) {
+        ASSERT_TRUE(act({{"op", "stream_set"}, {"stream", stream("deals", changes)}}).is_object()) << changes;
+        expect_refused_reports("entity", {{done, refusal}});
+        act({{"op", "stream_remove"}, {"stream", "deals"}});
+    }
+
+    // With nothing built, the person chooses again.
+    EXPECT_EQ(report("entity", R"({"entity":"deals","status":"failed"})")["waiting_for"],
+              "the person to choose what to bring in");
+}
+
+TEST_F(Builder, LongNamesGetATableThatCanExist) {
+    const std::string connector(30, 'c'), entity(30, 'e'), table = connector + "_" + std::string(10, 'e');
+    reach_build(entity, json_text({{"connector", connector}}));
+    EXPECT_EQ(step()["task"]["report"]["result"]["table"], table);
+    define(stream(entity, json_text({{"target_table", table}})));
+    EXPECT_EQ(report_built(entity)["task"]["kind"], "verify");
+}
+
+TEST_F(Builder, ACheckRefusesAStreamThatReadsOneByOne) {
+    reach_build();
+    const auto slow = stream(
+        "deals", R"({"code":"function run(ctx) { for (const id of [1, 2]) { ctx.http.get('/d'); ctx.emit({id}) } }"})");
+    define(slow);
+    report_built("deals");
+    act({{"op", "run"}, {"stream", "deals"}});
+    EXPECT_THAT(text_or_empty(report("verify", R"({"status":"ok"})")),
+                StartsWith("batch first: deals: 2 calls for 2 record(s). These streams"));
+    EXPECT_EQ(app()["entity_status"]["deals"]["efficiency"]["verdict"], "unit");
+    EXPECT_EQ(app()["verify"], nullptr);
+
+    act({{"op", "stream_set"}, {"stream", changed(slow, R"({"batching":{"strategy":"per_record","why":"no list"}})")}});
+    EXPECT_EQ(report("verify", R"({"status":"partial"})")["status"], "done");
+}
+
+TEST_F(Builder, AllowsEachOpInItsPhases) {
+    reach_auth_choice();
+    EXPECT_THAT(text_or_empty(act({{"op", "guide"}})["reminder"]), StartsWith("You are on the task null: "));
+    EXPECT_THAT(text_or_empty(define(stream("deals"))), EndsWith("is built (the task is 'waiting for the person')"));
+    reach_build();
+    for (const auto& [action, refusal] : std::vector<Case>{
+             {"{}", "`do` needs an `op`: guide | scaffold"},
+             {R"({"op":"Run"})", "unknown op 'Run': guide | scaffold"},
+             {R"({"op":"guide","topic":"publish"})", "`topic`: connectors | modeling | sealed | sync | writes"},
+             {R"({"op":"run"})",
+              "`run` is not available now: a dry run needs the access the person types in the screen (the task is "
+              "'entity')"},
+             {R"({"op":"call"})", "`call` is not available now"},
+             {R"({"op":"site_try"})", "`site_try` is not available now"},
+             {R"({"op":"define","spec":{"auth":{"kind":"mcp_oauth"}}})", "auth.kind mcp_oauth is made by the person"},
+             {R"({"op":"define","spec":{"auth":{"kind":"bearer"}}})", "the spec needs `auth_check: {path, query?"},
+         })
+        EXPECT_THAT(text_or_empty(act(*parse_json(action))), StartsWith(refusal)) << action;
+    EXPECT_EQ(app(R"({"op":"State"})"),
+              "unknown op 'State' (state, answer, secrets, open_browser, install_extension, learn_start)");
+    for (const std::string op : {"open_browser", "install_extension", "learn_start"})
+        EXPECT_THAT(text_or_empty(app(json_text({{"op", op}}))), testing::ContainsRegex("first step|browser is ready"));
+}
+
+TEST_F(Builder, ChangesAConnectorWithoutItsSignInOrItsDefinition) {
+    tool("connector_define", {{"name", "crm"}, {"spec", test::connector_spec()}});
+    EXPECT_THAT(instructions(open(R"({"mode":"modify","connector":"crm"})")),
+                EndsWith("screen. The connector 'crm' exists and is being modified: its documentation address was not "
+                         "recorded."));
+    EXPECT_THAT(text_or_empty(define(stream("deals"))), StartsWith("the connector 'crm' exists: add or replace one"));
+    EXPECT_THAT(instructions(report("docs", R"({"docs_url":"https://d.example"})")),
+                EndsWith("(its reference page). Already built, do not list them again: items."));
+    EXPECT_EQ(app()["auth_choice"]["kind"], "(unchanged)");
+}
+
+TEST_F(Builder, HasThePoliciesCheckedAgainstItsTables) {
+    write(R"(INSERT INTO _tavro_policies(name,kind,principal,active_version) VALUES('p','team','North',1);
+        INSERT INTO _tavro_policy_versions(name,version,text,spec,status,snapshot)
+            VALUES('p',1,'','{"tables":{}}','active','{}'))");
+    reach_build();
+    const auto subjects = [&] { return stored("SELECT group_concat(subject) FROM _tavro_tasks"); };
+    define(stream("deals"));
+    EXPECT_THAT(subjects(), HasSubstr("crm_deals"));
+    act({{"op", "stream_set"}, {"stream", stream("leads")}});
+    EXPECT_THAT(subjects(), HasSubstr("crm_leads"));
+}
+
+TEST_F(Builder, TheSixthEmptyWaitPausesAndTheNextCallResumes) {
+    reach_auth_choice();
+    for (int wait = 2; wait <= 5; ++wait) {
+        EXPECT_THAT(json_text(step()),
+                    HasSubstr(json_text(id) + R"(,"message":"The person has not answered yet (wait )" +
+                              std::to_string(wait) + " of 6)."));
+    }
+    EXPECT_EQ(step()["status"], "paused");
+    act({{"op", "run"}});
+    EXPECT_EQ(app()["paused"], true);
+    EXPECT_EQ(json_text(overview()["connectors"][0]["building"]), R"({"phase":"auth_choice","paused":true})");
+    EXPECT_THAT(text_or_empty(step()["message"]), HasSubstr("(wait 1 of 6)"));
+    EXPECT_EQ(app()["paused"], false);
+}
+
+TEST_F(Builder, AnEndlessWaitEndsWithTheAnswerOrTheServer) {
+    reach_auth_choice();
+    const test::Variable endless("TAVRO_BUILDER_WAIT_MS", "18446744073709551615");
+    auto waiting = std::async(std::launch::async, [&] { return step(); });
+    EXPECT_EQ(waiting.wait_for(100ms), std::future_status::timeout);
+    choose_sign_in();
+    EXPECT_EQ(waiting.get()["task"]["kind"], "entities");
+
+    waiting = std::async(std::launch::async, [&] { return report("entities", R"({"entities":[{"name":"a"}]})"); });
+    ASSERT_TRUE(test::eventually([&] { return app()["phase"] == "entity_choice"; }));
+    server.state.stop.raise();
+    EXPECT_EQ(waiting.get()["status"], "waiting");
+}
+
+TEST_F(Builder, AWaitThatEndsDoesNotUndoAChoiceOfTheLastMoment) {
+    reach_auth_choice();
+    std::future<Json> waiting;
+    with_writer(store, "system", [&](db::Connection& db) {
+        // The wait ends meanwhile, and needs the writer to be counted.
+        waiting = std::async(std::launch::async, [&] { return step(); });
+        EXPECT_EQ(waiting.wait_for(300ms), std::future_status::timeout);
+        db.batch("UPDATE _tavro_builder SET state=json_set(state, '$.phase', 'entities')");
+    });
+    EXPECT_EQ(waiting.get()["task"]["kind"], "entities");
+    EXPECT_EQ(app()["phase"], "entities");
+}
+
+TEST_F(Builder, ADamagedStateReadsAsEmpty) {
+    open();
+    for (const std::string state : {"{", "[1]"}) {
+        write("UPDATE _tavro_builder SET state='" + state + "'");
+        EXPECT_EQ(app()["phase"], "");
+        EXPECT_THAT(text_or_empty(act({{"op", "call"}})), StartsWith("`call` is not available now"));
+        EXPECT_EQ(report("", "{}")["waiting_for"], "the person");
+    }
+}
+
+TEST_F(Builder, TheLogKeepsItsLastThirtyLines) {
+    reach_build();
+    define(stream("deals"));
+    report_built("deals");
+    for (int i = 0; i < 30; ++i) report("verify", R"({"status":"failed"})");
+    EXPECT_EQ(app()["log"], Json(30, "Check: failed"));
+}
+
+TEST_F(Builder, TheOverviewShowsWhatIsBeingBuilt) {
+    tool("connector_define", {{"name", "shop"}, {"spec", test::connector_spec()}});
+    open(R"({"name":"Old"})");
+    write("UPDATE _tavro_builder SET created_at=datetime('now','-4 days')");
+    open();
+    EXPECT_EQ(json_text(overview()["connectors"][0]),
+              R"({"name":"crm","label":"Crm","version":null,"connected":false,"host":"crm.localhost","docs_host":null,)"
+              R"("phase":"docs","paused":false,"building":{"phase":"docs","paused":false}})");
+    EXPECT_FALSE(overview()["connectors"][1].contains("building"));
+
+    reach_build();
+    define(stream("deals"));
+    EXPECT_EQ(overview()["connectors"].size(), 2);
+    EXPECT_EQ(overview()["connectors"][0]["version"], 1);
+    EXPECT_EQ(overview()["connectors"][0]["phase"], "build");
+    report_built("deals");
+    report("verify", R"({"status":"ok"})");
+    EXPECT_FALSE(overview()["connectors"][0].contains("building"));
+}
+
+}  // namespace
+}  // namespace tavro

@@ -41,9 +41,8 @@ setTimeout(function () {
 
 constexpr std::string_view kOwnTile = R"(<div class="tile m" aria-hidden="true"><svg viewBox="0 0 40 40">
 <rect width="40" height="40" rx="10.3704" fill="#5e4dff"/>
-<rect x="8.75" y="9.4" width="22.5" height="6.25" rx="2.2" fill="#fff"/>
-<rect x="16.55" y="17.2" width="6.9" height="6.25" rx="2.2" fill="#fff" opacity=".85"/>
-<rect x="16.55" y="25" width="6.9" height="6.25" rx="2.2" fill="#fff" opacity=".6"/>
+<path d="M4.5 5.5c0 3.5 2.5 5 7.5 5s7.5-1.5 7.5-5M12 10.5V19" transform="translate(4.4 4.4) scale(1.3)"
+ fill="none" stroke="#fff" stroke-width="2.75" stroke-linecap="round"/>
 </svg></div>)";
 
 struct Brand {

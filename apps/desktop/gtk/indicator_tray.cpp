@@ -23,8 +23,12 @@ std::filesystem::path publish_icon() {
 
 void IndicatorTray::show(std::vector<TrayEntry> entries, Handlers handlers) {
     handlers_ = std::move(handlers);
-    indicator_.reset(app_indicator_new_with_path("tavro", kIconName, APP_INDICATOR_CATEGORY_APPLICATION_STATUS,
-                                                 publish_icon().c_str()));
+    const auto folder = publish_icon();
+    // On a desktop without a panel for indicators, the library looks for this folder in the theme's search path, and
+    // reads past the end of that list when it is not there.
+    gtk_icon_theme_append_search_path(gtk_icon_theme_get_default(), folder.c_str());
+    indicator_.reset(
+        app_indicator_new_with_path("tavro", kIconName, APP_INDICATOR_CATEGORY_APPLICATION_STATUS, folder.c_str()));
     app_indicator_set_title(indicator_.get(), "Tavro");
     app_indicator_set_menu(indicator_.get(), GTK_MENU(new_menu(entries)));
     app_indicator_set_status(indicator_.get(), APP_INDICATOR_STATUS_ACTIVE);

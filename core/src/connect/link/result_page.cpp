@@ -39,11 +39,11 @@ setTimeout(function () {
 </script>
 )";
 
-constexpr std::string_view kOwnTile = R"(<div class="tile m" aria-hidden="true"><svg viewBox="0 0 40 40">
+constexpr std::string_view kOwnTile = R"svg(<div class="tile m" aria-hidden="true"><svg viewBox="0 0 40 40">
 <rect width="40" height="40" rx="10.3704" fill="#5e4dff"/>
 <path d="M4.5 5.5c0 3.5 2.5 5 7.5 5s7.5-1.5 7.5-5M12 10.5V19" transform="translate(4.4 4.4) scale(1.3)"
  fill="none" stroke="#fff" stroke-width="2.75" stroke-linecap="round"/>
-</svg></div>)";
+</svg></div>)svg";
 
 struct Brand {
     std::string_view domain;

@@ -118,6 +118,10 @@ TEST_F(Packages, ABadAddressOrAnswerInstallsNothing) {
     EXPECT_EQ(registry.requests().at(0).path, "/registry/connectors/shop/bo/3");
 
     registry.on("/elsewhere", package(complete_spec()));
+    // The answer that holds this value can still be parsed, but not a definition that holds it one level deeper.
+    const auto deepest = parse_json(std::string(127, '[') + std::string(127, ']')).value();
+    auto crowded = complete_spec();
+    for (int i = 0; i < 200; ++i) crowded["streams"].push_back(stream_spec("more_" + std::to_string(i)));
     const std::pair<Reply, const char*> cases[] = {
         {Reply::status(404), "no published connector shop/bo: browse"},
         {Reply::status(302).header("location", registry.url("/elsewhere")), kUnreadable},
@@ -125,9 +129,12 @@ TEST_F(Packages, ABadAddressOrAnswerInstallsNothing) {
         {Reply::text("<html>"), kUnreadable},
         {Reply::text(std::string(1'000'000, '[')), kUnreadable},
         {Reply::json({{"spec", Json::array()}}), kUnreadable},
+        {Reply::json({{"spec", complete_spec()}, {"version", deepest}}), kUnreadable},
+        {Reply::json({{"spec", complete_spec()}, {"sha256", std::string(1 << 20, 'a')}}), kUnreadable},
         {Reply::endless(std::string(1 << 20, ' ')), kUnreachable},
         {package(complete_spec(kNobodysAddress, R"({"auth":{"kind":"mcp_oauth"}})")),
          "auth.kind mcp_oauth is made by the person in the Tavro window (Company servers)"},
+        {package(crowded), "the package has 201 streams: at most 200 can be installed"},
         {package(complete_spec(kNobodysAddress, R"({"name":"Not a name"})")), "connector name: a-z"},
     };
     for (const auto& [reply, refusal] : cases) {

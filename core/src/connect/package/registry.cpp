@@ -2,6 +2,9 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+#include <array>
+
 #include "base/env.h"
 #include "base/error.h"
 #include "base/json_view.h"
@@ -16,6 +19,7 @@ namespace {
 
 constexpr auto kTimeout = std::chrono::seconds(20);
 constexpr std::size_t kLargestAnswer = 16 * 1024 * 1024;
+constexpr std::size_t kLongestOriginText = 200;
 constexpr const char* kUnreadable = "the public registry answered something unreadable: try again later";
 
 struct RegistryAnswer {
@@ -35,6 +39,15 @@ RegistryAnswer ask(const ConnectorRegistry& registry, std::string_view path, net
         throw Error(fmt::format("the public registry is not reachable right now ({}): try again later",
                                 first_chars(error.what(), 120)));
     }
+}
+
+// These members are stored with the connector, written to the audit and shown to the agent. A deeply nested one would
+// leave a stored definition that cannot be read again.
+bool has_plain_origin(JsonView package) {
+    return std::ranges::all_of(std::array{"site", "author", "version", "sha256"}, [&](const char* name) {
+        const auto& value = package.json(name);
+        return !value.is_structured() && text_or_empty(value).size() <= kLongestOriginText;
+    });
 }
 
 }  // namespace
@@ -72,7 +85,7 @@ Json ConnectorRegistry::fetch_package(const PackageAddress& address) const {
         throw Error(fmt::format("no published connector {}/{}{}: browse the store or ask the person for the address",
                                 site, author, version ? " version " + wanted : ""));
     }
-    if (status >= 300 || !JsonView(body).json("spec").is_object()) throw Error(kUnreadable);
+    if (status >= 300 || !JsonView(body).json("spec").is_object() || !has_plain_origin(body)) throw Error(kUnreadable);
     return std::move(body);
 }
 

@@ -57,7 +57,7 @@ test("new states keep what is typed and ticked, and the focus", () =>
         await tell({ ...STATES.verify, slots: STATES.verify.slots.map((slot) => ({ ...slot, filled: true })) });
         await page.keyboard.type("-whole");
         assert.equal(await screen.getByLabel("Client secret").inputValue(), "half-whole");
-    }, { content: OPENED.content }));
+    }, { content: OPENED.content, structuredContent: {} }));
 
 test("a refused action stays until the next one, a failed poll until one succeeds", () =>
     showState(STATES.auth_choice, async ({ screen, server, tell }) => {
@@ -75,6 +75,17 @@ test("a refused action stays until the next one, a failed poll until one succeed
         assert.ok(await button(screen, "Continue").isDisabled());
         assert.equal(await alert.count(), 0);
         held.release();
+    }));
+
+test("a link that the host cannot open is spelled out, beside the refusal of an action", () =>
+    showState(STATES.auth_choice, async ({ page, screen }) => {
+        const alert = screen.getByRole("alert");
+        await page.evaluate(() => window.bridge.removeRequestHandler("ui/open-link"));
+        await button(screen, "Continue").click();
+        await alert.getByText("nothing to answer now").waitFor();
+        await screen.getByRole("link", { name: "Documentation" }).click();
+        await alert.getByText(STATES.auth_choice.docs_url).waitFor();
+        assert.match(await alert.innerText(), /nothing to answer now/);
     }));
 
 test("a poll that an action overtook is dropped, and polls come one at a time", () =>

@@ -54,8 +54,9 @@ function resumeNote(session) {
         button("Continue the session", { disabled: session.resuming }, () => session.resume())));
 }
 
-function problems({ actionProblem, pollProblem }) {
-    const texts = [...new Set([actionProblem, pollProblem])].filter(Boolean).map((text) => el("p", { text }));
+function problems({ actionProblem, hostProblem, pollProblem }) {
+    const distinct = new Set([actionProblem, hostProblem, pollProblem]);
+    const texts = [...distinct].filter(Boolean).map((text) => el("p", { text }));
     return texts.length > 0 && el("div", { "role": "alert", "data-key": "alert" }, note("bad", icon("alert"), texts));
 }
 

@@ -15,6 +15,8 @@ export class Session {
     extension = null;
     pollProblem = "";
     actionProblem = "";
+    // Why the chat program did not open a link or send a message.
+    hostProblem = "";
     acting = false;
     resuming = false;
 
@@ -35,7 +37,7 @@ export class Session {
     open(result) {
         if (this.#id) return;
         try {
-            this.#id = toolAnswer(result)?.session;
+            this.#id = toolAnswer(result)?.session ?? toolAnswer({ content: result.content })?.session;
             if (!this.#id) throw new Error("Tavro's answer names no session.");
             this.pollProblem = "";
             this.#poll();
@@ -45,8 +47,7 @@ export class Session {
     }
 
     fail(problem) {
-        this.pollProblem = problem;
-        this.#changed();
+        this.#update({ pollProblem: problem });
     }
 
     stop() {
@@ -67,44 +68,44 @@ export class Session {
     async act(op, args = {}) {
         if (this.acting) return false;
         const wasPaused = this.state.paused === true;
-        return this.#attempt("acting", async () => {
-            const answer = await this.#call(op, args).finally(() => this.#finishedActions++);
+        this.#update({ acting: true, actionProblem: "", hostProblem: "" });
+        try {
+            const answer = await this.#call(op, args);
             if (op === "install_extension") this.extension = answer;
-            if (answer.phase === undefined) return;
+            if (answer.phase === undefined) return true;
             if (wasPaused) this.#unattendedPhase = answer.phase;
             this.#take(answer);
-        });
-    }
-
-    resume() {
-        const message = { role: "user", content: [{ type: "text", text: this.state.resume_text }] };
-        const refusal = "The message was not sent: write it in the chat yourself.";
-        return this.#attempt("resuming", () => this.#askHost("ui/message", message, refusal));
-    }
-
-    openLink(url) {
-        return this.#attempt(null, () => this.#askHost("ui/open-link", { url }, `The address was not opened: ${url}`));
-    }
-
-    async #askHost(method, params, refusal) {
-        if ((await this.#host.request(method, params))?.isError) throw new Error(refusal);
-    }
-
-    // `flag` names the member that is true while the work runs.
-    async #attempt(flag, work) {
-        this.actionProblem = "";
-        if (flag) this[flag] = true;
-        this.#changed();
-        try {
-            await work();
             return true;
         } catch (error) {
             this.actionProblem = error.message;
             return false;
         } finally {
-            if (flag) this[flag] = false;
-            this.#changed();
+            this.#finishedActions++;
+            this.#update({ acting: false });
         }
+    }
+
+    async resume() {
+        const message = { role: "user", content: [{ type: "text", text: this.state.resume_text }] };
+        this.#update({ resuming: true });
+        await this.#askHost("ui/message", message, "The message was not sent: write it in the chat yourself.");
+        this.#update({ resuming: false });
+    }
+
+    openLink(url) {
+        return this.#askHost("ui/open-link", { url }, `The address was not opened: ${url}`);
+    }
+
+    // However the host declines, `refusal` is shown, because it tells the person how to go on by hand.
+    async #askHost(method, params, refusal) {
+        this.#update({ hostProblem: "" });
+        const declined = await this.#host.request(method, params).then((result) => result?.isError, () => true);
+        if (declined) this.#update({ hostProblem: refusal });
+    }
+
+    #update(members) {
+        Object.assign(this, members);
+        this.#changed();
     }
 
     async #call(op, args) {

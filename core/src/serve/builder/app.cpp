@@ -8,6 +8,7 @@
 #include "builder/screen_state.h"
 #include "connectors/connection_changes.h"
 #include "connectors/connections.h"
+#include "connectors/whole_sight.h"
 #include "hub/companion_folder.h"
 #include "link/browser.h"
 #include "provider/providers.h"
@@ -83,6 +84,9 @@ Json take_secrets(const ScreenCall& call) {
     if (!call.session.takes_secrets()) throw Error("the secrets are asked once the streams are built");
     Json values = call.args.object("values");
     if (values.empty()) throw Error("`values`: {secret name: value}");
+    // A session never ends, and whoever sets the secrets decides which account the connector reads and writes.
+    require_connector_whole(definition_sight(call.store, call.person),
+                            load_connector(call.store, call.session.connector));
     for (auto& value : values) value = std::string(trim(text_or_empty(value)));
     connector_secrets_set(call.runs.providers.connectors.tokens, call.store, call.session.connector, kDefaultConnection,
                           values);

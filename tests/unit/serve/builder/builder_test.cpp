@@ -198,6 +198,19 @@ TEST_F(Builder, ASessionIsItsCreatorsAlone) {
     }
 }
 
+TEST_F(Builder, AnOldSessionSetsNoSecretOfAConnectorThatIsHiddenByNow) {
+    reach_build();
+    define(stream("deals"),
+           R"({"auth_check":{"path":"/me"},"auth":{"kind":"bearer","secret":"token"},"secrets":[{"name":"token"}]})");
+    report_built("deals");
+    ASSERT_EQ(app(R"({"op":"secrets","values":{"token":"first"}})")["phase"], "verify");
+
+    write(R"(UPDATE _tavro_people SET hidden='["crm_deals"]')");
+    EXPECT_THAT(text_or_empty(app(R"({"op":"secrets","values":{"token":"second"}})")),
+                StartsWith("connector 'crm' reads data that your rights"));
+    EXPECT_THAT(stored("SELECT vals FROM _tavro_connector_secrets"), HasSubstr("first"));
+}
+
 TEST_F(Builder, RefusesBadResearchByItsFieldAndChangesNothing) {
     open();
     EXPECT_EQ(report("entity", "{}")["message"],

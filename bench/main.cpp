@@ -22,9 +22,11 @@ void measure_overviews();
 void measure_packages();
 void measure_policies();
 void measure_providers();
+void measure_questions();
 void measure_relay();
 void measure_remote_servers();
 void measure_runs();
+void measure_sandbox();
 void measure_server();
 void measure_store();
 void measure_transfer();
@@ -49,11 +51,13 @@ constexpr Subject kSubjects[] = {
     {"relay", measure_relay},
     {"growth", measure_growth},
     {"imports", measure_imports},
+    {"questions", measure_questions},
     {"overviews", measure_overviews},
     {"transfer", measure_transfer},
     {"writeback", measure_writeback},
     {"policies", measure_policies},
     {"masks", measure_masks},
+    {"sandbox", measure_sandbox},
     {"meaning", measure_meaning},
     {"definitions", measure_definitions},
     {"desktop", measure_desktop},

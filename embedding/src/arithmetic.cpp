@@ -12,8 +12,8 @@
 #include "embedding/embedder.h"
 
 // Compiles a function once for each width of vector registers; the processor's widest is chosen when the program
-// starts. That choice is made before the address sanitizer is ready.
-#if defined(__x86_64__) && defined(__linux__) && !defined(__SANITIZE_ADDRESS__)
+// starts. That choice is made before a sanitizer is ready.
+#if defined(__x86_64__) && defined(__linux__) && !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 #define FOR_EACH_VECTOR_WIDTH [[gnu::target_clones("avx512f", "avx2", "default")]]
 #else
 #define FOR_EACH_VECTOR_WIDTH

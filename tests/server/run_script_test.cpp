@@ -1,4 +1,7 @@
+#include <fmt/format.h>
 #include <gmock/gmock.h>
+
+#include <sstream>
 
 #include "base/cancel.h"
 #include "base/text.h"
@@ -13,6 +16,20 @@ namespace fs = std::filesystem;
 using namespace std::chrono_literals;
 using testing::HasSubstr;
 using testing::Not;
+
+// The text of all code blocks of a Markdown file that open with this line.
+std::string code_blocks(const std::string& file, std::string_view opening) {
+    std::istringstream page(read_file(source_file(file)));
+    std::string code, open_block;
+    for (std::string line; std::getline(page, line);) {
+        if (line.starts_with("```")) {
+            open_block = open_block.empty() ? line : "";
+        } else if (open_block == opening) {
+            code += line + "\n";
+        }
+    }
+    return code;
+}
 
 // What `make run` does after its build, for a new user with an empty home folder.
 class RunScript : public testing::Test {
@@ -45,12 +62,10 @@ class RunScript : public testing::Test {
         return output;
     }
 
-    // Runs the first `curl` command that the text shows, and gives what it prints.
-    std::string run_example(std::string text) {
-        text = replace_all(replace_all(text, "\\\n", ""), ":10000/", ":" + std::to_string(port) + "/");
-        const auto begin = text.find("curl -s");
-        const auto command = text.substr(begin, text.find('\n', begin) - begin);
-        return Child({.arguments = {"bash", "-c", command}, .environment = environment(), .pipe_output = true})
+    // Runs shell commands that were written for the usual port, and gives what they print.
+    std::string run(const std::string& commands) {
+        const auto here = replace_all(commands, ":10000/", ":" + std::to_string(port) + "/");
+        return Child({.arguments = {"bash", "-c", here}, .environment = environment(), .pipe_output = true})
             .exchange("");
     }
 
@@ -64,12 +79,24 @@ class RunScript : public testing::Test {
     int port = free_port();
 };
 
-TEST_F(RunScript, ServesItsOwnExampleAndTheAdministratorsOfTheReadme) {
+TEST_F(RunScript, ServesItsOwnExampleAndThoseOfTheDocuments) {
     auto script = start();
-    EXPECT_THAT(run_example(output_of(script)), HasSubstr(R"("result":{"content")"));
+    const auto output = output_of(script);
+    const auto example = output.substr(output.find("curl -s"));
+    EXPECT_THAT(run(example.substr(0, example.find('\n'))), HasSubstr(R"("result":{"content")"));
 
-    const auto readme = read_file(source_file("README.md"));
-    EXPECT_THAT(run_example(readme.substr(readme.find("## People"))), HasSubstr(R"("rights":["read","write"])"));
+    const auto administered = run(code_blocks("docs/administration.md", "```"));
+    EXPECT_THAT(administered, HasSubstr(R"("rights":["read","write"])"));
+    EXPECT_THAT(administered, HasSubstr(R"("members":["ana@example.com"])"));
+
+    const auto configuration =
+        replace_all(code_blocks("README.md", "```json"), "TOKEN", read_file(secrets / "service.token"));
+    const Json client = parse_json(configuration).value()["mcpServers"]["tavro"];
+    EXPECT_THAT(
+        run(fmt::format(R"(curl -s {} -H "Authorization: {}" -d '{{"id":1,"method":"tools/list"}}')",
+                        client["url"].get<std::string>(), client["headers"]["Authorization"].get<std::string>())),
+        HasSubstr("workspace_describe"));
+
     for (const auto* name : {"master.key", "service.token", "admin.token"})
         EXPECT_EQ(fs::status(secrets / name).permissions(), fs::perms::owner_read | fs::perms::owner_write) << name;
 }

@@ -64,7 +64,7 @@ class RunScript : public testing::Test {
 
     // Runs shell commands that were written for the usual port, and gives what they print.
     std::string run(const std::string& commands) {
-        const auto here = replace_all(commands, ":10000/", ":" + std::to_string(port) + "/");
+        const auto here = replace_all(commands, ":10000", ":" + std::to_string(port));
         return Child({.arguments = {"bash", "-c", here}, .environment = environment(), .pipe_output = true})
             .exchange("");
     }

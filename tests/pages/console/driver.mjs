@@ -8,7 +8,7 @@ import { eventuallyPasses } from "../../support/js/eventually.mjs";
 import { startPeer } from "../../support/js/peer.mjs";
 import { ADMIN_TOKEN, startServer } from "../../support/js/server.mjs";
 
-const browser = await launchBrowser();
+export const browser = await launchBrowser();
 after(() => browser.close());
 
 // What Chromium logs for an answer with this status; for `expectedErrors`.
@@ -16,7 +16,7 @@ export const refusal = (status) => new RegExp(`status of ${status}`);
 
 export const press = (within, name) => within.getByRole("button", { name, exact: true }).click();
 
-class Console {
+export class Console {
     #requests = [];
 
     constructor(page, server) {

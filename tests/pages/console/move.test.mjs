@@ -1,19 +1,10 @@
 // Move a space.
 
 import assert from "node:assert/strict";
-import path from "node:path";
 
-import { tempFolder } from "../../support/js/paths.mjs";
-import { Program } from "../../support/js/program.mjs";
+import { exportSpace } from "../../support/js/server.mjs";
 import { consoleTest, expectText, press, refusal } from "./driver.mjs";
 import { createBranch, createCustomers } from "./workspace.mjs";
-
-async function exportSpace(server) {
-    const file = path.join(tempFolder(), "space.export");
-    const exporter = new Program("tavro-core", { args: ["export-space", file], env: server.env });
-    assert.equal(await exporter.ended, 0, exporter.output);
-    return { file, key: exporter.output.match(/[0-9a-f]{64}/)[0] };
-}
 
 consoleTest("an export arrives in the workspace that is shown", async ({ ui, server }) => {
     await createCustomers(server);

@@ -54,8 +54,8 @@ export class Program {
         await this.waitFor(async () => (await fetch(url)).arrayBuffer());
     }
 
-    stop() {
-        this.child.kill("SIGTERM");
+    stop(signal = "SIGTERM") {
+        this.child.kill(signal);
         return this.ended;
     }
 }

@@ -5,6 +5,9 @@
 //   const { teams } = await server.admin("GET", "/teams");
 //   await server.stop();
 
+import assert from "node:assert/strict";
+import { join } from "node:path";
+
 import { tempFolder } from "./paths.mjs";
 import { freePort, Program } from "./program.mjs";
 
@@ -74,4 +77,12 @@ export async function startServer(environment = {}) {
     const client = new ServerClient(`http://127.0.0.1:${env.CORE_PORT}`);
     await program.waitForHttp(client.url("/health"));
     return Object.assign(client, { env, folder: env.TAVRO_DATA_DIR, program, stop: () => program.stop() });
+}
+
+// Runs the command `export-space` beside a server of `startServer`. Gives the file and its transfer key.
+export async function exportSpace(server) {
+    const file = join(tempFolder(), "space.export");
+    const exporter = new Program("tavro-core", { args: ["export-space", file], env: server.env });
+    assert.equal(await exporter.ended, 0, exporter.output);
+    return { file, key: exporter.output.match(/[0-9a-f]{64}/)[0] };
 }

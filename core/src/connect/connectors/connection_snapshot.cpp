@@ -62,6 +62,22 @@ void require_current(db::Connection& db, const ConnectionSnapshot& snapshot) {
     if (!still_current(db, snapshot)) refuse_outdated(snapshot);
 }
 
+ConnectorSecrets current_secrets(db::Connection& db, const ConnectionSnapshot& snapshot) {
+    std::optional<db::Transaction> one_moment;
+    if (!db.in_transaction()) one_moment.emplace(db);
+    require_current(db, snapshot);
+    return connection_secrets(db, snapshot.connector.name, snapshot.connection);
+}
+
+void store_replaced_refresh_token(Store& store, const ConnectionSnapshot& snapshot, const std::string& used,
+                                  const std::string& given) {
+    if (given.empty() || given == used) return;
+    with_writer(store, "system", [&](db::Connection& db) {
+        if (secret_value(current_secrets(db, snapshot), kRefreshToken) != used) refuse_outdated(snapshot);
+        connection_secrets_merge(db, snapshot.connector.name, snapshot.connection, {{kRefreshToken, given}});
+    });
+}
+
 ConnectionKey connection_key(const Store& store, const ConnectionSnapshot& snapshot) {
     return {store.workspace(), snapshot.connector.name, snapshot.connection};
 }

@@ -35,6 +35,15 @@ bool still_current(db::Connection& db, const ConnectionSnapshot& snapshot);
 void require_current(db::Connection& db, const ConnectionSnapshot& snapshot);
 [[noreturn]] void refuse_outdated(const ConnectionSnapshot& snapshot);
 
+// The connection's secrets as they are now, because another call may have replaced the snapshot's refresh token.
+// Refuses a snapshot that is no longer current.
+ConnectorSecrets current_secrets(db::Connection& db, const ConnectionSnapshot& snapshot);
+
+// Stores the refresh token that a provider gave in place of the one that was `used`, if it gave another. Refuses when
+// the used one is no longer the stored one, so that a late answer never undoes a newer sign-in.
+void store_replaced_refresh_token(Store& store, const ConnectionSnapshot& snapshot, const std::string& used,
+                                  const std::string& given);
+
 ConnectionKey connection_key(const Store& store, const ConnectionSnapshot& snapshot);
 
 }  // namespace tavro

@@ -109,19 +109,9 @@ AccessToken client_credentials_grant(ProviderCallContext& context, std::stop_tok
     return ask_token_endpoint(context, fields, std::move(cut));
 }
 
-// The snapshot's own refresh token may have been replaced by another call since.
-std::string stored_refresh_token(db::Connection& db, const ConnectionSnapshot& snapshot) {
-    require_current(db, snapshot);
-    return secret_value(connection_secrets(db, snapshot.connector.name, snapshot.connection), kRefreshToken);
-}
-
 AccessToken refresh_grant(ProviderCallContext& context, std::stop_token cut) {
     const auto& snapshot = context.snapshot;
-    const auto used = [&] {
-        auto reader = store_reader(context.store);
-        const db::Transaction one_moment(*reader);
-        return stored_refresh_token(*reader, snapshot);
-    }();
+    const auto used = secret_value(current_secrets(*store_reader(context.store), snapshot), kRefreshToken);
     if (used.empty())
         throw Error(
             "this connection is not connected yet: the administrator clicks “Connect” in the console to authorize the "
@@ -129,12 +119,7 @@ AccessToken refresh_grant(ProviderCallContext& context, std::stop_token cut) {
     context.also_mask(used);
     auto token = ask_token_endpoint(
         context, with_client({{"grant_type", "refresh_token"}, {"refresh_token", used}}, snapshot), std::move(cut));
-    if (token.refresh_token.empty() || token.refresh_token == used) return token;
-    with_writer(context.store, "system", [&](db::Connection& db) {
-        if (stored_refresh_token(db, snapshot) != used) refuse_outdated(snapshot);
-        connection_secrets_merge(db, snapshot.connector.name, snapshot.connection,
-                                 {{kRefreshToken, token.refresh_token}});
-    });
+    store_replaced_refresh_token(context.store, snapshot, used, token.refresh_token);
     return token;
 }
 

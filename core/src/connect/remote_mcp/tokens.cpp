@@ -29,14 +29,6 @@ McpGrant grant_in(const ConnectorSecrets& secrets) {
     return grant;
 }
 
-// The secrets as they are now: another call may have replaced the snapshot's refresh token.
-ConnectorSecrets current_secrets(db::Connection& db, const ConnectionSnapshot& connection) {
-    std::optional<db::Transaction> one_moment;
-    if (!db.in_transaction()) one_moment.emplace(db);
-    require_current(db, connection);
-    return connection_secrets(db, connection.connector.name, connection.connection);
-}
-
 // The token's value is empty when the provider refuses for good.
 AccessToken refresh_grant(const AuthClient& client, const McpGrant& grant, const std::string& refresh_token) {
     if (refresh_token.empty() || grant.token_endpoint.empty() || grant.client_id.empty()) return {};
@@ -63,12 +55,7 @@ AccessToken refresh(const AuthClient& client, Store& store, const ConnectionSnap
         mcp_state_set(store, connection, McpEvent::needs_sign_in);
         throw SignInAgain();
     }
-    if (token.refresh_token.empty() || token.refresh_token == used) return token;
-    with_writer(store, "system", [&](db::Connection& db) {
-        if (secret_value(current_secrets(db, connection), kRefreshToken) != used) refuse_outdated(connection);
-        connection_secrets_merge(db, connection.connector.name, connection.connection,
-                                 {{kRefreshToken, token.refresh_token}});
-    });
+    store_replaced_refresh_token(store, connection, used, token.refresh_token);
     return token;
 }
 

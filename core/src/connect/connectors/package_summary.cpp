@@ -6,6 +6,7 @@
 #include "base/text.h"
 #include "base/version.h"
 #include "connectors/addresses.h"
+#include "hub/sites.h"
 
 namespace tavro {
 
@@ -50,15 +51,8 @@ Texts hosts_of(JsonView spec) {
 std::string site_name(JsonView spec) {
     auto host = host_of(spec.json("base_url")).value_or("");
     while (host.ends_with('.')) host.pop_back();
-    if (host.empty()) return "";
-    auto labels = split(host, '.');
-    if (labels.size() > 1) {
-        const bool country = labels.back().size() == 2;
-        labels.pop_back();
-        if (country && labels.size() > 1 && contains({"com", "org", "net", "gov", "co", "ac"}, labels.back()))
-            labels.pop_back();
-    }
-    return replace_symbols(labels.back(), "_");
+    const auto site = registrable_part(host);
+    return replace_symbols(site.substr(0, site.find('.')), "_");
 }
 
 }  // namespace

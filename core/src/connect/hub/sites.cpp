@@ -39,13 +39,17 @@ bool is_sign_in_page(std::string_view address) {
 
 }  // namespace
 
-std::string site_of_host(const net::Url& address) {
-    auto labels = split(host_without_final_dot(address), '.');
-    if (!address.host_is_ip_address() && labels.size() > 2) {
+std::string registrable_part(std::string_view host) {
+    auto labels = split(host, '.');
+    if (labels.size() > 2) {
         const bool below_country = labels.back().size() == 2 && std::ranges::count(kSecondLevels, labels.end()[-2]) > 0;
         labels.erase(labels.begin(), labels.end() - (below_country ? 3 : 2));
     }
     return join(labels, ".");
+}
+
+std::string site_of_host(const net::Url& address) {
+    return address.host_is_ip_address() ? address.host() : registrable_part(host_without_final_dot(address));
 }
 
 bool is_of_site(const net::Url& address, std::string_view site) {

@@ -8,7 +8,10 @@
 // Web sites as a person's browser meets them. A site is named by its key, the registrable part of its host.
 namespace tavro {
 
-// "example.com" for app.example.com, "example.co.uk" for app.example.co.uk, and an IP address for itself.
+// "example.com" for app.example.com, and "example.co.uk" for app.example.co.uk.
+std::string registrable_part(std::string_view host);
+
+// The site key of an address. An IP address is its own key.
 std::string site_of_host(const net::Url& address);
 
 // Whether the host is the site key or a name below it.

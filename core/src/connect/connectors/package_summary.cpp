@@ -80,7 +80,7 @@ Texts list_publish_gaps(const Json& specification) {
     return gaps;
 }
 
-Json package_capabilities(const Json& specification) {
+Json package_summary(const Json& specification) {
     const JsonView spec = specification;
     const auto actions = actions_of(spec);
     Texts scopes, plans;
@@ -94,14 +94,9 @@ Json package_capabilities(const Json& specification) {
             {"hosts", hosts_of(spec)},
             {"scopes", scopes},
             {"plans", plans},
-            {"tavro_release", kVersion}};
-}
-
-Json package_summary(const Json& spec) {
-    auto summary = package_capabilities(spec);
-    summary["missing_for_publish"] = list_publish_gaps(spec);
-    summary["site"] = site_name(spec);
-    return summary;
+            {"tavro_release", kVersion},
+            {"missing_for_publish", list_publish_gaps(specification)},
+            {"site", site_name(spec)}};
 }
 
 }  // namespace tavro

@@ -11,10 +11,7 @@ namespace tavro {
 // The package fields that a publication needs and the specification lacks.
 std::vector<std::string> list_publish_gaps(const Json& spec);
 
-// {kind, actions, hosts, scopes, plans, tavro_release}
-Json package_capabilities(const Json& spec);
-
-// The capabilities with `missing_for_publish` and `site`.
+// {kind, actions, hosts, scopes, plans, tavro_release, missing_for_publish, site}
 Json package_summary(const Json& spec);
 
 }  // namespace tavro

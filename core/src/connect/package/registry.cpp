@@ -27,6 +27,10 @@ struct RegistryAnswer {
     Json body;  // empty when the registry sent no JSON
 };
 
+std::string registry_base_url() {
+    return without_trailing_slashes(env_or("TAVRO_REGISTRY_URL", vendor::kConnectorRegistry));
+}
+
 RegistryAnswer ask(const ConnectorRegistry& registry, std::string_view path, net::ClientRequest request = {}) {
     request.url = registry_base_url().append(path);
     request.timeout = kTimeout;
@@ -51,10 +55,6 @@ bool has_plain_origin(JsonView package) {
 }
 
 }  // namespace
-
-std::string registry_base_url() {
-    return without_trailing_slashes(env_or("TAVRO_REGISTRY_URL", vendor::kConnectorRegistry));
-}
 
 bool is_registry_name(std::string_view name) {
     return !name.empty() && name.size() <= 40 &&

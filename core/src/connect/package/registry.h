@@ -16,9 +16,6 @@ class HttpClient;
 // agent.
 namespace tavro {
 
-// TAVRO_REGISTRY_URL, else the vendor's address; without slashes at its end.
-std::string registry_base_url();
-
 // 1 to 40 characters of a-z, 0-9, "-" and "_": the name of a site or of an author.
 bool is_registry_name(std::string_view name);
 

@@ -91,8 +91,8 @@ void record_refresh(McpState& state, const Json& tools) {
 // A connection that is stored nowhere.
 ConnectionSnapshot probe_connection(const std::string& address, const std::string& token) {
     ConnectionSnapshot probe{.connector = {.name = "window"}, .connection = "probe", .secrets = {}, .exists = false};
-    const Json auth = token.empty() ? Json{{"kind", "none"}} : Json{{"kind", "bearer"}, {"secret", "token"}};
-    probe.connector.spec = {{"mcp_url", address}, {"kind", "mcp"}, {"auth", auth}};
+    probe.connector.spec = {{"mcp_url", address}, {"kind", "mcp"}};
+    probe.connector.spec.update(mcp_token_members(token));
     if (!token.empty()) probe.secrets["token"] = token;
     return probe;
 }

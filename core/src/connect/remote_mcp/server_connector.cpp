@@ -41,6 +41,19 @@ Json mcp_connector_spec(const std::string& address) {
     return {{"mcp_url", address}, {"secrets", Json::array()}, {"streams", Json::array({placeholder})}};
 }
 
+Connector new_mcp_connector(const std::string& address, std::string description) {
+    return {.name = mcp_connector_name(address),
+            .spec = mcp_connector_spec(address),
+            .description = std::move(description)};
+}
+
+// Refuses when somebody stored another version since this connector was read.
+void define_as_local_owner(LiveConnectors& live, Store& store, const Connector& connector, std::stop_token cancel) {
+    connector_define(live, store, local_owner(), connector.name, connector.spec, connector.description,
+                     std::move(cancel), connector.version);
+    recheck_active_policies(store);
+}
+
 // An agent may write any definition, so only the stored state tells that a person connected this address.
 bool is_kept(db::Connection& db, const Connector& connector) {
     const Json address = McpState(db, connector.name, kDefaultConnection).kept_address();
@@ -132,33 +145,24 @@ Person local_owner() { return {.email = std::string(kLocalOwner), .rights = {"re
 void mcp_connector_from_sign_in(LiveConnectors& live, Store& store, const std::string& address,
                                 std::stop_token cancel) {
     auto connector = claim_mcp_connector(store, address)
-                         .value_or(Connector{.name = mcp_connector_name(address),
-                                             .spec = mcp_connector_spec(address),
-                                             .description = "Signed in from the window (company server)"});
+                         .value_or(new_mcp_connector(address, "Signed in from the window (company server)"));
     if (signs_in_from_window(connector.spec) && JsonView(connector.spec).text("mcp_url") == trim(address)) return;
     connector.spec["mcp_url"] = address;
     connector.spec["auth"] = {{"kind", "mcp_oauth"}};
-    connector_define(live, store, local_owner(), connector.name, connector.spec, connector.description,
-                     std::move(cancel), connector.version);
-    recheck_active_policies(store);
+    define_as_local_owner(live, store, connector, std::move(cancel));
 }
 
 void keep_mcp_server(LiveConnectors& live, Store& store, const std::string& address, const std::string& token,
                      std::stop_token cancel) {
     auto connector = connector_to_keep(store, address)
-                         .value_or(Connector{.name = mcp_connector_name(address),
-                                             .spec = mcp_connector_spec(address),
-                                             .description = "Connected from the window (company server)"});
+                         .value_or(new_mcp_connector(address, "Connected from the window (company server)"));
     const Json before = connector.spec;
     connector.spec["mcp_url"] = address;
     connector.spec.update(mcp_token_members(token));
     const auto secrets = checked_secrets(connector, token.empty() ? Json::object() : Json{{"token", token}});
     // A new version would need a new dry run and end the connector's schedules.
-    if (member(before, "auth") != connector.spec["auth"] || member(before, "mcp_url") != address) {
-        connector_define(live, store, local_owner(), connector.name, connector.spec, connector.description,
-                         std::move(cancel), connector.version);
-        recheck_active_policies(store);
-    }
+    if (member(before, "auth") != connector.spec["auth"] || member(before, "mcp_url") != address)
+        define_as_local_owner(live, store, connector, std::move(cancel));
     store_kept_connection(live, store, address, secrets);
 }
 

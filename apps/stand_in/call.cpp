@@ -26,10 +26,6 @@ Json Call::json() const {
     return std::move(*body);
 }
 
-net::Response json_answer(const Json& value, int status) {
-    return {.status = status, .headers = {{"content-type", "application/json"}}, .body = json_text(value)};
-}
-
 net::Url loopback_address(std::string_view text) {
     const auto url = net::Url::parse(text);
     if (!url || url->scheme() != "http" || !url->host_is_loopback() || url->user_info())

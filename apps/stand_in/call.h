@@ -5,6 +5,7 @@
 
 #include "base/error.h"
 #include "base/json.h"
+#include "net/answers.h"
 #include "net/url.h"
 #include "stand_in/stand_in.h"
 
@@ -35,7 +36,7 @@ struct Call {
     Json json() const;
 };
 
-net::Response json_answer(const Json& value, int status = 200);
+using net::json_answer;
 
 // Refuses all but an http address on this machine, so that no code is handed to another one.
 net::Url loopback_address(std::string_view text);

@@ -16,7 +16,7 @@ constexpr std::string_view kWorkspacesPath = "/workspaces";
 
 Json error_body(std::string_view text) { return {{"error", text}}; }
 
-net::Response refusal(int status, std::string_view text) { return Answer::json_response(error_body(text), status); }
+net::Response refusal(int status, std::string_view text) { return net::json_answer(error_body(text), status); }
 
 // Sends the request as the signed-in account, and answers with the service's status and what `shown` makes of its body.
 net::Response forward(RouteCall& call, ServiceRequest request, Json (*shown)(const ServiceAnswer&)) {
@@ -25,7 +25,7 @@ net::Response forward(RouteCall& call, ServiceRequest request, Json (*shown)(con
     if (request.token.empty()) return refusal(401, "not signed in");
     const auto answer = account.service().send(request);
     if (!answer) return refusal(502, kServiceUnreachable);
-    return Answer::json_response(shown(*answer), answer->status >= 200 && answer->status <= 999 ? answer->status : 502);
+    return net::json_answer(shown(*answer), answer->status >= 200 && answer->status <= 999 ? answer->status : 502);
 }
 
 Json unchanged(const ServiceAnswer& answer) { return answer.body; }

@@ -10,6 +10,7 @@
 #include "connectors/oauth_states.h"
 #include "connectors/schedules.h"
 #include "connectors/whole_sight.h"
+#include "link/result_page.h"
 #include "provider/connection_check.h"
 #include "provider/oauth_sign_in.h"
 
@@ -88,7 +89,7 @@ net::Response callback_page(int status, std::string_view text) {
             .headers = {{"content-type", "text/html; charset=utf-8"}, {"referrer-policy", "no-referrer"}},
             .body = fmt::format("<!doctype html><meta charset=utf-8><title>Tavro</title>"
                                 "<body style=\"font:16px system-ui;margin:40px\"><p>{}</p>",
-                                replace_all(replace_all(text, "&", "&amp;"), "<", "&lt;"))};
+                                html_escape(text))};
 }
 
 }  // namespace

@@ -47,7 +47,7 @@ Json tracked(RouteCall& call, std::string_view action, const std::function<Json(
 }
 
 net::Response sign_in_refusal(const Error& error, bool needs_setup) {
-    return Answer::json_response({{"error", error.what()}, {"needs_setup", needs_setup}}, 400);
+    return net::json_answer({{"error", error.what()}, {"needs_setup", needs_setup}}, 400);
 }
 
 }  // namespace

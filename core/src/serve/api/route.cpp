@@ -10,10 +10,6 @@ std::string RouteCall::header(std::string_view name) const { return header_text(
 
 std::string RouteCall::query(std::string_view key) const { return net::query_value(request.query, key).value_or(""); }
 
-net::Response Answer::json_response(const Json& value, int status) {
-    return {.status = status, .headers = {{"content-type", "application/json"}}, .body = json_text(value)};
-}
-
 std::string header_text(const net::Request& request, std::string_view name) {
     const auto value = request.headers.find(name);
     const auto allowed = [](char c) { return (c >= 32 && c <= 126) || c == '\t'; };

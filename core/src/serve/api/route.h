@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "base/json_view.h"
+#include "net/answers.h"
 #include "net/http.h"
 #include "state/server_state.h"
 
@@ -74,11 +75,9 @@ struct RouteCall {
 struct Answer {
     template <typename T>
     requires std::is_convertible_v<T, Json> &&(!std::is_same_v<std::decay_t<T>, net::Response>)Answer(T&& value)
-        : response(json_response(std::forward<T>(value))) {}
+        : response(net::json_answer(std::forward<T>(value))) {}
     Answer(net::Response whole) : response(std::move(whole)) {}
     net::Response response;
-
-    static net::Response json_response(const Json& value, int status = 200);
 };
 
 using RouteHandler = std::function<Answer(RouteCall&)>;

@@ -25,7 +25,7 @@ bool announces_body(const net::Request& head) {
 
 net::Response failure_answer(Failure failure, std::string_view text) {
     if (failure == Failure::bare) return net::status_only(500);
-    return Answer::json_response({{"error", text}}, failure == Failure::refusal ? 400 : 500);
+    return net::json_answer({{"error", text}}, failure == Failure::refusal ? 400 : 500);
 }
 
 // Of "cannot write <file>: <cause>" the caller learns the cause alone.

@@ -11,7 +11,7 @@ const Digest kNoToken = sha256("");
 
 net::Response status(int code) { return {.status = code, .headers = {}, .body = {}}; }
 
-net::Response forbidden(const char* error) { return Answer::json_response({{"error", error}}, 403); }
+net::Response forbidden(const char* error) { return net::json_answer({{"error", error}}, 403); }
 
 bool matches_any_token(const ServerState& server, const Digest& token) {
     return equal_digests(token, server.service_digest) || equal_digests(token, server.admin_digest) ||

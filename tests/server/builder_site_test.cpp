@@ -57,6 +57,9 @@ TEST_F(SiteBuilder, GetsThePersonsBrowserReady) {
     const std::string folder = home.path() / "installed/extension";
     EXPECT_EQ(app(R"({"op":"install_extension"})"), Json({{"folder", folder}, {"revealed", true}}));
     EXPECT_TRUE(was_opened("-R," + folder + ","));
+
+    std::filesystem::remove(home.path() / "open");
+    EXPECT_EQ(app(R"({"op":"install_extension"})"), Json({{"folder", folder}, {"revealed", false}}));
 }
 
 TEST_F(SiteBuilder, BuildsFromADemonstrationThatWasBegunTwice) {

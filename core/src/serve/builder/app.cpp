@@ -10,7 +10,6 @@
 #include "connectors/connections.h"
 #include "connectors/whole_sight.h"
 #include "hub/companion_folder.h"
-#include "link/browser.h"
 #include "provider/providers.h"
 #include "site_learning/site_learn.h"
 
@@ -106,10 +105,9 @@ Json install_extension(const ScreenCall& call) {
     if (!call.session.is_in("browser")) throw Error("the extension is installed at the first step of a site");
     const auto folder = companion_extension_install();
     if (!folder) throw Error("this build has no copy of the extension to install");
-    const bool reveals = may_start_applications();
-    if (reveals) start_open_command({"-R", folder->string()});
+    const bool revealed = builder_reveal(*folder);
     call.audit("connector_builder_install_extension");
-    return {{"folder", folder->string()}, {"revealed", reveals}};
+    return {{"folder", folder->string()}, {"revealed", revealed}};
 }
 
 void require_ready_to_learn(BrowserHub& hub, const BuilderSession& session) {

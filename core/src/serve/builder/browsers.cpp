@@ -41,4 +41,10 @@ void builder_open_browser(const std::string& name, bool at_extensions) {
         throw Error(fmt::format("could not open {}: {}", name, *failure));
 }
 
+bool builder_reveal(const std::filesystem::path& folder) {
+    if (!may_start_applications()) return false;
+    const auto failure = start_open_command({"-R", folder.string()});
+    return !failure;
+}
+
 }  // namespace tavro

@@ -301,6 +301,7 @@ TEST_F(Definitions, ForgetTheCursorWhenTheTableIsAnotherOne) {
     advance();
     detach("purge");
     must("table_define", R"({"name":"a_b","primary_key":["id"],"columns":[{"name":"id"}]})");
+    EXPECT_EQ(progress(), "other/a_b shop/axb@eu");
     define(spec);
     EXPECT_EQ(progress(), "other/a_b");
 }

@@ -159,6 +159,14 @@ TEST_F(McpSignIn, ANewOneKeepsNoSecretOfTheOldAndNeedsNoRefreshToken) {
     EXPECT_EQ(window_entry()["state"], "needs_sign_in");
 }
 
+TEST_F(McpSignIn, ADetachEndsOneThatIsUnderWay) {
+    sign_in();
+    const auto query = start_sign_in();
+    ASSERT_EQ(member(call("connector_detach", {{"connector", kConnector}, {"confirm", true}}), "confirmed"), true);
+    EXPECT_THAT(callback(query).body, HasSubstr("not valid any more"));
+    EXPECT_TRUE(secrets().empty());
+}
+
 TEST_F(McpSignIn, OnTheSameOriginTheConnectorKeepsItsStreams) {
     ASSERT_EQ(bring_in({{"token", "typed-token"}})["status"], "ok");
     sign_in();

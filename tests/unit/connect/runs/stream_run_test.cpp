@@ -319,6 +319,19 @@ TEST_F(StreamRuns, APlainTableGetsKeyedRowsAndNoSettlement) {
     EXPECT_EQ(rows("SELECT id, size FROM items"), "a,2");
 }
 
+TEST_F(StreamRuns, APlainTableIsFilledAgainAfterItWasAnArchive) {
+    call("table_define", json(R"({"name":"items","primary_key":["id"],
+        "columns":[{"name":"id"},{"name":"name"},{"name":"size","type":"integer"}]})"));
+    prepare("ctx.emit([{id: 'a', size: 1}])");
+    run();
+    call("connector_detach", {{"connector", "crm"}, {"confirm", true}});
+
+    prepare("ctx.emit([{id: 'a', size: 2}, {id: 'b', size: 3}])");
+    EXPECT_EQ(members(run(), {"rows_written", "rejected"}), "[2,0]");
+    EXPECT_EQ(rows("SELECT id, size FROM items"), "a,2 b,3");
+    EXPECT_EQ(member(call("table_seal", {{"table", "items"}}), "view"), "items_active");
+}
+
 TEST_F(StreamRuns, ATransformNeedsItsGrantAndStoresNoClearValue) {
     define("ctx.emit([{id: 1, name: 'Ada Byron'}, {id: 2}])", R"({"transform":{"name":"anonymization.pseudonym"}})");
     connect();

@@ -248,6 +248,33 @@ TEST_F(WritebackSender, AProvidersMessageIsOnlyForThoseWhoSeeEveryValue) {
     expect_told(false);
 }
 
+TEST_F(WritebackSender, TheRawRecordDoesNotShowWhatAColumnHides) {
+    define_stream({{"raw", true}});
+    connect();
+    load(kRecords);
+    const auto shown = [&] {
+        const auto answer = call("sql_query", {{"sql", "SELECT _raw FROM items_active"}});
+        EXPECT_TRUE(answer.is_object()) << answer;
+        return answer.dump().find("Ada") != std::string::npos;
+    };
+    EXPECT_TRUE(shown());
+
+    // A persisted view is computed from the stored values, and its row count would answer the question.
+    become(caller, {"read", "write", "schema"}, {"items.name"});
+    EXPECT_FALSE(shown());
+    EXPECT_THAT(
+        call("view_define",
+             {{"name", "guess"}, {"sql", "SELECT id FROM items WHERE _raw LIKE '%Ada%'"}, {"materialize", true}})
+            .dump(),
+        HasSubstr("persisted view refused"));
+
+    become(caller, {"read"}, {});
+    policy(R"({"tables":{"items":{"columns":{"name":{"mask":"initial"}}}}})");
+    EXPECT_FALSE(shown());
+    policies_of_teams({R"({"tables":{"items":{"columns":{"id":"allow","_raw":"allow","_deleted_at":"allow"}}}})"});
+    EXPECT_TRUE(shown());
+}
+
 TEST_F(WritebackSender, AFailedReadLeavesTheEntryToTheRequeue) {
     start();
     provider.otherwise(record(R"({"id":"a"})"));

@@ -153,7 +153,8 @@ TEST_F(Questions, AreAsFreshAsTheirSources) {
     auto joined = of("SELECT * FROM Joined");
     EXPECT_EQ(joined["age_hours"], 1.5);
     EXPECT_EQ(joined["sources"].size(), 3u);
-    EXPECT_EQ(json_text(of("SELECT * FROM kept")["sources"]), R"({"kept":"2025-03-01 00:00:00"})");
+    for (const char* sql : {"SELECT * FROM kept", "SELECT count(*) FROM kept"})
+        EXPECT_EQ(json_text(of(sql)["sources"]), R"({"kept":"2025-03-01 00:00:00"})") << sql;
     EXPECT_EQ(json_text(of("SELECT 1")), R"({"data_as_of":null,"age_hours":null,"sources":{}})");
 }
 

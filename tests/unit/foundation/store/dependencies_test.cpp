@@ -56,7 +56,7 @@ class Dependencies : public testing::Test {
 TEST_F(Dependencies, AreTheTablesThatTheSqlReads) {
     write("CREATE VIEW big AS SELECT * FROM orders WHERE amount>10");
     record({"view", "revenue"}, "WITH base AS (SELECT amount FROM ORDERS) SELECT count(*), 'people' FROM base");
-    record({"question", "revenue"}, "SELECT count(*) AS value FROM big WHERE id=:id");
+    record({"question", "revenue"}, "SELECT count(*) AS value FROM big WHERE 1=:id");
     record({"matview", "master"}, "SELECT * FROM people", {"cities"});
     record({"check", "people"}, "SELECT 1 FROM people JOIN _tavro_tables");
     EXPECT_THAT(recorded(), ElementsAre("matview:master>cities?", "matview:master>people", "check:people>people",

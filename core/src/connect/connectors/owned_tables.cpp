@@ -6,6 +6,7 @@
 #include <map>
 
 #include "outbox/resolutions.h"
+#include "outbox/rows.h"
 #include "seal/seal_guard.h"
 
 namespace tavro {
@@ -26,6 +27,18 @@ constexpr std::string_view kCombineHint =
     }
     throw Error(fmt::format("stream {}: '{}' already belongs to {}: {}", stream.name, stream.target_table, owner,
                             kCombineHint));
+}
+
+// A detach also seals a plain table, without giving it the key by which a run finds the rows of a sealed one. Such a
+// table comes back as the plain table that it was.
+void restore_archive(db::Connection& db, const StreamShape& stream) {
+    const auto& table = stream.target_table;
+    db.run("UPDATE _tavro_tables SET owner=?, detached_at=NULL WHERE name=?", stream.owner(), table);
+    if (stream_table_exists(db, table)) {
+        stream_table_extend(db, stream);
+    } else {
+        db.run("UPDATE _tavro_tables SET sealed_at=NULL WHERE name=?", table);
+    }
 }
 
 // Tells what it did.
@@ -50,8 +63,7 @@ std::string_view ensure_table(db::Connection& db, const StreamShape& stream) {
         return "unchanged";
     }
     if (found->owner != stream.archive_owner()) refuse_other_owner(stream, *found->owner);
-    db.run("UPDATE _tavro_tables SET owner=?, detached_at=NULL WHERE name=?", stream.owner(), table);
-    stream_table_extend(db, stream);
+    restore_archive(db, stream);
     return "re-attached (archive restored, writable by the stream again)";
 }
 

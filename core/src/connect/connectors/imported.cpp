@@ -1,6 +1,6 @@
 #include "connectors/imported.h"
 
-#include "connectors/owned_tables.h"
+#include "catalog/stream_tables.h"
 #include "connectors/schedules.h"
 #include "connectors/versions.h"
 #include "outbox/resolutions.h"

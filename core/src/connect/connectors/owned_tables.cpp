@@ -81,12 +81,6 @@ std::optional<std::string_view> release_table(db::Connection& db, const StreamSh
 
 }  // namespace
 
-void forget_stream_progress(db::Connection& db, const StreamShape& stream) {
-    db.run("DELETE FROM _tavro_watermarks WHERE source=?1 AND (name=?2 OR instr(name, ?2 || '@')=1)", stream.connector,
-           stream.name);
-    db.run("DELETE FROM _tavro_connector_state WHERE connector=? AND stream=?", stream.connector, stream.name);
-}
-
 void check_one_owner_per_table(db::Connection& db, std::span<const StreamShape> streams) {
     std::map<std::string_view, const StreamShape*> by_table;
     for (const auto& stream : streams) {

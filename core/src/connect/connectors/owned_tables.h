@@ -10,9 +10,6 @@
 // whatever writes runs in the caller's transaction.
 namespace tavro {
 
-// A cursor and a state tell how far one table was filled. With another table they would skip the older records.
-void forget_stream_progress(db::Connection& db, const StreamShape& stream);
-
 // Refuses a table that two of the streams name, that another connector names, or that belongs to an import recipe.
 void check_one_owner_per_table(db::Connection& db, std::span<const StreamShape> streams);
 

@@ -129,6 +129,12 @@ std::optional<StreamShape> stream_for_table(db::Connection& db, std::string_view
     return std::nullopt;
 }
 
+void forget_stream_progress(db::Connection& db, const StreamShape& stream) {
+    db.run("DELETE FROM _tavro_watermarks WHERE source=?1 AND (name=?2 OR instr(name, ?2 || '@')=1)", stream.connector,
+           stream.name);
+    db.run("DELETE FROM _tavro_connector_state WHERE connector=? AND stream=?", stream.connector, stream.name);
+}
+
 void sealed_table_create(db::Connection& db, const StreamShape& shape) {
     const auto& table = shape.target_table;
     db.batch(create_statement(shape));

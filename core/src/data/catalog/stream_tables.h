@@ -41,6 +41,9 @@ std::vector<std::pair<StreamShape, Json>> all_streams(db::Connection& db);
 // The first stream of any connector that fills this table.
 std::optional<StreamShape> stream_for_table(db::Connection& db, std::string_view table);
 
+// A cursor and a state tell how far one table was filled. With another table they would skip the older records.
+void forget_stream_progress(db::Connection& db, const StreamShape& stream);
+
 // Creates the table, sealed to its stream.
 void sealed_table_create(db::Connection& db, const StreamShape& shape);
 

@@ -7,6 +7,7 @@
 
 #include "base/text.h"
 #include "catalog/history.h"
+#include "catalog/stream_tables.h"
 #include "catalog/visible.h"
 #include "db/sql.h"
 #include "seal/seal_guard.h"
@@ -80,6 +81,8 @@ Json create_table(db::Connection& db, const TableDefinition& table) {
     for (const auto& column : table.columns) record_column(db, table.name, column);
     // The definitions that were built on a purged table of this name have their source again.
     db.run("DELETE FROM _tavro_purged WHERE table_name=?", table.name);
+    // A stream that names this table would go on where it stood in an earlier one.
+    if (const auto stream = stream_for_table(db, table.name)) forget_stream_progress(db, *stream);
     return {{"table", table.name},
             {"created", true},
             {"columns", names},

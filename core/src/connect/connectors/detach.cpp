@@ -132,6 +132,7 @@ std::optional<std::string> store_connector_detach(Store& store, std::string_view
     }
     db.run("DELETE FROM _tavro_connector_schedule WHERE connector=?", connector.name);
     forget_connector_secrets(db, connector.name);
+    db.run("DELETE FROM _tavro_mcp_oauth_states WHERE connector=?", connector.name);
     transaction.commit();
     return backup;
 }

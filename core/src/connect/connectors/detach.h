@@ -16,9 +16,9 @@ struct DetachRequest {
     bool confirm = false;       // without it nothing changes, and the answer tells what would
 };
 
-// Takes a connector out of service: its schedules, secrets and tokens go, its definition and the rows' history stay.
-// Needs `schema`, for a purge also `destructive`, and every stream whole. The active policies need a new check
-// afterwards.
+// Takes a connector out of service: its schedules, secrets, tokens and unfinished sign-ins go, its definition and the
+// rows' history stay. Needs `schema`, for a purge also `destructive`, and every stream whole. The active policies need
+// a new check afterwards.
 Json connector_detach(LiveConnectors& live, Store& store, const Person& person, const DetachRequest& request);
 
 }  // namespace tavro

@@ -26,9 +26,28 @@ bool is_catalogue(std::string_view name) {
     return (name.starts_with("_tavro_") && !is_stored_table(name)) || name.starts_with("sqlite_");
 }
 
+using Action = db::Connection::Action;
+
+// Compiles the SQL and shows `see` everything that it would do.
+void watch_compilation(db::Connection& db, const std::string& sql, const std::function<void(const Action&)>& see) {
+    struct Watch {
+        db::Connection& db;
+        ~Watch() { db.clear_authorizer(); }
+    } watch{db};
+    db.set_authorizer([&](const Action& action) {
+        see(action);
+        return SQLITE_OK;
+    });
+    db::within_limits(db, db::kQueryTime, [&] { db.prepare(sql); });
+}
+
 std::set<std::string> compiled_sources(db::Connection& db, const std::string& sql) {
     std::set<std::string> names, sources;
-    for (const auto& [table, column] : columns_read(db, sql)) names.insert(ascii_lower(table));
+    watch_compilation(db, sql, [&](const Action& action) {
+        if (action.code == SQLITE_READ) names.insert(ascii_lower(action.first));
+        // A view of which no column is taken, as by count(*), shows only as the one that reads its own tables.
+        if (!action.accessor.empty()) names.insert(ascii_lower(action.accessor));
+    });
     for (const auto& name : names) {
         const auto stored = db.find<std::string>(
             "SELECT name FROM sqlite_master WHERE type IN ('table','view') AND name=? COLLATE NOCASE", name);
@@ -80,15 +99,9 @@ std::string stored_table_name(std::string_view view) { return std::string(kStore
 
 std::set<std::pair<std::string, std::string>> columns_read(db::Connection& db, const std::string& sql) {
     std::set<std::pair<std::string, std::string>> columns;
-    struct Watch {
-        db::Connection& db;
-        ~Watch() { db.clear_authorizer(); }
-    } watch{db};
-    db.set_authorizer([&](const db::Connection::Action& action) {
+    watch_compilation(db, sql, [&](const Action& action) {
         if (action.code == SQLITE_READ) columns.emplace(action.first, action.second);
-        return SQLITE_OK;
     });
-    db::within_limits(db, db::kQueryTime, [&] { db.prepare(sql); });
     return columns;
 }
 

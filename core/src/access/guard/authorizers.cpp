@@ -62,8 +62,12 @@ class ReadRules {
         if (const auto lost = missing_.find(table); lost != missing_.end()) return deny(lost->second);
         if (!column.empty() && person_.hides_column(table, column))
             return deny(fmt::format("the column '{}.{}' is not in your read rights", table, column));
-        // A provider's message may quote any value of its record. SQLITE_IGNORE makes it read as NULL.
-        return column == "_sync_error" && hides_a_value_of(table) ? SQLITE_IGNORE : SQLITE_OK;
+        return SQLITE_OK;
+    }
+
+    // The provider's record holds every value of its row, and the provider's message may quote any.
+    bool repeats_a_hidden_value(std::string_view table, std::string_view column) const {
+        return (column == "_raw" || column == "_sync_error") && hides_a_value_of(table);
     }
 
     int pragma(std::string_view name, std::string_view table) const {
@@ -249,7 +253,9 @@ db::Connection::Authorizer read_authorizer(Person person, MissingObjects missing
                 // The table functions `pragma_*` are refused: whether they pass the authorizer would depend on what the
                 // pooled connection ran before. The PRAGMA statements serve instead.
                 if (starts_with(action.first, "pragma_")) return SQLITE_DENY;
-                return rules.read(action.first, action.second);
+                if (rules.read(action.first, action.second) != SQLITE_OK) return SQLITE_DENY;
+                // SQLITE_IGNORE makes the column read as NULL.
+                return rules.repeats_a_hidden_value(action.first, action.second) ? SQLITE_IGNORE : SQLITE_OK;
             case SQLITE_PRAGMA:
                 return rules.pragma(action.first, action.second);
             default:

@@ -130,18 +130,18 @@ Stage client_stage(const Stage& before, const TableRule& table) {
     return stage;
 }
 
-// A provider's message may quote any value of its record, so it is NULL for a caller from whom one is kept.
-void withhold_sync_error(Stage& stage, const std::vector<std::string>& columns) {
+// Makes a column that may repeat any value of its row NULL for a caller from whom one is kept.
+void withhold_repeating(Stage& stage, const std::vector<std::string>& columns, std::string_view repeating) {
     const auto place_of = [&](std::string_view name) {
         return std::ranges::find(stage.columns, name, &VisibleColumn::name);
     };
     const auto is_kept_back = [&](const std::string& name) {
         return !name.starts_with('_') && (place_of(name) == stage.columns.end() || !place_of(name)->unmasked);
     };
-    const auto message = place_of("_sync_error");
-    if (message == stage.columns.end() || std::ranges::none_of(columns, is_kept_back)) return;
-    message->plain = message->unmasked = false;
-    stage.expressions[message - stage.columns.begin()] = "NULL";
+    const auto column = place_of(repeating);
+    if (column == stage.columns.end() || std::ranges::none_of(columns, is_kept_back)) return;
+    column->plain = column->unmasked = false;
+    stage.expressions[column - stage.columns.begin()] = "NULL";
 }
 
 class ViewBuilder {
@@ -175,7 +175,11 @@ class ViewBuilder {
         const auto* rule = policy_.client ? policy_.client->spec.find(table) : nullptr;
         auto shown = rule ? client_stage(granted, *rule) : granted;
         if (shown.columns.empty()) return;
-        withhold_sync_error(shown, columns);
+        withhold_repeating(shown, columns, "_sync_error");
+        // The provider's record stays where a person approved a rule that names it. A team is granted named columns
+        // only.
+        const bool raw_is_named = rule ? rule->columns.contains("_raw") : !rules.empty();
+        if (!raw_is_named) withhold_repeating(shown, columns, "_raw");
 
         // The stages are views and not common table expressions, because only in a view does SQLite skip the columns,
         // and so the masks, that a statement does not use.

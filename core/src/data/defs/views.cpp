@@ -54,7 +54,10 @@ Json try_as(Store& store, const Person& person, const std::string& select,
 // means a hidden column. Inside the writer's transaction nothing changes any more.
 void require_readable(db::Connection& writer, const Person& person, const std::string& select) {
     Reasons reasons;
-    writer.set_authorizer(read_authorizer(hidden_matviews(writer, person), {}, reasons));
+    // A column that the person reads as NULL is refused too, because the view would be computed from its stored values.
+    writer.set_authorizer([allows = read_authorizer(hidden_matviews(writer, person), {}, reasons)](const auto& action) {
+        return allows(action) == SQLITE_OK ? SQLITE_OK : SQLITE_DENY;
+    });
     try {
         db::within_limits(writer, db::kQueryTime, [&] { writer.prepare(select); });
         writer.clear_authorizer();

@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "base/json.h"
-#include "catalog/stream_tables.h"
+#include "catalog/stream_records.h"
 #include "runs/record_mapping.h"
 #include "store/people.h"
 #include "store/store.h"

@@ -4,7 +4,7 @@
 #include <span>
 
 #include "base/json.h"
-#include "catalog/stream_tables.h"
+#include "catalog/stream_records.h"
 #include "store/people.h"
 #include "store/store.h"
 

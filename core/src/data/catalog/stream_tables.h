@@ -1,6 +1,5 @@
 #pragma once
 
-#include <cstdint>
 #include <map>
 #include <optional>
 #include <string>
@@ -57,19 +56,5 @@ void stream_active_view_drop(db::Connection& db, std::string_view table);
 
 // Whether rows are known by (_source_id, _connection), or by _source_id alone as in older tables.
 bool table_keyed_by_connection(db::Connection& db, std::string_view table);
-
-struct StreamRun {
-    const StreamShape& shape;
-    std::string connection;
-    std::int64_t id;
-    std::string time;  // as SQL writes it, one for the whole run
-};
-
-// The row that a run writes: the mapped one, which must hold the key, with its system values.
-Json map_stream_record(const StreamRun& run, Json mapped, const std::optional<Json>& raw);
-
-// How an upsert of such rows sets a column that is no key. A provider that only flags its deleted records gives no
-// time: the first run that saw the flag gives it, and later ones keep it.
-std::string stream_column_update(const StreamRun& run, std::string_view column);
 
 }  // namespace tavro

@@ -14,8 +14,6 @@ namespace {
 
 constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
 constexpr std::size_t kMostCellsInLine = 16'384;
-constexpr std::size_t kSampleRows = 5;
-constexpr std::size_t kShownCharacters = 2000;
 
 [[noreturn]] void unreadable(const std::string& reason) { throw Error("the file is not readable as CSV: " + reason); }
 
@@ -119,21 +117,6 @@ class RecordReader {
     std::size_t line_ = 1;
 };
 
-std::string shown(std::string_view cell) {
-    const auto start = first_chars(cell, kShownCharacters);
-    return start.size() == cell.size() ? std::string(cell) : std::string(start) + "…";
-}
-
-Json column_profile(const CsvFile& csv, std::size_t column) {
-    std::size_t filled = 0;
-    Json example = nullptr;
-    for (std::size_t i = 0; i < csv.row_count(); ++i) {
-        const auto cell = csv.cell(i, column);
-        if (!is_blank(cell) && filled++ == 0) example = shown(cell);
-    }
-    return {{"column", csv.header[column]}, {"filled", filled}, {"example", example}};
-}
-
 }  // namespace
 
 std::vector<std::string_view> CsvFile::row(std::size_t index) const {
@@ -186,29 +169,6 @@ CsvFile read_csv_file(std::string bytes, std::string_view delimiter) {
         }
     }
     return csv;
-}
-
-Json file_profile(std::string_view file, std::string_view name, const CsvFile& csv) {
-    Json columns = Json::array();
-    for (std::size_t i = 0; i < csv.header.size(); ++i) columns.push_back(column_profile(csv, i));
-    Json sample = Json::array();
-    for (std::size_t i = 0; i < std::min(csv.row_count(), kSampleRows); ++i) {
-        Json cells = Json::array();
-        for (const auto cell : csv.row(i)) cells.push_back(shown(cell));
-        sample.push_back(std::move(cells));
-    }
-    return {
-        {"file", file},
-        {"name", name},
-        {"rows", csv.row_count()},
-        {"delimiter", std::string(1, csv.delimiter)},
-        {"encoding", csv.encoding},
-        {"columns", std::move(columns)},
-        {"sample", std::move(sample)},
-        {"next",
-         "`import_run(file, table, key_columns, mode, columns={file column: table column}, decimal=',')` — a dry run "
-         "first"},
-    };
 }
 
 }  // namespace tavro

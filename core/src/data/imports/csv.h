@@ -6,8 +6,6 @@
 #include <string_view>
 #include <vector>
 
-#include "base/json.h"
-
 namespace tavro {
 
 // A CSV file as it was read. Its cells stand in one text, with four bytes for each: a file of 25 MB may hold millions.
@@ -34,8 +32,5 @@ struct CsvFile {
 // Bytes that are not UTF-8 are read as Latin-1. Refuses what is not text, a quote that is not closed or not doubled,
 // a line that no spreadsheet is wide enough for, and a file without a line.
 CsvFile read_csv_file(std::string bytes, std::string_view delimiter = {});
-
-// What an agent is shown of a stored file before it imports it. `file` is what was asked for, `name` the stored name.
-Json file_profile(std::string_view file, std::string_view name, const CsvFile& csv);
 
 }  // namespace tavro

@@ -6,7 +6,6 @@
 
 #include "base/crypto.h"
 #include "base/text.h"
-#include "imports/csv.h"
 
 namespace tavro {
 
@@ -164,13 +163,6 @@ void refuse_under_policy(const Sight& sight) {
             "an access policy applies to you: the text of uploaded files is not covered by it, so it is not shown. Ask "
             "an administrator to load the file into a table the policy covers.");
     }
-}
-
-Json file_profile(Store& store, const Person& person, std::string_view file, std::string_view delimiter) {
-    refuse_under_policy(Sight(store, person));
-    require_right(person, "read");
-    auto stored = load_visible_file(*store_reader(store), person, file);
-    return file_profile(file, stored.name, read_csv_file(std::move(stored.bytes), delimiter));
 }
 
 }  // namespace tavro

@@ -43,9 +43,6 @@ StoredFile load_stored_file(db::Connection& db, std::string_view file);
 // anything is hidden from them.
 StoredFile load_visible_file(db::Connection& db, const Person& person, std::string_view file);
 
-// What is in a CSV file. Needs `read`, and no access policy on the person: policies say nothing of files.
-Json file_profile(Store& store, const Person& person, std::string_view file, std::string_view delimiter);
-
 // Whatever shows the text of a file calls this first.
 void refuse_under_policy(const Sight& sight);
 

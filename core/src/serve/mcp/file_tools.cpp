@@ -1,3 +1,4 @@
+#include "imports/file_profile.h"
 #include "imports/files.h"
 #include "imports/import_run.h"
 #include "imports/recipes.h"

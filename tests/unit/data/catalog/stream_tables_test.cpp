@@ -5,6 +5,7 @@
 
 #include "base/text.h"
 #include "catalog/history.h"
+#include "catalog/stream_records.h"
 #include "db/sql.h"
 #include "support/space.h"
 

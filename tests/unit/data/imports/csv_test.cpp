@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "base/error.h"
+#include "imports/file_profile.h"
 
 namespace tavro {
 namespace {
@@ -94,7 +95,7 @@ TEST(Csv, RefusesLinesThatAreNoTable) {
 TEST(Csv, ProfilesAFile) {
     const std::string megabyte(1'000'000, 'x');
     const auto csv = read_csv_file("id;note\n1\n2; \n3; b ;more\n4;" + megabyte + "\n5\n6;c\n");
-    const auto profile = file_profile("f_1", "notes.csv", csv);
+    const auto profile = csv_profile("f_1", "notes.csv", csv);
     EXPECT_EQ(json_text(profile["columns"]),
               R"([{"column":"id","filled":6,"example":"1"},{"column":"note","filled":3,"example":" b "}])");
     EXPECT_EQ(json_text(profile["sample"]),
@@ -102,7 +103,7 @@ TEST(Csv, ProfilesAFile) {
     EXPECT_EQ(profile["rows"], 6);
     EXPECT_EQ(profile["delimiter"], ";");
 
-    const auto empty = file_profile("f_1", "notes.csv", read_csv_file("id"));
+    const auto empty = csv_profile("f_1", "notes.csv", read_csv_file("id"));
     EXPECT_EQ(json_text(empty["columns"]), R"([{"column":"id","filled":0,"example":null}])");
     EXPECT_EQ(json_text(empty["sample"]), "[]");
 }

@@ -4,6 +4,7 @@
 
 #include <thread>
 
+#include "imports/file_profile.h"
 #include "imports/import_run.h"
 #include "support/full_disk.h"
 #include "support/policy_space.h"

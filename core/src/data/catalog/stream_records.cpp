@@ -1,0 +1,79 @@
+#include "catalog/stream_records.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <array>
+
+#include "base/crypto.h"
+#include "base/text.h"
+#include "db/sql.h"
+
+namespace tavro {
+
+namespace {
+
+// One value as the text that `_source_id` and the provider's times hold.
+std::string plain_text(const Json& value) {
+    if (value.is_null()) return "";
+    if (value.is_boolean()) return value.get<bool>() ? "1" : "0";
+    return bare_text(value);
+}
+
+std::string source_id(const std::vector<std::string>& key, const Json& row) {
+    if (key.size() == 1) return plain_text(row.at(key[0]));
+    Json values = Json::array();
+    for (const auto& column : key) values.push_back(row.at(column));
+    return json_text(values);
+}
+
+Json marker(const std::optional<std::string>& column, const Json& row) {
+    return column ? member(row, *column) : Json();
+}
+
+Json source_time(const std::optional<std::string>& column, const Json& row) {
+    auto text = plain_text(marker(column, row));
+    return text.empty() ? Json() : Json(std::move(text));
+}
+
+// Providers mark deleted records by a flag or by a time of their own.
+Json deletion_time(const Json& mark, const std::string& now) {
+    if (mark.is_structured()) return json_text(mark);
+    if (mark.is_number()) return mark == 0 ? Json() : Json(now);
+    const auto word = lower(plain_text(mark));
+    constexpr std::array<std::string_view, 5> no = {"", "0", "no", "null", "false"};
+    constexpr std::array<std::string_view, 3> yes = {"1", "yes", "true"};
+    if (std::ranges::find(no, word) != no.end()) return nullptr;
+    return std::ranges::find(yes, word) != yes.end() ? Json(now) : mark;
+}
+
+}  // namespace
+
+Json map_stream_record(const StreamRun& run, Json mapped, const std::optional<Json>& raw) {
+    const auto& shape = run.shape;
+    // The hash is that of the mapped values alone.
+    std::pair<const char*, Json> system_values[] = {
+        {"_source_id", source_id(shape.key_columns, mapped)},
+        {"_connection", run.connection},
+        {"_source_created_at", source_time(shape.created_at, mapped)},
+        {"_source_updated_at", source_time(shape.updated_at, mapped)},
+        {"_source_deleted_at", deletion_time(marker(shape.deleted_flag, mapped), run.time)},
+        {"_source_hash", hex(sha256(json_text(mapped)))},
+        {"_import_id", run.id}};
+    // An object that grows copies all its members, and a run makes rows by the hundred thousand.
+    Json::object_t row;
+    row.reserve(mapped.size() + std::size(system_values) + 1);
+    for (auto& [column, value] : mapped.get_ref<Json::object_t&>()) row.emplace_back(column, std::move(value));
+    for (auto& [column, value] : system_values) row.emplace_back(column, std::move(value));
+    if (shape.raw) row.emplace_back("_raw", raw ? Json(json_text(*raw)) : Json());
+    return Json(std::move(row));
+}
+
+std::string stream_column_update(const StreamRun& run, std::string_view column) {
+    const auto name = sql::ident(column);
+    if (column != "_source_deleted_at") return fmt::format("{0}=excluded.{0}", name);
+    return fmt::format("{0}=CASE excluded.{0} WHEN {1} THEN coalesce({2}.{0}, {1}) ELSE excluded.{0} END", name,
+                       sql::literal(run.time), sql::ident(run.shape.target_table));
+}
+
+}  // namespace tavro

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/json.h"
+#include "catalog/stream_tables.h"
+
+// The values that a provider's record gets in the system columns of its stream's table.
+namespace tavro {
+
+struct StreamRun {
+    const StreamShape& shape;
+    std::string connection;
+    std::int64_t id;
+    std::string time;  // as SQL writes it, one for the whole run
+};
+
+// The row that a run writes: the mapped one, which must hold the key, with its system values.
+Json map_stream_record(const StreamRun& run, Json mapped, const std::optional<Json>& raw);
+
+// How an upsert of such rows sets a column that is no key. A provider that only flags its deleted records gives no
+// time: the first run that saw the flag gives it, and later ones keep it.
+std::string stream_column_update(const StreamRun& run, std::string_view column);
+
+}  // namespace tavro

@@ -24,8 +24,8 @@ std::optional<TableOwnership> table_ownership(db::Connection& db, std::string_vi
 std::map<std::string, TableOwnership> table_ownerships(db::Connection& db);
 
 struct SealedTable {
-    std::string
-        owner;      // "connector:<connector>/<stream>", "import:<recipe>", "detached:<connector>/<stream>", or empty
+    // "connector:<connector>/<stream>", "import:<recipe>", "detached:<connector>/<stream>", or empty
+    std::string owner;
     bool detached;  // an archive that nobody writes
 };
 

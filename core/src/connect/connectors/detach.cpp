@@ -10,6 +10,7 @@
 #include "connectors/secrets.h"
 #include "connectors/whole_sight.h"
 #include "db/sql.h"
+#include "db/texts.h"
 #include "defs/drops.h"
 #include "defs/views.h"
 #include "defs/visible_definitions.h"
@@ -65,13 +66,6 @@ Json table_list(db::Connection& db, const OwnTables& tables) {
     return list;
 }
 
-template <typename... Args>
-Names names_from(db::Connection& db, std::string_view sql, const Args&... args) {
-    Names names;
-    for (auto& row : db.query(sql, args...)) names.push_back(row.text(0));
-    return names;
-}
-
 // The definitions that the person may be told of. They are found before a purge, after which their SQL no longer
 // compiles and cannot be judged.
 class KnownDefinitions {
@@ -100,8 +94,8 @@ Json dependent_lists(db::Connection& db, const KnownDefinitions& known, std::str
             if (dependent.kind == kind && known.contains(dependent)) list.push_back(dependent.name);
     }
     lists["schedules_removed"] =
-        names_from(db, "SELECT stream FROM _tavro_connector_schedule WHERE connector=? ORDER BY stream", connector);
-    lists["secrets_removed_for_connections"] = names_from(
+        db::texts(db, "SELECT stream FROM _tavro_connector_schedule WHERE connector=? ORDER BY stream", connector);
+    lists["secrets_removed_for_connections"] = db::texts(
         db, "SELECT connection FROM _tavro_connector_secrets WHERE connector=? ORDER BY connection", connector);
     return lists;
 }
@@ -148,9 +142,9 @@ std::string refresh_master(Store& store, const Person& person, const std::string
 
 // All of them are computed again, also those that the person is not told of.
 Json refresh_masters(Store& store, const Person& person, const KnownDefinitions& known) {
-    const auto masters = names_from(*store_reader(store),
-                                    "SELECT DISTINCT object FROM _tavro_deps WHERE optional=1 AND kind='matview' "
-                                    "AND depends_on IN (SELECT table_name FROM _tavro_purged)");
+    const auto masters = db::texts(*store_reader(store),
+                                   "SELECT DISTINCT object FROM _tavro_deps WHERE optional=1 AND kind='matview' "
+                                   "AND depends_on IN (SELECT table_name FROM _tavro_purged)");
     Json refreshed = Json::array();
     for (const auto& name : masters) {
         const auto state = refresh_master(store, person, name);

@@ -48,14 +48,13 @@ Names check_columns(db::Connection& db, const Sight& sight, const RowWrite& writ
     return columns;
 }
 
-Names check_write(db::Connection& db, const Sight& sight, const Person& person, const RowWrite& write,
-                  std::size_t rows) {
+Names check_write(db::Connection& db, const Sight& sight, const RowWrite& write, std::size_t rows) {
     if (sight.sees(write.table)) {
         check_seal(db, write);
         refuse_deciding_table(sight, write.table);
     }
     check_size(write, rows);
-    if (write.replaced) require_right(person, "destructive");
+    if (write.replaced) require_right(sight.person(), "destructive");
     return check_columns(db, sight, write);
 }
 
@@ -174,7 +173,7 @@ Json write_rows(db::Connection& db, const RowWrite& write, std::size_t rows, Wri
 Json upsert_rows(Store& store, const Person& person, const RowWrite& write) {
     require_right(person, "write");
     const Sight sight(store, person);
-    const auto columns = check_write(*store_reader(store), sight, person, write, write.rows.size());
+    const auto columns = check_write(*store_reader(store), sight, write, write.rows.size());
     const AgentWriter writer{.sight = sight, .owner = write.owner, .dry_run = write.dry_run};
     return agent_write(store, writer, [&](db::Connection& db) {
         std::optional<StoredRows> stored;
@@ -187,10 +186,10 @@ Json upsert_rows(Store& store, const Person& person, const RowWrite& write) {
     });
 }
 
-Json upsert_values(db::Connection& db, const Sight& sight, const Person& person, const RowWrite& write,
-                   const RowValues& rows) {
+Json upsert_values(db::Connection& db, const Sight& sight, const RowWrite& write, const RowValues& rows) {
+    const Person& person = sight.person();
     require_right(person, "write");
-    const auto columns = check_write(db, sight, person, write, rows.count);
+    const auto columns = check_write(db, sight, write, rows.count);
     return guarded_write(db, {.sight = sight, .owner = write.owner}, [&](db::Connection& guarded) {
         RowWriter row_writer(guarded, person, write, columns);
         std::vector<db::Value> values(rows.columns.size());

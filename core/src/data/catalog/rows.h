@@ -29,8 +29,8 @@ struct RowWrite {
     std::string action = "table_upsert";   // the caller's word for it, in refusals
     std::size_t most_rows = 1000;
     std::optional<Period> replaced = {};  // deleted first; needs `destructive`
-    std::optional<std::string> owner =
-        {};  // the owner id of a recipe or stream that writes; none for people and agents
+    // The owner id of a recipe or stream that writes; none for people and agents.
+    std::optional<std::string> owner = {};
     bool dry_run = false;
 };
 
@@ -47,7 +47,6 @@ struct RowValues {
 };
 
 // Upserts such rows inside a transaction on the writer. The caller ends it, and rolls it back for a dry run.
-Json upsert_values(db::Connection& db, const Sight& sight, const Person& person, const RowWrite& write,
-                   const RowValues& rows);
+Json upsert_values(db::Connection& db, const Sight& sight, const RowWrite& write, const RowValues& rows);
 
 }  // namespace tavro

@@ -5,18 +5,13 @@
 #include "base/text.h"
 #include "db/limits.h"
 #include "db/sql.h"
+#include "db/texts.h"
 #include "guard/authorizers.h"
 #include "policy/views.h"
 
 namespace tavro {
 
 namespace {
-
-std::vector<std::string> transform_names(db::Connection& db) {
-    std::vector<std::string> names;
-    for (auto& row : db.query("SELECT name FROM _tavro_transforms")) names.push_back(row.text(0));
-    return names;
-}
 
 std::string table_path(const std::string& table) { return "$.tables." + table; }
 
@@ -98,7 +93,7 @@ CompiledPolicy compile_policy(Store& store, const Principal& principal, const Js
     if (!compiled.valid()) return compiled;
 
     auto db = store_reader(store);
-    compiled.errors = undefined_transform_masks(spec, transform_names(*db));
+    compiled.errors = undefined_transform_masks(spec, db::texts(*db, "SELECT name FROM _tavro_transforms"));
     if (!compiled.valid()) return compiled;
 
     auto tables = user_tables(*db);

@@ -10,6 +10,7 @@
 #include "base/time.h"
 #include "db/limits.h"
 #include "db/sql.h"
+#include "db/texts.h"
 #include "defs/questions.h"
 #include "govern/compilation.h"
 #include "guard/errors.h"
@@ -47,12 +48,6 @@ constexpr std::string_view kInternalReads[] = {
 };
 
 using Names = std::vector<std::string>;
-
-Names names_of(db::Connection& db, std::string_view sql) {
-    Names names;
-    for (auto& row : db.query(sql)) names.push_back(row.text(0));
-    return names;
-}
 
 // The member who reads under this version, and under no other policy.
 Person member_of(const PolicyVersion& version) {
@@ -106,7 +101,7 @@ class LeakProbes {
             probe("EXPLAIN is refused",
                   refuses("EXPLAIN QUERY PLAN SELECT * FROM " + sql::ident(tables.begin()->first), kOtherRows),
                   "EXPLAIN works");
-        for (const auto& view : names_of(*db_, "SELECT name FROM _tavro_matviews"))
+        for (const auto& view : db::texts(*db_, "SELECT name FROM _tavro_matviews"))
             probe(fmt::format("persisted view {} is not readable under a policy", view),
                   refuses("SELECT * FROM " + sql::ident(view), kOtherRows), "a stored result was shown");
         warn_about_questions(tables);
@@ -273,7 +268,7 @@ class LeakProbes {
     // Warns of questions whose answer has a column named like a hidden one. The name alone proves no leak, so a person
     // decides.
     void warn_about_questions(const UserTables& tables) {
-        for (const auto& name : names_of(*db_, "SELECT name FROM _tavro_questions ORDER BY name")) {
+        for (const auto& name : db::texts(*db_, "SELECT name FROM _tavro_questions ORDER BY name")) {
             const auto answered = question_columns(name);
             for (const auto& [table, rule] : spec_.tables) {
                 const auto columns = tables.find(table);

@@ -6,6 +6,7 @@
 #include <set>
 
 #include "base/text.h"
+#include "db/texts.h"
 
 namespace tavro {
 
@@ -69,10 +70,7 @@ Json delete_team(db::Connection& db, const std::string& name) {
 }
 
 Json members_of(db::Connection& db, const std::string& team) {
-    Json members = Json::array();
-    for (auto& row : db.query("SELECT email FROM _tavro_team_members WHERE team=? ORDER BY email", team))
-        members.push_back(row.text(0));
-    return members;
+    return db::texts(db, "SELECT email FROM _tavro_team_members WHERE team=? ORDER BY email", team);
 }
 
 }  // namespace

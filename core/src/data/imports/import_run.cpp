@@ -146,8 +146,7 @@ struct Written {
     std::int64_t updated() const { return rows - inserted; }
 };
 
-Written write_lines(db::Connection& db, const Sight& sight, const Person& person, const Import& import,
-                    LineReader& reader) {
+Written write_lines(db::Connection& db, const Sight& sight, const Import& import, LineReader& reader) {
     const auto& settings = import.settings;
     const auto& valid = import.lines.valid;
     RowWrite write{
@@ -160,7 +159,7 @@ Written write_lines(db::Connection& db, const Sight& sight, const Person& person
 
     const auto row_count = [&] { return db.count("SELECT count(*) FROM " + sql::ident(settings.table)); };
     const auto before = row_count();
-    const auto answer = upsert_values(db, sight, person, write, rows);
+    const auto answer = upsert_values(db, sight, write, rows);
     Written written{.rows = answer["rows_written"], .deleted = answer["rows_deleted"]};
     written.inserted = row_count() + written.deleted - before;
     return written;
@@ -194,22 +193,20 @@ class LargeCache {
 };
 
 // The rows and the record of an import are committed together.
-Written write_real(db::Connection& db, const Sight& sight, const Person& person, const Import& import,
-                   LineReader& reader) {
+Written write_real(db::Connection& db, const Sight& sight, const Import& import, LineReader& reader) {
     db::Transaction transaction(db);
     if (!import.request.recipe.empty()) seal_recipe_table(db, import.request.recipe, import.settings.table);
-    const auto written = write_lines(db, sight, person, import, reader);
+    const auto written = write_lines(db, sight, import, reader);
     record(db, import, written.inserted, written.updated());
     transaction.commit();
     return written;
 }
 
 // A dry run writes everything and rolls it back. Only its record is committed.
-Written write_dry(db::Connection& db, const Sight& sight, const Person& person, const Import& import,
-                  LineReader& reader) {
+Written write_dry(db::Connection& db, const Sight& sight, const Import& import, LineReader& reader) {
     const auto written = [&] {
         const db::Transaction undone(db);
-        return write_lines(db, sight, person, import, reader);
+        return write_lines(db, sight, import, reader);
     }();
     db::Transaction transaction(db);
     record(db, import, 0, 0);
@@ -258,7 +255,7 @@ Json import_run(Store& store, const Person& person, const ImportRequest& request
     const auto written = [&] {
         WriterLock writer(store, person.email);
         const LargeCache cache(writer.db());
-        return (request.dry_run ? write_dry : write_real)(writer.db(), sight, person, import, reader);
+        return (request.dry_run ? write_dry : write_real)(writer.db(), sight, import, reader);
     }();
     store_audit(store, person.email, "import_run", import.lines.status(),
                 fmt::format("{} -> {} dry={}", import.file_name, import.settings.table, request.dry_run));

@@ -7,6 +7,7 @@
 #include "base/text.h"
 #include "db/limits.h"
 #include "db/sql.h"
+#include "db/texts.h"
 
 namespace tavro {
 
@@ -147,12 +148,9 @@ void forget_dependencies(db::Connection& writer, const Definition& definition) {
 }
 
 std::vector<std::string> optional_sources(db::Connection& db, std::string_view view) {
-    std::vector<std::string> sources;
-    for (auto& row : db.query(
-             "SELECT depends_on FROM _tavro_deps WHERE object=? AND kind='matview' AND optional=1 ORDER BY depends_on",
-             view))
-        sources.push_back(row.text(0));
-    return sources;
+    return db::texts(
+        db, "SELECT depends_on FROM _tavro_deps WHERE object=? AND kind='matview' AND optional=1 ORDER BY depends_on",
+        view);
 }
 
 std::vector<Definition> dependents_of(db::Connection& db, const std::set<std::string>& tables) {

@@ -6,6 +6,7 @@
 
 #include "base/json.h"
 #include "base/text.h"
+#include "db/texts.h"
 
 namespace tavro {
 
@@ -44,11 +45,8 @@ std::optional<std::string> purged_table_record(db::Connection& db, std::string_v
 }
 
 std::vector<MissingSource> missing_sources(db::Connection& db) {
-    std::vector<std::string> purged;
-    for (auto& row : db.query("SELECT table_name FROM _tavro_purged")) purged.push_back(row.text(0));
-
     std::map<std::tuple<std::string, std::string>, std::string> texts;
-    for (const auto& table : purged) {
+    for (const auto& table : db::texts(db, "SELECT table_name FROM _tavro_purged")) {
         const auto text = purged_table_record(db, table).value_or("");
         for (const auto& [kind, name] : broken_by(db, table)) texts[{name, kind}] = text;
     }

@@ -253,7 +253,7 @@ TEST_F(WritebackSender, TheRawRecordDoesNotShowWhatAColumnHides) {
     connect();
     load(kRecords);
     const auto shown = [&] {
-        const auto answer = call("sql_query", {{"sql", "SELECT _raw FROM items_active"}});
+        const auto answer = call("sql_query", {{"sql", "SELECT _raw FROM items"}});
         EXPECT_TRUE(answer.is_object()) << answer;
         return answer.dump().find("Ada") != std::string::npos;
     };
@@ -271,7 +271,7 @@ TEST_F(WritebackSender, TheRawRecordDoesNotShowWhatAColumnHides) {
     become(caller, {"read"}, {});
     policy(R"({"tables":{"items":{"columns":{"name":{"mask":"initial"}}}}})");
     EXPECT_FALSE(shown());
-    policies_of_teams({R"({"tables":{"items":{"columns":{"id":"allow","_raw":"allow","_deleted_at":"allow"}}}})"});
+    policies_of_teams({R"({"tables":{"items":{"columns":{"id":"allow","_raw":"allow"}}}})"});
     EXPECT_TRUE(shown());
 }
 

@@ -78,6 +78,16 @@ Json typed_history_value(const std::optional<std::string>& text, std::string_vie
     return *text;
 }
 
+void defer_changes(Json& payload, const ChangedRow& changed) {
+    auto columns = text_list(member(payload, "deferred")).value_or(Names());
+    const auto add = [&](const std::string& column) {
+        if (!contains(columns, column)) columns.push_back(column);
+    };
+    for (const auto& change : changed.changes) add(change.column);
+    std::ranges::for_each(changed.blind, add);
+    payload["deferred"] = columns;
+}
+
 // The history names a row by the table's primary key, which in a table sealed by hand is not the record's ID.
 std::string select_by_history_key(db::Connection& db, const std::string& table) {
     Names conditions;
@@ -206,6 +216,7 @@ class TableCapture {
             for (const auto& [column, old] : changed.changes)
                 entry.payload["superseded"][column].push_back(typed_history_value(old, sql_types_.at(column)));
         }
+        if (entry.payload.contains("tried")) defer_changes(entry.payload, changed);
         sql_.run(
             "UPDATE _tavro_outbox SET payload=?, status='queued', error=NULL, next_at=datetime('now'), "
             "idempotency_key=?, "

@@ -50,6 +50,10 @@ Json changes_not_taken(const OutboxEntry& entry, const Json& answered) {
         if (answered.contains(column) && !is_theirs(ours) && std::ranges::any_of(earlier_values, is_theirs))
             changes[column] = {{"old", theirs}, {"new", ours}};
     }
+    for (const auto& column : text_list(payload.json("deferred")).value_or(std::vector<std::string>())) {
+        const auto& theirs = answered.contains(column) ? answered.at(column) : payload["tried"]["values"].json(column);
+        changes[column] = {{"old", theirs}, {"new", payload["values"].json(column)}};
+    }
     return changes;
 }
 

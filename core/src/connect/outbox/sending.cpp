@@ -13,6 +13,10 @@ namespace {
 
 constexpr std::size_t kLongestError = 400;
 const std::string kStuck = "status='sending' AND (sent_at IS NULL OR sent_at < datetime('now','-90 seconds'))";
+// An earlier try that is kept already stays.
+const std::string kKeepTry =
+    "payload=json_insert(payload, '$.tried', "
+    "json_object('values', payload -> 'values', 'changes', payload -> 'changes'))";
 
 // The body changes the entry first and its row second. What it wrote before a failure is kept.
 void record_outcome(Store& store, const OutboxEntry& entry, const std::function<void(db::StatementCache&)>& body) {
@@ -75,6 +79,7 @@ void queue_changes_not_taken(db::Connection& db, const OutboxEntry& entry, const
 void store_outbox_requeue_stuck(Store& store) {
     if (store_reader(store)->count("SELECT count(*) FROM _tavro_outbox WHERE " + kStuck) == 0) return;
     with_writer(store, kWritebackSender, [](db::Connection& db) {
+        db.run("UPDATE _tavro_outbox SET " + kKeepTry + " WHERE json_valid(payload) AND " + kStuck);
         db.run("UPDATE _tavro_outbox SET status='queued', next_at=datetime('now') WHERE " + kStuck);
     });
 }
@@ -95,6 +100,18 @@ std::optional<OutboxEntry> store_outbox_sending(Store& store, std::int64_t id) {
             "WHERE id=? AND status='queued'",
             id);
         return claimed == 1 ? read_outbox_entry(db, id) : std::nullopt;
+    });
+}
+
+void store_outbox_keep_try(Store& store, const OutboxEntry& entry) {
+    with_writer(store, kWritebackSender, [&](db::Connection& db) {
+        db.run("UPDATE _tavro_outbox SET " + kKeepTry + " WHERE json_valid(payload) AND id=?", entry.id);
+    });
+}
+
+void store_outbox_forget_try(Store& store, const OutboxEntry& entry) {
+    with_writer(store, kWritebackSender, [&](db::Connection& db) {
+        db.run("UPDATE _tavro_outbox SET payload=json_remove(payload, '$.tried', '$.deferred') WHERE id=?", entry.id);
     });
 }
 

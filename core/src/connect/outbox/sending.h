@@ -17,8 +17,8 @@ inline constexpr std::string_view kNotEnabledError =
     "write-back is not enabled for the current version of this stream's write handler: a person enables it in the "
     "console after a dry run";
 
-// Queues again the entries whose send began more than 90 seconds ago and was never recorded. Takes the writer only when
-// there is one.
+// Queues again the entries whose send began more than 90 seconds ago and was never recorded, and keeps their tries.
+// Takes the writer only when there is one.
 void store_outbox_requeue_stuck(Store& store);
 
 // The first 20 entries that are due, oldest first.
@@ -27,10 +27,15 @@ std::vector<std::int64_t> due_outbox_entries(Store& store);
 // Claims a queued entry and gives it as it is then: a change may have joined it. Absent when it is queued no longer.
 std::optional<OutboxEntry> store_outbox_sending(Store& store, std::int64_t id);
 
+// After a try that the provider may have carried out: further tries repeat it, and changes that join are deferred.
+void store_outbox_keep_try(Store& store, const OutboxEntry& entry);
+// After the provider has refused the kept try: the next one carries all of the entry's changes.
+void store_outbox_forget_try(Store& store, const OutboxEntry& entry);
+
 // The row takes the values, which are {column: value}, and becomes synced; that of a create also takes the provider's
 // ID, or gives way to a row that a run has brought with that ID. All or nothing. The entry is done even when its table
-// was purged during the send, since the provider has acted. Where the values show that the provider only repeated an
-// earlier answer, the changes that it missed wait in a new entry.
+// was purged during the send, since the provider has acted. The changes that the provider does not have yet
+// (`changes_not_taken`) wait in a new entry.
 void store_outbox_done(Store& store, const OutboxEntry& entry, const std::string& provider_id, const Json& values);
 
 // In these three the entry changes even when its row cannot, as after a purge of its table.

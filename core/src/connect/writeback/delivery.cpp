@@ -44,13 +44,14 @@ Json with_booleans(Json values, const StreamShape& stream) {
 
 Json build_write_request(const OutboxEntry& entry, const StreamShape& stream) {
     const JsonView payload = entry.payload;
+    const JsonView content = payload.has("tried") ? payload["tried"] : payload;
     Json request = {{"op", op_word(entry.op)},
                     {"connection", entry.connection},
-                    {"row", with_booleans(payload.json("values"), stream)}};
+                    {"row", with_booleans(content.json("values"), stream)}};
     if (entry.op == OutboxOp::create) return request;
     const auto side_of_changes = [&](const char* side) {
         Json values = Json::object();
-        for (const auto& [column, change] : payload.object("changes").items()) values[column] = member(change, side);
+        for (const auto& [column, change] : content.object("changes").items()) values[column] = member(change, side);
         return with_booleans(std::move(values), stream);
     };
     request["id"] = payload.maybe_text("provider_id").value_or(entry.row.source_id);
@@ -65,6 +66,8 @@ bool is_transient(const WriteRunOutcome& outcome) {
         if (status == 0 || status == 429 || status / 100 == 5) return true;
     return std::ranges::any_of(kTransientWords, [&](auto word) { return outcome.error->find(word) != word.npos; });
 }
+
+bool is_refusal(const WriteRunOutcome& outcome) { return outcome.error && !is_transient(outcome); }
 
 // The number of sends is below kMostSends.
 std::chrono::seconds backoff_after(std::int64_t sends) {
@@ -108,17 +111,19 @@ void outbox_send_failed(Store& store, const OutboxEntry& entry, std::string_view
 class Delivery {
   public:
     Delivery(Providers& providers, Store& store, const OutboxEntry& entry)
-        : providers_(providers),
-          store_(store),
-          entry_(entry),
-          plan_(approved_plan(store, entry)),
-          request_(build_write_request(entry, plan_.shape)) {}
+        : providers_(providers), store_(store), entry_(entry), plan_(approved_plan(store, entry)) {}
 
     void send() {
         if (!passes_freshness_check()) return;
-        const auto outcome =
-            run_write_handler(providers_, store_, plan_,
-                              {HandlerMode::write, *plan_.code(op_word(entry_.op)), request_, entry_.idempotency_key});
+        // Without an update handler a deferred change could never follow.
+        if (!plan_.code("update")) forget_try();
+        auto outcome = try_write();
+        if (is_refusal(outcome)) {
+            // A deferred change may mend what the provider has refused.
+            const bool has_more = entry_.payload.contains("deferred");
+            forget_try();
+            if (has_more) outcome = try_write();
+        }
         if (outcome.error) return retry_later(outcome);
         if (outcome.emitted == 0)
             throw Error("the write handler emitted no record: it must ctx.emit the provider's answer");
@@ -127,11 +132,27 @@ class Delivery {
     }
 
   private:
+    Json request() const { return build_write_request(entry_, plan_.shape); }
+
+    WriteRunOutcome try_write() {
+        auto outcome =
+            run_write_handler(providers_, store_, plan_,
+                              {HandlerMode::write, *plan_.code(op_word(entry_.op)), request(), entry_.idempotency_key});
+        if (outcome.error && is_transient(outcome)) store_outbox_keep_try(store_, entry_);
+        return outcome;
+    }
+
+    void forget_try() {
+        if (entry_.payload.erase("tried") == 0) return;
+        entry_.payload.erase("deferred");
+        store_outbox_forget_try(store_, entry_);
+    }
+
     // False when this send has ended, in a retry or a conflict.
     bool passes_freshness_check() {
         const auto fetch = plan_.code("fetch");
         if (entry_.op != OutboxOp::update || !fetch) return true;
-        const auto outcome = run_write_handler(providers_, store_, plan_, {HandlerMode::read, *fetch, request_});
+        const auto outcome = run_write_handler(providers_, store_, plan_, {HandlerMode::read, *fetch, request()});
         if (outcome.error) {
             retry_later(outcome);
             return false;
@@ -165,9 +186,8 @@ class Delivery {
 
     Providers& providers_;
     Store& store_;
-    const OutboxEntry& entry_;
+    OutboxEntry entry_;
     const HandlerPlan plan_;
-    const Json request_;
 };
 
 }  // namespace

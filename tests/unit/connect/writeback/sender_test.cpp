@@ -1,4 +1,7 @@
+#include <fmt/format.h>
+
 #include "base/text.h"
+#include "outbox/sending.h"
 #include "writeback_space.h"
 
 namespace tavro::test {
@@ -10,6 +13,17 @@ struct WritebackSender : WritebackSpace {
         std::set<std::string> keys;
         for (const auto& request : provider.requests()) keys.insert(request.header("idempotency-key"));
         return keys;
+    }
+    // What each request changed, after the number of its key in the order of their first use.
+    std::vector<std::string> changes_sent() {
+        std::map<std::string, std::size_t> numbers;
+        std::vector<std::string> sent;
+        for (const auto& request : provider.requests()) {
+            const auto number = numbers.try_emplace(request.header("idempotency-key"), numbers.size()).first->second;
+            const Json write = request.json();
+            sent.push_back(fmt::format("key {}: {}", number, json_text(write.value("changes", write.at("row")))));
+        }
+        return sent;
     }
 };
 
@@ -101,15 +115,63 @@ TEST_F(WritebackSender, TriesFiveTimesWithGrowingDelaysAndOneKey) {
     sql("UPDATE items SET size=1 WHERE name='Cy'");
     provider.on("/new", record(R"({"id":"c"})"));
     tick();
-    EXPECT_EQ(entries("status, error"), "done,null");
+    EXPECT_EQ(entries("status, error"), "done,null queued,null");
     EXPECT_EQ(keys_sent().size(), 1U);
+}
+
+TEST_F(WritebackSender, AChangeThatJoinsATryOfUnknownOutcomeGoesOutUnderItsOwnKeyAlone) {
+    start();
+    provider.queue("/new", {Reply::drop(), record(R"({"id":"c"})")});
+    provider.on("/items/c", record(R"({"id":"c"})"));
+    provider.on("/items/a", record(R"({"id":"a","name":"ANN"})"));
+    upsert(R"([{"name":"Cy","size":1},{"id":"a","name":"Ann"}])");
+    // The send of the update stands for one that a crash cut off.
+    execute("UPDATE _tavro_outbox SET status='sending', sent_at=datetime('now','-91 seconds') WHERE op='update'");
+    store_outbox_requeue_stuck(store);
+    sql("UPDATE items SET name='Anna' WHERE id='a'");
+    tick();
+    sql("UPDATE items SET size=NULL, open=1 WHERE name='Cy'");
+    provider.on("/items/a", record(R"({"id":"a"})"));
+    tick();
+    tick();
+
+    EXPECT_THAT(changes_sent(), testing::ElementsAre(R"(key 0: {"name":"Cy","size":1})", R"(key 1: {"name":"Ann"})",
+                                                     R"(key 0: {"name":"Cy","size":1})", R"(key 2: {"name":"Anna"})",
+                                                     R"(key 3: {"size":null,"open":true})"));
+    EXPECT_EQ(rows("SELECT name, size, open, _sync_state FROM items WHERE id<>'b' ORDER BY id"),
+              "Anna,1,1,synced Cy,null,1,synced");
+    EXPECT_EQ(rows("SELECT payload -> '$.changes' FROM _tavro_outbox WHERE id>2 ORDER BY id"),
+              R"({"name":{"old":"ANN","new":"Anna"}} {"size":{"old":1,"new":null},"open":{"old":null,"new":1}})");
+}
+
+TEST_F(WritebackSender, AChangeThatJoinedIsSentAtOnceWhenTheEarlierTryIsRefused) {
+    start();
+    provider.queue("/new", {Reply::status(503), Reply::status(422), record(R"({"id":"c"})")});
+    upsert(R"([{"name":"Cy!"}])");
+    tick();
+    sql("UPDATE items SET name='Cy' WHERE name='Cy!'");
+    tick();
+    EXPECT_THAT(changes_sent(), testing::ElementsAre(R"(key 0: {"name":"Cy!"})", R"(key 0: {"name":"Cy!"})",
+                                                     R"(key 0: {"name":"Cy"})"));
+    EXPECT_EQ(entries(), "done");
+}
+
+TEST_F(WritebackSender, AStreamThatOnlyCreatesSendsAJoinedChangeWithTheCreate) {
+    start(json(R"({"write":{"update":null}})"));
+    provider.queue("/new", {Reply::status(429), record(R"({"id":"c"})")});
+    upsert(R"([{"name":"Cy"}])");
+    tick();
+    sql("UPDATE items SET size=1 WHERE name='Cy'");
+    tick();
+    EXPECT_EQ(changes_sent().back(), R"(key 0: {"name":"Cy","size":1})");
+    EXPECT_EQ(entries(), "done");
 }
 
 TEST_F(WritebackSender, SendsAgainWhatAProviderMissedByRepeatingItsFirstAnswer) {
     start();
-    // The provider acts on both first sends, and its answers are lost.
-    provider.queue("/new", {Reply::drop(), record(R"({"id":"c","name":"Cy","size":1,"open":null})")});
-    provider.queue("/items/a", {Reply::drop(), record(R"({"id":"a","name":"Ann"})")});
+    // The provider acts on both first sends, though its answers look like refusals.
+    provider.queue("/new", {Reply::status(408), record(R"({"id":"c","name":"Cy","size":1,"open":null})")});
+    provider.queue("/items/a", {Reply::status(408), record(R"({"id":"a","name":"Ann"})")});
     upsert(R"([{"name":"Cy","size":1},{"id":"a","name":"Ann"}])");
     tick();
     sql("UPDATE items SET size=2 WHERE name='Cy'");

@@ -191,22 +191,26 @@ INSERT OR IGNORE INTO _tavro_questions(name, base, measures, dimensions, params,
 SELECT name, sql, NULL, '[]', coalesce(params, '{}'), description, unit, coalesce(version, 1), updated_at, updated_by
 FROM _tavro_metrics)sql";
 
+void index_history_by_table(db::Connection& db) {
+    db.batch("CREATE INDEX IF NOT EXISTS _tavro_history_table ON _tavro_history(table_name)");
+}
+
 struct OptionalStep {
-    const char *failure, *sql;
+    const char* failure;
+    void (*run)(db::Connection&);
 };
 
 // These steps read rows, so they can meet a damaged page, a full disk or metrics of an unknown form. The workspace
 // opens without them, and they are tried again at every start.
 constexpr OptionalStep kOptionalSteps[] = {
-    {"the history is not indexed by table",
-     "CREATE INDEX IF NOT EXISTS _tavro_history_table ON _tavro_history(table_name)"},
-    {"the metrics of an earlier build did not become questions", kCopyMetrics},
+    {"the history is not indexed by table", index_history_by_table},
+    {"the metrics of an earlier build did not become questions", copy_metrics},
 };
 
 void try_optional_steps(db::Connection& db) {
-    for (const auto& [failure, sql] : kOptionalSteps) {
+    for (const auto& [failure, run] : kOptionalSteps) {
         try {
-            db.batch(sql);
+            run(db);
         } catch (const db::Error& error) {
             spdlog::warn("{}: {}", failure, error.what());
         }
@@ -225,7 +229,11 @@ DROP TABLE earlier_deps;)sql");
 
 }  // namespace
 
-void copy_metrics(db::Connection& db) { db.batch(kCopyMetrics); }
+void copy_metrics(db::Connection& db) {
+    // An INSERT takes the file's write lock even when it adds no row.
+    if (db.count("SELECT count(*) FROM (SELECT name FROM _tavro_metrics EXCEPT SELECT name FROM _tavro_questions)") > 0)
+        db.batch(kCopyMetrics);
+}
 
 void update_schema(db::Connection& db) {
     db::Transaction transaction(db);

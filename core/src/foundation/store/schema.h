@@ -4,8 +4,8 @@
 
 namespace tavro {
 
-// Creates the catalogue tables (`_tavro_...`) that are missing and brings older files up to date. Changes nothing in a
-// file that has everything.
+// Creates the catalogue tables (`_tavro_...`) that are missing and brings older files up to date. A file that has
+// everything is only read: `export-space` opens it beside a running server, whose writes a write lock would fail.
 void update_schema(db::Connection& db);
 
 // Earlier builds called questions metrics and kept them in a table of their own. This adds those that are no questions

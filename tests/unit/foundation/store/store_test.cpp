@@ -7,6 +7,7 @@
 #include <fstream>
 
 #include "db/sql.h"
+#include "store/schema.h"
 #include "support/full_disk.h"
 #include "support/space.h"
 
@@ -91,6 +92,26 @@ TEST(Store, OpeningAgainKeepsTheFileAndTakesOverEarlierBuilds) {
     EXPECT_EQ(db->find<std::string>("SELECT summary FROM _tavro_audit"), "kept");
     EXPECT_EQ(db->find<std::string>("SELECT params || version FROM _tavro_questions WHERE name='sales'"), "{}1");
     EXPECT_EQ(sql::table_columns(*db, "_tavro_tables").back().name, "detached_at");
+}
+
+TEST(Store, OpeningAFileThatHasEverythingTakesNoWriteLock) {
+    Space space;
+    WriterLock writer(space.store, "ana");
+    writer.db().run("INSERT INTO _tavro_metrics(name, sql) VALUES('sales', 'SELECT 1')");
+    update_schema(writer.db());
+
+    // SQLite calls this hook at the end of every transaction that held the write lock.
+    bool locked = false;
+    const auto note = [](void* flag) {
+        *static_cast<bool*>(flag) = true;
+        return 0;
+    };
+    sqlite3_commit_hook(writer.db().handle(), note, &locked);
+    update_schema(writer.db());
+    EXPECT_FALSE(locked);
+    writer.db().run("DELETE FROM _tavro_feedback WHERE id=1");
+    EXPECT_TRUE(locked);
+    sqlite3_commit_hook(writer.db().handle(), nullptr, nullptr);
 }
 
 TEST(Store, OpensAFileWhoseLeftoversItDoesNotKnow) {

@@ -5,6 +5,7 @@
 #include <fstream>
 #include <sstream>
 
+#include "support/programs.h"
 #include "support/server.h"
 
 namespace tavro::test {
@@ -40,6 +41,12 @@ class Keychain {
 
 Environment local_with(const std::string& path, const TempFolder& data) {
     return {{"CORE_LOCAL", "1"}, {"TAVRO_MASTER_KEY", ""}, {"PATH", path}, {"TAVRO_DATA_DIR", data.path()}};
+}
+
+TEST(MasterKey, AnInputThatCannotBeReadIsNotTakenForAWrongKey) {
+    const auto refused = run_process({"sh", "-c", R"(TAVRO_KEY_STDIN=1 "$0" 2>&1 </)", built_file("tavro-core")});
+    EXPECT_EQ(refused.status, 101);
+    EXPECT_EQ(refused.output, "cannot read the key from standard input: Is a directory\n");
 }
 
 TEST(MasterKey, IsMadeOnceAndFoundAgain) {

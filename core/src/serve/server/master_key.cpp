@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <cerrno>
+#include <cstdio>
 #include <cstring>
 #include <iostream>
 
@@ -24,7 +25,9 @@ std::string key_from_standard_input() {
     std::string line;
     errno = 0;
     std::getline(std::cin, line);
-    if (std::cin.bad()) throw Error(fmt::format("cannot read the key from standard input: {}", std::strerror(errno)));
+    // std::cin reads through stdin and takes its errors for the end of the input.
+    if (std::ferror(stdin))
+        throw Error(fmt::format("cannot read the key from standard input: {}", std::strerror(errno)));
     const auto key = trim(line);
     if (key.size() != kKeyLength || !unhex(key))
         throw Error("TAVRO_KEY_STDIN=1: the first line of standard input must be the 64-character master key");

@@ -46,20 +46,25 @@ Json descriptor(const Tool& tool, const Json& entry, bool why_required) {
 }  // namespace
 
 ToolCatalog::ToolCatalog(std::vector<Tool> tools) {
-    const Json entries = Json::parse(embedded::tool_descriptors);
-    std::array<Json, 2> lists = {Json::array(), Json::array()};
-    for (const Json& entry : entries) {
+    for (const Json& entry : Json::parse(embedded::tool_descriptors)) {
         const auto name = entry.at("name").get<std::string>();
         const auto tool = std::ranges::find(tools, name, &Tool::name);
         if (tool == tools.end()) throw Error(fmt::format("tool '{}' has no row in the tool table", name));
-        for (const bool why_required : {false, true}) {
-            lists[why_required].push_back(descriptor(*tool, entry, why_required));
-        }
         tools_.push_back(std::move(*tool));
         tools.erase(tool);
     }
     if (!tools.empty()) throw Error(fmt::format("tool '{}' has no description", tools.front().name));
-    std::ranges::transform(lists, descriptors_.begin(), json_text);
+}
+
+const std::string& ToolCatalog::descriptors(bool why_required) const {
+    auto& list = lists_[why_required ? 1 : 0];
+    std::call_once(list.made, [&] {
+        const Json entries = Json::parse(embedded::tool_descriptors);
+        Json all = Json::array();
+        for (std::size_t i = 0; i < tools_.size(); ++i) all.push_back(descriptor(tools_[i], entries[i], why_required));
+        list.text = json_text(all);
+    });
+    return list.text;
 }
 
 const Tool* ToolCatalog::find(std::string_view name) const {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <mutex>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -24,13 +25,18 @@ class ToolCatalog {
     // Joined by ", ".
     std::string names() const;
 
-    // The JSON array that agents get when they ask for the tools. It exists in two states, made once: calls must say
-    // why, or may.
-    const std::string& descriptors(bool why_required) const { return descriptors_[why_required ? 1 : 0]; }
+    // The JSON array that agents get when they ask for the tools. It exists in two states: calls must say why, or may.
+    // Each is made when it is first asked for, because making both would take a tenth of the server's start.
+    const std::string& descriptors(bool why_required) const;
 
   private:
-    std::vector<Tool> tools_;
-    std::array<std::string, 2> descriptors_;
+    struct List {
+        std::once_flag made;
+        std::string text;
+    };
+
+    std::vector<Tool> tools_;  // in the order of their descriptions
+    mutable std::array<List, 2> lists_;
 };
 
 }  // namespace tavro

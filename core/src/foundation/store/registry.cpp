@@ -40,9 +40,14 @@ Store& WorkspaceRegistry::open(std::string_view name) {
     } catch (const Error& error) {
         // Several callers treat such a workspace as an unknown one. A failure of the default one ends the start.
         if (name != default_workspace_)
-            spdlog::error("workspace '{}' is neither served nor backed up: {}", name, error.what());
+            log_once(fmt::format("workspace '{}' is neither served nor backed up: {}", name, error.what()));
         throw;
     }
+}
+
+// The write-back loop lists the workspaces every second, and would fill the log with one lasting failure.
+void WorkspaceRegistry::log_once(const std::string& failure) {
+    if (logged_failures_.insert(failure).second) spdlog::error("{}", failure);
 }
 
 Store& WorkspaceRegistry::workspace(std::string_view name) {
@@ -58,9 +63,13 @@ Store& WorkspaceRegistry::workspace(std::string_view name) {
 
 std::vector<Store*> WorkspaceRegistry::list() {
     std::vector<std::string> names{default_workspace_};
-    {
+    try {
         auto db = store_reader(default_store_);
         for (auto& row : db->query("SELECT name FROM _tavro_workspaces ORDER BY name")) names.push_back(row.text(0));
+    } catch (const Error& error) {
+        // The default workspace still needs its schedules, its write-back and its backups.
+        const std::lock_guard lock(mutex_);
+        log_once(fmt::format("the provisioned workspaces cannot be listed: {}", error.what()));
     }
     std::vector<Store*> stores;
     for (const auto& name : names) {

@@ -4,6 +4,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -33,7 +34,8 @@ class WorkspaceRegistry {
     // Refuses a name that is neither the default workspace nor provisioned.
     Store& workspace(std::string_view name);
 
-    // The default workspace first, then the provisioned ones by name. One that does not open is left out.
+    // The default workspace first, then the provisioned ones by name. Never fails: one that does not open
+    // is left out, and so are all provisioned ones when their list cannot be read.
     std::vector<Store*> list();
 
     // Creates the workspace, or finds it, and gives the owner (unless empty) all rights in it.
@@ -45,6 +47,8 @@ class WorkspaceRegistry {
 
   private:
     Store& open(std::string_view name);
+    // The caller holds the mutex.
+    void log_once(const std::string& failure);
 
     const std::filesystem::path data_dir_;
     const std::string master_key_;
@@ -53,6 +57,7 @@ class WorkspaceRegistry {
     // Held for the whole of a first open, so that no workspace is opened twice.
     std::mutex mutex_;
     std::map<std::string, std::unique_ptr<Store>, std::less<>> stores_;
+    std::set<std::string> logged_failures_;
     Store& default_store_;
 };
 

@@ -97,15 +97,9 @@ void JobRegistry::forget_oldest_finished() {
 }
 
 std::shared_ptr<Job> JobRegistry::find(std::string_view id, const JobOwner& caller) const {
-    auto job = find_any(id);
-    if (job->owner_ != caller) refuse_unknown_job(id);
-    return job;
-}
-
-std::shared_ptr<Job> JobRegistry::find_any(std::string_view id) const {
     std::lock_guard lock(mutex_);
     const auto found = jobs_.find(id);
-    if (found == jobs_.end()) refuse_unknown_job(id);
+    if (found == jobs_.end() || found->second->owner_ != caller) refuse_unknown_job(id);
     return found->second;
 }
 

@@ -72,8 +72,6 @@ class JobRegistry {
 
     // Another owner's job is refused like an unknown one.
     std::shared_ptr<Job> find(std::string_view id, const JobOwner& caller) const;
-    // For the server's own use: sees every job.
-    std::shared_ptr<Job> find_any(std::string_view id) const;
 
   private:
     void forget_oldest_finished();

@@ -5,6 +5,7 @@
 #include <spdlog/spdlog.h>
 #include <unistd.h>
 
+#include "base/files.h"
 #include "base/text.h"
 #include "base/time.h"
 #include "store/layout.h"
@@ -59,22 +60,6 @@ bool has_lasting_error(db::Connection& db) noexcept {
 // The lasting error of an attached file also fails its DETACH. The first two databases are "main" and "temp".
 bool has_attached_file(db::Connection& db) noexcept { return sqlite3_db_name(db.handle(), 2) != nullptr; }
 
-// A descriptor of the database file for reading its header. Closing any descriptor of the file drops the locks that
-// SQLite holds on it in this process, so this one is closed after the connections.
-class RawFile {
-  public:
-    RawFile() = default;
-    RawFile(const RawFile&) = delete;
-    ~RawFile() {
-        if (descriptor_ >= 0) ::close(descriptor_);
-    }
-    void open(const std::filesystem::path& file) { descriptor_ = ::open(file.c_str(), O_RDONLY | O_CLOEXEC); }
-    int descriptor() const { return descriptor_; }
-
-  private:
-    int descriptor_ = -1;
-};
-
 SideWrite audit_entry(std::string_view actor, std::string_view action, std::string_view outcome,
                       std::string_view summary) {
     return {fmt::format("the audit entry for {} by {}", action, actor),
@@ -95,12 +80,12 @@ class Store::Connections {
   public:
     explicit Connections(Store& store) : store_(store), writer_(open_writer()) {
         // Only now does the file exist for certain.
-        raw_.open(store.file_);
+        raw_ = Descriptor(::open(store.file_.c_str(), O_RDONLY | O_CLOEXEC));
         update_schema(writer_);
         restore_writer();
     }
 
-    const RawFile& raw() const { return raw_; }
+    const Descriptor& raw() const { return raw_; }
     ReaderPool& readers() { return readers_; }
     void write_aside(SideWrite write) { turns_.write_aside(std::move(write)); }
 
@@ -185,7 +170,9 @@ class Store::Connections {
 
     Store& store_;
     const std::shared_ptr<ActingName> actor_ = std::make_shared<ActingName>();
-    RawFile raw_;
+    // For reading the file's header. Closing any descriptor of the file drops the locks that SQLite holds on it in this
+    // process, so this one is declared before the connections and closed after them.
+    Descriptor raw_;
     db::Connection writer_;
     WriterTurns turns_{kWaitingSideWrites, [this](const auto& batch) { commit_side_writes(batch); }};
     ReaderPool readers_{[this] { return open_reader(); }};
@@ -212,7 +199,7 @@ Store::~Store() = default;
 
 bool Store::encrypted_at_rest() const {
     char start[kPlainHeader.size()];
-    const auto size = ::pread(connections_->raw().descriptor(), start, sizeof start, 0);
+    const auto size = ::pread(connections_->raw().number(), start, sizeof start, 0);
     if (size < 0) return false;
     return std::string_view(start, static_cast<std::size_t>(size)) != kPlainHeader;
 }

@@ -1,6 +1,7 @@
 #include "server/guards.h"
 
 #include "base/text.h"
+#include "net/answers.h"
 #include "store/people.h"
 
 namespace tavro {
@@ -8,8 +9,6 @@ namespace tavro {
 namespace {
 
 const Digest kNoToken = sha256("");
-
-net::Response status(int code) { return {.status = code, .headers = {}, .body = {}}; }
 
 net::Response forbidden(const char* error) { return net::json_answer({{"error", error}}, 403); }
 
@@ -39,29 +38,29 @@ void audit(const Guard& guard, Store& store, std::string_view actor, std::string
 }
 
 std::optional<net::Response> refuse_service(const RouteCall& call) {
-    if (!equal_digests(bearer_digest(call.request), call.server.service_digest)) return status(401);
+    if (!equal_digests(bearer_digest(call.request), call.server.service_digest)) return net::status_only(401);
     return std::nullopt;
 }
 
 std::optional<net::Response> refuse_local(const RouteCall& call) {
     if (auto refusal = refuse_service(call)) return refusal;
-    if (!call.server.local) return status(404);
+    if (!call.server.local) return net::status_only(404);
     return std::nullopt;
 }
 
 std::optional<net::Response> refuse_provision(const RouteCall& call) {
     auto& server = call.server;
-    if (!server.provision_digest || server.failed_tokens.too_many()) return status(401);
+    if (!server.provision_digest || server.failed_tokens.too_many()) return net::status_only(401);
     const auto token = bearer_digest(call.request);
     if (equal_digests(token, *server.provision_digest)) return std::nullopt;
     if (!matches_any_token(server, token)) server.failed_tokens.add();
-    return status(401);
+    return net::status_only(401);
 }
 
 std::optional<net::Response> refuse_person(const Guard& guard, RouteCall& call) {
     const auto workspace = header_text(call.request, "x-tavro-workspace");
     const auto person = lower(header_text(call.request, "x-tavro-person"));
-    if (workspace.empty() || person.empty()) return status(401);
+    if (workspace.empty() || person.empty()) return net::status_only(401);
     call.store = find_workspace(guard, call.server, workspace);
     if (!call.store) return forbidden("unknown workspace");
     const auto rights = stored_rights(*call.store, person);
@@ -87,7 +86,7 @@ std::optional<net::Response> refuse_admin(const Guard& guard, RouteCall& call) {
     if (equal_digests(token, server.service_digest)) return refuse_person(guard, call);
     // Only a wrong token is a guess: the right one for another door must not shut that door.
     if (!equal_digests(token, kNoToken) && !matches_any_token(server, token)) server.failed_tokens.add();
-    return status(401);
+    return net::status_only(401);
 }
 
 }  // namespace
@@ -105,7 +104,7 @@ std::optional<net::Response> refuse(const Guard& guard, RouteCall& call) {
         case Guard::Kind::provision:
             return refuse_provision(call);
     }
-    return status(401);
+    return net::status_only(401);
 }
 
 bool shows_token(const Guard& guard, ServerState& server, const net::Request& head) {

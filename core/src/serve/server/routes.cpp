@@ -17,13 +17,14 @@
 #include "api/uploads.h"
 #include "api/workspaces.h"
 #include "api/writeback.h"
+#include "net/answers.h"
 
 namespace tavro {
 
 namespace {
 
 Answer answer_agent(const McpEndpoint& mcp, RouteCall& call) {
-    if (call.request.method != "POST") return net::Response{.status = 405};
+    if (call.request.method != "POST") return net::status_only(405);
     AgentCaller caller{.workspace = request_workspace(call.server, call.request),
                        .identity = call.header("x-tavro-person"),
                        .client = client_label(call.header("x-tavro-client"))};

@@ -37,7 +37,6 @@ TEST_F(Jobs, ABodyThatThrowsHasFailed) {
 TEST_F(Jobs, NoCallersNameSeesEveryJob) {
     const auto job = sleeper();
     EXPECT_NE(error_of([&] { jobs.find(job->id(), {"default", "*"}); }), "");
-    EXPECT_EQ(jobs.find_any(job->id()), job);
 }
 
 TEST_F(Jobs, TheOldestFinishedOnesAreForgotten) {

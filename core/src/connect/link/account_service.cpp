@@ -2,13 +2,12 @@
 
 #include "base/env.h"
 #include "base/vendor.h"
+#include "net/slashes.h"
 
 namespace tavro {
 
 std::string account_service_address() {
-    auto address = env_or("TAVRO_GATEWAY_AUTH", vendor::kAccountService);
-    while (address.ends_with('/')) address.pop_back();
-    return address;
+    return net::without_trailing_slashes(env_or("TAVRO_GATEWAY_AUTH", vendor::kAccountService));
 }
 
 std::optional<ServiceAnswer> AccountService::send(const ServiceRequest& request) const {

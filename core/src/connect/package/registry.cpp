@@ -11,7 +11,7 @@
 #include "base/text.h"
 #include "base/vendor.h"
 #include "net/client.h"
-#include "remote_mcp/auth_requests.h"
+#include "net/slashes.h"
 
 namespace tavro {
 
@@ -28,7 +28,7 @@ struct RegistryAnswer {
 };
 
 std::string registry_base_url() {
-    return without_trailing_slashes(env_or("TAVRO_REGISTRY_URL", vendor::kConnectorRegistry));
+    return net::without_trailing_slashes(env_or("TAVRO_REGISTRY_URL", vendor::kConnectorRegistry));
 }
 
 RegistryAnswer ask(const ConnectorRegistry& registry, std::string_view path, net::ClientRequest request = {}) {

@@ -6,6 +6,7 @@
 
 #include "base/error.h"
 #include "base/text.h"
+#include "net/slashes.h"
 
 namespace tavro {
 
@@ -53,9 +54,8 @@ bool has_dot_segment(std::string_view path) {
 
 }  // namespace
 
-bool is_read_path(std::string_view path) {
-    path = without_query(path);
-    while (path.ends_with('/')) path.remove_suffix(1);
+bool is_read_path(std::string_view target) {
+    const auto path = net::without_trailing_slashes(without_query(target));
     return std::ranges::count(kReadWords, ascii_lower(path.substr(path.rfind('/') + 1))) > 0;
 }
 

@@ -5,6 +5,7 @@
 #include "connectors/connection_code.h"
 #include "connectors/connections.h"
 #include "connectors/oauth_states.h"
+#include "net/slashes.h"
 #include "net/url.h"
 #include "provider/access_tokens.h"
 
@@ -36,8 +37,7 @@ std::string authorize_url(const ConnectionSnapshot& snapshot, const std::string&
 }  // namespace
 
 std::string oauth_redirect_uri(std::string_view public_address) {
-    while (public_address.ends_with('/')) public_address.remove_suffix(1);
-    return fmt::format("{}/oauth/callback", public_address);
+    return net::without_trailing_slashes(public_address) + "/oauth/callback";
 }
 
 Json connector_oauth_start(Store& store, std::string_view connector, std::string_view connection,

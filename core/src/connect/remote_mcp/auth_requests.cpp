@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "connectors/addresses.h"
 #include "net/public_address.h"
+#include "net/slashes.h"
 
 namespace tavro {
 
@@ -115,15 +116,10 @@ Json AuthClient::read_provider_json(net::ClientRequest request) const {
     return json_of(whole_answer(http_, request, "a provider's"), "a provider's");
 }
 
-std::string without_trailing_slashes(std::string_view address) {
-    while (address.ends_with('/')) address.remove_suffix(1);
-    return std::string(address);
-}
-
 bool issuer_matches(std::string_view expected, std::string_view candidate) {
     const auto url = net::Url::parse(candidate);
-    const auto wanted = without_trailing_slashes(expected);
-    return url && (wanted == without_trailing_slashes(candidate) || wanted == url->origin());
+    const auto wanted = net::without_trailing_slashes(expected);
+    return url && (wanted == net::without_trailing_slashes(candidate) || wanted == url->origin());
 }
 
 }  // namespace tavro

@@ -44,8 +44,6 @@ class AuthClient {
     const std::stop_token cancel_;
 };
 
-std::string without_trailing_slashes(std::string_view address);
-
 // True when `expected` is the candidate itself, trailing slashes aside, or the candidate's origin.
 bool issuer_matches(std::string_view expected, std::string_view candidate);
 

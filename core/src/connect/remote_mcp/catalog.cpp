@@ -12,8 +12,8 @@
 #include "base/time.h"
 #include "base/vendor.h"
 #include "connectors/headers.h"
+#include "net/slashes.h"
 #include "net/url.h"
-#include "remote_mcp/auth_requests.h"
 
 namespace tavro {
 
@@ -92,7 +92,7 @@ std::string page_address(const std::string& cursor) {
     net::FormFields query = {{"limit", "100"}};
     if (!cursor.empty()) query.emplace_back("cursor", cursor);
     return fmt::format("{}/catalog/mcp?{}",
-                       without_trailing_slashes(env_or("TAVRO_CATALOG_URL", vendor::kCatalogService)),
+                       net::without_trailing_slashes(env_or("TAVRO_CATALOG_URL", vendor::kCatalogService)),
                        net::form_encode(query));
 }
 

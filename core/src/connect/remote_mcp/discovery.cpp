@@ -8,6 +8,7 @@
 
 #include "base/text.h"
 #include "connectors/headers.h"
+#include "net/slashes.h"
 #include "remote_mcp/session.h"
 
 namespace tavro {
@@ -45,7 +46,7 @@ std::optional<Json> first_document(const AuthClient& client, const std::vector<s
 
 std::optional<Json> resource_document(const AuthClient& client, const net::Url& server, const net::Response& refusal) {
     const auto well_known = server.origin() + "/.well-known/oauth-protected-resource";
-    std::vector<std::string> candidates = {well_known + without_trailing_slashes(server.path()), well_known};
+    std::vector<std::string> candidates = {well_known + net::without_trailing_slashes(server.path()), well_known};
     if (auto named = resource_metadata_of(visible_header(refusal.headers, "www-authenticate").value_or("")))
         candidates.insert(candidates.begin(), std::move(*named));
     return first_document(client, candidates);
@@ -62,14 +63,14 @@ std::string issuer_of(JsonView resource, std::string_view address) {
 
 Json authorization_server_document(const AuthClient& client, const std::string& issuer) try {
     const auto url = client.oauth_check_provider_address(issuer);
-    const auto path = without_trailing_slashes(url.path());
+    const auto path = net::without_trailing_slashes(url.path());
     std::vector<std::string> candidates = {url.origin() + "/.well-known/oauth-authorization-server" + path,
                                            url.origin() + "/.well-known/openid-configuration" + path,
                                            issuer + "/.well-known/openid-configuration"};
     candidates.erase(std::unique(candidates.begin(), candidates.end()), candidates.end());
     auto document = first_document(client, candidates);
     if (!document) throw Error("the authorization server publishes no metadata");
-    if (without_trailing_slashes(JsonView(*document).text("issuer")) != without_trailing_slashes(issuer))
+    if (net::without_trailing_slashes(JsonView(*document).text("issuer")) != net::without_trailing_slashes(issuer))
         throw Error("the authorization server names another issuer than the one it was fetched from");
     return std::move(*document);
 } catch (const Error& error) {
@@ -159,7 +160,7 @@ Discovery discover_provider(const AuthClient& client, const std::string& address
 
 std::optional<std::string> builtin_client_id(std::string_view issuer) {
     for (const auto& client : builtin_client_ids)
-        if (client.issuer == without_trailing_slashes(issuer)) return std::string(client.client_id);
+        if (client.issuer == net::without_trailing_slashes(issuer)) return std::string(client.client_id);
     return std::nullopt;
 }
 

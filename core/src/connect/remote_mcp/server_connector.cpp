@@ -8,7 +8,7 @@
 #include "connectors/connections.h"
 #include "connectors/definitions.h"
 #include "govern/recheck.h"
-#include "remote_mcp/auth_requests.h"
+#include "net/slashes.h"
 #include "remote_mcp/state.h"
 #include "remote_mcp/status_texts.h"
 #include "store/registry.h"
@@ -125,7 +125,9 @@ std::optional<Connector> claim_mcp_connector(Store& store, std::string_view addr
 std::optional<Connector> mcp_connector_reading(Store& store, std::string_view address) {
     auto connector = claim_mcp_connector(store, address);
     if (!connector) return std::nullopt;
-    const auto plain = [](std::string_view text) { return without_trailing_slashes(net::Url::parse(text)->target()); };
+    const auto plain = [](std::string_view text) {
+        return net::without_trailing_slashes(net::Url::parse(text)->target());
+    };
     if (plain(JsonView(connector->spec).text("mcp_url")) != plain(address)) refuse_other_address(connector->name);
     return connector;
 }

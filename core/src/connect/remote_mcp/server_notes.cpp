@@ -2,7 +2,7 @@
 
 #include "base/text.h"
 #include "connectors/addresses.h"
-#include "remote_mcp/auth_requests.h"
+#include "net/slashes.h"
 
 namespace tavro {
 
@@ -14,11 +14,11 @@ constexpr std::size_t kLongestFailure = 200;
 
 void ServerNotes::record_server_failure(std::string_view address, std::string_view text) {
     const std::string kept(first_chars(text, kLongestFailure));
-    put(server_failures_, without_trailing_slashes(address), kept.empty() ? std::nullopt : std::optional(kept));
+    put(server_failures_, net::without_trailing_slashes(address), kept.empty() ? std::nullopt : std::optional(kept));
 }
 
 std::string ServerNotes::last_server_failure(std::string_view address) const {
-    return find(server_failures_, without_trailing_slashes(address)).value_or("");
+    return find(server_failures_, net::without_trailing_slashes(address)).value_or("");
 }
 
 void ServerNotes::record_sign_in_outcome(std::string_view address, std::optional<std::string> outcome) {

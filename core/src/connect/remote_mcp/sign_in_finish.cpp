@@ -6,6 +6,7 @@
 #include "base/time.h"
 #include "connectors/addresses.h"
 #include "link/result_page.h"
+#include "net/slashes.h"
 #include "remote_mcp/auth_requests.h"
 #include "remote_mcp/pending_sign_ins.h"
 #include "remote_mcp/server_connector.h"
@@ -47,7 +48,7 @@ std::string checked_code(const McpOAuthState& pending, const net::FormFields& qu
         throw NotConnected(400, "This sign-in took too long. Go back to Tavro and start again.");
     if (parameter(query, "error")) throw NotConnected(200, "The sign-in was cancelled. Nothing was connected.");
     const auto issuer = parameter(query, "iss");
-    if (issuer && without_trailing_slashes(*issuer) != without_trailing_slashes(pending.grant.issuer))
+    if (issuer && net::without_trailing_slashes(*issuer) != net::without_trailing_slashes(pending.grant.issuer))
         throw NotConnected(400, "The sign-in answer came from an unexpected server. Nothing was connected.");
     if (!issuer && pending.iss_param)
         throw NotConnected(400, "The sign-in answer was incomplete. Nothing was connected.");

@@ -9,6 +9,7 @@
 #include "link/gateway_link.h"
 #include "link/pkce.h"
 #include "net/public_address.h"
+#include "net/slashes.h"
 #include "remote_mcp/pending_sign_ins.h"
 #include "remote_mcp/probe.h"
 #include "remote_mcp/server_connector.h"
@@ -83,7 +84,7 @@ ClientIdentity client_identity(const AuthClient& client, Store& store, const Pro
 std::string service_refusal(std::string_view address, int status) {
     if (address.starts_with("https://") || address.starts_with("http://"))
         address.remove_prefix(address.find("//") + 2);
-    const auto host = without_trailing_slashes(address);
+    const auto host = net::without_trailing_slashes(address);
     if (status == 401)
         return fmt::format(
             "Your Tavro sign-in is not valid for {} (HTTP 401). Sign out of Tavro in Settings and sign in again.",
@@ -139,7 +140,7 @@ Json start_mcp_sign_in(const SignInServices& services, GatewayLink* link, const 
 }
 
 std::string mcp_redirect_uri() {
-    return without_trailing_slashes(env_or("TAVRO_OAUTH_CALLBACK_BASE", account_service_address())) +
+    return net::without_trailing_slashes(env_or("TAVRO_OAUTH_CALLBACK_BASE", account_service_address())) +
            "/oauth/mcp/callback";
 }
 

@@ -7,6 +7,7 @@
 #include "base/env.h"
 #include "base/error.h"
 #include "base/text.h"
+#include "net/slashes.h"
 
 namespace tavro {
 
@@ -80,7 +81,7 @@ std::optional<Settings> settings() {
     Settings settings{env_or("TAVRO_POSTHOG_KEY", ""), env_or("TAVRO_POSTHOG_URL", "")};
     if (on == "0" || on == "false" || on == "off" || settings.key.empty() || settings.address.empty())
         return std::nullopt;
-    while (settings.address.ends_with('/')) settings.address.pop_back();
+    settings.address = net::without_trailing_slashes(settings.address);
     return settings;
 }
 

@@ -10,6 +10,7 @@
 #include "connectors/whole_sight.h"
 #include "favicon/icon_formats.h"
 #include "favicon/site_icons.h"
+#include "net/slashes.h"
 
 namespace tavro {
 
@@ -27,12 +28,11 @@ std::string tool_name(JsonView arguments) {
 }
 
 std::string main_domain(JsonView arguments) {
-    const auto given = lower(trim(arguments.text("domain")));
+    const auto given = net::without_trailing_slashes(lower(trim(arguments.text("domain"))));
     std::string_view domain = given;
     for (const std::string_view scheme : {"https://", "http://"}) {
         while (domain.starts_with(scheme)) domain.remove_prefix(scheme.size());
     }
-    while (domain.ends_with('/')) domain.remove_suffix(1);
     if (!valid_dns_name(domain)) {
         throw Error(
             "`domain`: the main website of the tool, a DNS name such as `example.com` (no address with a path, no IP, "

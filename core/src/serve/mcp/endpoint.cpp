@@ -7,6 +7,7 @@
 #include "base/version.h"
 #include "embedded/builder_page.h"
 #include "embedded/instructions.h"
+#include "net/slashes.h"
 
 namespace tavro {
 namespace {
@@ -25,10 +26,10 @@ std::string tool_result(const ToolOutcome& outcome) {
 }
 
 // The icon is served beside the console, whose path the public address may end with.
-std::string icon_address(std::string_view base) {
-    while (base.ends_with('/')) base.remove_suffix(1);
-    while (base.ends_with("/team")) base.remove_suffix(5);
-    return std::string(base) + "/icon.png";
+std::string icon_address(std::string_view public_address) {
+    auto base = net::without_trailing_slashes(public_address);
+    while (base.ends_with("/team")) base.resize(base.size() - 5);
+    return base + "/icon.png";
 }
 
 std::string builder_page_contents() {

@@ -1,7 +1,6 @@
 #include "server/export_command.h"
 
 #include <fmt/format.h>
-#include <spdlog/spdlog.h>
 
 #include <iostream>
 
@@ -47,8 +46,6 @@ int write_export(Store& store, const std::string& file) try {
 }  // namespace
 
 int export_space(const std::string& file) try {
-    // The log goes to standard output, from which scripts read the key.
-    spdlog::set_level(spdlog::level::off);
     auto store = open_existing_workspace();
     return write_export(store, file);
 } catch (const std::exception& error) {

@@ -1,3 +1,5 @@
+#include <spdlog/spdlog.h>
+
 #include <csignal>
 #include <cstdlib>
 #include <exception>
@@ -23,6 +25,8 @@ int unlock_vault(const char* slug) {
 }  // namespace
 
 int main(int count, char** arguments) {
+    // The log goes to standard output, from which other programs read a command's key or share. A server turns it on.
+    spdlog::set_level(spdlog::level::off);
     // Anything but these commands starts the server.
     const std::string_view command = count > 1 ? arguments[1] : "";
     if (command == "export-space") return tavro::export_space(count > 2 ? arguments[2] : "tavro-space.export");

@@ -16,6 +16,7 @@
 #include "base/ticker.h"
 #include "hub/companion_folder.h"
 #include "net/server.h"
+#include "net/slashes.h"
 #include "runs/run_jobs.h"
 #include "server/master_key.h"
 #include "server/router.h"
@@ -38,7 +39,8 @@ constexpr auto kParentWatchPeriod = std::chrono::milliseconds(500);
 
 void start_logging() {
     spdlog::set_pattern("%Y-%m-%d %H:%M:%S %l %v");
-    spdlog::cfg::helpers::load_levels(env_or("TAVRO_LOG", "info"));
+    spdlog::set_level(spdlog::level::info);
+    spdlog::cfg::helpers::load_levels(env_or("TAVRO_LOG", ""));
 }
 
 std::string port_text() { return env("CORE_PORT").value_or(env_or("PORT", "10000")); }
@@ -88,9 +90,7 @@ void schedules_backups_tick(ServerState& state) {
 
 // How people reach this server; links go on with a slash of their own.
 std::string public_address() {
-    auto address = env_or("CORE_PUBLIC_URL", "http://127.0.0.1:" + port_text());
-    while (address.ends_with('/')) address.pop_back();
-    return address;
+    return net::without_trailing_slashes(env_or("CORE_PUBLIC_URL", "http://127.0.0.1:" + port_text()));
 }
 
 // The desktop application's process; 0 when another program started this server.

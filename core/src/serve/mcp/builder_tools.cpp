@@ -1,6 +1,5 @@
 #include "builder/builder.h"
 #include "guide/why.h"
-#include "mcp/package_tools.h"
 #include "mcp/tool_table.h"
 #include "state/server_state.h"
 
@@ -28,10 +27,6 @@ Handler in_builder(Json (*operation)(const BuilderCall&, JsonView)) {
 std::vector<Tool> builder_tools() {
     using enum Tool::Trait;
     return {
-        {"connector_publish_request", open_world, "Ask a person to publish a connector", "",
-         package_tools::publish_request},
-        {"connector_install", destructive | open_world | recheck_policies, "Install a connector from the public store",
-         "", package_tools::install},
         {"connector_builder_open", open_world | opens_builder, "Open the connector builder", "schema",
          in_builder(builder_open)},
         {"connector_builder_step", none, "Report a result and get the next task", "schema", in_builder(builder_step)},

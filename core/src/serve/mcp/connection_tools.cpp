@@ -1,8 +1,7 @@
-#include "mcp/connection_tools.h"
-
 #include "connectors/connection_status.h"
 #include "connectors/connections.h"
 #include "connectors/whole_sight.h"
+#include "mcp/tool_table.h"
 #include "provider/connection_check.h"
 #include "provider/mcp_tools.h"
 #include "provider/single_call.h"
@@ -10,20 +9,18 @@
 
 namespace tavro {
 
-std::string connection_argument(const ToolCall& call) {
-    return resolve_connection(*store_reader(call.store), call.args.text("connector"), call.args.text("connection"));
-}
+namespace {
 
-Json connector_authenticate_tool(ToolCall& call) {
+Json sign_in_status(ToolCall& call) {
     return connector_authenticate(call.server.providers.connectors, call.store, call.args.text("connector"));
 }
 
-Json connection_list_tool(ToolCall& call) {
+Json list_connections(ToolCall& call) {
     return connection_list(call.server.providers.connectors.tokens, call.store, call.person,
                            call.args.maybe_text("connector"));
 }
 
-Json connection_check_tool(ToolCall& call) {
+Json check_connection(ToolCall& call) {
     const auto snapshot = read_connection(call.store, call.args.text("connector"), connection_argument(call));
     const bool sees_account = sees_connector_whole(Sight(call.store, call.person), snapshot.connector);
     Json answer = connection_check(call.server.providers, call.store, snapshot, call.server.stop.token());
@@ -31,7 +28,7 @@ Json connection_check_tool(ToolCall& call) {
     return answer;
 }
 
-Json connector_call_tool(ToolCall& call) {
+Json call_provider(ToolCall& call) {
     const SingleCall request{.connector = call.args.text("connector"),
                              .connection = connection_argument(call),
                              .method = call.args.maybe_text("method").value_or("GET"),
@@ -41,9 +38,22 @@ Json connector_call_tool(ToolCall& call) {
     return connector_call(call.server.providers, call.store, call.person, request, call.server.stop.token());
 }
 
-Json connector_mcp_tools_tool(ToolCall& call) {
+Json list_remote_tools(ToolCall& call) {
     return connector_mcp_tools(call.server.providers, call.store, call.person, call.args.text("connector"),
                                connection_argument(call), call.server.stop.token());
+}
+
+}  // namespace
+
+std::vector<Tool> connection_tools() {
+    using enum Tool::Trait;
+    return {
+        {"connector_authenticate", read_only, "Connector sign-in status", "read", sign_in_status},
+        {"connection_check", read_only, "Check a connection is signed in", "read", check_connection},
+        {"connection_list", read_only, "List connections", "", list_connections},
+        {"connector_call", read_only | open_world | app_only, "Call connector", "", call_provider},
+        {"connector_mcp_tools", read_only | open_world, "Connector mcp tools", "", list_remote_tools},
+    };
 }
 
 }  // namespace tavro

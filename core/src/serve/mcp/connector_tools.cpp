@@ -3,9 +3,6 @@
 #include "connectors/listings.h"
 #include "connectors/templates.h"
 #include "connectors/validation.h"
-#include "mcp/connection_tools.h"
-#include "mcp/job_tools.h"
-#include "mcp/run_tools.h"
 #include "mcp/tool_table.h"
 #include "state/server_state.h"
 
@@ -49,24 +46,11 @@ std::vector<Tool> connector_tools() {
         {"connector_define", destructive | app_only | recheck_policies, "Define connector", "", define_connector},
         {"connector_list", read_only, "List connector", "read",
          [](ToolCall& call) { return connector_list(call.store, call.person); }},
-        {"connector_authenticate", read_only, "Connector sign-in status", "read", connector_authenticate_tool},
-        {"connector_test", read_only | app_only, "Test connector", "", run_tools::test},
-        {"connector_run", destructive | open_world, "Run connector", "", run_tools::run},
-        {"connection_check", read_only, "Check a connection is signed in", "read", connection_check_tool},
-        {"connection_list", read_only, "List connections", "", connection_list_tool},
         {"connector_get", read_only, "Get connector", "",
          [](ToolCall& call) { return connector_get(call.store, call.person, call.args.text("name")); }},
-        {"connector_call", read_only | open_world | app_only, "Call connector", "", connector_call_tool},
-        {"connector_run_list", read_only, "List connector run", "", run_tools::run_list},
         {"connector_stream_set", destructive | app_only | recheck_policies, "Set connector stream", "", set_stream},
         {"connector_stream_remove", destructive | app_only | recheck_policies, "Remove connector stream", "",
          remove_stream},
-        {"connector_schedule_status", read_only, "Connector schedule status", "", run_tools::schedule_status},
-        {"connector_schedule_request_enable", none, "Connector schedule request enable", "",
-         run_tools::schedule_request_enable},
-        {"job_status", read_only, "Job status", "", job_status},
-        {"job_cancel", destructive, "Cancel a job", "", job_cancel},
-        {"connector_mcp_tools", read_only | open_world, "Connector mcp tools", "", connector_mcp_tools_tool},
     };
 }
 

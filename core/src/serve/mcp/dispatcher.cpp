@@ -21,33 +21,19 @@ Person acting_person(ServerState& server, Store& store, const ToolRequest& reque
     return person;
 }
 
-Json answer(ToolCall& call) {
-    if (!call.tool.right.empty()) require_right(call.person, call.tool.right);
-    return call.tool.handler(call);
-}
-
-void audit_policies(const ToolCall& call, bool succeeded) {
+void audit_policies(const ToolCall& call, bool succeeded) try {
     const auto policies = policy_labels(binding_policies(*store_reader(call.store), call.person));
-    if (policies.empty()) return;
-    const auto audit = call.tool.is(Tool::read_only) ? store_audit_read : store_audit;
-    audit(call.store, call.person.email, call.tool.name, succeeded ? "ok" : "refused", "policy " + join(policies, ","));
+    if (!policies.empty()) audit_call(call, succeeded, "policy " + join(policies, ","));
+} catch (const std::exception& error) {
+    spdlog::warn("a call of {} is not recorded with its policies: {}", call.tool.name, error.what());
 }
 
-template <typename Work>
-void attempt(std::string_view tool, Work&& work) {
-    try {
-        work();
-    } catch (const std::exception& error) {
-        spdlog::warn("after {}: {}", tool, error.what());
-    }
-}
-
-// What follows a call in other parts of the system. A failure is logged and never changes the call's result.
+// What follows a call in other parts of the system. None of it throws, so none of it changes the call's result.
 void follow_up(const ToolCall& call, bool succeeded) {
     const Tool& tool = call.tool;
-    if (succeeded && tool.is(Tool::recheck_policies)) attempt(tool.name, [&] { recheck_active_policies(call.store); });
+    if (succeeded && tool.is(Tool::recheck_policies)) recheck_active_policies(call.store);
     if (succeeded && !tool.is(Tool::read_only)) call.server.indexers.nudge(call.store);
-    if (tool.is(Tool::audit_policy)) attempt(tool.name, [&] { audit_policies(call, succeeded); });
+    if (tool.is(Tool::audit_policy)) audit_policies(call, succeeded);
 }
 
 }  // namespace
@@ -71,13 +57,20 @@ bool ToolDispatcher::why_required() const { return tavro::why_required(server_.t
 Json ToolDispatcher::run_in_workspace(const ToolRequest& request) const {
     Store& store = server_.registry.workspace(request.workspace);
     const Person person = acting_person(server_, store, request);
-    if (why_required()) check_why(request.arguments.text("why"));
+    const auto require_why = [&] {
+        if (why_required()) check_why(request.arguments.text("why"));
+    };
 
     const Tool* tool = catalog_.find(request.tool);
-    if (!tool) throw Error(fmt::format("tool '{}' unknown in the core (tools: {})", request.tool, catalog_.names()));
+    if (!tool) {
+        require_why();
+        throw Error(fmt::format("tool '{}' unknown in the core (tools: {})", request.tool, catalog_.names()));
+    }
     ToolCall call{*tool, server_, store, person, request.arguments};
     try {
-        Json result = answer(call);
+        require_why();
+        if (!tool->right.empty()) require_right(person, tool->right);
+        Json result = tool->handler(call);
         follow_up(call, true);
         return result;
     } catch (...) {

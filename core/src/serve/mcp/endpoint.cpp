@@ -122,7 +122,7 @@ std::optional<std::string> McpEndpoint::call_tool(JsonView params, const AgentCa
                                           .tool = tool,
                                           .arguments = arguments});
     const auto duration = std::chrono::steady_clock::now() - start;
-    // A name that is no tool's may be anything.
+    // An unknown name is not sent to the analytics service, because the agent may have written anything there.
     const auto known = dispatcher_.catalog().find(tool) ? tool : "unknown";
     server_.telemetry.tool_called(known, outcome.refusal ? "refused" : "ok",
                                   std::chrono::duration_cast<std::chrono::milliseconds>(duration), why);

@@ -1,5 +1,4 @@
-#include "mcp/job_tools.h"
-
+#include "mcp/tool_table.h"
 #include "state/server_state.h"
 
 namespace tavro {
@@ -9,12 +8,8 @@ namespace {
 constexpr std::int64_t kUsualWait = 30, kLongestWait = 40;  // seconds
 
 std::shared_ptr<Job> named_job(const ToolCall& call) {
-    return call.server.jobs.find(call.args.text("job_id"), job_owner(call));
+    return call.server.jobs.find(call.args.text("job_id"), {call.store.workspace(), call.person.email});
 }
-
-}  // namespace
-
-JobOwner job_owner(const ToolCall& call) { return {call.store.workspace(), call.person.email}; }
 
 Json job_status(ToolCall& call) {
     return named_job(call)->wait(std::chrono::seconds(call.args.count("wait_s", kUsualWait, kLongestWait)));
@@ -26,6 +21,16 @@ Json job_cancel(ToolCall& call) {
     return {{"job_id", job->id()},
             {"cancel_requested", true},
             {"note", "it stops at its next request; what it already read stays written"}};
+}
+
+}  // namespace
+
+std::vector<Tool> job_tools() {
+    using enum Tool::Trait;
+    return {
+        {"job_status", read_only, "Job status", "", job_status},
+        {"job_cancel", destructive, "Cancel a job", "", job_cancel},
+    };
 }
 
 }  // namespace tavro

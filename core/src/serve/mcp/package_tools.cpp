@@ -1,15 +1,12 @@
-#include "mcp/package_tools.h"
-
+#include "mcp/tool_table.h"
 #include "package/packages.h"
 #include "state/server_state.h"
 
-namespace tavro::package_tools {
+namespace tavro {
 
 namespace {
 
 ConnectorRegistry registry_of(ServerState& server) { return {server.http, server.stop.token()}; }
-
-}  // namespace
 
 Json publish_request(ToolCall& call) {
     return connector_publish_request(registry_of(call.server), call.store, call.person, call.args.text("connector"));
@@ -21,4 +18,15 @@ Json install(ToolCall& call) {
                              {args.text("site"), args.text("author"), args.maybe_count("version")}, args.text("name"));
 }
 
-}  // namespace tavro::package_tools
+}  // namespace
+
+std::vector<Tool> package_tools() {
+    using enum Tool::Trait;
+    return {
+        {"connector_publish_request", open_world, "Ask a person to publish a connector", "", publish_request},
+        {"connector_install", destructive | open_world | recheck_policies, "Install a connector from the public store",
+         "", install},
+    };
+}
+
+}  // namespace tavro

@@ -1,21 +1,17 @@
-#include "mcp/run_tools.h"
-
 #include "connectors/schedules.h"
-#include "mcp/connection_tools.h"
+#include "mcp/tool_table.h"
 #include "runs/replay.h"
 #include "runs/run_jobs.h"
 #include "runs/run_records.h"
 #include "state/server_state.h"
 
-namespace tavro::run_tools {
+namespace tavro {
 
 namespace {
 
 constexpr std::int64_t kUsualListedRuns = 30;
 
-}  // namespace
-
-Json test(ToolCall& call) {
+Json test_stream(ToolCall& call) {
     const auto& args = call.args;
     return connector_test(call.store, call.person,
                           {.connector = args.text("connector"),
@@ -25,7 +21,7 @@ Json test(ToolCall& call) {
                           call.server.stop.token());
 }
 
-Json run(ToolCall& call) {
+Json run_stream(ToolCall& call) {
     const auto& args = call.args;
     return connector_run(call.server.run_services(), call.store, call.person,
                          {.key = {args.text("connector"), args.text("stream"), connection_argument(call)},
@@ -34,7 +30,7 @@ Json run(ToolCall& call) {
                           .max_pages = args.maybe_count("max_pages")});
 }
 
-Json run_list(ToolCall& call) {
+Json list_runs(ToolCall& call) {
     const auto& args = call.args;
     return connector_run_list(
         call.store, call.person,
@@ -50,4 +46,17 @@ Json schedule_request_enable(ToolCall& call) {
                                              call.args.text("stream"), call.server.public_base_url);
 }
 
-}  // namespace tavro::run_tools
+}  // namespace
+
+std::vector<Tool> run_tools() {
+    using enum Tool::Trait;
+    return {
+        {"connector_test", read_only | app_only, "Test connector", "", test_stream},
+        {"connector_run", destructive | open_world, "Run connector", "", run_stream},
+        {"connector_run_list", read_only, "List connector run", "", list_runs},
+        {"connector_schedule_status", read_only, "Connector schedule status", "", schedule_status},
+        {"connector_schedule_request_enable", none, "Connector schedule request enable", "", schedule_request_enable},
+    };
+}
+
+}  // namespace tavro

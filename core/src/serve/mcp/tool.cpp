@@ -1,17 +1,28 @@
 #include "mcp/tool.h"
 
+#include "connectors/connections.h"
+
 namespace tavro {
 
-Json audited(const ToolCall& call, std::string_view summary, const std::function<Json()>& operation) {
+void audit_call(const ToolCall& call, bool succeeded, std::string_view summary) {
+    // A tool that only reads must not wait for the writer.
     const auto audit = call.tool.is(Tool::read_only) ? store_audit_read : store_audit;
+    audit(call.store, call.person.email, call.tool.name, succeeded ? "ok" : "refused", summary);
+}
+
+Json audited(const ToolCall& call, std::string_view summary, const std::function<Json()>& operation) {
     try {
         Json answer = operation();
-        audit(call.store, call.person.email, call.tool.name, "ok", summary);
+        audit_call(call, true, summary);
         return answer;
     } catch (...) {
-        audit(call.store, call.person.email, call.tool.name, "refused", summary);
+        audit_call(call, false, summary);
         throw;
     }
+}
+
+std::string connection_argument(const ToolCall& call) {
+    return resolve_connection(*store_reader(call.store), call.args.text("connector"), call.args.text("connection"));
 }
 
 }  // namespace tavro

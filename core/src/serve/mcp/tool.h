@@ -13,7 +13,7 @@ namespace tavro {
 struct ServerState;  // state/server_state.h
 struct Tool;
 
-// One call of one tool. The person may make it; nothing else has been checked for the handler.
+// One call of one tool. Before the handler runs, only the right that the tool's row names has been checked.
 struct ToolCall {
     const Tool& tool;
     ServerState& server;
@@ -49,8 +49,14 @@ struct Tool {
     bool is(Trait trait) const { return (traits & trait) != 0; }
 };
 
-// Runs the operation of a tool and records the call in the workspace's audit, as "ok" or "refused". The summary is what
-// the call was about: an SQL text, a name.
+// Records the call in the workspace's audit, as "ok" or "refused". The summary is what the call was about: an SQL text,
+// a name.
+void audit_call(const ToolCall& call, bool succeeded, std::string_view summary);
+
+// Runs the operation of a tool and records how it ended.
 Json audited(const ToolCall& call, std::string_view summary, const std::function<Json()>& operation);
+
+// The code of the connection that the arguments `connector` and `connection` mean.
+std::string connection_argument(const ToolCall& call);
 
 }  // namespace tavro

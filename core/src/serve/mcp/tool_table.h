@@ -12,9 +12,13 @@ std::vector<Tool> workspace_tools();
 std::vector<Tool> definition_tools();
 std::vector<Tool> file_tools();
 std::vector<Tool> connector_tools();
+std::vector<Tool> connection_tools();
+std::vector<Tool> run_tools();
+std::vector<Tool> job_tools();
 std::vector<Tool> writeback_tools();
 std::vector<Tool> site_learn_tools();
 std::vector<Tool> builder_tools();
+std::vector<Tool> package_tools();
 std::vector<Tool> extension_tools();
 std::vector<Tool> policy_tools();
 

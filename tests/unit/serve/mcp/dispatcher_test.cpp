@@ -2,10 +2,10 @@
 
 #include <gmock/gmock.h>
 
-#include <cstdlib>
 #include <list>
 
 #include "support/server_state.h"
+#include "support/variable.h"
 
 namespace tavro {
 namespace {
@@ -80,7 +80,7 @@ TEST_F(Dispatcher, HandlersGetTheCall) {
 }
 
 TEST_F(Dispatcher, RefusesInOrder) {
-    ::setenv("TAVRO_REQUIRE_WHY", "1", 1);
+    const test::Variable require_why("TAVRO_REQUIRE_WHY", "1");
     auto nobody = request("nothing");
     nobody.identity = "ana";
     EXPECT_EQ(refusal(request("nothing", "{}", "Default")), "workspace name: a-z, 0-9, - and _");
@@ -89,7 +89,6 @@ TEST_F(Dispatcher, RefusesInOrder) {
     EXPECT_THAT(refusal(request("nothing", kWhy)),
                 StartsWith("tool 'nothing' unknown in the core (tools: workspace_describe, sql_query, "));
     EXPECT_THAT(refusal(request("site_learn_start", kWhy)), StartsWith("right 'schema' missing"));
-    ::unsetenv("TAVRO_REQUIRE_WHY");
 }
 
 TEST_F(Dispatcher, AFaultIsNotShown) {
@@ -129,8 +128,11 @@ TEST_F(Dispatcher, RecordsReadsUnderAPolicy) {
     run(request("sql_query", R"({"sql":"SELECT 1"})"));
     run(request("sql_query", R"({"sql":"SELECT * FROM nothing"})"));
     run(request("workspace_guide"));
+    const test::Variable require_why("TAVRO_REQUIRE_WHY", "1");
+    run(request("table_describe", R"({"table":"notes"})"));
     EXPECT_THAT(audited_calls(store), ElementsAre("ana@example.com sql_query ok: policy chat@3",
-                                                  "ana@example.com sql_query refused: policy chat@3"));
+                                                  "ana@example.com sql_query refused: policy chat@3",
+                                                  "ana@example.com table_describe refused: policy chat@3"));
 }
 
 TEST_F(Dispatcher, AJobAnswersItsOwnerInItsWorkspace) {

@@ -22,6 +22,8 @@ class Sight {
 
     const Person& person() const { return person_; }
     bool bound_by_policy() const { return granted_.has_value(); }
+    // Whether the caller reads the data as it is stored: they have no hidden entry, and no policy applies.
+    bool sees_everything() const { return !granted_ && person_.hidden.empty(); }
     bool sees(std::string_view table) const;
     bool sees(std::string_view table, std::string_view column) const;
     // False where the policies may keep rows back.

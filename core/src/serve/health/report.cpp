@@ -43,13 +43,6 @@ struct Known {
     bool contains(std::string_view kind, std::string_view name) {
         return kind == "view" ? definitions.contains_view(name) : sight.sees(name);
     }
-    // Views, checks and questions share names: all that have this one count.
-    bool contains_definition(db::Connection& db, const std::string& name) {
-        const auto check = db.find<std::string>("SELECT sql FROM _tavro_checks WHERE name=?", name);
-        const auto question = find_question(db, name);
-        return definitions.contains_view(name) && (!check || definitions.contains(*check)) &&
-               (!question || definitions.contains(question_reads(*question)));
-    }
 };
 
 Json counts(db::Connection& db, Known& known) {
@@ -82,18 +75,15 @@ Names failing_checks(db::Connection& db, Known& known) {
     return names;
 }
 
-Json known_sealed_tables(db::Connection& db, Known& known) {
-    Json report = sealed_tables_health(db);
-    for (auto& [part, items] : report.items()) {
-        Json kept = Json::array();
-        for (auto& item : items) {
-            if (item.is_object() ? known.sight.sees(item["table"].get_ref<const std::string&>())
-                                 : known.contains_definition(db, item))
-                kept.push_back(std::move(item));
-        }
-        items = std::move(kept);
-    }
-    return report;
+Json sealed_tables(Store& store, Known& known) {
+    auto tables =
+        read_or(StreamTableStates(), store, [&](auto& from) { return stream_table_states(from, known.sight); });
+    const auto missing =
+        read_or(Names(), store, [&](auto& from) { return objects_with_a_missing_source(from, known.definitions); });
+    return {{"legacy_connector_tables_not_sealed", std::move(tables.not_sealed)},
+            {"stale_sealed_tables", std::move(tables.stale)},
+            {"detached_tables", std::move(tables.detached)},
+            {"objects_with_a_missing_source", missing}};
 }
 
 // A copy made before a drop bears the name of what was dropped.
@@ -167,9 +157,11 @@ std::string names_in(const Json& items, const char* key) {
 Json workspace_health_report(Store& store, const Person& person) {
     require_right(person, "read");
     Known known(store, person);
-    const auto sealed = read_or(Json::object(), store, [&](auto& from) { return known_sealed_tables(from, known); });
+    const Json sealed = sealed_tables(store, known);
     const auto failing = read_or(Names(), store, [&](auto& from) { return failing_checks(from, known); });
     const auto runs = read_or(Json::array(), store, [&](auto& from) { return last_runs(from, {store, person}); });
+    const auto questions =
+        read_or(std::size_t{0}, store, [&](auto&) { return question_list(store, person)["questions"].size(); });
     const auto backup = store_last_backup(store);
     const auto changed = read_or(Json::array(), store, changed_tool_lists);
     const auto servers = read_or(Json::array(), store, troubled_servers);
@@ -177,7 +169,7 @@ Json workspace_health_report(Store& store, const Person& person) {
 
     Names problems;
     for (const char* list : {"stale_sealed_tables", "objects_with_a_missing_source"}) {
-        const auto& items = sealed.value(list, Json::array());
+        const auto& items = sealed.at(list);
         if (!items.empty()) problems.push_back(fmt::format("{}: {}", list, names_in(items, "table")));
     }
     if (!failing.empty()) problems.push_back("checks failing: " + join(failing, ", "));
@@ -194,17 +186,15 @@ Json workspace_health_report(Store& store, const Person& person) {
 
     Json report = {{"checked", true}, {"ok", problems.empty()}, {"problems", problems}, {"policy_review_tasks", tasks}};
     report.update(read_or(Json{{"tables", 0}, {"views", 0}}, store, [&](auto& from) { return counts(from, known); }));
-    report.update(
-        {{"questions", question_list(store, person)["questions"].size()},
-         {"checks_failing", failing},
-         {"connectors_without_auth_check", read_or(Names(), store, connectors_without_auth_check)},
-         {"connector_streams", runs},
-         {"mcp_tool_drift", changed},
-         {"mcp_connections", servers},
-         {"sealed_tables", sealed},
-         {"last_backup",
-          backup ? Json(backup_name(*backup, person.hidden.empty() && !known.sight.bound_by_policy())) : Json()},
-         {"encrypted_at_rest", store.encrypted_at_rest()}});
+    report.update({{"questions", questions},
+                   {"checks_failing", failing},
+                   {"connectors_without_auth_check", read_or(Names(), store, connectors_without_auth_check)},
+                   {"connector_streams", runs},
+                   {"mcp_tool_drift", changed},
+                   {"mcp_connections", servers},
+                   {"sealed_tables", sealed},
+                   {"last_backup", backup ? Json(backup_name(*backup, known.sight.sees_everything())) : Json()},
+                   {"encrypted_at_rest", store.encrypted_at_rest()}});
     return report;
 }
 

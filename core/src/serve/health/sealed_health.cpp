@@ -43,32 +43,35 @@ std::optional<Json> staleness(db::Connection& db, const StreamShape& shape, cons
 
 }  // namespace
 
-Json sealed_tables_health(db::Connection& db) {
+StreamTableStates stream_table_states(db::Connection& db, const Sight& sight) {
     const auto end = std::chrono::steady_clock::now() + kTimeLimit;
-    Json legacy = Json::array(), stale = Json::array(), detached = Json::array();
+    StreamTableStates states;
     for (const auto& [shape, stream] : all_streams(db)) {
         const auto& table = shape.target_table;
         const auto found = table_ownership(db, table);
-        if (!found || found->kind != "table") continue;
+        if (!found || found->kind != "table" || !sight.sees(table)) continue;
         if (found->detached) {
-            detached.push_back({{"table", table}, {"was", stream_name(shape)}});
+            states.detached.push_back({{"table", table}, {"was", stream_name(shape)}});
         } else if (!found->sealed) {
             const auto hint = fmt::format(
                 "free columns are possible here: `table_seal(table='{}')` seals it once its "
                 "columns match the stream mapping",
                 table);
-            legacy.push_back(
+            states.not_sealed.push_back(
                 {{"table", table}, {"connector", shape.connector}, {"stream", shape.name}, {"hint", hint}});
         } else if (std::chrono::steady_clock::now() < end) {
-            if (auto entry = staleness(db, shape, stream)) stale.push_back(std::move(*entry));
+            if (auto entry = staleness(db, shape, stream)) states.stale.push_back(std::move(*entry));
         }
     }
-    std::set<std::string> missing;
-    for (const auto& [definition, text] : missing_sources(db)) missing.insert(definition.name);
-    return {{"legacy_connector_tables_not_sealed", std::move(legacy)},
-            {"stale_sealed_tables", std::move(stale)},
-            {"detached_tables", std::move(detached)},
-            {"objects_with_a_missing_source", missing}};
+    return states;
+}
+
+std::vector<std::string> objects_with_a_missing_source(db::Connection& db, VisibleDefinitions& visible) {
+    // A view, a check and a question may share a name.
+    std::set<std::string> names;
+    for (const auto& [definition, text] : missing_sources(db))
+        if (visible.contains_definition(definition)) names.insert(definition.name);
+    return {names.begin(), names.end()};
 }
 
 }  // namespace tavro

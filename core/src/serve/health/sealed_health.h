@@ -1,12 +1,24 @@
 #pragma once
 
+#include <string>
+#include <vector>
+
 #include "base/json.h"
 #include "db/connection.h"
+#include "defs/visible_definitions.h"
+#include "policy/sight.h"
 
+// The part of the health report about the tables of connector streams. It holds only what the caller may know of.
 namespace tavro {
 
-// How the tables of connector streams stand: which are not sealed yet, which no clean sync has seen for two schedule
-// periods, which are archives, and what misses a source since a purge.
-Json sealed_tables_health(db::Connection& db);
+struct StreamTableStates {
+    Json not_sealed = Json::array();
+    Json stale = Json::array();     // no clean sync has seen them for two schedule periods
+    Json detached = Json::array();  // kept as archives
+};
+StreamTableStates stream_table_states(db::Connection& db, const Sight& sight);
+
+// The names of the views, checks and questions that cannot be computed since a table was purged, in order.
+std::vector<std::string> objects_with_a_missing_source(db::Connection& db, VisibleDefinitions& visible);
 
 }  // namespace tavro

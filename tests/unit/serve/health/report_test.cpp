@@ -27,6 +27,16 @@ TEST(WorkspaceHealth, ANewWorkspaceOnlyLacksABackup) {
     EXPECT_EQ(workspace_health_report(space, person({"read"}))["ok"], true);
 }
 
+TEST(WorkspaceHealth, APartThatCannotBeReadStaysEmpty) {
+    for (const std::string table : {"_tavro_questions", "_tavro_connectors", "_tavro_connector_runs", "_tavro_tasks",
+                                    "_tavro_connector_state", "_tavro_check_results", "_tavro_purged"}) {
+        Space space;
+        const auto whole = workspace_health_report(space, full_person());
+        with_writer(space.store, "x", [&](db::Connection& db) { db.batch("DROP TABLE " + table); });
+        EXPECT_EQ(workspace_health_report(space, full_person()), whole) << table;
+    }
+}
+
 TEST(WorkspaceHealth, NamesEveryTrouble) {
     Space space;
     for (const char* plain : {"leads", "gone"}) table_define(space, full_person(), {.name = plain, .columns = {{"a"}}});

@@ -34,9 +34,6 @@ constexpr std::array<SchemaPragma, 6> kSchemaPragmas = {{{"table_info", false},
                                                          {"index_xinfo", true},
                                                          {"foreign_key_list", true}}};
 
-// This SQL function copies a whole database with statements of its own.
-constexpr std::string_view kExportFunction = "sqlcipher_export";
-
 bool starts_with(std::string_view name, std::string_view start) {
     return ascii_iequals(name.substr(0, start.size()), start);
 }

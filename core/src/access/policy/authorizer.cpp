@@ -18,9 +18,6 @@ constexpr std::string_view kPolicyFunctions[] = {
 
 constexpr std::string_view kMaskPrefix = "tavro_mask_";
 
-// This SQL function copies a whole database, with SQL made from its arguments.
-constexpr std::string_view kExport = "sqlcipher_export";
-
 // One action of a statement, with its names as they are compared.
 class Judge {
   public:
@@ -92,7 +89,7 @@ class Judge {
 
     int function() const {
         const auto name = ascii_lower(action_.second);
-        if (name == kExport || (guard_.secret_functions.contains(name) && !by_policy_))
+        if (name == kExportFunction || (guard_.secret_functions.contains(name) && !by_policy_))
             return deny("this function is not available in a query");
         const bool known = std::ranges::binary_search(kPolicyFunctions, std::string_view(name)) ||
                            (name.starts_with(kMaskPrefix) && name.size() > kMaskPrefix.size());

@@ -3,6 +3,7 @@
 #include <memory>
 #include <set>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "db/connection.h"
@@ -11,6 +12,9 @@
 // Judges every statement of a connection that carries policy views: a base table is read through those views or not at
 // all.
 namespace tavro {
+
+// This SQL function copies a whole database with statements of its own, so every authorizer refuses it.
+inline constexpr std::string_view kExportFunction = "sqlcipher_export";
 
 // Why an action was denied, and the name of the table or column that it was about, if any.
 struct Refusal {

@@ -3,11 +3,12 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <cmath>
 
 #include "base/text.h"
 #include "db/limits.h"
+#include "db/primary_key.h"
 #include "db/sql.h"
+#include "db/value_forms.h"
 #include "policy/effective.h"
 
 namespace tavro {
@@ -40,16 +41,6 @@ constexpr std::string_view kVisibleChanges = R"(
 // The masks to apply in turn; absent for a hidden column.
 using ColumnMasks = std::optional<std::vector<Mask>>;
 
-// The key as the history's triggers write it.
-std::vector<std::string> key_columns(db::Connection& db, const std::string& table) {
-    auto columns = sql::table_columns(db, table);
-    std::erase_if(columns, [](const auto& column) { return column.key_position == 0; });
-    std::ranges::sort(columns, {}, &sql::Column::key_position);
-    std::vector<std::string> names;
-    for (auto& column : columns) names.push_back(std::move(column.name));
-    return names;
-}
-
 std::string visible_changes(const std::string& table, const std::vector<std::string>& keys,
                             const std::vector<TeamRule>& rules) {
     std::vector<std::string> flags, filters, key, match;
@@ -75,7 +66,7 @@ class HistoryReader {
           person_(person),
           policy_(policy),
           table_(table),
-          keys_(key_columns(db, table)),
+          keys_(sql::primary_key(sql::table_columns(db, table))),
           rules_(policy.team_rules(table)),
           client_rule_(policy.client ? policy.client->spec.find(table) : nullptr) {}
 
@@ -149,10 +140,7 @@ class HistoryReader {
     Json masked(const std::vector<Mask>& masks, const std::string& text) {
         db::Value value = text;
         for (const auto& mask : masks) value = mask_value(mask, value);
-        if (const auto* shown = std::get_if<std::string>(&value)) return *shown;
-        if (const auto* integer = std::get_if<std::int64_t>(&value)) return *integer;
-        if (const auto* real = std::get_if<double>(&value); real && std::isfinite(*real)) return *real;
-        return nullptr;
+        return db::json_of(value);
     }
 
     db::Value mask_value(const Mask& mask, const db::Value& value) {

@@ -5,11 +5,12 @@
 
 #include <algorithm>
 #include <array>
-#include <charconv>
 #include <cmath>
+#include <limits>
 
 #include "base/text.h"
 #include "db/sql.h"
+#include "db/value_forms.h"
 #include "store/sql_functions.h"
 
 namespace tavro {
@@ -18,19 +19,9 @@ namespace {
 
 constexpr std::string_view kEllipsis = "…";
 constexpr std::string_view kAsciiSpace = " \t\n\v\f\r";
-constexpr std::size_t kScriptMaskCharacters = 200;
 constexpr std::int64_t kMax = std::numeric_limits<std::int64_t>::max();
 
 bool is_digit(char c) { return c >= '0' && c <= '9'; }
-
-std::optional<double> decimal(std::string_view text) {
-    if (text.starts_with('+')) text.remove_prefix(1);
-    double number = 0;
-    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-    if (text.empty() || error != std::errc() || end != text.data() + text.size() || !std::isfinite(number))
-        return std::nullopt;
-    return number;
-}
 
 db::Value first_word(std::string_view text, std::int64_t) {
     const auto start = text.find_first_not_of(kAsciiSpace);
@@ -87,7 +78,7 @@ db::Value year(std::string_view text, std::int64_t n) {
 }
 
 db::Value bucket(std::string_view text, std::int64_t n) {
-    const auto number = decimal(replace_all(trim(text), ",", "."));
+    const auto number = parse_number(replace_all(trim(text), ",", "."));
     if (!number) return nullptr;
     const auto step = static_cast<double>(std::max<std::int64_t>(n, 1));
     const double start = step * std::floor(*number / step);
@@ -96,7 +87,7 @@ db::Value bucket(std::string_view text, std::int64_t n) {
 }
 
 bool is_bucket(std::string_view text, std::int64_t n) {
-    const auto number = decimal(text);
+    const auto number = parse_number(text);
     return number && n != 0 && std::fmod(*number, static_cast<double>(n)) == 0;
 }
 
@@ -118,34 +109,14 @@ constexpr std::array kBuiltinMasks = {
     BuiltinMask{"pseudonym", 0, 0, 0, "stub: NULL until the identity vault exists", nothing, never},
 };
 
-// What a mask works on; absent for NULL and blobs.
-std::optional<std::string> value_text(const db::Value& value) {
-    if (const auto* text = std::get_if<std::string>(&value)) return *text;
-    if (const auto* integer = std::get_if<std::int64_t>(&value)) return fmt::to_string(*integer);
-    if (const auto* real = std::get_if<double>(&value)) return number_text(*real);
-    return std::nullopt;
-}
-
 std::int64_t first_argument(const Mask& mask) { return mask.arguments.empty() ? 0 : mask.arguments.front(); }
-
-void set_result(db::Call& call, const db::Value& value) {
-    std::visit(
-        [&]<typename T>(const T& held) {
-            if constexpr (std::is_same_v<T, db::Blob>) {
-                call.result(nullptr);
-            } else {
-                call.result(held);
-            }
-        },
-        value);
-}
 
 void run_mask(const BuiltinMask& mask, db::Call& call) {
     const int type = call.type(0);
     if (type == SQLITE_NULL || type == SQLITE_BLOB) return call.result(nullptr);
     const std::int64_t n = call.count() > 1 && call.type(1) == SQLITE_INTEGER ? call.integer(1) : 0;
-    if (type == SQLITE_FLOAT) return set_result(call, mask.apply(number_text(call.real(0)), n));
-    set_result(call, mask.apply(call.text(0), n));
+    if (type == SQLITE_FLOAT) return call.result(mask.apply(number_text(call.real(0)), n));
+    call.result(mask.apply(call.text(0), n));
 }
 
 }  // namespace
@@ -159,19 +130,19 @@ const BuiltinMask* find_builtin_mask(std::string_view name) {
 
 db::Value builtin_mask_apply(const Mask& mask, const db::Value& value) {
     const auto* builtin = find_builtin_mask(mask.name);
-    const auto text = value_text(value);
+    const auto text = db::text_of(value);
     if (!builtin || !text) return nullptr;
     return builtin->apply(*text, first_argument(mask));
 }
 
 bool mask_output_fits(const Mask& mask, const db::Value& value) {
     if (std::holds_alternative<std::nullptr_t>(value)) return true;
-    const auto text = value_text(value);
+    const auto text = db::text_of(value);
     if (!text) return false;
     if (const auto* builtin = find_builtin_mask(mask.name))
         return builtin->fits(*text, std::max<std::int64_t>(first_argument(mask), 0));
     const bool is_script = mask.name.find('.') != std::string::npos || mask.name.starts_with("x_");
-    return is_script && char_count(*text) <= kScriptMaskCharacters;
+    return is_script && char_count(*text) <= kMostTransformCharacters;
 }
 
 std::string describe_mask(const Mask& mask) {

@@ -2,8 +2,6 @@
 
 #include <cstdint>
 #include <functional>
-#include <limits>
-#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -52,6 +50,10 @@ std::string describe_mask(const Mask& mask);
 std::string mask_function_name(std::string_view mask);
 // The mask's function applied to an SQL expression.
 std::string mask_call(const Mask& mask, std::string_view expression);
+
+// The limits of a mask that is a script: the characters of its result, and the integers that it takes after the value.
+inline constexpr std::size_t kMostTransformCharacters = 200;
+inline constexpr std::size_t kMostTransformArguments = 3;
 
 // A transform of an extension pack; its mask is named "<pack>.<transform>".
 struct PackMask {

@@ -13,8 +13,6 @@ namespace {
 
 using Names = std::vector<std::string>;
 
-constexpr std::size_t kTransformArguments = 3;
-
 bool is_spec_name(std::string_view name) {
     const auto letter = [](char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_'; };
     return !name.empty() && name.size() <= 64 && letter(name[0]) &&
@@ -260,9 +258,9 @@ class SpecReader {
                                join(builtin_mask_names(), ", "), join(pack_mask_names(scripts_), ", "));
         }
         if (mask.name.starts_with("x_")) {
-            if (mask.name.size() > 2 && mask.arguments.size() <= kTransformArguments) return std::nullopt;
+            if (mask.name.size() > 2 && mask.arguments.size() <= kMostTransformArguments) return std::nullopt;
             return fmt::format("'{}': a transform takes at most {} integer arguments (extension_transform_list)",
-                               mask.name, kTransformArguments);
+                               mask.name, kMostTransformArguments);
         }
         const auto* builtin = find_builtin_mask(mask.name);
         if (!builtin)

@@ -55,7 +55,7 @@ class Change {
   private:
     // This comes before every other refusal about a table, since those tell its kind or its owner.
     void refuse_hidden_tables(const Json& spec) const {
-        if (!sight_.bound_by_policy() && person_.hidden.empty()) return;
+        if (sight_.sees_everything()) return;
         VisibleDefinitions visible(store_, person_);
         auto db = store_reader(store_);
         std::set<std::string> reserved;

@@ -6,7 +6,7 @@ namespace tavro {
 
 VisibleStreams::VisibleStreams(Store& store, const Person& person) {
     const Sight sight(store, person);
-    if (!sight.bound_by_policy() && person.hidden.empty()) return;
+    if (sight.sees_everything()) return;
     whole_.emplace();
     for (const auto& [shape, entry] : all_streams(*store_reader(store)))
         if (sees_stream_whole(sight, shape)) whole_->emplace(shape.connector, shape.name);

@@ -8,6 +8,7 @@
 #include "base/json_view.h"
 #include "base/text.h"
 #include "connectors/connector.h"
+#include "db/value_forms.h"
 #include "transforms/packs.h"
 #include "transforms/script_functions.h"
 #include "transforms/stream_transforms.h"
@@ -67,12 +68,8 @@ Json typed(const Json& found, std::string_view type) {
 
 Json apply_fetch_transform(const FetchTransform& transform, const Json& value) {
     if (value.is_null() || !transform.script) return nullptr;
-    const auto input = bare_text(value);
-    const auto result = apply_transform(*transform.script, input, transform.arguments);
-    if (const auto* text = std::get_if<std::string>(&result)) return *text;
-    if (const auto* whole = std::get_if<std::int64_t>(&result)) return std::to_string(*whole);
-    if (const auto* number = std::get_if<double>(&result)) return number_text(*number);
-    return nullptr;
+    const auto text = db::text_of(apply_transform(*transform.script, bare_text(value), transform.arguments));
+    return text ? Json(*text) : Json(nullptr);
 }
 
 Json row_of(const RecordMapping& mapping, const Json& record, std::vector<std::size_t>& misses) {

@@ -69,7 +69,7 @@ std::vector<Binding> read_bindings(db::Connection& db, const std::optional<std::
 bool sees_table_of(const Sight& sight, const Binding& binding) {
     const auto& table = binding.entry.is_null() ? binding.summary["table"] : member(binding.entry, "target_table");
     if (table.is_string()) return sight.sees(table.get<std::string>());
-    return !sight.bound_by_policy() && sight.person().hidden.empty();
+    return sight.sees_everything();
 }
 
 Json outbox_counts(db::Connection& db, const Sight& sight, const Binding& binding) {

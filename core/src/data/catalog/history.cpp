@@ -7,6 +7,7 @@
 #include "base/text.h"
 #include "catalog/system_columns.h"
 #include "catalog/visible.h"
+#include "db/primary_key.h"
 #include "db/sql.h"
 #include "policy/history.h"
 
@@ -25,10 +26,7 @@ constexpr std::string_view kRecord =
 // The columns of the primary key, in its order. A table without one is keyed by its row number, under the name
 // `_rowid_`, which no column can have.
 Names key_columns(std::vector<sql::Column> columns) {
-    std::erase_if(columns, [](const auto& column) { return column.key_position == 0; });
-    std::ranges::sort(columns, {}, &sql::Column::key_position);
-    Names names;
-    for (const auto& column : columns) names.push_back(column.name);
+    const auto names = sql::primary_key(std::move(columns));
     return names.empty() ? Names{"_rowid_"} : names;
 }
 

@@ -4,6 +4,7 @@
 
 #include "base/text.h"
 #include "catalog/meaning_index.h"
+#include "db/primary_key.h"
 #include "db/sql.h"
 #include "guard/authorizers.h"
 #include "meaning/model.h"
@@ -54,9 +55,8 @@ std::string MeaningDefinition::qualified(std::string_view column) const {
 }
 
 std::optional<std::string> meaning_row_key_column(db::Connection& db, std::string_view table) {
-    auto key = sql::table_columns(db, table);
-    std::erase_if(key, [](const sql::Column& column) { return column.key_position == 0; });
-    return key.size() == 1 ? std::optional(key.front().name) : std::nullopt;
+    const auto key = sql::primary_key(sql::table_columns(db, table));
+    return key.size() == 1 ? std::optional(key.front()) : std::nullopt;
 }
 
 std::optional<MeaningDefinition> meaning_definition_get(db::Connection& db, const std::string& table) {

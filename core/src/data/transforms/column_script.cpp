@@ -5,6 +5,8 @@
 #include <vector>
 
 #include "base/text.h"
+#include "db/value_forms.h"
+#include "policy/masks.h"
 
 namespace tavro {
 
@@ -61,9 +63,7 @@ db::Value script_value(const sandbox::Transform::Result& result) {
 }
 
 bool is_too_long(const db::Value& value) {
-    if (const auto* text = std::get_if<std::string>(&value)) return char_count(*text) > kMostTransformCharacters;
-    const auto* number = std::get_if<double>(&value);
-    return number && number_text(*number).size() > kMostTransformCharacters;
+    return char_count(db::text_of(value).value_or("")) > kMostTransformCharacters;
 }
 
 db::Value apply_transform(const ColumnScript& script, std::string_view text, std::span<const std::int64_t> arguments) {

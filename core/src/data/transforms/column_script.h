@@ -13,10 +13,6 @@
 
 namespace tavro {
 
-// A longer result is served as NULL.
-inline constexpr std::size_t kMostTransformCharacters = 200;
-inline constexpr std::size_t kMostTransformArguments = 3;
-
 // JavaScript that rewrites one value of a column: `function transform(value, ...args)`.
 struct ColumnScript {
     // With a secret the code can call `hmac(text)`. Never give one to code that agents wrote: whoever may run such a
@@ -28,8 +24,9 @@ struct ColumnScript {
     Digest identity;  // of code and secret together
 };
 
-// Whole numbers become integers.
+// The result of a script as an SQL value. Whole numbers become integers.
 db::Value script_value(const sandbox::Transform::Result& result);
+// Whether the value has more characters than a script may give.
 bool is_too_long(const db::Value& value);
 
 // NULL where the script gives nothing, fails, takes longer than 50 ms or gives too long a text: never the clear value.

@@ -6,7 +6,9 @@
 
 #include "base/text.h"
 #include "db/sql.h"
+#include "db/value_forms.h"
 #include "guard/read.h"
+#include "policy/masks.h"
 #include "transforms/column_script.h"
 
 namespace tavro {
@@ -53,10 +55,24 @@ struct Try {
     }
 };
 
-std::vector<Try> planned_tries(Store& store, const Person& person, const TrialRequest& request) {
+// The samples, then values of the table's column as the person may read them, at most 30 in all.
+std::vector<Try> transform_test_inputs(Store& store, const Person& person, const TrialRequest& request) {
     std::vector<Try> tries;
-    for (auto& input : transform_test_inputs(store, person, request))
-        tries.push_back({.from = input.is_sample ? "samples" : "table", .input = std::move(input.text)});
+    for (std::size_t i = 0; i < std::min(request.samples.size(), kMostInputs); ++i)
+        if (!request.samples[i].is_null()) tries.push_back({.from = "samples", .input = bare_text(request.samples[i])});
+    if (request.table && request.column)
+        for (const auto& row : read_column(store, person, *request.table, *request.column))
+            if (tries.size() < kMostInputs) tries.push_back({.from = "table", .input = bare_text(row[0])});
+    if (tries.empty()) {
+        throw Error(
+            "give `samples` (strings) or `table` and `column` (a few real values are read with your own rights): a "
+            "transform is never enabled untested");
+    }
+    return tries;
+}
+
+std::vector<Try> planned_tries(Store& store, const Person& person, const TrialRequest& request) {
+    auto tries = transform_test_inputs(store, person, request);
     for (const auto& item : request.expect) {
         if (tries.size() == 2 * kMostInputs) break;
         if (!item.is_object()) continue;
@@ -77,7 +93,7 @@ class Trial {
             if (is_too_long(value)) {
                 attempt.error = fmt::format("the result has more than {} characters", kMostTransformCharacters);
             } else {
-                attempt.output = json_of(value);
+                attempt.output = db::json_of(value);
             }
         } catch (const sandbox::ScriptError& error) {
             attempt.error = error.what();
@@ -91,13 +107,6 @@ class Trial {
     }
 
   private:
-    static Json json_of(const db::Value& value) {
-        if (const auto* text = std::get_if<std::string>(&value)) return *text;
-        if (const auto* integer = std::get_if<std::int64_t>(&value)) return *integer;
-        if (const auto* real = std::get_if<double>(&value)) return *real;
-        return nullptr;
-    }
-
     sandbox::Transform transform_;
     const std::vector<std::int64_t> arguments_;
 };
@@ -131,22 +140,6 @@ Json report_of(const std::vector<std::string>& problems, const std::vector<Try>&
 }
 
 }  // namespace
-
-std::vector<TrialInput> transform_test_inputs(Store& store, const Person& person, const TrialRequest& request) {
-    std::vector<TrialInput> inputs;
-    for (std::size_t i = 0; i < std::min(request.samples.size(), kMostInputs); ++i)
-        if (!request.samples[i].is_null()) inputs.push_back({bare_text(request.samples[i]), true});
-    if (request.table && request.column)
-        for (const auto& row : read_column(store, person, *request.table, *request.column))
-            inputs.push_back({bare_text(row[0]), false});
-    if (inputs.size() > kMostInputs) inputs.resize(kMostInputs);
-    if (inputs.empty()) {
-        throw Error(
-            "give `samples` (strings) or `table` and `column` (a few real values are read with your own rights): a "
-            "transform is never enabled untested");
-    }
-    return inputs;
-}
 
 Json try_transform(Store& store, const Person& person, const std::string& code, const TrialRequest& request) {
     auto arguments = integer_arguments(request.arguments);

@@ -2,7 +2,6 @@
 
 #include <optional>
 #include <string>
-#include <vector>
 
 #include "base/json.h"
 #include "store/people.h"
@@ -20,15 +19,8 @@ struct TrialRequest {
     Json expect = Json::array();     // [{"input": .., "output": ..}]
 };
 
-struct TrialInput {
-    std::string text;
-    bool is_sample = true;  // given by the agent; otherwise a value of the table
-};
-// The samples, then values of the table's column as the person may read them, at most 30 in all. Refuses a request that
-// gives none.
-std::vector<TrialInput> transform_test_inputs(Store& store, const Person& person, const TrialRequest& request);
-
-// {"passed": .., "problems": [..], "values": [{"from": .., "input": .., "output": ..}, ..]}
+// Gives {"passed": .., "problems": [..], "values": [{"from": .., "input": .., "output": ..}, ..]}. Refuses a request
+// that gives no value to try.
 Json try_transform(Store& store, const Person& person, const std::string& code, const TrialRequest& request);
 
 // The report without the values that were read from a table: others will see it.

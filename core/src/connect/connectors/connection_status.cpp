@@ -54,16 +54,6 @@ Json listed_connections(Reading& reading, const Connector& connector) {
     return {{"connector", connector.name}, {"connections", std::move(entries)}};
 }
 
-Json declared_secrets(JsonView spec, const ConnectorSecrets& stored) {
-    Json entries = Json::array();
-    for (JsonView secret : spec.list("secrets"))
-        entries.push_back({{"name", secret.text("name")},
-                           {"label", secret.json("label")},
-                           {"help", secret.json("help")},
-                           {"set", stored.contains(secret.text("name"))}});
-    return entries;
-}
-
 struct OverviewConnections {
     Json entries = Json::array();
     Json default_secrets;
@@ -196,6 +186,16 @@ Json connection_list(TokenCache& tokens, Store& store, const Person& person, con
             {"note",
              "an administrator adds connections in the console; pass `connection` to `connector_run` or "
              "`connector_call` to use another than the default"}};
+}
+
+Json declared_secrets(JsonView spec, const ConnectorSecrets& stored) {
+    Json entries = Json::array();
+    for (JsonView secret : spec.list("secrets"))
+        entries.push_back({{"name", secret.text("name")},
+                           {"label", secret.json("label")},
+                           {"help", secret.json("help")},
+                           {"set", stored.contains(secret.text("name"))}});
+    return entries;
 }
 
 Json connectors_overview(TokenCache& tokens, Store& store) {

@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "base/json.h"
+#include "connectors/secrets.h"
 #include "connectors/token_cache.h"
 #include "store/people.h"
 
@@ -19,6 +20,9 @@ Json connector_authenticate(LiveConnectors& live, Store& store, std::string_view
 // Of one connector or of all. Needs `read`.
 Json connection_list(TokenCache& tokens, Store& store, const Person& person,
                      const std::optional<std::string>& connector);
+
+// [{name, label, help, set}] for each secret that the specification declares.
+Json declared_secrets(JsonView spec, const ConnectorSecrets& stored);
 
 inline constexpr std::size_t kMostInOverview = 100;
 

@@ -46,10 +46,4 @@ bool check_header_object(const Json& headers) {
 
 std::string product_user_agent() { return fmt::format("Tavro/{} (+{})", kVersion, vendor::kWebSite); }
 
-std::optional<std::string_view> visible_header(const net::Headers& headers, std::string_view name) {
-    const auto value = headers.find(name);
-    const auto visible = [](char c) { return (c >= 32 && c <= 126) || c == '\t'; };
-    return value && std::ranges::all_of(*value, visible) ? value : std::nullopt;
-}
-
 }  // namespace tavro

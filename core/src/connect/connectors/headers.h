@@ -1,13 +1,11 @@
 #pragma once
 
-#include <optional>
 #include <string>
 #include <string_view>
 
 #include "base/json.h"
-#include "net/http.h"
 
-// Which HTTP headers a specification may name, and which of an answer can be read.
+// Which HTTP headers a specification may name, and the User-Agent that the server adds.
 namespace tavro {
 
 // 1 to 60 ASCII letters, digits and "-".
@@ -21,8 +19,5 @@ bool check_header_object(const Json& headers);
 
 // "Tavro/<version> (+<web site>)", for the requests that have no User-Agent of their own.
 std::string product_user_agent();
-
-// The header's first value; absent also when it holds a byte that is neither visible ASCII nor a tab.
-std::optional<std::string_view> visible_header(const net::Headers& headers, std::string_view name);
 
 }  // namespace tavro

@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "favicon/icon_formats.h"
+#include "net/head.h"
 #include "net/url.h"
 
 namespace tavro {
@@ -11,8 +12,6 @@ namespace {
 constexpr std::size_t kLargestPage = 200'000;
 constexpr int kMostRequests = 3;
 constexpr std::size_t kRememberedDomains = 1000;
-
-bool is_success(const net::Response& answer) { return answer.status / 100 == 2; }
 
 // The body at the address, or behind its redirects. A site that cannot be reached simply has no icon.
 std::optional<std::string> icon_fetch(const SiteIcons::Send& send, std::optional<net::Url> url, std::size_t cap,
@@ -24,10 +23,10 @@ std::optional<std::string> icon_fetch(const SiteIcons::Send& send, std::optional
                             .timeout = std::chrono::seconds(4),
                             .max_bytes = cap,
                             .over_cap = over_cap,
-                            .on_head = is_success,
+                            .on_head = net::is_success,
                             .public_only = true});
-        if (is_success(answer)) return std::move(answer.body);
-        const auto location = answer.headers.find("location");
+        if (net::is_success(answer)) return std::move(answer.body);
+        const auto location = net::visible_header(answer.headers, "location");
         if (answer.status / 100 != 3 || !location) break;
         url = url->resolve(*location);
     }

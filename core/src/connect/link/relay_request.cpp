@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "net/head.h"
 
 namespace tavro {
 
@@ -53,12 +54,9 @@ std::optional<net::Response> answer_to(const net::ClientRequest& request, net::H
 }
 
 Json answer_frame(JsonView request, net::Response answer) {
-    const auto is_plain = [](unsigned char c) { return (c >= ' ' && c <= '~') || c == '\t'; };
     auto headers = Json::object();
-    for (const auto name : kAnswerHeaders) {
-        const auto value = answer.headers.find(name);
-        if (value && std::ranges::all_of(*value, is_plain)) headers[std::string(name)] = *value;
-    }
+    for (const auto name : kAnswerHeaders)
+        if (const auto value = net::visible_header(answer.headers, name)) headers[std::string(name)] = *value;
     return {{"id", request.json("id")},
             {"status", answer.status},
             {"headers", std::move(headers)},

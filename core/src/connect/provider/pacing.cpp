@@ -8,6 +8,7 @@
 #include "base/env.h"
 #include "base/text.h"
 #include "base/time.h"
+#include "net/head.h"
 
 namespace tavro {
 
@@ -33,7 +34,7 @@ constexpr std::pair<std::string_view, int> kZones[] = {{"GMT", 0},  {"UT", 0},  
 
 std::optional<std::int64_t> announced_number(const net::Headers& headers, std::span<const std::string_view> names) {
     for (const auto name : names) {
-        if (const auto value = visible_header(headers, name)) {
+        if (const auto value = net::visible_header(headers, name)) {
             const auto text = trim(*value);
             return parse_integer(trim(text.substr(0, text.find_first_of(" ,;"))));
         }
@@ -64,7 +65,7 @@ std::optional<std::int64_t> parse_mail_date(std::string_view text) {
 }
 
 std::optional<std::uint64_t> retry_after(const net::Headers& headers) {
-    const auto text = trim(visible_header(headers, "retry-after").value_or(""));
+    const auto text = trim(net::visible_header(headers, "retry-after").value_or(""));
     const auto digits = text.substr(text.starts_with('+') ? 1 : 0);
     std::uint64_t number = 0;
     const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), number);

@@ -6,6 +6,7 @@
 
 #include "base/text.h"
 #include "net/client.h"
+#include "net/head.h"
 #include "net/public_address.h"
 
 namespace tavro {
@@ -52,7 +53,7 @@ std::string valid_text(std::string bytes) { return valid_utf8(bytes) ? std::move
 
 ProviderResponse masked_response(const net::Response& response, const SecretMask& mask) {
     const auto header = [&](std::string_view name) {
-        return mask.masked(visible_header(response.headers, name).value_or(""));
+        return mask.masked(net::visible_header(response.headers, name).value_or(""));
     };
     return {.status = response.status,
             .content_type = header("content-type"),

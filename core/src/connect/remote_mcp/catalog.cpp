@@ -11,7 +11,7 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "base/vendor.h"
-#include "connectors/headers.h"
+#include "net/head.h"
 #include "net/slashes.h"
 #include "net/url.h"
 
@@ -103,13 +103,13 @@ net::Response fetch_page(net::HttpClient& http, const std::string& cursor, net::
                       .timeout = std::chrono::seconds(15),
                       .cancel = cancel,
                       .max_bytes = kLongestPage,
-                      .on_head = [](const net::Response& head) { return head.status / 100 == 2; }});
+                      .on_head = net::is_success});
 } catch (const net::ClientError& error) {
     throw FetchFailure(error.kind() == net::Failure::TooLarge ? "too_large" : "unreachable");
 }
 
 Json page_json(const net::Response& page) {
-    if (page.status / 100 != 2) throw FetchFailure("bad_status");
+    if (!net::is_success(page)) throw FetchFailure("bad_status");
     auto json = parse_json(page.body);
     if (!json) throw FetchFailure("bad_json");
     return std::move(*json);
@@ -125,7 +125,7 @@ std::optional<CatalogCopy> fetch_catalog(net::HttpClient& http, const CatalogMet
 
     Json page = page_json(first);
     CatalogCopy copy;
-    copy.etag = visible_header(first.headers, "etag");
+    copy.etag = net::visible_header(first.headers, "etag");
     copy.copy_date = JsonView(page).maybe_text("copy_date");
     for (int pages = 1;; ++pages) {
         for (JsonView server : JsonView(page).list("servers"))

@@ -7,7 +7,7 @@
 #include <array>
 
 #include "base/text.h"
-#include "connectors/headers.h"
+#include "net/head.h"
 #include "net/slashes.h"
 #include "remote_mcp/session.h"
 
@@ -47,7 +47,7 @@ std::optional<Json> first_document(const AuthClient& client, const std::vector<s
 std::optional<Json> resource_document(const AuthClient& client, const net::Url& server, const net::Response& refusal) {
     const auto well_known = server.origin() + "/.well-known/oauth-protected-resource";
     std::vector<std::string> candidates = {well_known + net::without_trailing_slashes(server.path()), well_known};
-    if (auto named = resource_metadata_of(visible_header(refusal.headers, "www-authenticate").value_or("")))
+    if (auto named = resource_metadata_of(net::visible_header(refusal.headers, "www-authenticate").value_or("")))
         candidates.insert(candidates.begin(), std::move(*named));
     return first_document(client, candidates);
 }

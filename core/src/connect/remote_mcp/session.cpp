@@ -9,6 +9,7 @@
 #include "base/json_view.h"
 #include "base/text.h"
 #include "connectors/headers.h"
+#include "net/head.h"
 #include "net/public_address.h"
 #include "remote_mcp/rpc_answer.h"
 
@@ -131,7 +132,7 @@ Json McpClientSession::mcp_rpc_call(std::string_view method, Json params) {
     auto answer = mcp_rpc_post(mcp_rpc_request(id, method, std::move(params)));
     bytes_answered_ += answer.body.size();
     if (!valid_utf8(answer.body)) answer.body = clean_utf8(answer.body);
-    Json response = read_rpc_answer(visible_header(answer.headers, "content-type").value_or(""), answer.body, id);
+    Json response = read_rpc_answer(net::visible_header(answer.headers, "content-type").value_or(""), answer.body, id);
     if (!response.contains("error")) return std::move(response["result"]);
 
     const JsonView error = response["error"];
@@ -174,7 +175,7 @@ net::Headers McpClientSession::request_headers() const {
 // Tells whether to read the body. An error answer may replace the session id too.
 bool McpClientSession::take_head(const net::Response& head) {
     if (head.status / 100 == 3) return false;
-    if (const auto id = visible_header(head.headers, "mcp-session-id"); id && !id->empty()) session_id_ = *id;
+    if (const auto id = net::visible_header(head.headers, "mcp-session-id"); id && !id->empty()) session_id_ = *id;
     return true;
 }
 

@@ -9,6 +9,7 @@
 #include "base/files.h"
 #include "base/sha256_stream.h"
 #include "base/text.h"
+#include "net/head.h"
 #include "net/public_address.h"
 
 namespace tavro {
@@ -71,8 +72,6 @@ class IncomingFile {
     std::int64_t received_ = 0;
 };
 
-bool is_success(const net::Response& answer) { return answer.status / 100 == 2; }
-
 // Only the body of a success is read, so that of a redirect never reaches the file.
 net::Response fetch(const Downloader& downloader, const net::Url& url, IncomingFile& file) {
     const auto write = [&](std::string_view piece) {
@@ -86,7 +85,7 @@ net::Response fetch(const Downloader& downloader, const net::Url& url, IncomingF
                                      .connect_timeout = kConnectTimeout,
                                      .silence_timeout = kSilenceTimeout,
                                      .cancel = downloader.cancel,
-                                     .on_head = is_success,
+                                     .on_head = net::is_success,
                                      .on_body = write,
                                      .public_only = true});
     } catch (const net::ClientError& error) {
@@ -97,22 +96,15 @@ net::Response fetch(const Downloader& downloader, const net::Url& url, IncomingF
     }
 }
 
-// Empty when the header is missing or holds a byte that is neither visible ASCII nor a tab.
-std::string location_of(const net::Response& redirect) {
-    const std::string location(redirect.headers.find("location").value_or(""));
-    const auto readable = [](char c) { return c == '\t' || (c >= ' ' && c <= '~'); };
-    return std::ranges::all_of(location, readable) ? location : "";
-}
-
 void verified_download(const Downloader& downloader, const ExtensionFile& expected, net::Url url,
                        const std::vector<std::string>& hosts, const fs::path& folder) {
     IncomingFile file(expected, folder);
     for (int redirects = 1;; ++redirects) {
         const auto answer = fetch(downloader, url, file);
-        if (is_success(answer)) return file.verify_and_keep();
+        if (net::is_success(answer)) return file.verify_and_keep();
         if (answer.status / 100 != 3)
             throw Error(fmt::format("The download server answered {}. Nothing was kept.", answer.status));
-        const auto target = url.resolve(location_of(answer));
+        const auto target = url.resolve(net::visible_header(answer.headers, "location").value_or(""));
         if (redirects > kMostRedirects || !target || !redirect_allowed(*target, hosts))
             throw Error("The download was sent to another server: refused. Nothing was kept.");
         url = *target;

@@ -1,7 +1,5 @@
 #include "api/remote_servers.h"
 
-#include <algorithm>
-
 #include "base/text.h"
 #include "net/answers.h"
 #include "provider/mcp_tools.h"
@@ -53,9 +51,8 @@ net::Response sign_in_refusal(const Error& error, bool needs_setup) {
 }  // namespace
 
 Answer mcp_catalog(RouteCall& call) {
-    const auto query = net::form_decode(call.request.query);
     // The copy must not change under somebody who pages through it.
-    if (std::ranges::count(query, "cursor", &net::FormFields::value_type::first) == 0)
+    if (!net::query_value(call.request.query, "cursor"))
         refresh_mcp_catalog(call.server.http, default_store(call), call.server.stop.token());
     return search_mcp_catalog(default_store(call), call.query("q"), call.query("cursor"));
 }

@@ -15,7 +15,7 @@ Answer mcp_connections(RouteCall& call);
 Answer mcp_sign_in_start(RouteCall& call);
 // A browser brings no token: the `state` of the query is the only key.
 Answer mcp_sign_in_callback(RouteCall& call);
-// "tools" or "bring_in".
+// "tools", "bring_in", or "keep", which stores a server that needs no sign-in through the browser.
 Answer mcp_action(RouteCall& call);
 
 }  // namespace tavro::api

@@ -1,10 +1,12 @@
 #include "api/tracking.h"
 
+#include "net/answers.h"
+
 namespace tavro::api {
 
 namespace {
 
-net::Response accepted(bool yes) { return {.status = yes ? 204 : 400, .headers = {}, .body = {}}; }
+net::Response accepted(bool yes) { return net::status_only(yes ? 204 : 400); }
 
 }  // namespace
 

@@ -2,6 +2,7 @@
 
 #include "embedded/upload_page.h"
 #include "imports/files.h"
+#include "net/answers.h"
 
 namespace tavro::api {
 
@@ -20,9 +21,7 @@ bool link_valid(ServerState& server, std::string_view workspace, std::string_vie
 
 Answer upload_page(RouteCall& call) {
     if (!link_valid(call.server, call.path[0], call.path[1])) {
-        return net::Response{.status = 410,
-                             .headers = {{"content-type", "text/plain; charset=utf-8"}},
-                             .body = "This upload link is unknown, used or expired. Ask the agent for a new one."};
+        return net::plain_text(410, "This upload link is unknown, used or expired. Ask the agent for a new one.");
     }
     return net::Response{.headers = {{"content-type", "text/html; charset=utf-8"},
                                      {"cache-control", "no-store"},

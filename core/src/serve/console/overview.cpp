@@ -4,11 +4,11 @@
 #include <spdlog/spdlog.h>
 
 #include <algorithm>
-#include <set>
 
 #include "base/cancel.h"
 #include "base/json_view.h"
 #include "catalog/tables.h"
+#include "connectors/connection_status.h"
 #include "connectors/connections.h"
 #include "connectors/schedules.h"
 #include "connectors/secrets.h"
@@ -80,25 +80,13 @@ Json connector_versions(db::Connection& db) {
     return connectors;
 }
 
-Json declared_secrets(JsonView spec, const std::set<std::string>& stored) {
-    Json secrets = Json::array();
-    for (JsonView secret : spec.list("secrets")) {
-        const auto name = secret.maybe_text("name");
-        secrets.push_back({{"name", secret.json("name")},
-                           {"label", secret.json("label")},
-                           {"help", secret.json("help")},
-                           {"set", name && stored.contains(*name)}});
-    }
-    return secrets;
-}
-
 Json connector_entry(db::Connection& db, const Connector& connector) {
     const JsonView spec(connector.spec);
     Json connections = Json::array(), streams = Json::array();
-    std::set<std::string> stored_secrets;
+    ConnectorSecrets stored_secrets;
     for (const auto& code : connection_codes(db, connector.name)) {
         connections.push_back({{"name", code}});
-        for (const auto& [name, value] : connection_secrets(db, connector.name, code)) stored_secrets.insert(name);
+        stored_secrets.merge(connection_secrets(db, connector.name, code));
     }
     for (JsonView stream : spec.list("streams")) {
         streams.push_back({{"name", stream.json("name")},

@@ -113,6 +113,29 @@ TEST_F(Connections, TellTheirAccountOnlyToPeopleWhoSeeAllTheData) {
     }
 }
 
+TEST_F(Connections, ChangeUnderTheNameOfThePersonWhoActs) {
+    define(kBearerAuth);
+    admin("PUT", "/admin/people/bob@example.com", {{"rights", {"schema", "destructive"}}});
+    const struct {
+        const char *method, *path, *body, *audited;
+    } cases[] = {
+        {"PUT", "/admin/connectors/crm/secrets", R"({"values":{"token":"top-secret"}})", "connector_secrets"},
+        {"POST", "/admin/connections", R"({"action":"save","label":"work"})", "connection_added"},
+        {"POST", "/admin/connections", R"({"action":"default","connection":"work"})", "connection_default"},
+        {"POST", "/admin/connections", R"({"action":"schedule","stream":"items"})", "schedule_connections"},
+        {"POST", "/admin/connections", R"({"action":"delete","connection":"work"})", "connection_removed"},
+        {"PUT", "/admin/teams/Sales", "{}", "team_set"},
+    };
+    for (const auto& [method, path, body, audited] : cases) {
+        const auto answer = server.send(method, path, kServiceToken, json_text(changed({{"connector", "crm"}}, body)),
+                                        {{"x-tavro-workspace", "default"}, {"x-tavro-person", "bob@example.com"}});
+        ASSERT_EQ(answer.status, 200) << answer.body;
+        const Json newest = json(server.send("GET", "/admin/overview", kAdminToken).body)["audit"][0];
+        EXPECT_EQ(newest["tool"], audited);
+        EXPECT_EQ(newest["actor"], "bob@example.com") << audited;
+    }
+}
+
 TEST_F(Connections, KeepTheirSecretsOnlyForTheSameHosts) {
     define(kBearerAuth);
     set_secrets({{"token", "top-secret"}}, "work");

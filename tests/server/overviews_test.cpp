@@ -82,5 +82,15 @@ TEST_F(Overviews, APersonWhoOnlyReadsLearnsNothingThatIsHiddenFromThem) {
     EXPECT_EQ(as_person("ana@x", "/admin/feedback").status, 403);
 }
 
+TEST_F(Overviews, ALookAtThemIsNoAgentCall) {
+    // An agent's call would refuse the second name, which has no "@".
+    for (const std::string person : {"ana@x", "reporting"}) {
+        add_person(person, R"({"rights":["read"]})");
+        EXPECT_EQ(as_person(person, "/admin/overview").status, 200) << person;
+    }
+    EXPECT_THAT(server.send("GET", "/admin/people", kAdminToken).body,
+                HasSubstr(R"({"email":"ana@x","rights":["read"],"hidden":[],"last_seen":null})"));
+}
+
 }  // namespace
 }  // namespace tavro::test

@@ -12,12 +12,12 @@ namespace tavro {
 
 namespace {
 
-constexpr const char* kActor = "admin";
 constexpr std::size_t kLongestSecret = 4000;
 constexpr std::size_t kLongestLabel = 60;
 
-void audit(Store& store, std::string_view action, std::string_view connector, std::string_view connection) {
-    store_audit(store, kActor, action, "ok", fmt::format("{}/{}", connector, connection));
+void audit(Store& store, std::string_view actor, std::string_view action, std::string_view connector,
+           std::string_view connection) {
+    store_audit(store, actor, action, "ok", fmt::format("{}/{}", connector, connection));
 }
 
 std::string auth_kind(const Connector& connector) { return JsonView(connector.spec)["auth"].text("kind"); }
@@ -44,9 +44,9 @@ void ensure_connection(db::Connection& db, const Connector& connector, std::stri
     ensure_row(db, connector, code);
 }
 
-void after_secrets_stored(TokenCache& tokens, Store& store, std::string_view connector) {
+void after_secrets_stored(TokenCache& tokens, Store& store, std::string_view connector, std::string_view actor) {
     tokens.forget_connector(store.workspace(), connector);
-    store_audit(store, kActor, "connector_secrets", "ok", connector);
+    store_audit(store, actor, "connector_secrets", "ok", connector);
 }
 
 // Agents may name a code in any case, so a new one differs from the others by more than that.
@@ -143,35 +143,37 @@ ConnectorSecrets store_entered_secrets(db::Connection& db, const Connector& conn
 }
 
 Json connector_secrets_set(TokenCache& tokens, Store& store, std::string_view connector, std::string_view connection,
-                           const Json& values) {
+                           const Json& values, std::string_view actor) {
     std::string code;
-    const auto stored = with_writer(store, kActor, [&](db::Connection& db) {
+    const auto stored = with_writer(store, actor, [&](db::Connection& db) {
         const auto definition = load_connector(db, connector);
         check_connection_name(connection);
         code = code_as_stored(db, connector, connection);
         return store_entered_secrets(db, definition, code, checked_secrets(definition, values));
     });
-    after_secrets_stored(tokens, store, connector);
+    after_secrets_stored(tokens, store, connector, actor);
     Json names = Json::array();
     for (const auto& secret : stored) names.push_back(secret.first);
     return {{"connector", connector}, {"connection", code}, {"secrets_set", std::move(names)}};
 }
 
-Json store_connection_save(TokenCache& tokens, Store& store, std::string_view connector, const ConnectionForm& form) {
+Json store_connection_save(TokenCache& tokens, Store& store, std::string_view connector, const ConnectionForm& form,
+                           std::string_view actor) {
     const auto label = trim(form.label);
-    const auto code = with_writer(store, kActor, [&](db::Connection& db) {
+    const auto code = with_writer(store, actor, [&](db::Connection& db) {
         const auto definition = load_connector(db, connector);
         auto saved = save_label(db, definition, form.connection, label);
         store_entered_secrets(db, definition, saved, checked_secrets(definition, form.values));
         return saved;
     });
-    if (!form.values.empty()) after_secrets_stored(tokens, store, connector);
-    audit(store, form.connection ? "connection_changed" : "connection_added", connector, code);
+    if (!form.values.empty()) after_secrets_stored(tokens, store, connector, actor);
+    audit(store, actor, form.connection ? "connection_changed" : "connection_added", connector, code);
     return {{"connector", connector}, {"connection", code}, {"label", label}, {"created", !form.connection}};
 }
 
-Json connection_remove(TokenCache& tokens, Store& store, std::string_view connector, std::string_view connection) {
-    const auto new_default = with_writer(store, kActor, [&](db::Connection& db) {
+Json connection_remove(TokenCache& tokens, Store& store, std::string_view connector, std::string_view connection,
+                       std::string_view actor) {
+    const auto new_default = with_writer(store, actor, [&](db::Connection& db) {
         const auto definition = load_connector(db, connector);
         require_connection(db, connector, connection);
         const bool was_default = default_connection(db, connector) == connection;
@@ -181,20 +183,21 @@ Json connection_remove(TokenCache& tokens, Store& store, std::string_view connec
         return successor;
     });
     tokens.forget({store.workspace(), std::string(connector), std::string(connection)});
-    if (new_default) audit(store, "connection_default", connector, *new_default);
-    audit(store, "connection_removed", connector, connection);
+    if (new_default) audit(store, actor, "connection_default", connector, *new_default);
+    audit(store, actor, "connection_removed", connector, connection);
     return {{"connector", connector},
             {"removed", connection},
             {"note", "the rows already brought in stay, with their `_connection`"}};
 }
 
-Json connection_set_default(Store& store, std::string_view connector, std::string_view connection) {
-    with_writer(store, kActor, [&](db::Connection& db) {
+Json connection_set_default(Store& store, std::string_view connector, std::string_view connection,
+                            std::string_view actor) {
+    with_writer(store, actor, [&](db::Connection& db) {
         const auto definition = load_connector(db, connector);
         require_connection(db, connector, connection);
         make_default(db, definition, connection);
     });
-    audit(store, "connection_default", connector, connection);
+    audit(store, actor, "connection_default", connector, connection);
     return {{"connector", connector}, {"default", connection}};
 }
 

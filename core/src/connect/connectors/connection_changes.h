@@ -7,14 +7,14 @@
 #include "connectors/connection_snapshot.h"
 #include "connectors/token_cache.h"
 
-// What an administrator does with the connections of a connector. Each operation is one transaction, is audited, and
-// first refuses an unknown connector.
+// What an administrator does with the connections of a connector. Each operation is one transaction, is audited under
+// the name `actor`, and first refuses an unknown connector.
 namespace tavro {
 
 // Merges the values, an object from declared names to texts, into the connection's secrets. One bad member stores
 // nothing. Answers {connector, connection, secrets_set}.
 Json connector_secrets_set(TokenCache& tokens, Store& store, std::string_view connector, std::string_view connection,
-                           const Json& values);
+                           const Json& values, std::string_view actor);
 
 struct ConnectionForm {
     std::optional<std::string> connection;  // absent: a new one, whose code is made from the label
@@ -23,12 +23,15 @@ struct ConnectionForm {
 };
 
 // Adds or renames a connection and stores its secrets. Answers {connector, connection, label, created}.
-Json store_connection_save(TokenCache& tokens, Store& store, std::string_view connector, const ConnectionForm& form);
+Json store_connection_save(TokenCache& tokens, Store& store, std::string_view connector, const ConnectionForm& form,
+                           std::string_view actor);
 
 // Removes the connection with its secrets, cursors and pending sign-ins. The rows that it brought in stay.
-Json connection_remove(TokenCache& tokens, Store& store, std::string_view connector, std::string_view connection);
+Json connection_remove(TokenCache& tokens, Store& store, std::string_view connector, std::string_view connection,
+                       std::string_view actor);
 
-Json connection_set_default(Store& store, std::string_view connector, std::string_view connection);
+Json connection_set_default(Store& store, std::string_view connector, std::string_view connection,
+                            std::string_view actor);
 
 // The values as secrets. Refuses a name that the connector does not declare, and a text that is empty or too long.
 ConnectorSecrets checked_secrets(const Connector& connector, const Json& values);

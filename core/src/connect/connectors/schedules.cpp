@@ -147,8 +147,8 @@ Json schedule_set(Store& store, const std::string& name, std::string_view stream
 }
 
 Json schedule_set_connections(Store& store, std::string_view connector, std::string_view stream,
-                              const std::optional<std::vector<std::string>>& connections) {
-    with_writer(store, "admin", [&](db::Connection& db) {
+                              const std::optional<std::vector<std::string>>& connections, std::string_view actor) {
+    with_writer(store, actor, [&](db::Connection& db) {
         stream_by_name(load_connector(db, connector).spec, stream);
         if (connections)
             for (const auto& code : *connections) require_connection(db, connector, code);
@@ -157,7 +157,7 @@ Json schedule_set_connections(Store& store, std::string_view connector, std::str
             "ON CONFLICT(connector,stream) DO UPDATE SET connections=?3",
             connector, stream, list_or_null(connections));
     });
-    store_audit(store, "admin", "schedule_connections", "ok", fmt::format("{}.{}", connector, stream));
+    store_audit(store, actor, "schedule_connections", "ok", fmt::format("{}.{}", connector, stream));
     return {{"connector", connector}, {"stream", stream}, {"connections", list_or_null(connections)}};
 }
 

@@ -31,7 +31,7 @@ Json schedule_set(Store& store, const std::string& connector, std::string_view s
 
 // Without a list the schedule runs with every connection, also with those that are added later.
 Json schedule_set_connections(Store& store, std::string_view connector, std::string_view stream,
-                              const std::optional<std::vector<std::string>>& connections);
+                              const std::optional<std::vector<std::string>>& connections, std::string_view actor);
 
 // The connections that a stream's schedule runs with, in the order of `connection_codes`.
 std::vector<std::string> scheduled_connections(db::Connection& db, std::string_view connector, std::string_view stream);

@@ -86,8 +86,8 @@ Json connection_check(Providers& providers, Store& store, const ConnectionSnapsh
 }
 
 Json connection_save(Providers& providers, Store& store, std::string_view connector, const ConnectionForm& form,
-                     std::stop_token cancel) {
-    Json answer = store_connection_save(providers.connectors.tokens, store, connector, form);
+                     std::string_view actor, std::stop_token cancel) {
+    Json answer = store_connection_save(providers.connectors.tokens, store, connector, form, actor);
     Json check;
     if (!form.values.empty()) {
         const auto snapshot = read_connection(store, connector, JsonView(answer).text("connection"));

@@ -15,6 +15,6 @@ Json connection_check(Providers& providers, Store& store, const ConnectionSnapsh
 
 // `store_connection_save`, and under `check` the check of the connection when secrets were given.
 Json connection_save(Providers& providers, Store& store, std::string_view connector, const ConnectionForm& form,
-                     std::stop_token cancel);
+                     std::string_view actor, std::stop_token cancel);
 
 }  // namespace tavro

@@ -179,7 +179,8 @@ void store_mcp_token(LiveConnectors& live, Store& store, std::string_view addres
     // The lock keeps an agent from giving the connector another address between the check and the write.
     const auto lock = live.lock_definitions(store.workspace());
     mcp_connector_reading(store, address);
-    connector_secrets_set(live.tokens, store, mcp_connector_name(address), kDefaultConnection, {{"token", token}});
+    connector_secrets_set(live.tokens, store, mcp_connector_name(address), kDefaultConnection, {{"token", token}},
+                          "admin");
 }
 
 Json mcp_connectors_overview(Store& store) {

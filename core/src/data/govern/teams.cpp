@@ -13,7 +13,8 @@ namespace tavro {
 namespace {
 
 constexpr std::size_t kLongestName = 60;
-constexpr std::string_view kAdministrator = "admin";
+// The name under which the changes of an outside directory are recorded.
+constexpr std::string_view kDirectoryActor = "admin";
 
 using Members = std::set<std::string>;
 
@@ -52,15 +53,15 @@ void save_team(db::Connection& db, const Team& team, const Members& members) {
 
 // Saves the team and runs `rest` in the same transaction.
 template <typename Rest>
-Json set_team(Store& store, const Team& team, Rest&& rest) {
+Json set_team(Store& store, const Team& team, std::string_view actor, Rest&& rest) {
     if (!is_governed_name(team.name))
         throw Error("a team name is letters, digits, space, - _ . (60 characters at most)");
     const auto members = normal_members(team.members);
-    with_writer(store, kAdministrator, [&](db::Connection& db) {
+    with_writer(store, actor, [&](db::Connection& db) {
         rest(db);
         save_team(db, team, members);
     });
-    store_audit(store, kAdministrator, "team_set", "ok", fmt::format("{}: {} member(s)", team.name, members.size()));
+    store_audit(store, actor, "team_set", "ok", fmt::format("{}: {} member(s)", team.name, members.size()));
     return {{"team", team.name}, {"members", members}};
 }
 
@@ -83,12 +84,12 @@ bool is_governed_name(std::string_view name) {
     return !name.empty() && name.size() <= kLongestName && std::ranges::all_of(name, allowed);
 }
 
-Json team_set(Store& store, const Team& team) {
-    return set_team(store, team, [&](db::Connection& db) { refuse_linked(db, team.name); });
+Json team_set(Store& store, const Team& team, std::string_view actor) {
+    return set_team(store, team, actor, [&](db::Connection& db) { refuse_linked(db, team.name); });
 }
 
 Json team_set_linked(Store& store, const Team& team, const std::optional<TeamLink>& link) {
-    return set_team(store, team, [&](db::Connection& db) {
+    return set_team(store, team, kDirectoryActor, [&](db::Connection& db) {
         db.run(
             "INSERT INTO _tavro_teams(name, source, source_ref) VALUES(?,?,?) "
             "ON CONFLICT(name) DO UPDATE SET source=excluded.source, source_ref=excluded.source_ref",
@@ -97,15 +98,15 @@ Json team_set_linked(Store& store, const Team& team, const std::optional<TeamLin
     });
 }
 
-Json team_delete(Store& store, const std::string& name) {
-    return with_writer(store, kAdministrator, [&](db::Connection& db) {
+Json team_delete(Store& store, const std::string& name, std::string_view actor) {
+    return with_writer(store, actor, [&](db::Connection& db) {
         refuse_linked(db, name);
         return delete_team(db, name);
     });
 }
 
 Json team_delete_linked(Store& store, const std::string& name) {
-    return with_writer(store, kAdministrator, [&](db::Connection& db) { return delete_team(db, name); });
+    return with_writer(store, kDirectoryActor, [&](db::Connection& db) { return delete_team(db, name); });
 }
 
 Json team_list(Store& store, const Person& person) {

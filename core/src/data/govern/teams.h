@@ -27,12 +27,12 @@ struct TeamLink {
 };
 
 // Creates the team, or replaces its description and its members. Refuses a linked team.
-Json team_set(Store& store, const Team& team);
+Json team_set(Store& store, const Team& team, std::string_view actor);
 // Saves a team on behalf of the outside directory, linked or not. Without a link, the stored one is removed.
 Json team_set_linked(Store& store, const Team& team, const std::optional<TeamLink>& link);
 
 // Refuses a linked team. Policies that name the team stay.
-Json team_delete(Store& store, const std::string& name);
+Json team_delete(Store& store, const std::string& name, std::string_view actor);
 Json team_delete_linked(Store& store, const std::string& name);
 
 Json team_list(Store& store, const Person& person);

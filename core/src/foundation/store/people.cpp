@@ -6,6 +6,7 @@
 
 #include "base/text.h"
 #include "base/time.h"
+#include "store/stored_person.h"
 
 namespace tavro {
 
@@ -31,7 +32,7 @@ struct StoredPerson {
     std::string last_seen;
 };
 
-std::optional<StoredPerson> stored_person(db::Connection& db, const std::string& email) {
+std::optional<StoredPerson> find_person(db::Connection& db, const std::string& email) {
     for (auto& row : db.query("SELECT rights, hidden, last_seen FROM _tavro_people WHERE email = ?", email)) {
         return StoredPerson{
             {.email = email, .hidden = stored_text_list(row.view(1)), .client = {}, .rights = rights_of(row.view(0))},
@@ -46,7 +47,7 @@ Person record_newcomer(Store& store, const std::string& email, std::span<const s
             "INSERT INTO _tavro_people(email, rights, last_seen) VALUES(?, ?, datetime('now')) "
             "ON CONFLICT(email) DO UPDATE SET last_seen = excluded.last_seen",
             email, text_list_json(rights));
-        return stored_person(db, email).value().person;
+        return find_person(db, email).value().person;
     });
 }
 
@@ -79,7 +80,7 @@ Person person_touch(Store& store, std::string_view identity, std::span<const std
     const auto email = normal_email(identity);
     if (email.empty() || email.size() > kLongestIdentity || email.find('@') == email.npos)
         throw Error("person identity missing or invalid");
-    auto known = stored_person(*store_reader(store), email);
+    auto known = find_person(*store_reader(store), email);
     if (!known) return record_newcomer(store, email, default_rights);
     if (const auto now = utc_text(); now != known->last_seen) store.write_aside(last_seen_write(email, now));
     return std::move(known->person);
@@ -116,6 +117,11 @@ Json store_person_delete(Store& store, std::string_view actor, std::string_view 
         return db.run("DELETE FROM _tavro_people WHERE email = ?", normal_email(email));
     });
     return {{"removed", removed}};
+}
+
+Person stored_person(Store& store, const std::string& email) {
+    auto known = find_person(*store_reader(store), email);
+    return known ? std::move(known->person) : Person{.email = email};
 }
 
 std::set<std::string> stored_rights(Store& store, std::string_view email) {

@@ -17,11 +17,8 @@ Json data_part(const RouteCall& call, Store& store) {
 }  // namespace
 
 Answer admin_overview(RouteCall& call) {
-    if (!call.caller.administrator()) {
-        const auto person = person_touch(*call.store, *call.caller.person, {});
-        if (!person.may("destructive") || !person.may("schema")) return console_summary(*call.store, person);
-    }
-    return console_admin_overview(*call.store);
+    if (call.caller.manages()) return console_admin_overview(*call.store);
+    return console_summary(*call.store, *call.caller.person);
 }
 
 Answer local_overview(RouteCall& call) { return console_overview(local_store(call, call.query("workspace"))); }

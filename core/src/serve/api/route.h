@@ -10,17 +10,19 @@
 #include "net/answers.h"
 #include "net/http.h"
 #include "state/server_state.h"
+#include "store/people.h"
 
 // The frame of every HTTP route: what a row of the route table says, and what its handler receives.
 namespace tavro {
 
 // Who passed the administration guard: the administrator, or a person acting through the service token.
 struct Caller {
-    std::optional<std::string> person;  // lower-case e-mail
+    std::optional<Person> person;  // as stored in the workspace in which the guard judged
 
     bool administrator() const { return !person; }
+    bool manages() const { return !person || (person->may("destructive") && person->may("schema")); }
     // The name that writes and audit entries carry.
-    std::string actor() const { return person.value_or("admin"); }
+    std::string actor() const { return person ? person->email : "admin"; }
 };
 
 struct Guard {

@@ -88,7 +88,7 @@ Json take_secrets(const ScreenCall& call) {
                             load_connector(call.store, call.session.connector));
     for (auto& value : values) value = std::string(trim(text_or_empty(value)));
     connector_secrets_set(call.runs.providers.connectors.tokens, call.store, call.session.connector, kDefaultConnection,
-                          values);
+                          values, "admin");
     call.audit("connector_builder_secrets", fmt::format(" ({} value(s), via the screen)", values.size()));
     return builder_screen_state(call, builder_session_change(call, call.session.id, verify_once_secrets_are_complete));
 }

@@ -2,7 +2,7 @@
 
 #include "base/text.h"
 #include "net/answers.h"
-#include "store/people.h"
+#include "store/stored_person.h"
 
 namespace tavro {
 
@@ -27,9 +27,8 @@ Store* find_workspace(const Guard& guard, ServerState& server, const std::string
     }
 }
 
-bool passes_level(const std::set<std::string>& rights, int level) {
-    const bool manages = rights.contains("destructive") && rights.contains("schema");
-    return (level == 0 && rights.contains("read")) || (level <= 1 && manages);
+bool passes_level(const Caller& caller, int level) {
+    return (level == 0 && caller.person->may("read")) || (level <= 1 && caller.manages());
 }
 
 // The route may be a read, which must not wait for the writer. A route that writes finds the entry committed.
@@ -63,13 +62,12 @@ std::optional<net::Response> refuse_person(const Guard& guard, RouteCall& call) 
     if (workspace.empty() || person.empty()) return net::status_only(401);
     call.store = find_workspace(guard, call.server, workspace);
     if (!call.store) return forbidden("unknown workspace");
-    const auto rights = stored_rights(*call.store, person);
-    if (!passes_level(rights, guard.level)) {
+    call.caller = {stored_person(*call.store, person)};
+    if (!passes_level(call.caller, guard.level)) {
         audit(guard, *call.store, person, "refused");
         return forbidden("forbidden");
     }
     if (guard.audited) audit(guard, *call.store, person, "ok");
-    call.caller = {person};
     return std::nullopt;
 }
 

@@ -29,7 +29,7 @@ TEST_F(ConnectionChanges, ARemovalTakesOnlyWhatBelongsToTheConnection) {
         INSERT INTO _tavro_connector_state(connector,stream,connection) VALUES('crm','s','a_b'), ('crm','s','axb');
         INSERT INTO _tavro_connector_schedule(connector,stream,connections)
             VALUES('crm','all',NULL), ('crm','both','["a_b","axb"]'), ('crm','one','["a_b"]'))sql");
-    connection_remove(tokens, space, "crm", "a_b");
+    connection_remove(tokens, space, "crm", "a_b", "admin");
     EXPECT_EQ(read("SELECT group_concat(name ORDER BY name) FROM _tavro_watermarks"), "s,s@axb,t@a_b");
     EXPECT_EQ(read("SELECT group_concat(connection) FROM _tavro_connector_state"), "axb");
     EXPECT_EQ(read("SELECT group_concat(coalesce(connections,'all') ORDER BY stream) FROM _tavro_connector_schedule"),
@@ -39,7 +39,7 @@ TEST_F(ConnectionChanges, ARemovalTakesOnlyWhatBelongsToTheConnection) {
 
 TEST_F(ConnectionChanges, ALateCheckBringsNoRemovedConnectionBack) {
     const auto checked = read_connection(space.store, "crm", "axb");
-    connection_remove(tokens, space, "crm", "axb");
+    connection_remove(tokens, space, "crm", "axb", "admin");
     store_connection_check_record(space, checked, true, "accepted");
     EXPECT_EQ(connection_codes(*store_reader(space), "crm"), std::vector<std::string>{"a_b"});
 }

@@ -105,7 +105,7 @@ TEST_F(Schedules, RunWithTheConnectionsThatAPersonChose) {
     prepare("ctx.emit({id: 1})", kHourly);
     for (const char* connection : {"b", "c"}) connect(connection);
     const auto choose = [&](const char* stream, std::optional<Texts> connections) {
-        return error_of([&] { schedule_set_connections(store, "crm", stream, connections); });
+        return error_of([&] { schedule_set_connections(store, "crm", stream, connections, "admin"); });
     };
     EXPECT_THAT(choose("nothing", std::nullopt), StartsWith("unknown stream 'nothing'"));
     EXPECT_EQ(choose("items", Texts{"b", "x"}), "no connection 'x' on crm");
@@ -142,7 +142,7 @@ TEST_F(Schedules, PauseOnlyWhenEveryConnectionIsRefusedForGood) {
 TEST_F(Schedules, StayOnAfterAFailureWhateverTheConnectionIsCalled) {
     prepare("throw 'down'", kHourly);
     connect("refused_orders");
-    schedule_set_connections(store, "crm", "items", Texts{"refused_orders"});
+    schedule_set_connections(store, "crm", "items", Texts{"refused_orders"}, "admin");
     enable();
     tick();
     EXPECT_EQ(outcome(), R"([true,"refused_orders: failed",null])");

@@ -264,7 +264,7 @@ TEST_F(StreamRuns, TheNextAccountOfAConnectionInheritsNoProgress) {
     provider.on("/end", Reply::text("").held_by(end));
     const auto job = start_run({{"advance", true}, {"connection", "default"}});
     provider.wait_for_requests(1, "/end");
-    connection_remove(server.state.providers.connectors.tokens, store, "crm", "default");
+    connection_remove(server.state.providers.connectors.tokens, store, "crm", "default", "admin");
     end.release();
 
     EXPECT_EQ(members(call("job_status", job), {"status", "state_saved"}), R"(["ok",null])");

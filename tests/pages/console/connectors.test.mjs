@@ -52,7 +52,10 @@ consoleTest("a sign-in is for the chosen account, and opens web addresses only",
     await ui.toast(`Redirect address to register at the provider: ${server.url("/oauth/callback")}`);
     const [request] = await provider.waitForRequests(1, "/authorize");
     assert.equal(request.query.get("client_id"), "second");
-    assert.equal(await (await opened).evaluate(() => window.opener), null);
+    const signInPage = await opened;
+    // The new window begins as a blank page, and a script that runs in it is cut off when the provider's page arrives.
+    await signInPage.getByText("Sign in").waitFor();
+    assert.equal(await signInPage.evaluate(() => window.opener), null);
 
     await page.route("**/start", (call) => call.fulfill({ json: { authorize_url: "javascript:throw 1//https://x" } }));
     await press(card, "Connect the account (OAuth)");

@@ -4,6 +4,7 @@
 #include "app/command.h"
 #include "app/launch.h"
 #include "app/status.h"
+#include "base/or_null.h"
 
 namespace tavro::desktop {
 
@@ -22,7 +23,7 @@ Json unlock_touch_id(App& app, JsonView) {
 Json unlock_recovery(App& app, JsonView arguments) {
     const auto new_recovery = app.controller.unlock_recovery(arguments.text("text"), app.engine.next_stop());
     app.events.flush_pending_events();
-    return {{"new_recovery", new_recovery ? Json(*new_recovery) : Json()}};
+    return {{"new_recovery", or_null(new_recovery)}};
 }
 
 Json lock_now(App& app, JsonView) {

@@ -4,16 +4,12 @@
 #include "app/command.h"
 #include "app/launch.h"
 #include "app/status.h"
+#include "base/or_null.h"
 #include "base/text.h"
 
 namespace tavro::desktop {
 
 namespace {
-
-template <typename Value>
-Json or_null(const std::optional<Value>& value) {
-    return value ? Json(*value) : Json();
-}
 
 Json engine_json(const EngineStatus& engine) {
     return {

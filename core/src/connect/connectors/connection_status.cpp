@@ -1,5 +1,6 @@
 #include "connectors/connection_status.h"
 
+#include "base/or_null.h"
 #include "connectors/addresses.h"
 #include "connectors/connections.h"
 #include "connectors/secrets.h"
@@ -95,8 +96,6 @@ Json overview_stream(db::Connection& db, std::string_view connector, JsonView st
     }
     return entry;
 }
-
-Json or_null(const std::optional<std::string>& text) { return text ? Json(*text) : Json(); }
 
 std::string what_a_person_gives(JsonView spec) {
     const auto kind = spec["auth"].text("kind");

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "base/error.h"
+#include "base/or_null.h"
 #include "base/text.h"
 #include "connectors/addresses.h"
 #include "connectors/connector.h"
@@ -42,8 +43,6 @@ struct Fields {
     }
     MaybeText address(std::string_view key) const { return check_https_url(given.json(key), label_of(key)); }
 };
-
-Json or_null(const MaybeText& text) { return text ? Json(*text) : Json(); }
 
 void keep(Json& stored, const char* key, const MaybeText& text) {
     if (text) stored[key] = *text;

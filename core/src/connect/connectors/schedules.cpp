@@ -5,6 +5,7 @@
 #include <map>
 
 #include "base/json_view.h"
+#include "base/or_null.h"
 #include "base/text.h"
 #include "connectors/connections.h"
 #include "connectors/stream_progress.h"
@@ -43,8 +44,6 @@ std::optional<std::vector<std::string>> schedule_connections(db::Connection& db,
     return connection_list_of(db.find<std::string>(
         "SELECT connections FROM _tavro_connector_schedule WHERE connector=? AND stream=?", connector, stream));
 }
-
-Json list_or_null(const std::optional<std::vector<std::string>>& texts) { return texts ? Json(*texts) : Json(); }
 
 // The period of every stream that declares one, by connector and stream.
 std::map<std::pair<std::string, std::string>, std::int64_t> declared_schedules(db::Connection& db) {
@@ -98,7 +97,7 @@ Json connector_schedule_status(Store& store, const Person& person, const std::op
                              {"paused_reason", row.json(6)},
                              {"requested_by", row.json(7)},
                              {"enabled_by", row.json(8)},
-                             {"connections", list_or_null(connection_list_of(row.maybe_text(9)))}});
+                             {"connections", or_null(connection_list_of(row.maybe_text(9)))}});
     }
     return {{"schedules", std::move(schedules)},
             {"note",
@@ -155,10 +154,10 @@ Json schedule_set_connections(Store& store, std::string_view connector, std::str
         db.run(
             "INSERT INTO _tavro_connector_schedule(connector,stream,enabled,connections) VALUES(?1,?2,0,?3) "
             "ON CONFLICT(connector,stream) DO UPDATE SET connections=?3",
-            connector, stream, list_or_null(connections));
+            connector, stream, or_null(connections));
     });
     store_audit(store, actor, "schedule_connections", "ok", fmt::format("{}.{}", connector, stream));
-    return {{"connector", connector}, {"stream", stream}, {"connections", list_or_null(connections)}};
+    return {{"connector", connector}, {"stream", stream}, {"connections", or_null(connections)}};
 }
 
 std::vector<std::string> scheduled_connections(db::Connection& db, std::string_view connector,

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/or_null.h"
+
 namespace tavro {
 
 namespace {
@@ -22,7 +24,6 @@ std::string_view verdict_of(double records_per_call, std::size_t calls, std::str
 Json rate_limit_json(std::optional<std::int64_t> limit, std::optional<std::int64_t> remaining,
                      std::optional<std::int64_t> reset_in_s) {
     if (!limit && !remaining) return nullptr;
-    const auto or_null = [](const auto& number) { return number ? Json(*number) : Json(); };
     return {{"limit", or_null(limit)}, {"remaining", or_null(remaining)}, {"reset_in_s", or_null(reset_in_s)}};
 }
 

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "base/crypto.h"
+#include "base/or_null.h"
 #include "base/text.h"
 #include "catalog/rows.h"
 #include "catalog/visible.h"
@@ -47,15 +48,14 @@ struct Import {
     std::string fingerprint() const {
         Json map = Json::array();
         for (const auto& [position, column] : matches) map.push_back(Json::array({position, column}));
-        const auto text = [](const std::optional<std::string>& value) { return value ? Json(*value) : Json(); };
         return hex(sha256(json_text({{"file", digest},
                                      {"table", settings.table},
                                      {"mode", settings.mode},
                                      {"keys", settings.key_columns},
                                      {"map", std::move(map)},
                                      {"decimal", settings.decimal},
-                                     {"source", text(settings.source_column)},
-                                     {"period", text(settings.period_column)}})));
+                                     {"source", or_null(settings.source_column)},
+                                     {"period", or_null(settings.period_column)}})));
     }
 };
 

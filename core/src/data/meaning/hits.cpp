@@ -8,6 +8,7 @@
 #include <set>
 
 #include "base/crypto.h"
+#include "base/or_null.h"
 #include "base/text.h"
 #include "db/sql.h"
 #include "guard/read.h"
@@ -137,13 +138,12 @@ class HitCollector {
 
     void add(const FoundPassage& found, const ReadableRow& row, std::string_view row_text) {
         const Passage& passage = found.passage;
-        const auto mark = [](const std::optional<std::string>& value) { return value ? Json(*value) : Json(); };
         hits_.push_back({{"table", definition_.table},
                          {"row_key", found.row_key},
                          {"column", definition_.text_column},
                          {"text", clean_utf8(passage.text_in(row_text))},
-                         {"speaker", definition_.speaker_column ? row.speaker : mark(passage.speaker)},
-                         {"t_start", definition_.time_column ? row.time : mark(passage.t_start)},
+                         {"speaker", definition_.speaker_column ? row.speaker : or_null(passage.speaker)},
+                         {"t_start", definition_.time_column ? row.time : or_null(passage.t_start)},
                          {"score", std::round(found.score * 10000.0) / 10000.0},
                          {"link", {{"table", definition_.table}, {"row_key", found.row_key}}}});
     }

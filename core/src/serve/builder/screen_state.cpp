@@ -4,6 +4,7 @@
 
 #include <span>
 
+#include "base/or_null.h"
 #include "base/text.h"
 #include "builder/browsers.h"
 #include "builder/built_connector.h"
@@ -20,11 +21,6 @@ using Labels = std::span<const std::string_view>;
 constexpr std::string_view kApiSteps[] = {"Documentation", "Authentication", "What to bring in",
                                           "Building",      "Connect",        "Check"};
 constexpr std::string_view kSiteSteps[] = {"Browser", "Show the site", "Building"};
-
-template <typename T>
-Json value_or_null(const std::optional<T>& value) {
-    return value ? Json(*value) : Json();
-}
 
 // In a phase that belongs to no step, all steps are done.
 Json builder_step_rows(const BuilderSession& session) {
@@ -55,7 +51,7 @@ Json secret_slots(db::Connection& db, const BuilderSession& session, JsonView sp
                          {"label", secret.maybe_text("label").value_or(*name)},
                          {"secret", is_typed_hidden(*name)},
                          {"filled", stored.contains(*name)},
-                         {"help_url", value_or_null(help_url)}});
+                         {"help_url", or_null(help_url)}});
     }
     return slots;
 }
@@ -83,7 +79,7 @@ Json builder_screen_state(const BuilderCall& call, const BuilderSession& session
                    {"name", session.name},
                    {"domain", session.domain},
                    {"docs_url", session.docs_url},
-                   {"logo", value_or_null(session.logo)},
+                   {"logo", or_null(session.logo)},
                    {"connector", session.connector},
                    {"phase", state.text("phase")},
                    {"status_line", filled_text(phase.status_line, {{"name", session.name}, {"current", current}})},
@@ -98,7 +94,7 @@ Json builder_screen_state(const BuilderCall& call, const BuilderSession& session
     screen["oauth_sign_in_in_window"] =
         spec["auth"].text("kind") == "oauth2" && spec["auth"].text("grant") == "authorization_code";
     for (const auto* key : {"verify", "log", "paused"}) screen[key] = state.json(key);
-    screen["claude_idle_s"] = agent_is_expected ? value_or_null(agent_idle_seconds(*db, session.id)) : Json();
+    screen["claude_idle_s"] = agent_is_expected ? or_null(agent_idle_seconds(*db, session.id)) : Json();
     screen["resume_text"] =
         fmt::format("Continue the connector session {0}: call connector_builder_step with session {0}.", session.id);
     return screen;

@@ -5,6 +5,7 @@
 #include <future>
 
 #include "base/cancel.h"
+#include "base/if_present.h"
 #include "core/engine.h"
 #include "core/environment.h"
 #include "scripted_server.h"
@@ -27,7 +28,7 @@ Environment environment_in(const fs::path& file) {
 }
 
 bool has_ended(const std::string& pid) {
-    return desktop::read_if_present("/proc/" + pid + "/status").value_or("zombie").find("zombie") != std::string::npos;
+    return read_if_present("/proc/" + pid + "/status").value_or("zombie").find("zombie") != std::string::npos;
 }
 
 TEST(Supervisor, GivesTheServerItsOwnEnvironmentAndPublishesItsPort) {

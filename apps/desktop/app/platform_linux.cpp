@@ -4,10 +4,10 @@
 #include "app/shell.h"
 #include "base/env.h"
 #include "base/error.h"
+#include "base/if_present.h"
 #include "base/process.h"
 #include "base/text.h"
 #include "base/thread.h"
-#include "core/paths.h"
 
 namespace tavro::desktop {
 

@@ -3,9 +3,9 @@
 #include "app/platform.h"
 #include "base/env.h"
 #include "base/error.h"
+#include "base/if_present.h"
 #include "base/process.h"
 #include "base/text.h"
-#include "core/paths.h"
 
 namespace tavro::desktop {
 

@@ -4,6 +4,7 @@
 #include "app/command.h"
 #include "app/launch.h"
 #include "app/status.h"
+#include "base/if_present.h"
 #include "base/or_null.h"
 
 namespace tavro::desktop {

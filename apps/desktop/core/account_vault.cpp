@@ -5,6 +5,8 @@
 
 #include "base/crypto.h"
 #include "base/files.h"
+#include "base/if_present.h"
+#include "base/sealed_box.h"
 #include "base/text.h"
 #include "core/attempt.h"
 #include "core/paths.h"
@@ -16,7 +18,6 @@ namespace {
 // Every wrapped key depends on this label, so it never changes.
 constexpr std::string_view kWrapLabel = "tavro/vault-wrap/v1";
 constexpr std::size_t kShareBytes = 32;
-constexpr std::size_t kNonceBytes = 12;
 constexpr std::size_t kVaultIdBytes = 6;
 constexpr std::size_t kSlugNameLength = 40;
 
@@ -48,15 +49,13 @@ std::string new_share() { return base64url(random_bytes(kShareBytes)); }
 std::string account_vault::wrap(std::string_view share, std::string_view master_key) {
     const auto share_bytes = unbase64url(share);
     if (!share_bytes) throw Error("unreadable share");
-    const auto nonce = random_bytes(kNonceBytes);
-    return base64url(nonce + aes_gcm_seal({bytes_of(derive_wrap_key(*share_bytes)), nonce}, master_key));
+    return base64url(sealed_box::seal(derive_wrap_key(*share_bytes), master_key));
 }
 
 std::optional<std::string> account_vault::unwrap(std::string_view share, std::string_view wrapped) {
     const auto share_bytes = unbase64url(trim(share)), bytes = unbase64url(trim(wrapped));
-    if (!share_bytes || !bytes || bytes->size() <= kNonceBytes) return std::nullopt;
-    auto master_key = aes_gcm_open({bytes_of(derive_wrap_key(*share_bytes)), bytes->substr(0, kNonceBytes)},
-                                   bytes->substr(kNonceBytes));
+    if (!share_bytes || !bytes) return std::nullopt;
+    auto master_key = sealed_box::open(derive_wrap_key(*share_bytes), *bytes);
     if (!master_key || master_key->size() != kMasterKeyLength || !valid_utf8(*master_key)) return std::nullopt;
     return master_key;
 }

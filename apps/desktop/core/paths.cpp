@@ -3,7 +3,6 @@
 #include <cstdlib>
 
 #include "base/error.h"
-#include "base/files.h"
 #include "base/platform.h"
 #include "base/text.h"
 
@@ -50,19 +49,6 @@ void create_folder(const fs::path& folder) {
     // The empty path is the working folder, as in the paths that are made from it.
     if (!folder.empty()) fs::create_directories(folder, error);
     if (error) throw Error(error.message());
-}
-
-std::optional<std::string> read_if_present(const fs::path& file) {
-    try {
-        return read_file(file);
-    } catch (const Error&) {
-        return std::nullopt;
-    }
-}
-
-void remove_if_present(const fs::path& file) {
-    std::error_code ignored;
-    fs::remove(file, ignored);
 }
 
 }  // namespace tavro::desktop

@@ -30,10 +30,4 @@ std::optional<std::filesystem::path> find_core_executable();
 // Creates the folder with its parents. Fails with the system's reason.
 void create_folder(const std::filesystem::path& folder);
 
-// The content of a file that need not exist; absent when it cannot be read.
-std::optional<std::string> read_if_present(const std::filesystem::path& file);
-
-// For a file whose remaining does no harm, so a failure is not reported.
-void remove_if_present(const std::filesystem::path& file);
-
 }  // namespace tavro::desktop

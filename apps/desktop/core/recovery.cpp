@@ -3,6 +3,7 @@
 #include "base/base32.h"
 #include "base/files.h"
 #include "base/hkdf.h"
+#include "base/if_present.h"
 #include "base/json_view.h"
 #include "core/key_vault.h"
 #include "core/paths.h"

@@ -4,6 +4,8 @@
 
 #include "base/error.h"
 #include "base/files.h"
+#include "base/if_present.h"
+#include "base/sealed_box.h"
 
 namespace tavro {
 
@@ -11,15 +13,6 @@ namespace {
 
 // The label is part of the key: with another one, everybody is signed out.
 constexpr std::string_view kKeyLabel = "tavro-gateway-link-file-v1";
-constexpr std::size_t kNonceBytes = 12;
-
-std::string bytes_or_nothing(const std::filesystem::path& file) {
-    try {
-        return read_file(file);
-    } catch (const Error&) {
-        return {};
-    }
-}
 
 }  // namespace
 
@@ -27,10 +20,7 @@ LinkFile::LinkFile(const std::filesystem::path& data_dir, std::string_view maste
     : path_(data_dir / "gateway-core.json"), key_(hmac_sha256(master_key, kKeyLabel)) {}
 
 Json LinkFile::read() const {
-    const auto stored = bytes_or_nothing(path_);
-    if (stored.size() <= kNonceBytes) return Json::object();
-    const std::string_view bytes = stored;
-    const auto plain = aes_gcm_open({bytes_of(key_), bytes.substr(0, kNonceBytes)}, bytes.substr(kNonceBytes));
+    const auto plain = sealed_box::open(key_, read_if_present(path_).value_or(""));
     const auto value = plain ? parse_json(*plain) : std::nullopt;
     return value && value->is_object() ? *value : Json::object();
 }
@@ -41,8 +31,7 @@ void LinkFile::change(const std::function<void(Json&)>& edit) {
     auto after = before;
     edit(after);
     if (after == before) return;
-    const auto nonce = random_bytes(kNonceBytes);
-    write_file(path_, nonce + aes_gcm_seal({bytes_of(key_), nonce}, json_text(after)));
+    write_file(path_, sealed_box::seal(key_, json_text(after)));
 }
 
 void LinkFile::remove() {

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "base/if_present.h"
 #include "base/text.h"
 #include "base/time.h"
 #include "store/attached_file.h"
@@ -32,9 +33,8 @@ std::string file_time_text(Clock::time_point time) {
 
 // A journal left beside a file that was cut off would be played into the next file of that name.
 void remove_copy(const fs::path& file) {
-    std::error_code ignored;
-    fs::remove(file, ignored);
-    fs::remove(file.string() + "-journal", ignored);
+    remove_if_present(file);
+    remove_if_present(file.string() + "-journal");
 }
 
 std::vector<fs::path> sorted_entries(const fs::path& folder) {
@@ -98,10 +98,8 @@ void store_prune_daily_backups(const Store& store, std::size_t keep) {
     if (entries.size() <= keep) return;
     const auto is_daily = [](const fs::path& path) { return path.filename().string().starts_with("daily-"); };
     const auto newest_daily = std::find_if(entries.rbegin(), entries.rend(), is_daily);
-    for (const auto& path : std::span(entries).first(entries.size() - keep)) {
-        std::error_code ignored;
-        if (is_daily(path) && path != *newest_daily) fs::remove(path, ignored);
-    }
+    for (const auto& path : std::span(entries).first(entries.size() - keep))
+        if (is_daily(path) && path != *newest_daily) remove_if_present(path);
 }
 
 void backup_daily(Store& store) {

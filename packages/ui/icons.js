@@ -25,13 +25,10 @@ const ICONS = {
     "alert": ["M10.3 4.5 2.9 17.5a2 2 0 0 0 1.7 3h14.8a2 2 0 0 0 1.7-3l-7.4-13a2 2 0 0 0-3.4 0z", "M12 9.5v4",
         dot(12, 17)],
     "archive": [box(3, 4, 18, 5, 1.5), "M5 9v9a2 2 0 0 0 2 2h10a2 2 0 0 0 2-2V9M10 13h4"],
-    "arrow-left": ["M19 12H5M11 6l-6 6 6 6"],
-    "arrow-right": ["M5 12h14M13 6l6 6-6 6"],
     "browser": [box(3, 4, 18, 16), "M3 9h18", dot(6.5, 6.5), dot(9.5, 6.5)],
     "check": ["m5 12.5 4.5 4.5L19 7.5"],
     "check-circle": [RING, "m8 12.5 2.8 2.8L16 9.5"],
     "chevron-down": ["m6 9 6 6 6-6"],
-    "chevron-right": ["m9 6 6 6-6 6"],
     "chevrons": ["m8 9 4-4 4 4M8 15l4 4 4-4"],
     "clock": [RING, "M12 7v5l3 2"],
     "close": ["M6 6l12 12M18 6 6 18"],
@@ -39,7 +36,6 @@ const ICONS = {
     "code": ["m8 7.5-4.5 4.5L8 16.5M16 7.5l4.5 4.5-4.5 4.5M13.3 5.5l-2.6 13"],
     "copy": [box(9, 9, 11, 11), "M5 15a1.5 1.5 0 0 1-1-1.4V6a2 2 0 0 1 2-2h7.6A1.5 1.5 0 0 1 15 5"],
     "database": ["M4.5 6a7.5 3 0 1 0 15 0 7.5 3 0 1 0-15 0v12a7.5 3 0 0 0 15 0V6M4.5 12a7.5 3 0 0 0 15 0"],
-    "download": ["M12 4v11M7.5 10.5 12 15l4.5-4.5M4 16v2a2 2 0 0 0 2 2h12a2 2 0 0 0 2-2v-2"],
     "external": ["M7 17 17 7M8.5 7H17v8.5"],
     "eye": ["M2.5 12S6 5.5 12 5.5s9.5 6.5 9.5 6.5-3.5 6.5-9.5 6.5S2.5 12 2.5 12z", circle(12, 12, 2.75)],
     "fingerprint": ["M5 7.5a8.5 8.5 0 0 1 15.5 4.5v1.5M3.5 12v3", "M6.5 18.5c.5-2 .7-4 .7-6.5a4.8 4.8 0 0 1 9.6 0",
@@ -54,7 +50,6 @@ const ICONS = {
     "lock": [box(5, 10.5, 14, 10), "M8 10.5v-3a4 4 0 0 1 8 0v3"],
     "message": ["M6 4.5h12a2.5 2.5 0 0 1 2.5 2.5v7a2.5 2.5 0 0 1-2.5 2.5h-6l-4.5 4v-4H6A2.5 2.5 0 0 1 3.5 14V7" +
         "A2.5 2.5 0 0 1 6 4.5z"],
-    "more": [circle(5.5, 12, 0.8), circle(12, 12, 0.8), circle(18.5, 12, 0.8)],
     "more-vertical": [circle(12, 5.5, 0.8), circle(12, 12, 0.8), circle(12, 18.5, 0.8)],
     "overview": [box(4, 4, 6.5, 9, 1.5), box(13.5, 4, 6.5, 4, 1.5), box(4, 16, 6.5, 4, 1.5),
         box(13.5, 11, 6.5, 9, 1.5)],
@@ -68,7 +63,6 @@ const ICONS = {
     "search-plus": [...LENS, "M10.5 8v5M8 10.5h5"],
     "server": [box(3.5, 4, 17, 7), box(3.5, 13, 17, 7), dot(7.5, 7.5), dot(7.5, 16.5)],
     "settings": ["M4 7h9M18 7h2M4 17h2M11 17h9", circle(15.5, 7, 2.5), circle(8.5, 17, 2.5)],
-    "shield": [SHIELD],
     "shield-check": [SHIELD, "m9 12 2.2 2.2L15.2 10"],
     "sign-out": ["M10 4H6a2 2 0 0 0-2 2v12a2 2 0 0 0 2 2h4M10 12h10M16 8l4 4-4 4"],
     "sparkle": ["M12 3.5c.8 5 3.5 7.7 8.5 8.5-5 .8-7.7 3.5-8.5 8.5-.8-5-3.5-7.7-8.5-8.5 5-.8 7.7-3.5 8.5-8.5z"],
@@ -91,6 +85,11 @@ export function icon(name) {
     const svg = svgElement("svg", { "class": "icon", "viewBox": "0 0 24 24", "aria-hidden": "true" });
     svg.append(...ICONS[name].map((d) => svgElement("path", { d })));
     return svg;
+}
+
+// Stands in an icon's place while something is under way.
+export function spinner() {
+    return el("span", { "class": "spinner", "aria-hidden": true });
 }
 
 // The logo tile. Its size is the custom property --mark-size.

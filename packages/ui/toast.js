@@ -1,6 +1,6 @@
 // The page's one short message. The page holds <div id="toast" class="toast" role="status" aria-live="polite" hidden>.
 
-export const TOAST_MS = 4500;
+const TOAST_MS = 4500;
 
 let timer;
 

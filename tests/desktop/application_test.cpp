@@ -129,7 +129,7 @@ TEST(Application, TheDriverServesThePageAsItIsInTheCheckout) {
     for (const auto& [path, file, type] : {
              std::tuple{"/icons/icon-512.png", "apps/desktop/ui/icons/icon-512.png", "image/png"},
              {"/tavro.css", "packages/ui/tavro.css", "text/css; charset=utf-8"},
-             {"/packages/ui/state.js", "packages/ui/state.js", "text/javascript; charset=utf-8"},
+             {"/state.js", "packages/ui/state.js", "text/javascript; charset=utf-8"},
          }) {
         const auto response = app.send("GET", path);
         EXPECT_TRUE(response.body == read_file(source_file(file))) << path;

@@ -8,23 +8,16 @@ namespace tavro::desktop {
 
 namespace {
 
-// Each pair is the start of an address's path and the folder of the checkout that it stands for.
-constexpr std::pair<std::string_view, std::string_view> kFolders[] = {
-    {"/", "apps/desktop/ui/"},
-    {"/", "packages/ui/"},
-    {"/packages/ui/", "packages/ui/"},
-};
+constexpr std::string_view kFolders[] = {"apps/desktop/ui", "packages/ui"};
 
 constexpr std::pair<std::string_view, std::string_view> kContentTypes[] = {
     {".html", "text/html; charset=utf-8"},
     {".js", "text/javascript; charset=utf-8"},
-    {".mjs", "text/javascript; charset=utf-8"},
     {".css", "text/css; charset=utf-8"},
     {".json", "application/json"},
     {".webmanifest", "application/manifest+json"},
     {".svg", "image/svg+xml"},
     {".png", "image/png"},
-    {".woff2", "font/woff2"},
 };
 
 std::string_view content_type(std::string_view path) {
@@ -36,9 +29,8 @@ std::string_view content_type(std::string_view path) {
 }  // namespace
 
 std::optional<PageFile> find_page_file(std::string_view path) {
-    for (const auto& [start, folder] : kFolders) {
-        if (!path.starts_with(start)) continue;
-        const auto wanted = std::string(folder).append(path.substr(start.size()));
+    for (const auto folder : kFolders) {
+        const auto wanted = std::string(folder).append(path);
         for (const auto& [name, bytes] : embedded::page_files)
             if (name == wanted) return PageFile{content_type(path), bytes};
     }

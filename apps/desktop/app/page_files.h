@@ -11,8 +11,7 @@ struct PageFile {
 };
 
 // A file of the window's page, which is compiled into the program. The path is that of its address, such as "/app.js".
-// The page's own folder and the shared one, packages/ui, both lie at the root. The shared one is also "/packages/ui/",
-// which is where a browser ends up with the relative import that Node follows in the checkout.
+// The page's own folder and the shared one, packages/ui, both lie at the root.
 std::optional<PageFile> find_page_file(std::string_view path);
 
 }  // namespace tavro::desktop

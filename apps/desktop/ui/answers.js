@@ -1,4 +1,4 @@
-// Two ways to keep a late answer from doing harm. Nothing here draws or sends.
+// Keeps answers that come late, or with members missing, from doing harm. Nothing here draws or sends.
 
 // A stretch of time to which answers belong: a sign-in, the visit of a workspace, one attempt to connect.
 export class Era {

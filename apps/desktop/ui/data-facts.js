@@ -1,7 +1,8 @@
 // What the Data page says of each kind of object. Nothing here draws or sends.
 
 import { listOf } from "./answers.js";
-import { pretty } from "./text.js";
+import { labelOf } from "./connections.js";
+import { counted, dotted, pretty } from "./text.js";
 
 // The colour of a kind is the token --kind-<name>.
 export const KINDS = new Map([
@@ -15,8 +16,7 @@ export const KINDS = new Map([
 const isKnown = (value) => value !== null && value !== undefined;
 const joined = (list) => listOf(list).join(", ");
 
-export const number = (value) => (isKnown(value) ? Number(value).toLocaleString("en-US") : "—");
-export const counted = (count, word) => `${count} ${word}${count === 1 ? "" : "s"}`;
+const number = (value) => (isKnown(value) ? Number(value).toLocaleString("en-US") : "—");
 
 const bareHost = (connector) => String(connector.host ?? "").replace(/^https?:\/\//, "");
 const columnCount = (table) => listOf(table.columns).length || table.column_count || 0;
@@ -70,11 +70,11 @@ export function streamTooltip({ last_run: run, last_status: status }) {
 const lastRun = ({ last_run: run, last_status: status }) => status && [status, run].filter(Boolean).join(", ");
 
 export function streamLine(stream) {
-    return [
+    return dotted(
         stream.scheduled ? `every ${stream.every_minutes} min` : "on demand",
-        joined(listOf(stream.connections).map((row) => row.label || row.connection)),
+        joined(listOf(stream.connections).map(labelOf)),
         lastRun(stream) && `last: ${lastRun(stream)}`,
-    ].filter(Boolean).join(" · ");
+    );
 }
 
 // Makes [label, value] pairs, without those that have no value.

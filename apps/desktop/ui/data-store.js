@@ -1,6 +1,8 @@
 // The pieces of the Data page and their cache. The page draws at once what was kept, and asks the engine again for
 // a piece that is older than its life. Nothing here draws or sends.
 
+import { listOf } from "./answers.js";
+
 export const PARTS = ["connectors", "tables", "status", "columns", "extras"];
 
 // In milliseconds. Row counts live longest because they cost most.
@@ -70,10 +72,6 @@ export async function swr({ cache, key, life, load, onData, inflight }) {
     cache.write(key, fresh);
     if (!entry || JSON.stringify(entry.value) !== JSON.stringify(fresh)) onData(fresh, { cached: false, age: 0 });
     return { source: "network", cached: Boolean(entry) };
-}
-
-function listOf(value) {
-    return Array.isArray(value) ? value.filter(Boolean) : [];
 }
 
 // A table may be called "constructor", which every object inherits.

@@ -10,7 +10,7 @@ import { toast } from "./toast.js";
 import { releaseButtons, whileBusy } from "./widgets/buttons.js";
 
 export { el } from "./dom.js";
-export { errorText, pretty } from "./text.js";
+export { dotted, errorText, pretty } from "./text.js";
 export { toast };
 
 const session = new Era();
@@ -105,9 +105,4 @@ export function onEnter(field, handler) {
         event.preventDefault();
         handler();
     });
-}
-
-// Joins the parts of a line that are not empty.
-export function dotted(...parts) {
-    return parts.filter(Boolean).join(" · ");
 }

@@ -1,8 +1,9 @@
 // The Connectors page: the connectors that an agent made, the company servers, and the ways to add one.
 
 import { askClaude, byId, el, onClick, onEnter, pretty, setShown, setText, track } from "../frame.js";
+import { spinner } from "../icons.js";
 import { isShown, listen } from "../model.js";
-import { card, logoTile, mutedLine, roundButton, spinner, stateLine } from "../widgets/cards.js";
+import { card, logoTile, mutedLine, roundButton, stateLine } from "../widgets/cards.js";
 import { draw } from "../widgets/draw.js";
 import { attachMenu } from "../widgets/menu.js";
 import { Sheet } from "../widgets/sheet.js";

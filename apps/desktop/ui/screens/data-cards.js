@@ -1,9 +1,10 @@
 // The cards of the Data page. Each is described as plain data first, so that only changed ones are built again.
 
 import { listOf } from "../answers.js";
-import { counted, factsLine, KINDS, streamTarget, streamTone, streamTooltip, toneOf } from "../data-facts.js";
+import { factsLine, KINDS, streamTarget, streamTone, streamTooltip, toneOf } from "../data-facts.js";
 import { el, pretty } from "../frame.js";
 import { icon } from "../icons.js";
+import { counted } from "../text.js";
 import { iconTile } from "../widgets/cards.js";
 
 const TONE_NAMES = { idle: "Idle", ok: "Working", warn: "Warning", bad: "Failing" };

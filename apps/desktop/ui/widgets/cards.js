@@ -1,7 +1,7 @@
 // The card of a server, a connector, an extension or a step, and the small things that it is made of.
 
 import { el } from "../dom.js";
-import { icon } from "../icons.js";
+import { icon, spinner } from "../icons.js";
 import { initialOf } from "../state.js";
 import { withMenu } from "./menu.js";
 
@@ -16,10 +16,6 @@ export function logoTile(name, picture, style = "") {
     if (!picture) showLetter();
     else tile.append(el("img", { alt: "", referrerpolicy: "no-referrer", src: picture, on: { error: showLetter } }));
     return tile;
-}
-
-export function spinner() {
-    return el("span", { class: "spinner" });
 }
 
 const TONE_ICONS = { ok: "check-circle", warn: "alert", bad: "alert", info: "info" };

@@ -11,7 +11,7 @@ function setOpen({ button, popup }, isOpen) {
     button.setAttribute("aria-expanded", isOpen);
 }
 
-export function closeMenu() {
+function closeMenu() {
     if (!open) return;
     if (open.popup.contains(document.activeElement)) open.button.focus();
     setOpen(open, false);

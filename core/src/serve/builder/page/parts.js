@@ -1,11 +1,7 @@
 // The small pieces that several phases are drawn with.
 
 import { el } from "@tavro/ui/dom.js";
-import { icon } from "@tavro/ui/icons.js";
-
-export const counted = (count, noun) => `${count} ${noun}${count === 1 ? "" : "s"}`;
-
-export const spinner = () => el("span", { "class": "spinner", "aria-hidden": true });
+import { icon, spinner } from "@tavro/ui/icons.js";
 
 export const muted = (text, id) => text && el("p", { class: "muted", id, text });
 

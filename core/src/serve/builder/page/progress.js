@@ -1,9 +1,10 @@
 // What has become of each chosen entity, and the end of the session.
 
 import { el } from "@tavro/ui/dom.js";
-import { icon } from "@tavro/ui/icons.js";
+import { icon, spinner } from "@tavro/ui/icons.js";
+import { counted } from "@tavro/ui/text.js";
 
-import { badge, counted, muted, note, row, rows, section, spinner } from "./parts.js";
+import { badge, muted, note, row, rows, section } from "./parts.js";
 
 function tinted(name, tone) {
     const symbol = icon(name);

@@ -1,10 +1,10 @@
 // Draws the whole screen from a session: the frame that is always there, and the parts of the current phase.
 
 import { el } from "@tavro/ui/dom.js";
-import { icon } from "@tavro/ui/icons.js";
+import { icon, spinner } from "@tavro/ui/icons.js";
 
 import { authChoice, entitiesChoice } from "./choices.js";
-import { atWork, button, link, muted, note, section, spinner } from "./parts.js";
+import { atWork, button, link, muted, note, section } from "./parts.js";
 import { checkNote, closingWords, entityProgress } from "./progress.js";
 import { secretInputs } from "./secrets.js";
 import { browserSetup, demonstration, learnedNotes } from "./site.js";

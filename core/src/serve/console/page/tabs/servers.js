@@ -2,6 +2,7 @@
 
 import { el } from "@tavro/ui/dom.js";
 import { icon } from "@tavro/ui/icons.js";
+import { dotted } from "@tavro/ui/text.js";
 import { toast } from "@tavro/ui/toast.js";
 
 import { path } from "../api.js";
@@ -84,7 +85,7 @@ function serverItem(space, server) {
         state.textContent = await space.api.post("/mcp/probe", { url: server.url })
             .then(({ kind }) => signInLabel(kind, name), () => "Could not check this server");
     };
-    const origin = muted([server.publisher, checkLabel(server)].filter(Boolean).join(" · "));
+    const origin = muted(dotted(server.publisher, checkLabel(server)));
     return item([strong(name), origin, server.description && el("p", { text: server.description })],
         state,
         button("Check sign-in", check));

@@ -3,7 +3,8 @@
 #include <string_view>
 
 // Where the vendor's services are, unless a setting says otherwise. The names are reserved ones that never resolve:
-// whoever runs the services puts the real addresses here. None ends in a slash.
+// whoever runs the services puts the real addresses here. None ends in a slash. The online page cannot include this
+// file: apps/desktop/ui/bridge.js repeats three of them, and a test fails when they differ.
 namespace tavro::vendor {
 
 // Sign-in, key shares, workspaces, the relay, and the way back from sign-ins to remote MCP servers.
@@ -14,7 +15,6 @@ inline constexpr std::string_view kUpdateService = "https://updates.tavro.exampl
 // The MCP endpoint of cloud workspaces.
 inline constexpr std::string_view kHostedMcp = "https://mcp.tavro.example/mcp";
 inline constexpr std::string_view kWebSite = "https://www.tavro.example";
-inline constexpr std::string_view kContactPage = "https://www.tavro.example/contact";
 inline constexpr std::string_view kSupportAddress = "support@tavro.example";
 
 // The companion's identifier in the browser's extension store: 32 letters from a to p.

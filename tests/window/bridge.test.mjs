@@ -83,3 +83,15 @@ test("online there are only cloud workspaces, and nothing that needs the machine
         await assert.rejects(page.invoke(name, { method: "POST", path: "/workspaces" }), refusal);
     }
 });
+
+test("the online page sends people to the same addresses as the programs do", async () => {
+    const header = fs.readFileSync(sourceFile("libs/base/vendor.h"), "utf8");
+    const vendor = (name) => header.match(`${name} =\\s+"(.+)";`)[1];
+    const opened = [];
+    const page = browser({ open: (url) => opened.push(url) });
+    await page.invoke("open_contact");
+    assert.deepEqual(opened, [`${vendor("kWebSite")}/contact`]);
+    assert.equal((await page.invoke("get_state")).connector_url, vendor("kHostedMcp"));
+    const download = `${vendor("kUpdateService")}/tavro-data/download/Tavro-Companion.zip`;
+    assert.equal((await page.invoke("connect_browser")).url, download);
+});

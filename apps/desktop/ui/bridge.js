@@ -4,6 +4,7 @@
     "use strict";
     if (window.tavro?.invoke) return;
 
+    // These three follow the addresses in libs/base/vendor.h.
     const HOSTED_MCP = "https://mcp.tavro.example/mcp";
     const CONTACT_PAGE = "https://www.tavro.example/contact";
     const COMPANION_DOWNLOAD = "https://updates.tavro.example/tavro-data/download/Tavro-Companion.zip";

@@ -37,7 +37,7 @@ TEST(Commands, EachForwardedOneMakesOneRequest) {
         {"extensions", R"({"action":"list","id":"../x"})", "GET /local/extensions"},
         {"extensions", R"({"action":"install","id":"Search_2"})", "POST /local/extensions/Search_2/install"},
         {"mcp_catalog", R"({"q":"crm tools&é=+/~","cursor":""})",
-         "GET /local/mcp/catalog?q=crm%20tools%26%C3%A9%3D%2B%2F~&cursor="},
+         "GET /local/mcp/catalog?q=crm%20tools%26%C3%A9%3D%2B%2F~"},
         {"mcp_catalog", R"({"q":")" + letters(200) + R"(","cursor":")" + letters(600) + "\"}",
          "GET /local/mcp/catalog?q=" + letters(200) + "&cursor=" + letters(600)},
         {"mcp_probe", R"({"url":""})", R"(POST /local/mcp/probe {"url":""})"},

@@ -9,7 +9,7 @@ import { launchBrowser, screenshot, withPage } from "../support/js/browser.mjs";
 import { eventually } from "../support/js/eventually.mjs";
 import { startMcpServer } from "../support/js/mcp_server.mjs";
 import { gate, startPeer } from "../support/js/peer.mjs";
-import { agentIn, settleIn, skipOnboarding, startRealDesktop } from "./support/real-desktop.mjs";
+import { agentIn, defineCrm, settleIn, skipOnboarding, startRealDesktop } from "./support/real-desktop.mjs";
 import {
     button, cacheKeys, dataCard, fromSwitcher, goTo, press, reads, sees, typeServerAddress,
 } from "./support/steps.mjs";
@@ -185,18 +185,6 @@ test("a company server is connected by a sign-in in the browser", async (t) => {
         await page.locator(`[data-url="${provider.url("/mcp")}"]`).getByTitle("Options").waitFor();
     });
 });
-
-function defineCrm(agent, baseUrl) {
-    const code = "function run(ctx) { ctx.emit(ctx.http.get('/deals').json); }";
-    const spec = {
-        base_url: baseUrl,
-        secrets: [{ name: "api_key", label: "API key" }],
-        auth: { kind: "bearer", secret: "api_key" },
-        auth_check: { path: "/me" },
-        streams: [{ name: "deals", code, target_table: "deals", key_columns: ["id"], mapping: { id: "id" } }],
-    };
-    return agent("connector_define", { name: "crm", spec });
-}
 
 test("a connector's secret goes to its service and is kept nowhere in the page", async (t) => {
     const provider = await started(t, startPeer());

@@ -36,4 +36,17 @@ export async function settleIn({ driver }) {
     return slug;
 }
 
+// Defines a connector that needs one secret.
+export function defineCrm(agent, baseUrl) {
+    const code = "function run(ctx) { ctx.emit(ctx.http.get('/deals').json); }";
+    const spec = {
+        base_url: baseUrl,
+        secrets: [{ name: "api_key", label: "API key" }],
+        auth: { kind: "bearer", secret: "api_key" },
+        auth_check: { path: "/me" },
+        streams: [{ name: "deals", code, target_table: "deals", key_columns: ["id"], mapping: { id: "id" } }],
+    };
+    return agent("connector_define", { name: "crm", spec });
+}
+
 export const skipOnboarding = (page) => page.addInitScript(() => localStorage.setItem("tavro.tools_step", "done"));

@@ -1,7 +1,5 @@
 // The commands for remote MCP servers. Each makes one call of the server's local API, which judges the addresses.
 
-#include <fmt/format.h>
-
 #include "app/app.h"
 #include "app/command.h"
 #include "base/error.h"
@@ -17,8 +15,10 @@ constexpr std::size_t kMostCursorBytes = 600;
 Json mcp_catalog(App& app, JsonView arguments) {
     const auto query = arguments.text("q"), cursor = arguments.text("cursor");
     if (query.size() > kMostQueryBytes || cursor.size() > kMostCursorBytes) throw Error("search text too long");
-    return app.engine.local("GET", fmt::format("/local/mcp/catalog?q={}&cursor={}", net::percent_encode(query),
-                                               net::percent_encode(cursor)));
+    auto path = "/local/mcp/catalog?q=" + net::percent_encode(query);
+    // The server fetches the catalogue only for a request without a cursor, and takes an empty one for a cursor.
+    if (!cursor.empty()) path += "&cursor=" + net::percent_encode(cursor);
+    return app.engine.local("GET", path);
 }
 
 Json post_url(App& app, std::string_view route, JsonView arguments) {

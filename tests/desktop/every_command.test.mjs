@@ -35,7 +35,7 @@ const cases = (workspace, url) => [
     ["mcp_catalog", { q: "crm", cursor: "" }, /"name":"example.acme\/crm"/],
     ["mcp_probe", { url }, /"kind":"none"/],
     ["mcp_oauth_start", { url }, /^refused: this server needs no sign-in$/],
-    ["mcp_server", { action: "bring_in", url, token: null, tool: "list_records" }, /"rows_written":25/],
+    ["mcp_server", { action: "keep", url, token: null, tool: null }, /"connector":"mcp_/],
     ["mcp_connections", {}, /"state":"connected"/],
     ["mcp_review", { url }, /"difference":/],
     ["mcp_disconnect", { url }, /"disconnected":true/],

@@ -134,7 +134,7 @@ TEST_F(Packages, ABadAddressOrAnswerInstallsNothing) {
         {Reply::endless(std::string(1 << 20, ' ')), kUnreachable},
         {package(complete_spec(kNobodysAddress, R"({"auth":{"kind":"mcp_oauth"}})")),
          "auth.kind mcp_oauth is made by the person in the Tavro window (Company servers)"},
-        {package(crowded), "the package has 201 streams: at most 200 can be installed"},
+        {package(crowded), "the connector has 201 streams: one connector can have at most 200"},
         {package(complete_spec(kNobodysAddress, R"({"name":"Not a name"})")), "connector name: a-z"},
     };
     for (const auto& [reply, refusal] : cases) {

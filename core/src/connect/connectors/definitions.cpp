@@ -17,6 +17,7 @@
 #include "connectors/version_change.h"
 #include "connectors/versions.h"
 #include "connectors/whole_sight.h"
+#include "db/limits.h"
 #include "defs/visible_definitions.h"
 
 namespace tavro {
@@ -46,7 +47,11 @@ class Change {
         auto stored = with_writer(store_, person_.email, [&](db::Connection& db) {
             check_one_owner_per_table(db, stream_shapes(name_, spec));
             classify_version_change(earlier, spec);
-            return store_connector_version(db, person_.email, name_, std::move(spec), description);
+            // The stream limit does not bound the time: each column that a table gains makes SQLite read the whole
+            // schema again.
+            return db::within_limits(db, db::kLongTime, [&] {
+                return store_connector_version(db, person_.email, name_, std::move(spec), description, cancel_);
+            });
         });
         if (stored.secrets_forgotten) live_.tokens.forget_connector(store_.workspace(), name_);
         return stored;

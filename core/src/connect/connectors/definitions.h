@@ -10,7 +10,8 @@
 #include "store/store.h"
 
 // The changes of a connector's definition. Each needs `schema` and every stored stream whole, and stores a new version
-// or nothing at all. The active policies need a new check afterwards. `cancel` ends the look-up of a host.
+// or nothing at all. The active policies need a new check afterwards. `cancel` is the server's stop: it ends the
+// look-up of a host and the making of tables.
 namespace tavro {
 
 class LiveConnectors;

@@ -106,9 +106,11 @@ void check_one_owner_per_table(db::Connection& db, std::span<const StreamShape> 
     }
 }
 
-Json store_connector_tables_ensure(db::Connection& db, std::span<const StreamShape> streams) {
+Json store_connector_tables_ensure(db::Connection& db, std::span<const StreamShape> streams,
+                                   const std::stop_token& stop) {
     Json tables = Json::array();
     for (const auto& stream : streams) {
+        if (stop.stop_requested()) throw Error("the server is stopping: try again when it is back");
         const auto action = ensure_table(db, stream);
         tables.push_back(
             {{"stream", stream.name}, {"table", stream.target_table}, {"owner", stream.owner()}, {"action", action}});

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <span>
+#include <stop_token>
 
 #include "base/json.h"
 #include "catalog/stream_tables.h"
@@ -14,8 +15,9 @@ namespace tavro {
 void check_one_owner_per_table(db::Connection& db, std::span<const StreamShape> streams);
 
 // Gives each stream its table: a new sealed one, its own with the columns that it lacks, its archive, or a plain table
-// without an owner. Answers [{stream, table, owner, action}].
-Json store_connector_tables_ensure(db::Connection& db, std::span<const StreamShape> streams);
+// without an owner. Answers [{stream, table, owner, action}]. Refuses between two tables once the server stops.
+Json store_connector_tables_ensure(db::Connection& db, std::span<const StreamShape> streams,
+                                   const std::stop_token& stop);
 
 // Releases the tables of the streams that are gone or fill another table now. Answers [{table, was, now}].
 Json release_dropped_streams(db::Connection& db, std::span<const StreamShape> before,

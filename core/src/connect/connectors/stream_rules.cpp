@@ -23,6 +23,9 @@ namespace {
 using Columns = std::set<std::string, std::less<>>;
 
 constexpr std::int64_t kMinutesOfAYear = 525600;
+// All tables of a definition are made in one transaction, whose time grows with the square of their number and during
+// which nobody else writes to the workspace.
+constexpr std::size_t kMostStreams = 200;
 
 void require(bool holds, std::string_view rule) {
     if (!holds) throw Error(std::string(rule));
@@ -193,6 +196,9 @@ Json check_streams(db::Connection& db, JsonView spec) {
     const auto& streams = spec.list("streams");
     require(!streams.empty() && std::ranges::all_of(streams, &Json::is_object),
             "streams: at least one {name, code, target_table, key_columns, mapping}");
+    if (const auto count = streams.size(); count > kMostStreams)
+        throw Error(
+            fmt::format("the connector has {} streams: one connector can have at most {}", count, kMostStreams));
     Json stored = Json::array();
     std::set<std::string> names;
     for (JsonView stream : streams) {

@@ -47,8 +47,8 @@ StoredVersion replace_version(db::Connection& db, std::string_view actor, Connec
 }  // namespace
 
 StoredVersion store_connector_version(db::Connection& db, std::string_view actor, std::string_view name, Json spec,
-                                      std::string_view description) {
-    auto tables = store_connector_tables_ensure(db, stream_shapes(name, spec));
+                                      std::string_view description, const std::stop_token& stop) {
+    auto tables = store_connector_tables_ensure(db, stream_shapes(name, spec), stop);
     Connector connector{std::string(name), next_version(db, name), std::move(spec), std::string(description)};
     return replace_version(db, actor, std::move(connector), std::move(tables));
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <stop_token>
 #include <string_view>
 
 #include "connectors/connector.h"
@@ -19,7 +20,7 @@ struct StoredVersion {
 // check_one_owner_per_table. The caller holds the workspace's definition lock, and drops the connector's cached tokens
 // when its secrets were forgotten.
 StoredVersion store_connector_version(db::Connection& db, std::string_view actor, std::string_view name, Json spec,
-                                      std::string_view description);
+                                      std::string_view description, const std::stop_token& stop);
 
 // The same for a connector that came from another workspace together with its tables. No table is made or re-attached,
 // so a detached connector stays so. It keeps its version unless this workspace has had that one or a higher.

@@ -19,10 +19,6 @@ namespace {
 constexpr const char* kRegistrysOwnKeys[] = {"version", "kind",    "actions",     "hosts", "tavro_release",
                                              "author",  "license", "inspired_by", "origin"};
 
-// All tables of a definition are made in one transaction, whose time grows with the square of their number. Without a
-// bound, a stranger's package could keep everybody from writing to the workspace for hours.
-constexpr std::size_t kMostStreams = 200;
-
 // The named members in this order, null for each that is absent.
 Json members_of(JsonView object, std::initializer_list<const char*> names) {
     Json picked = Json::object();
@@ -81,8 +77,6 @@ Json connector_install(const ConnectorRegistry& registry, LiveConnectors& live, 
     const auto origin = members_of(package, {"site", "author", "version", "sha256"});
     auto& spec = package["spec"];
     refuse_mcp_oauth(spec);
-    if (const auto streams = JsonView(spec).list("streams").size(); streams > kMostStreams)
-        throw Error(fmt::format("the package has {} streams: at most {} can be installed", streams, kMostStreams));
     spec["origin"] = origin;
 
     const auto connector = name.empty() ? JsonView(spec).maybe_text("name").value_or(address.site) : std::string(name);

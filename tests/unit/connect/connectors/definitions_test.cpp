@@ -258,6 +258,26 @@ TEST_F(Definitions, LookUpNoHostOnceTheServerStops) {
         EXPECT_EQ(define(connector_spec(kNobodysAddress, changes)), "the request was cancelled") << changes;
 }
 
+TEST_F(Definitions, MakeNoTableOnceTheServerStops) {
+    server.state.stop.raise();
+    EXPECT_EQ(define(connector_spec()), "the server is stopping: try again when it is back");
+    EXPECT_EQ(owners() + read("SELECT name FROM _tavro_connectors"), "");
+}
+
+TEST_F(Definitions, TakeNoMoreThan200StreamsButRunAStoredOneThatHasMore) {
+    const auto refusal = "the connector has 201 streams: one connector can have at most 200";
+    std::vector<Json> streams = {stream_spec("items", R"({"code":"function run(ctx) { ctx.emit({id: 1}); }"})")};
+    define(with_streams(streams));
+    while (streams.size() < 201) streams.push_back(stream_spec("s" + std::to_string(streams.size())));
+    EXPECT_EQ(define(with_streams(streams)), refusal);
+
+    with_writer(store, "system", [&](db::Connection& db) {
+        db.run("UPDATE _tavro_connectors SET spec=json_set(spec,'$.streams',json(?))", Json(streams));
+    });
+    EXPECT_EQ(set_stream(streams.back()), refusal);
+    EXPECT_EQ(member(call("connector_run", {{"connector", "shop"}, {"stream", "items"}}), "rows_written"), 1);
+}
+
 TEST_F(Definitions, LoseNoStreamToParallelEdits) {
     define(connector_spec());
     {

@@ -40,7 +40,7 @@ void define_view(Store& store, const std::string& name, const std::string& sql, 
 }
 
 void store_connector(Store& store, const std::string& name, const Json& spec) {
-    with_writer(store, "test", [&](db::Connection& db) { store_connector_version(db, "test", name, spec, ""); });
+    with_writer(store, "test", [&](db::Connection& db) { store_connector_version(db, "test", name, spec, "", {}); });
 }
 
 struct Import : testing::Test {

@@ -20,6 +20,16 @@ std::optional<Json> tools_to_compare(ProviderCallContext& context) try {
     return std::nullopt;
 }
 
+// The drift stands right after `untrusted`, before the remarks that end a run's answer.
+void add_drift(Json& answer, const Json& drift) {
+    Json ordered;
+    for (const auto& [name, value] : answer.items()) {
+        ordered[name] = std::move(value);
+        if (name == "untrusted") ordered["mcp_tool_drift"] = drift;
+    }
+    answer = std::move(ordered);
+}
+
 void record_outcome(ProviderCallContext& context, McpState& state, JsonView answer) {
     const auto status = answer.text("status"), error = answer.text("error");
     if (status == "ok" || status == "partial") {
@@ -41,7 +51,7 @@ void report_remote_run(ProviderCallContext& context, Json& answer) {
 
     update_mcp_state(context.store, snapshot, [&](McpState& state) {
         const Json drift = tools ? state.drift_of(*tools) : Json();
-        if (!drift.is_null()) answer["mcp_tool_drift"] = drift;
+        if (!drift.is_null()) add_drift(answer, drift);
         if (tools) state.save_drift(drift);
         if (!from_window) return;
         record_outcome(context, state, answer);

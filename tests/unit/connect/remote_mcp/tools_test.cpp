@@ -198,7 +198,7 @@ TEST_F(McpDrift, IsFoundAgainUntilSomebodyLooksAndShownUntilAReview) {
     EXPECT_EQ(pending_drift(), kDrift);
     EXPECT_EQ(window_entry()["state"], "tools_changed");
     const Json run = run_items();
-    EXPECT_EQ(json_text(run["mcp_tool_drift"]), kDrift);
+    EXPECT_THAT(json_text(run), HasSubstr(fmt::format(R"("untrusted":true,"mcp_tool_drift":{},"watermark")", kDrift)));
     EXPECT_EQ(run["connection"], "127.0.0.1 changed what it offers. Check before the next read");
 
     for (const char* expected : {kDrift, "null"})

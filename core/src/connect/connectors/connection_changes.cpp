@@ -122,8 +122,7 @@ ConnectorSecrets checked_secrets(const Connector& connector, const Json& values)
     ConnectorSecrets secrets;
     for (const auto& [name, value] : values.items()) {
         if (!contains(declared, name))
-            throw Error(fmt::format("unknown secret '{}': declared secrets are [{}]", name,
-                                    declared.empty() ? "" : '"' + join(declared, "\", \"") + '"'));
+            throw Error(fmt::format("unknown secret '{}': declared secrets are {}", name, quoted_names(declared)));
         const auto text = text_or_empty(value);
         if (text.empty() || char_count(text) > kLongestSecret)
             throw Error(fmt::format("secret '{}': a non-empty text of at most {} characters", name, kLongestSecret));

@@ -68,19 +68,6 @@ void require_connection(db::Connection& db, std::string_view connector, std::str
     if (!contains(connection_codes(db, connector), connection)) throw Error(no_connection_text(connector, connection));
 }
 
-std::string ascii_words(std::string_view text) {
-    std::string words;
-    for (const char c : lower(text)) {
-        if ((c >= 'a' && c <= 'z') || (c >= '0' && c <= '9')) {
-            words += c;
-        } else if (!words.empty() && words.back() != '_') {
-            words += '_';
-        }
-    }
-    if (words.ends_with('_')) words.pop_back();
-    return words;
-}
-
 void check_connection_name(std::string_view name) {
     const auto allowed = [](char c) { return (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == '_'; };
     if (name.empty() || name.size() > kLongestConnectionCode || !std::ranges::all_of(ascii_lower(name), allowed))

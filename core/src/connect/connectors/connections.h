@@ -48,9 +48,6 @@ std::string no_connection_text(std::string_view connector, std::string_view conn
 // Refuses with that text a code that is not among `connection_codes`.
 void require_connection(db::Connection& db, std::string_view connector, std::string_view connection);
 
-// The runs of ASCII letters and digits in the lower-cased text, joined by "_". Codes and names are made from it.
-std::string ascii_words(std::string_view text);
-
 // Refuses what is not 1 to 41 of a-z in either case, 0-9 and "_".
 void check_connection_name(std::string_view name);
 

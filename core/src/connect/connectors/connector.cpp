@@ -32,6 +32,23 @@ bool is_connector_name(std::string_view name) {
            std::ranges::all_of(name, [&](char c) { return letter(c) || (c >= '0' && c <= '9') || c == '_'; });
 }
 
+std::string ascii_words(std::string_view text) {
+    std::string words;
+    for (const char c : lower(text)) {
+        if ((c >= 'a' && c <= 'z') || (c >= '0' && c <= '9')) {
+            words += c;
+        } else if (!words.empty() && words.back() != '_') {
+            words += '_';
+        }
+    }
+    if (words.ends_with('_')) words.pop_back();
+    return words;
+}
+
+std::string quoted_names(const std::vector<std::string>& names) {
+    return names.empty() ? "[]" : fmt::format("[\"{}\"]", join(names, "\", \""));
+}
+
 std::optional<Connector> find_connector(db::Connection& db, std::string_view name) {
     for (auto& row : db.query("SELECT version, spec, description FROM _tavro_connectors WHERE name=?", name))
         return Connector{std::string(name), row.integer(0), parse_json(row.view(1)).value_or(nullptr), row.text(2)};
@@ -62,7 +79,7 @@ const Json* find_stream(const Json& spec, std::string_view name) {
 
 const Json& stream_by_name(const Json& spec, std::string_view name) {
     const auto* stream = find_stream(spec, name);
-    if (!stream) throw Error(fmt::format("unknown stream '{}': {}", name, join(stream_names(spec), ", ")));
+    if (!stream) throw Error(fmt::format("unknown stream '{}': {}", name, quoted_names(stream_names(spec))));
     return *stream;
 }
 

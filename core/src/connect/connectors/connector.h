@@ -23,6 +23,12 @@ struct Connector {
 // 1 to 41 characters: a lower-case letter, then a-z, 0-9 or "_". Streams, secrets and parameters are named so too.
 bool is_connector_name(std::string_view name);
 
+// The runs of ASCII letters and digits in the lower-cased text, joined by "_". Names are made from it.
+std::string ascii_words(std::string_view text);
+
+// Names of streams, secrets or columns as a refusal lists them: ["a", "b"].
+std::string quoted_names(const std::vector<std::string>& names);
+
 // Absent when there is none. A stored text that is no JSON gives a null specification, so that it can be replaced.
 std::optional<Connector> find_connector(db::Connection& db, std::string_view name);
 // Refuses with "unknown connector '<name>': `connector_list`", and a stored text that is no JSON.
@@ -33,7 +39,7 @@ std::vector<Connector> all_connectors(db::Connection& db);
 
 // The entry of `streams`; null when there is none.
 const Json* find_stream(const Json& spec, std::string_view name);
-// Refuses with "unknown stream '<name>': <the stream names>".
+// Refuses with "unknown stream '<name>': <the quoted stream names>".
 const Json& stream_by_name(const Json& spec, std::string_view name);
 std::vector<std::string> stream_names(const Json& spec);
 

@@ -28,6 +28,7 @@ const Json& answer_paths(const Json& stream) {
 WritebackStream writeback_stream(db::Connection& db, const WritebackTable& binding) {
     const auto connector = find_connector(db, binding.connector);
     if (!connector) throw Error(fmt::format("connector '{}' is gone", binding.connector));
+    if (connector->spec.is_null()) throw Error("stored specification unreadable");
     const auto* stream = find_stream(connector->spec, binding.stream);
     if (!stream) throw Error(fmt::format("stream {}.{} is gone", binding.connector, binding.stream));
     return {.shape = stream_shape(binding.connector, *stream),

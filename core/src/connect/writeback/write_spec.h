@@ -15,7 +15,7 @@ std::vector<std::string> writable_columns(const Json& stream);
 // {column: path} for reading the provider's answer to a write: `write.mapping`, else the stream's mapping.
 const Json& answer_paths(const Json& stream);
 
-// The stream of a binding, as it is stored now. Refuses when its connector or the stream is gone.
+// The stream of a binding, as it is stored now. Refuses when its connector or the stream is gone or unreadable.
 WritebackStream writeback_stream(db::Connection& db, const WritebackTable& binding);
 
 }  // namespace tavro

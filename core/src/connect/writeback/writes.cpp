@@ -6,6 +6,7 @@
 
 #include "base/text.h"
 #include "catalog/stored_rows.h"
+#include "connectors/connector.h"
 #include "db/sql.h"
 #include "guard/agent_write.h"
 #include "guard/errors.h"
@@ -22,8 +23,6 @@ constexpr std::string_view kNext =
     "the provider has not answered yet: poll `sql_query` on _sync_state (pending_create / pending_update → synced, or "
     "failed / conflict) and _sync_error";
 
-std::string key_list(const StreamShape& stream) { return fmt::format("[\"{}\"]", join(stream.key_columns, "\", \"")); }
-
 // Gives the table's stream.
 StreamShape check_upsert(db::Connection& db, const Sight& sight, const RowWrite& write, const WritebackTable& binding) {
     require_right(sight.person(), "write");
@@ -39,7 +38,7 @@ StreamShape check_upsert(db::Connection& db, const Sight& sight, const RowWrite&
         throw Error(
             fmt::format("on {}, key_columns is the provider's key: {} (leave the value out to create a record, give it "
                         "to update one)",
-                        write.table, key_list(stream)));
+                        write.table, quoted_names(stream.key_columns)));
     }
     return stream;
 }
@@ -70,7 +69,8 @@ class RecordWriter {
             if (values.erase(column) > 0) key_values.push_back(row.at(column));
         if (key_values.empty()) return insert(std::move(values));
         if (key_values.size() < stream_.key_columns.size())
-            throw Error(fmt::format("row {}: give every key column ({}) or none", number, key_list(stream_)));
+            throw Error(
+                fmt::format("row {}: give every key column ({}) or none", number, quoted_names(stream_.key_columns)));
         const auto key = find_row(number, source_id_of(key_values));
         if (stored_) check_masked_columns(number, key, values);
         set_row_values(sql_, table_, key, values);

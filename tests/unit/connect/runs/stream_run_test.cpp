@@ -81,7 +81,8 @@ TEST_F(StreamRuns, EarlyChecksLeaveNoRecord) {
          "'items' is sealed and owned by import:x, not by connector:crm/items: one owner per table"},
         {"UPDATE _tavro_tables SET detached_at='2024' WHERE name='items'", "crm is detached: 'items' is a read-only"},
         {"DELETE FROM _tavro_tables WHERE name='items'", "the table 'items' of crm.items does not exist (purged?)"},
-        {R"(UPDATE _tavro_connectors SET spec=json_set(spec,'$.streams[0].name','x'))", "unknown stream 'items'"},
+        {R"(UPDATE _tavro_connectors SET spec=json_set(spec,'$.streams[0].name','x'))",
+         R"(unknown stream 'items': ["x"])"},
         {"DELETE FROM _tavro_connectors", "unknown connector 'crm'"},
     };
     for (const auto& [change, text] : cases) {

@@ -18,6 +18,13 @@ constexpr std::string_view kForbiddenNames[] = {"host",         "cookie",       
 constexpr std::string_view kForbiddenFragments[] = {"token",   "secret",  "csrf",   "xsrf",
                                                     "session", "api-key", "apikey", "auth"};
 
+// Headers that the server sets itself, and whatever looks like a credential. The name's case does not count.
+bool is_forbidden_header(std::string_view header) {
+    const auto name = ascii_lower(header);
+    return std::ranges::count(kForbiddenNames, name) > 0 ||
+           std::ranges::any_of(kForbiddenFragments, [&](auto fragment) { return name.find(fragment) != name.npos; });
+}
+
 bool is_client_header(const std::string& name, const Json& value) {
     if (name.size() > 40 || !is_header_name(name) || is_forbidden_header(name) || !value.is_string()) return false;
     const auto& text = value.get_ref<const std::string&>();
@@ -29,12 +36,6 @@ bool is_client_header(const std::string& name, const Json& value) {
 bool is_header_name(std::string_view name) {
     const auto allowed = [](char c) { return (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == '-'; };
     return !name.empty() && name.size() <= 60 && std::ranges::all_of(ascii_lower(name), allowed);
-}
-
-bool is_forbidden_header(std::string_view header) {
-    const auto name = ascii_lower(header);
-    return std::ranges::count(kForbiddenNames, name) > 0 ||
-           std::ranges::any_of(kForbiddenFragments, [&](auto fragment) { return name.find(fragment) != name.npos; });
 }
 
 bool check_header_object(const Json& headers) {

@@ -11,9 +11,6 @@ namespace tavro {
 // 1 to 60 ASCII letters, digits and "-".
 bool is_header_name(std::string_view name);
 
-// Headers that the server sets itself, and whatever looks like a credential. The name's case does not count.
-bool is_forbidden_header(std::string_view name);
-
 // The rule of `client_headers`: at most 16 short texts under names that are not forbidden.
 bool check_header_object(const Json& headers);
 

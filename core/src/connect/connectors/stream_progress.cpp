@@ -4,9 +4,13 @@
 
 namespace tavro {
 
+namespace {
+
 std::string watermark_name(std::string_view stream, std::string_view connection) {
     return connection == "default" ? std::string(stream) : fmt::format("{}@{}", stream, connection);
 }
+
+}  // namespace
 
 std::optional<std::string> watermark_read(db::Connection& db, const StreamKey& key) {
     return db.find<std::string>("SELECT value FROM _tavro_watermarks WHERE source=? AND name=?", key.connector,

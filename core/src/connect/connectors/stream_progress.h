@@ -21,7 +21,6 @@ struct StreamKey {
 // The greatest cursor value of the last clean run that was asked to advance it.
 std::optional<std::string> watermark_read(db::Connection& db, const StreamKey& key);
 void store_watermark_save(db::Connection& db, const StreamKey& key, std::string_view value);
-std::string watermark_name(std::string_view stream, std::string_view connection);
 
 // What the stream's code keeps with `ctx.state.set`.
 std::optional<std::string> stream_state_read(db::Connection& db, const StreamKey& key);

@@ -22,6 +22,13 @@ UserTables missing_stream_tables(db::Connection& db) {
     return tables;
 }
 
+[[noreturn]] void refuse_partly_seen(std::string_view connector) {
+    throw Error(
+        fmt::format("connector '{}' reads data that your rights or your access policy keep from you: somebody who sees "
+                    "all of its tables does this",
+                    connector));
+}
+
 }  // namespace
 
 Sight definition_sight(Store& store, const Person& person) {
@@ -41,13 +48,6 @@ bool sees_stream_whole(const Sight& sight, const StreamShape& stream) {
 bool sees_connector_whole(const Sight& sight, const Connector& connector) {
     return std::ranges::all_of(stream_shapes(connector.name, connector.spec),
                                [&](const StreamShape& stream) { return sees_stream_whole(sight, stream); });
-}
-
-void refuse_partly_seen(std::string_view connector) {
-    throw Error(
-        fmt::format("connector '{}' reads data that your rights or your access policy keep from you: somebody who sees "
-                    "all of its tables does this",
-                    connector));
 }
 
 void require_stream_whole(const Sight& sight, const StreamShape& stream) {

@@ -19,8 +19,6 @@ bool sees_stream_whole(const Sight& sight, const StreamShape& stream);
 // The same of every stream.
 bool sees_connector_whole(const Sight& sight, const Connector& connector);
 
-// "connector '<name>' reads data that your rights or your access policy keep from you: ..."
-[[noreturn]] void refuse_partly_seen(std::string_view connector);
 void require_stream_whole(const Sight& sight, const StreamShape& stream);
 void require_connector_whole(const Sight& sight, const Connector& connector);
 

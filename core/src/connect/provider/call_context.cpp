@@ -23,6 +23,11 @@ void add_session(SecretMask& mask, const ConnectionSnapshot& snapshot) {
     }
 }
 
+// The Base64 text of the user and password of a connection with basic authentication.
+std::string basic_credentials(const ConnectionSnapshot& snapshot) {
+    return base64(snapshot.auth_secret("user_secret") + ":" + snapshot.auth_secret("password_secret"));
+}
+
 SecretMask mask_of(const ConnectionSnapshot& snapshot) {
     SecretMask mask;
     for (const auto& [name, value] : snapshot.secrets)
@@ -75,10 +80,6 @@ void ProviderCallContext::also_mask(const AccessToken& token) {
 
 std::string redaction_values(ProviderCallContext& context, std::string_view text) {
     return context.mask()->masked(text);
-}
-
-std::string basic_credentials(const ConnectionSnapshot& snapshot) {
-    return base64(snapshot.auth_secret("user_secret") + ":" + snapshot.auth_secret("password_secret"));
 }
 
 net::Headers auth_header_for(const ConnectionSnapshot& snapshot, const std::string& token) {

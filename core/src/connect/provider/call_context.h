@@ -68,9 +68,6 @@ class ProviderCallContext : public std::enable_shared_from_this<ProviderCallCont
 // The text with "***" in place of every secret that the context knows.
 std::string redaction_values(ProviderCallContext& context, std::string_view text);
 
-// The Base64 text of the user and password of a connection with basic authentication.
-std::string basic_credentials(const ConnectionSnapshot& snapshot);
-
 // The header that signs a request in. `token` is for the kinds of sign-in that obtain one.
 net::Headers auth_header_for(const ConnectionSnapshot& snapshot, const std::string& token);
 

@@ -8,6 +8,7 @@
 #include "base/json_view.h"
 #include "catalog/tables.h"
 #include "catalog/visible.h"
+#include "db/named_columns.h"
 #include "outbox/conflicts.h"
 #include "outbox/resolutions.h"
 #include "outbox/sending.h"
@@ -92,8 +93,7 @@ Json listed_entry(db::StatementCache& sql, const Sight& sight, const StreamsByTa
         "CASE WHEN status='queued' THEN next_at END AS next_attempt FROM _tavro_outbox WHERE id=?",
         id);
     row.step();
-    Json entry;
-    for (int i = 1; i < row.columns(); ++i) entry[row.name(i)] = row.json(i);
+    Json entry = db::named_columns(row, 1);
     const auto table = JsonView(entry).text("table");
     const auto& stream = tables.at(table);
     entry["row"] = shown_source_id(sight, stream, parse_row_key(JsonView(entry).text("row")).source_id);

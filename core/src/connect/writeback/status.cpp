@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "connectors/connector.h"
+#include "db/named_columns.h"
 #include "writeback/outbox_tools.h"
 #include "writeback/write_spec.h"
 
@@ -33,12 +34,6 @@ Json binding_summary(const db::Statement& row, const WritebackTables& tables) {
             {"write_back", state == "stale" ? "off" : state}};
 }
 
-Json named_columns(const db::Statement& row, int first, int end) {
-    Json values = Json::object();
-    for (int i = first; i < end; ++i) values[row.name(i)] = row.json(i);
-    return values;
-}
-
 Json stream_entry(const std::vector<Connector>& connectors, std::string_view connector, std::string_view stream) {
     const auto found = std::ranges::find(connectors, connector, &Connector::name);
     const auto* entry = found == connectors.end() ? nullptr : find_stream(found->spec, stream);
@@ -59,7 +54,7 @@ std::vector<Binding> read_bindings(db::Connection& db, const std::optional<std::
                             .dry_run_current = row.integer(3) != 0,
                             .dry_run_at = row.json(4),
                             .dry_report = row.text(5),
-                            .decisions = named_columns(row, 6, row.columns()),
+                            .decisions = db::named_columns(row, 6),
                             .entry = stream_entry(connectors, row.view(0), row.view(1))});
     }
     return bindings;
@@ -103,7 +98,7 @@ Json newest_entries(db::Connection& db) {
                               "attempts, error, provider_id, requested_by, approved_by, at "
                               "FROM _tavro_outbox ORDER BY id DESC LIMIT 60")) {
         const auto payload = parse_payload(row.view(0));
-        auto entry = named_columns(row, 1, row.columns());
+        auto entry = db::named_columns(row, 1);
         entry["yours"] = member(payload, "values");
         entry["provider"] = member(payload, "provider");
         entries.push_back(std::move(entry));

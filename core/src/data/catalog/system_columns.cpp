@@ -44,6 +44,7 @@ std::span<const SystemColumn> system_columns(bool raw) {
     return raw ? all : all.first(all.size() - 1);
 }
 
+// Write-back learns of changes from the history, so a column that is not tracked is never written back.
 bool is_tracked_column(std::string_view name) {
     const auto* column = std::ranges::find(kSystemColumns, name, &SystemColumn::name);
     return column == std::end(kSystemColumns) || column->tracked;

@@ -33,7 +33,8 @@ void refuse_repeated_names(db::Connection& db) {
     }
 }
 
-// Each query names objects that Tavro never makes, and that would act on the workspace's own tables.
+// The file's definitions run without an authorizer, so these queries are all that stops them. Each names objects that
+// Tavro never makes, and that would act on the workspace's own tables.
 constexpr const char* kIntruders[] = {
     // A foreign key to the people or the secrets would forbid removing them.
     "SELECT t.name FROM src.sqlite_master t, pragma_foreign_key_list(t.name,'src') WHERE t.type='table'",

@@ -40,6 +40,7 @@ void count_empty_wait(db::Connection&, BuilderSession& session) {
 // Gives the session as soon as it has something for the agent, else when the wait has ended and was counted.
 BuilderSession wait_for_the_person(const BuilderCall& call, const std::string& id) {
     const auto deadline = deadline_after(builder_wait());
+    // The watch begins before the first read, so that a change between a read and the wait still wakes this call.
     BuilderSignal::Watch watch(call.signal, id);
     for (bool changed = true; changed;) {
         if (auto session = builder_session_read(call, id); has_something_for_the_agent(session)) return session;

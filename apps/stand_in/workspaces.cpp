@@ -1,5 +1,6 @@
 #include "stand_in/workspaces.h"
 
+#include "base/ascii.h"
 #include "base/json_view.h"
 #include "base/text.h"
 
@@ -14,7 +15,7 @@ std::string slug_words(std::string_view name) {
     std::string slug;
     for (const char c : ascii_lower(decomposed(name))) {
         const bool is_ascii = static_cast<unsigned char>(c) < 0x80;
-        if ((c >= 'a' && c <= 'z') || (c >= '0' && c <= '9')) {
+        if (is_lower_or_digit(c)) {
             slug += c;
         } else if (is_ascii && !slug.empty() && !slug.ends_with('-')) {
             slug += '-';

@@ -8,6 +8,7 @@
 #include <climits>
 #include <memory>
 
+#include "base/ascii.h"
 #include "base/error.h"
 
 namespace tavro {
@@ -114,18 +115,12 @@ std::string hex(std::string_view bytes) {
 std::string hex(const Digest& digest) { return hex(bytes_of(digest)); }
 
 std::optional<std::string> unhex(std::string_view text) {
-    const auto digit = [](char c) {
-        if (c >= '0' && c <= '9') return c - '0';
-        if (c >= 'a' && c <= 'f') return c - 'a' + 10;
-        if (c >= 'A' && c <= 'F') return c - 'A' + 10;
-        return -1;
-    };
     if (text.size() % 2) return std::nullopt;
     std::string bytes;
     for (std::size_t i = 0; i < text.size(); i += 2) {
-        const int high = digit(text[i]), low = digit(text[i + 1]);
-        if (high < 0 || low < 0) return std::nullopt;
-        bytes += static_cast<char>(high << 4 | low);
+        const auto high = hex_digit(text[i]), low = hex_digit(text[i + 1]);
+        if (!high || !low) return std::nullopt;
+        bytes += static_cast<char>(*high << 4 | *low);
     }
     return bytes;
 }
@@ -158,5 +153,10 @@ std::optional<std::string> aes_gcm_open(const GcmParameters& parameters, std::st
 }
 
 bool equal_digests(const Digest& a, const Digest& b) { return CRYPTO_memcmp(a.data(), b.data(), a.size()) == 0; }
+
+Digest hkdf_sha256(std::string_view keying_material, std::string_view info) {
+    const auto extracted = hmac_sha256(std::string(Digest().size(), '\0'), keying_material);
+    return hmac_sha256(bytes_of(extracted), std::string(info) + '\1');
+}
 
 }  // namespace tavro

@@ -13,6 +13,8 @@ using Digest = std::array<std::uint8_t, 32>;
 
 Digest sha256(std::string_view bytes);
 Digest hmac_sha256(std::string_view key, std::string_view message);
+// HKDF-SHA256 (RFC 5869) without a salt, for an output of 32 bytes.
+Digest hkdf_sha256(std::string_view keying_material, std::string_view info);
 
 // From the system's secure random source.
 std::string random_bytes(std::size_t count);

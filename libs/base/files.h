@@ -3,11 +3,12 @@
 #include <sys/types.h>
 
 #include <filesystem>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <utility>
 
-// Every failure here is an Error that names the file and the system's reason.
+// Unless a function says otherwise, a failure here is an Error that names the file and the system's reason.
 namespace tavro {
 
 inline constexpr mode_t kOwnerOnly = 0600;
@@ -56,5 +57,11 @@ void write_file(const std::filesystem::path& file, std::string_view bytes, mode_
 void flush_folder_of(const std::filesystem::path& file);
 
 std::string read_file(const std::filesystem::path& file);
+
+// Absent when the file cannot be read.
+std::optional<std::string> read_if_present(const std::filesystem::path& file);
+
+// For a file whose remaining does no harm, so a failure is not reported.
+void remove_if_present(const std::filesystem::path& file);
 
 }  // namespace tavro

@@ -21,6 +21,12 @@ std::string json_text(const Json& value);
 // A text as it is, without quotes; any other value as its JSON text.
 std::string bare_text(const Json& value);
 
+// The value as JSON; null when it is absent.
+template <typename Value>
+Json or_null(const std::optional<Value>& value) {
+    return value ? Json(*value) : Json();
+}
+
 // The value when it is a text, else the empty text.
 std::string text_or_empty(const Json& value);
 

@@ -146,6 +146,11 @@ std::string_view first_chars(std::string_view text, std::size_t count) {
     return text.substr(0, at);
 }
 
+std::string abridged(std::string_view text, std::size_t count) {
+    const auto start = first_chars(text, count);
+    return std::string(start) + (start.size() < text.size() ? "…" : "");
+}
+
 bool valid_utf8(std::string_view text) {
     for (std::size_t at = 0; at < text.size();)
         if (next_char(text, at) < 0) return false;

@@ -33,6 +33,8 @@ struct AsciiCaseLess {
 // Characters are Unicode scalar values, not bytes.
 std::size_t char_count(std::string_view text);
 std::string_view first_chars(std::string_view text, std::size_t count);
+// The first characters, followed by "…" when there are more.
+std::string abridged(std::string_view text, std::size_t count);
 
 bool valid_utf8(std::string_view text);
 // Each invalid sequence becomes U+FFFD.

@@ -4,6 +4,7 @@
 
 #include <array>
 
+#include "base/ascii.h"
 #include "base/text.h"
 
 namespace tavro {
@@ -15,8 +16,6 @@ using namespace std::chrono;
 constexpr std::array<std::string_view, 12> kMonths = {"january",   "february", "march",    "april",
                                                       "may",       "june",     "july",     "august",
                                                       "september", "october",  "november", "december"};
-
-bool is_digit(char c) { return c >= '0' && c <= '9'; }
 
 // Takes a number of one to `width` digits off the front of the text.
 std::optional<int> take_number(std::string_view& text, std::size_t width) {

@@ -1,5 +1,8 @@
 #include "net/http.h"
 
+#include <algorithm>
+
+#include "base/ascii.h"
 #include "base/text.h"
 
 namespace tavro::net {
@@ -8,17 +11,7 @@ namespace {
 
 constexpr std::string_view kHexDigits = "0123456789ABCDEF";
 
-std::optional<int> hex_digit(char c) {
-    if (c >= '0' && c <= '9') return c - '0';
-    if (c >= 'a' && c <= 'f') return c - 'a' + 10;
-    if (c >= 'A' && c <= 'F') return c - 'A' + 10;
-    return std::nullopt;
-}
-
-bool is_unreserved(char c) {
-    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '-' || c == '.' ||
-           c == '_' || c == '~';
-}
+bool is_unreserved(char c) { return is_alnum(c) || c == '-' || c == '.' || c == '_' || c == '~'; }
 
 }  // namespace
 
@@ -32,6 +25,14 @@ void Headers::set(std::string_view name, std::string value) {
     std::erase_if(entries_, [&](const auto& entry) { return ascii_iequals(entry.first, name); });
     add(std::string(name), std::move(value));
 }
+
+std::optional<std::string_view> visible_header(const Headers& headers, std::string_view name) {
+    const auto value = headers.find(name);
+    const auto visible = [](char c) { return (c >= ' ' && c <= '~') || c == '\t'; };
+    return value && std::ranges::all_of(*value, visible) ? value : std::nullopt;
+}
+
+bool is_token(std::string_view text) { return !text.empty() && only_alnum_or(text, "!#$%&'*+-.^_`|~"); }
 
 std::optional<std::string> percent_decode(std::string_view text, bool plus_is_space) {
     std::string decoded;

@@ -64,6 +64,14 @@ struct Response {
     std::shared_ptr<const Upgrade> upgrade;
 };
 
+inline bool is_success(const Response& answer) { return answer.status / 100 == 2; }
+
+// The header's first value; absent also when it holds a byte that is neither visible ASCII nor a tab.
+std::optional<std::string_view> visible_header(const Headers& headers, std::string_view name);
+
+// Whether the text can be a method or the name of a header.
+bool is_token(std::string_view text);
+
 // "%40" becomes "@"; with `plus_is_space`, "+" becomes a blank. Absent for a broken escape or text that is not UTF-8.
 std::optional<std::string> percent_decode(std::string_view text, bool plus_is_space = false);
 // Everything but letters, digits and "-._~" is escaped.

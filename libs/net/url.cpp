@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <charconv>
 
+#include "base/ascii.h"
 #include "base/text.h"
 #include "net/url_host.h"
 
@@ -22,9 +23,6 @@ std::optional<std::uint16_t> default_port(std::string_view scheme) {
     return std::nullopt;
 }
 
-bool is_letter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
-bool is_letter_or_digit(char c) { return is_letter(c) || (c >= '0' && c <= '9'); }
-
 // Absent unless the whole text is a number of that base and type.
 template <typename Number>
 std::optional<Number> whole_number(std::string_view text, int base) {
@@ -39,7 +37,7 @@ void append_escape(std::string& text, unsigned char byte) { text += fmt::format(
 std::string form_escaped(std::string_view text) {
     std::string escaped;
     for (const char c : text) {
-        if (is_letter_or_digit(c) || c == '*' || c == '-' || c == '.' || c == '_')
+        if (is_alnum(c) || c == '*' || c == '-' || c == '.' || c == '_')
             escaped += c;
         else if (c == ' ')
             escaped += '+';
@@ -87,9 +85,9 @@ std::string_view without_outer_blanks(std::string_view text) {
 
 // What stands before the first ":", when that is a scheme.
 std::optional<std::string_view> leading_scheme(std::string_view text) {
-    const auto end = std::ranges::find_if_not(
-        text, [](char c) { return is_letter_or_digit(c) || c == '+' || c == '-' || c == '.'; });
-    if (end == text.end() || *end != ':' || !is_letter(text.front())) return std::nullopt;
+    const auto end =
+        std::ranges::find_if_not(text, [](char c) { return is_alnum(c) || c == '+' || c == '-' || c == '.'; });
+    if (end == text.end() || *end != ':' || !is_alpha(text.front())) return std::nullopt;
     return std::string_view(text.begin(), end);
 }
 
@@ -220,6 +218,11 @@ Url Url::with_query_fields(const FormFields& fields) const {
     Url url = *this;
     if (!fields.empty()) url.query_ = (query_ && !query_->empty() ? *query_ + "&" : "") + form_encode(fields);
     return url;
+}
+
+std::string without_trailing_slashes(std::string_view address) {
+    while (address.ends_with('/')) address.remove_suffix(1);
+    return std::string(address);
 }
 
 }  // namespace tavro::net

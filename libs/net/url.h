@@ -17,6 +17,9 @@ std::string form_encode(const FormFields& fields);
 // Never fails: a broken escape stays as it is, invalid UTF-8 becomes U+FFFD, a field without "=" has the empty value.
 FormFields form_decode(std::string_view text);
 
+// An address or a path in the form to which "/more" can be appended, and in which two spellings compare equal.
+std::string without_trailing_slashes(std::string_view address);
+
 // An absolute address, "scheme://host...", with the host that a browser would read in it. Check an address on this
 // value and send its text(), which parses to the same value again: then what was checked is what is sent.
 //

@@ -5,7 +5,7 @@
 #include <future>
 
 #include "base/cancel.h"
-#include "base/if_present.h"
+#include "base/files.h"
 #include "core/engine.h"
 #include "core/environment.h"
 #include "scripted_server.h"

@@ -6,7 +6,7 @@
 #include "app/command.h"
 #include "app/status.h"
 #include "base/error.h"
-#include "base/if_present.h"
+#include "base/files.h"
 
 namespace tavro::desktop {
 

@@ -4,7 +4,7 @@
 #include "app/shell.h"
 #include "base/env.h"
 #include "base/error.h"
-#include "base/if_present.h"
+#include "base/files.h"
 #include "base/process.h"
 #include "base/text.h"
 #include "base/thread.h"

@@ -3,7 +3,7 @@
 #include "app/platform.h"
 #include "base/env.h"
 #include "base/error.h"
-#include "base/if_present.h"
+#include "base/files.h"
 #include "base/process.h"
 #include "base/text.h"
 

@@ -4,8 +4,8 @@
 #include "app/command.h"
 #include "app/launch.h"
 #include "app/status.h"
-#include "base/if_present.h"
-#include "base/or_null.h"
+#include "base/files.h"
+#include "base/json.h"
 
 namespace tavro::desktop {
 

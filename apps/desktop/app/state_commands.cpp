@@ -4,7 +4,7 @@
 #include "app/command.h"
 #include "app/launch.h"
 #include "app/status.h"
-#include "base/or_null.h"
+#include "base/json.h"
 #include "base/text.h"
 
 namespace tavro::desktop {

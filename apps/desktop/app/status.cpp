@@ -2,7 +2,7 @@
 
 #include "app/app.h"
 #include "app/tray_menu.h"
-#include "base/if_present.h"
+#include "base/files.h"
 #include "base/json_view.h"
 #include "core/attempt.h"
 

@@ -5,7 +5,6 @@
 
 #include "base/crypto.h"
 #include "base/files.h"
-#include "base/if_present.h"
 #include "base/sealed_box.h"
 #include "base/text.h"
 #include "core/attempt.h"

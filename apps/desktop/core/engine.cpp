@@ -11,7 +11,7 @@
 #include "base/cancel.h"
 #include "base/crypto.h"
 #include "base/error.h"
-#include "base/if_present.h"
+#include "base/files.h"
 #include "base/json_view.h"
 #include "base/text.h"
 #include "core/environment.h"

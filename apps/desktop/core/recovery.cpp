@@ -1,9 +1,8 @@
 #include "core/recovery.h"
 
 #include "base/base32.h"
+#include "base/crypto.h"
 #include "base/files.h"
-#include "base/hkdf.h"
-#include "base/if_present.h"
 #include "base/json_view.h"
 #include "core/key_vault.h"
 #include "core/paths.h"

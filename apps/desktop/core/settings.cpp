@@ -7,7 +7,6 @@
 
 #include "base/error.h"
 #include "base/files.h"
-#include "base/if_present.h"
 #include "base/text.h"
 
 namespace tavro::desktop {

@@ -9,7 +9,6 @@
 
 #include "base/cancel.h"
 #include "net/http.h"
-#include "net/token.h"
 
 // What HTTP requests and WebSocket calls both do before they connect. Every failure is a ClientError.
 namespace tavro::net {

@@ -1,7 +1,7 @@
 // The real tavro-core, on a free port and in a folder of its own unless the environment names them:
 //
 //   const server = await startServer();
-//   await server.tool("table_create", { name: "notes", ... });
+//   await server.tool("table_define", { name: "notes", ... });
 //   const { teams } = await server.admin("GET", "/teams");
 //   await server.stop();
 

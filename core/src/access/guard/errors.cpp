@@ -17,10 +17,7 @@ constexpr std::size_t kListedTables = 30;
 constexpr std::size_t kMessageCharacters = 2000;
 
 // A function's error may quote a value of 32 MB.
-std::string shortened(std::string_view message) {
-    const auto start = first_chars(message, kMessageCharacters);
-    return fmt::format("{}{}", start, start.size() < message.size() ? "…" : "");
-}
+std::string shortened(std::string_view message) { return abridged(message, kMessageCharacters); }
 
 std::string shown_tables(db::Connection& db, const Asker& asker) {
     std::vector<std::string> names;

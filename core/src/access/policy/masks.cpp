@@ -8,9 +8,10 @@
 #include <cmath>
 #include <limits>
 
+#include "base/ascii.h"
 #include "base/text.h"
+#include "db/connection.h"
 #include "db/sql.h"
-#include "db/value_forms.h"
 #include "store/sql_functions.h"
 
 namespace tavro {
@@ -20,8 +21,6 @@ namespace {
 constexpr std::string_view kEllipsis = "…";
 constexpr std::string_view kAsciiSpace = " \t\n\v\f\r";
 constexpr std::int64_t kMax = std::numeric_limits<std::int64_t>::max();
-
-bool is_digit(char c) { return c >= '0' && c <= '9'; }
 
 db::Value first_word(std::string_view text, std::int64_t) {
     const auto start = text.find_first_not_of(kAsciiSpace);

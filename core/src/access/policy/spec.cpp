@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/ascii.h"
 #include "base/json_view.h"
 #include "base/text.h"
 
@@ -14,9 +15,7 @@ namespace {
 using Names = std::vector<std::string>;
 
 bool is_spec_name(std::string_view name) {
-    const auto letter = [](char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_'; };
-    return !name.empty() && name.size() <= 64 && letter(name[0]) &&
-           std::ranges::all_of(name, [&](char c) { return letter(c) || (c >= '0' && c <= '9'); });
+    return !name.empty() && name.size() <= 64 && !is_digit(name[0]) && only_alnum_or(name, "_");
 }
 
 bool is_spec_table(std::string_view name) { return is_spec_name(name) && !name.starts_with("_tavro"); }

@@ -1,6 +1,6 @@
 #include "connectors/connection_status.h"
 
-#include "base/or_null.h"
+#include "base/json.h"
 #include "connectors/addresses.h"
 #include "connectors/connections.h"
 #include "connectors/secrets.h"

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/ascii.h"
 #include "base/text.h"
 #include "connectors/connection_code.h"
 #include "connectors/secrets.h"
@@ -69,8 +70,7 @@ void require_connection(db::Connection& db, std::string_view connector, std::str
 }
 
 void check_connection_name(std::string_view name) {
-    const auto allowed = [](char c) { return (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == '_'; };
-    if (name.empty() || name.size() > kLongestConnectionCode || !std::ranges::all_of(ascii_lower(name), allowed))
+    if (name.empty() || name.size() > kLongestConnectionCode || !only_alnum_or(name, "_"))
         throw Error("connection name: a-z, 0-9, _");
 }
 

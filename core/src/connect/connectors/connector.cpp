@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <charconv>
 
+#include "base/ascii.h"
 #include "base/json_view.h"
 #include "base/text.h"
 
@@ -26,16 +27,12 @@ const Json* child(const Json& value, std::string_view step) {
 
 }  // namespace
 
-bool is_connector_name(std::string_view name) {
-    const auto letter = [](char c) { return c >= 'a' && c <= 'z'; };
-    return !name.empty() && name.size() <= 41 && letter(name[0]) &&
-           std::ranges::all_of(name, [&](char c) { return letter(c) || (c >= '0' && c <= '9') || c == '_'; });
-}
+bool is_connector_name(std::string_view name) { return is_snake_case(name, 41); }
 
 std::string ascii_words(std::string_view text) {
     std::string words;
     for (const char c : lower(text)) {
-        if ((c >= 'a' && c <= 'z') || (c >= '0' && c <= '9')) {
+        if (is_lower_or_digit(c)) {
             words += c;
         } else if (!words.empty() && words.back() != '_') {
             words += '_';

@@ -9,8 +9,8 @@
 #include "connectors/owned_tables.h"
 #include "connectors/secrets.h"
 #include "connectors/whole_sight.h"
+#include "db/connection.h"
 #include "db/sql.h"
-#include "db/texts.h"
 #include "defs/drops.h"
 #include "defs/views.h"
 #include "defs/visible_definitions.h"
@@ -94,9 +94,9 @@ Json dependent_lists(db::Connection& db, const KnownDefinitions& known, std::str
             if (dependent.kind == kind && known.contains(dependent)) list.push_back(dependent.name);
     }
     lists["schedules_removed"] =
-        db::texts(db, "SELECT stream FROM _tavro_connector_schedule WHERE connector=? ORDER BY stream", connector);
-    lists["secrets_removed_for_connections"] = db::texts(
-        db, "SELECT connection FROM _tavro_connector_secrets WHERE connector=? ORDER BY connection", connector);
+        db.texts("SELECT stream FROM _tavro_connector_schedule WHERE connector=? ORDER BY stream", connector);
+    lists["secrets_removed_for_connections"] =
+        db.texts("SELECT connection FROM _tavro_connector_secrets WHERE connector=? ORDER BY connection", connector);
     return lists;
 }
 
@@ -142,9 +142,9 @@ std::string refresh_master(Store& store, const Person& person, const std::string
 
 // All of them are computed again, also those that the person is not told of.
 Json refresh_masters(Store& store, const Person& person, const KnownDefinitions& known) {
-    const auto masters = db::texts(*store_reader(store),
-                                   "SELECT DISTINCT object FROM _tavro_deps WHERE optional=1 AND kind='matview' "
-                                   "AND depends_on IN (SELECT table_name FROM _tavro_purged)");
+    const auto masters = store_reader(store)->texts(
+        "SELECT DISTINCT object FROM _tavro_deps WHERE optional=1 AND kind='matview' "
+        "AND depends_on IN (SELECT table_name FROM _tavro_purged)");
     Json refreshed = Json::array();
     for (const auto& name : masters) {
         const auto state = refresh_master(store, person, name);

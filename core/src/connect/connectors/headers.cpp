@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/ascii.h"
 #include "base/text.h"
 #include "base/vendor.h"
 #include "base/version.h"
@@ -33,10 +34,7 @@ bool is_client_header(const std::string& name, const Json& value) {
 
 }  // namespace
 
-bool is_header_name(std::string_view name) {
-    const auto allowed = [](char c) { return (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == '-'; };
-    return !name.empty() && name.size() <= 60 && std::ranges::all_of(ascii_lower(name), allowed);
-}
+bool is_header_name(std::string_view name) { return !name.empty() && name.size() <= 60 && only_alnum_or(name, "-"); }
 
 bool check_header_object(const Json& headers) {
     if (!headers.is_object() || headers.size() > 16) return false;

@@ -6,8 +6,9 @@
 #include <charconv>
 #include <vector>
 
+#include "base/ascii.h"
 #include "base/error.h"
-#include "base/or_null.h"
+#include "base/json.h"
 #include "base/text.h"
 #include "connectors/addresses.h"
 #include "connectors/connector.h"
@@ -186,9 +187,7 @@ Json check_service(const Fields& service) {
 
 bool is_category(const std::string& word) { return contains(kCategories, word); }
 
-bool is_language(const std::string& code) {
-    return code.size() == 2 && std::ranges::all_of(code, [](char c) { return c >= 'a' && c <= 'z'; });
-}
+bool is_language(const std::string& code) { return code.size() == 2 && std::ranges::all_of(code, is_lower); }
 
 }  // namespace
 

@@ -4,8 +4,8 @@
 
 #include <map>
 
+#include "base/json.h"
 #include "base/json_view.h"
-#include "base/or_null.h"
 #include "base/text.h"
 #include "connectors/connections.h"
 #include "connectors/stream_progress.h"

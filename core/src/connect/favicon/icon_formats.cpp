@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <functional>
 
+#include "base/ascii.h"
 #include "base/crypto.h"
 #include "base/text.h"
 
@@ -18,8 +19,6 @@ constexpr std::size_t kSvgSearch = 400;
 
 constexpr std::pair<std::string_view, std::string_view> kSignatures[] = {
     {"\x89PNG", "image/png"}, {"\0\0\1\0"sv, "image/x-icon"}, {"\xFF\xD8\xFF", "image/jpeg"}, {"GIF8", "image/gif"}};
-
-bool is_digit(char c) { return c >= '0' && c <= '9'; }
 
 bool is_octet(const std::string& label) {
     return std::ranges::all_of(label, is_digit) && parse_integer(label).value_or(256) <= 255;
@@ -49,12 +48,8 @@ std::optional<std::string_view> image_type(std::string_view bytes) {
 }  // namespace
 
 bool valid_dns_name(std::string_view text) {
-    const auto allowed = [](char c) {
-        return is_digit(c) || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '-' || c == '.';
-    };
     return text.size() <= kLongestName && text.find('.') != text.npos && !text.starts_with('.') &&
-           !text.ends_with('.') && std::ranges::all_of(text, allowed) &&
-           !std::ranges::all_of(split(text, '.'), is_octet);
+           !text.ends_with('.') && only_alnum_or(text, "-.") && !std::ranges::all_of(split(text, '.'), is_octet);
 }
 
 std::vector<std::string> domain_candidates(std::string_view host) {

@@ -2,7 +2,7 @@
 
 #include "base/text.h"
 #include "favicon/icon_formats.h"
-#include "net/head.h"
+#include "net/http.h"
 #include "net/url.h"
 
 namespace tavro {

@@ -2,7 +2,7 @@
 
 #include "base/env.h"
 #include "base/vendor.h"
-#include "net/slashes.h"
+#include "net/url.h"
 
 namespace tavro {
 

@@ -4,7 +4,6 @@
 
 #include "base/error.h"
 #include "base/files.h"
-#include "base/if_present.h"
 #include "base/sealed_box.h"
 
 namespace tavro {

@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "net/head.h"
+#include "net/http.h"
 
 namespace tavro {
 

@@ -11,7 +11,7 @@
 #include "base/text.h"
 #include "base/vendor.h"
 #include "net/client.h"
-#include "net/slashes.h"
+#include "net/url.h"
 
 namespace tavro {
 

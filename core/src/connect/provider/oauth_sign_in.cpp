@@ -5,7 +5,6 @@
 #include "connectors/connection_code.h"
 #include "connectors/connections.h"
 #include "connectors/oauth_states.h"
-#include "net/slashes.h"
 #include "net/url.h"
 #include "provider/access_tokens.h"
 

@@ -6,7 +6,7 @@
 
 #include "base/text.h"
 #include "net/client.h"
-#include "net/head.h"
+#include "net/http.h"
 #include "net/public_address.h"
 
 namespace tavro {

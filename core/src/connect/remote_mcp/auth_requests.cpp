@@ -5,7 +5,7 @@
 #include "base/text.h"
 #include "connectors/addresses.h"
 #include "net/public_address.h"
-#include "net/slashes.h"
+#include "net/url.h"
 
 namespace tavro {
 

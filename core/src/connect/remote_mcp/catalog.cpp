@@ -11,8 +11,7 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "base/vendor.h"
-#include "net/head.h"
-#include "net/slashes.h"
+#include "net/http.h"
 #include "net/url.h"
 
 namespace tavro {

@@ -7,8 +7,8 @@
 #include <array>
 
 #include "base/text.h"
-#include "net/head.h"
-#include "net/slashes.h"
+#include "net/http.h"
+#include "net/url.h"
 #include "remote_mcp/session.h"
 
 namespace tavro {

@@ -8,7 +8,7 @@
 #include "connectors/connections.h"
 #include "connectors/definitions.h"
 #include "govern/recheck.h"
-#include "net/slashes.h"
+#include "net/url.h"
 #include "remote_mcp/state.h"
 #include "remote_mcp/status_texts.h"
 #include "store/registry.h"

@@ -2,7 +2,7 @@
 
 #include "base/text.h"
 #include "connectors/addresses.h"
-#include "net/slashes.h"
+#include "net/url.h"
 
 namespace tavro {
 

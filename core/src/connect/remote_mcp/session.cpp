@@ -9,7 +9,7 @@
 #include "base/json_view.h"
 #include "base/text.h"
 #include "connectors/headers.h"
-#include "net/head.h"
+#include "net/http.h"
 #include "net/public_address.h"
 #include "remote_mcp/rpc_answer.h"
 

@@ -6,7 +6,7 @@
 #include "base/time.h"
 #include "connectors/addresses.h"
 #include "link/result_page.h"
-#include "net/slashes.h"
+#include "net/url.h"
 #include "remote_mcp/auth_requests.h"
 #include "remote_mcp/pending_sign_ins.h"
 #include "remote_mcp/server_connector.h"

@@ -9,7 +9,7 @@
 #include "link/gateway_link.h"
 #include "link/pkce.h"
 #include "net/public_address.h"
-#include "net/slashes.h"
+#include "net/url.h"
 #include "remote_mcp/pending_sign_ins.h"
 #include "remote_mcp/probe.h"
 #include "remote_mcp/server_connector.h"

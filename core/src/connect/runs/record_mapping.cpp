@@ -8,7 +8,7 @@
 #include "base/json_view.h"
 #include "base/text.h"
 #include "connectors/connector.h"
-#include "db/value_forms.h"
+#include "db/connection.h"
 #include "transforms/packs.h"
 #include "transforms/script_functions.h"
 #include "transforms/stream_transforms.h"

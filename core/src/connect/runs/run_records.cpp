@@ -4,7 +4,7 @@
 
 #include "base/json_view.h"
 #include "connectors/visible_streams.h"
-#include "db/named_columns.h"
+#include "db/connection.h"
 
 namespace tavro {
 
@@ -19,7 +19,7 @@ constexpr std::string_view kListedRuns =
     "FROM _tavro_connector_runs WHERE (?1 IS NULL OR connector=?1) AND (?2 IS NULL OR stream=?2) ORDER BY id DESC";
 
 Json listed_run(const db::Statement& row) {
-    Json run = db::named_columns(row);
+    Json run = row.named_columns();
     run["dry_run"] = run["dry_run"] == 1;
     if (!run["complete"].is_null()) run["complete"] = run["complete"] == 1;
     return run;

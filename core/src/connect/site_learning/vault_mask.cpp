@@ -1,10 +1,10 @@
 #include "site_learning/vault_mask.h"
 
 #include <algorithm>
-#include <cctype>
 #include <cstring>
 #include <set>
 
+#include "base/ascii.h"
 #include "base/text.h"
 #include "net/http.h"
 
@@ -37,7 +37,7 @@ std::size_t placeholder_size(std::string_view text) {
     constexpr std::string_view kOpening = "{{secret:";
     if (text.front() != '{' || !text.starts_with(kOpening)) return 0;
     auto end = kOpening.size();
-    while (end < text.size() && (std::isalnum(static_cast<unsigned char>(text[end])) || text[end] == '_')) ++end;
+    while (end < text.size() && (is_alnum(text[end]) || text[end] == '_')) ++end;
     return text.substr(end).starts_with("}}") ? end + 2 : 0;
 }
 

@@ -8,7 +8,7 @@
 #include "base/json_view.h"
 #include "catalog/tables.h"
 #include "catalog/visible.h"
-#include "db/named_columns.h"
+#include "db/connection.h"
 #include "outbox/conflicts.h"
 #include "outbox/resolutions.h"
 #include "outbox/sending.h"
@@ -93,7 +93,7 @@ Json listed_entry(db::StatementCache& sql, const Sight& sight, const StreamsByTa
         "CASE WHEN status='queued' THEN next_at END AS next_attempt FROM _tavro_outbox WHERE id=?",
         id);
     row.step();
-    Json entry = db::named_columns(row, 1);
+    Json entry = row.named_columns(1);
     const auto table = JsonView(entry).text("table");
     const auto& stream = tables.at(table);
     entry["row"] = shown_source_id(sight, stream, parse_row_key(JsonView(entry).text("row")).source_id);

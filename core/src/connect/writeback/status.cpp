@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "connectors/connector.h"
-#include "db/named_columns.h"
+#include "db/connection.h"
 #include "writeback/outbox_tools.h"
 #include "writeback/write_spec.h"
 
@@ -54,7 +54,7 @@ std::vector<Binding> read_bindings(db::Connection& db, const std::optional<std::
                             .dry_run_current = row.integer(3) != 0,
                             .dry_run_at = row.json(4),
                             .dry_report = row.text(5),
-                            .decisions = db::named_columns(row, 6),
+                            .decisions = row.named_columns(6),
                             .entry = stream_entry(connectors, row.view(0), row.view(1))});
     }
     return bindings;
@@ -98,7 +98,7 @@ Json newest_entries(db::Connection& db) {
                               "attempts, error, provider_id, requested_by, approved_by, at "
                               "FROM _tavro_outbox ORDER BY id DESC LIMIT 60")) {
         const auto payload = parse_payload(row.view(0));
-        auto entry = db::named_columns(row, 1);
+        auto entry = row.named_columns(1);
         entry["yours"] = member(payload, "values");
         entry["provider"] = member(payload, "provider");
         entries.push_back(std::move(entry));

@@ -7,7 +7,6 @@
 #include "base/text.h"
 #include "catalog/system_columns.h"
 #include "catalog/visible.h"
-#include "db/primary_key.h"
 #include "db/sql.h"
 #include "policy/history.h"
 

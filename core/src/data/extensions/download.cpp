@@ -9,7 +9,7 @@
 #include "base/files.h"
 #include "base/sha256_stream.h"
 #include "base/text.h"
-#include "net/head.h"
+#include "net/http.h"
 #include "net/public_address.h"
 
 namespace tavro {

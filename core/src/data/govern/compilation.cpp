@@ -3,9 +3,9 @@
 #include <fmt/format.h>
 
 #include "base/text.h"
+#include "db/connection.h"
 #include "db/limits.h"
 #include "db/sql.h"
-#include "db/texts.h"
 #include "guard/authorizers.h"
 #include "policy/views.h"
 
@@ -93,7 +93,7 @@ CompiledPolicy compile_policy(Store& store, const Principal& principal, const Js
     if (!compiled.valid()) return compiled;
 
     auto db = store_reader(store);
-    compiled.errors = undefined_transform_masks(spec, db::texts(*db, "SELECT name FROM _tavro_transforms"));
+    compiled.errors = undefined_transform_masks(spec, db->texts("SELECT name FROM _tavro_transforms"));
     if (!compiled.valid()) return compiled;
 
     auto tables = user_tables(*db);

@@ -8,9 +8,9 @@
 
 #include "base/text.h"
 #include "base/time.h"
+#include "db/connection.h"
 #include "db/limits.h"
 #include "db/sql.h"
-#include "db/texts.h"
 #include "defs/questions.h"
 #include "govern/compilation.h"
 #include "guard/errors.h"
@@ -101,7 +101,7 @@ class LeakProbes {
             probe("EXPLAIN is refused",
                   refuses("EXPLAIN QUERY PLAN SELECT * FROM " + sql::ident(tables.begin()->first), kOtherRows),
                   "EXPLAIN works");
-        for (const auto& view : db::texts(*db_, "SELECT name FROM _tavro_matviews"))
+        for (const auto& view : db_->texts("SELECT name FROM _tavro_matviews"))
             probe(fmt::format("persisted view {} is not readable under a policy", view),
                   refuses("SELECT * FROM " + sql::ident(view), kOtherRows), "a stored result was shown");
         warn_about_questions(tables);
@@ -268,7 +268,7 @@ class LeakProbes {
     // Warns of questions whose answer has a column named like a hidden one. The name alone proves no leak, so a person
     // decides.
     void warn_about_questions(const UserTables& tables) {
-        for (const auto& name : db::texts(*db_, "SELECT name FROM _tavro_questions ORDER BY name")) {
+        for (const auto& name : db_->texts("SELECT name FROM _tavro_questions ORDER BY name")) {
             const auto answered = question_columns(name);
             for (const auto& [table, rule] : spec_.tables) {
                 const auto columns = tables.find(table);

@@ -5,8 +5,9 @@
 #include <algorithm>
 #include <set>
 
+#include "base/ascii.h"
 #include "base/text.h"
-#include "db/texts.h"
+#include "db/connection.h"
 
 namespace tavro {
 
@@ -71,17 +72,13 @@ Json delete_team(db::Connection& db, const std::string& name) {
 }
 
 Json members_of(db::Connection& db, const std::string& team) {
-    return db::texts(db, "SELECT email FROM _tavro_team_members WHERE team=? ORDER BY email", team);
+    return db.texts("SELECT email FROM _tavro_team_members WHERE team=? ORDER BY email", team);
 }
 
 }  // namespace
 
 bool is_governed_name(std::string_view name) {
-    const auto allowed = [](char c) {
-        return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == ' ' || c == '-' ||
-               c == '_' || c == '.';
-    };
-    return !name.empty() && name.size() <= kLongestName && std::ranges::all_of(name, allowed);
+    return !name.empty() && name.size() <= kLongestName && only_alnum_or(name, " -_.");
 }
 
 Json team_set(Store& store, const Team& team, std::string_view actor) {

@@ -6,6 +6,7 @@
 #include <array>
 #include <cmath>
 
+#include "base/ascii.h"
 #include "base/json.h"
 #include "base/text.h"
 #include "base/time.h"
@@ -59,7 +60,7 @@ Converted boolean_value(std::string_view cell, std::string_view) {
 // In a shape, "0" stands for any digit and "T" for a "T" or a blank.
 bool has_shape(std::string_view text, std::string_view shape) {
     return std::ranges::equal(text, shape, [](char c, char expected) {
-        if (expected == '0') return c >= '0' && c <= '9';
+        if (expected == '0') return is_digit(c);
         if (expected == 'T') return c == 'T' || c == ' ';
         return c == expected;
     });

@@ -12,10 +12,7 @@ namespace {
 constexpr std::size_t kSampleRows = 5;
 constexpr std::size_t kShownCharacters = 2000;
 
-std::string shown(std::string_view cell) {
-    const auto start = first_chars(cell, kShownCharacters);
-    return start.size() == cell.size() ? std::string(cell) : std::string(start) + "…";
-}
+std::string shown(std::string_view cell) { return abridged(cell, kShownCharacters); }
 
 Json column_profile(const CsvFile& csv, std::size_t column) {
     std::size_t filled = 0;

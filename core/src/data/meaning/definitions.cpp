@@ -4,7 +4,6 @@
 
 #include "base/text.h"
 #include "catalog/meaning_index.h"
-#include "db/primary_key.h"
 #include "db/sql.h"
 #include "guard/authorizers.h"
 #include "meaning/model.h"

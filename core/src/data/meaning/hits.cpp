@@ -8,7 +8,7 @@
 #include <set>
 
 #include "base/crypto.h"
-#include "base/or_null.h"
+#include "base/json.h"
 #include "base/text.h"
 #include "db/sql.h"
 #include "guard/read.h"

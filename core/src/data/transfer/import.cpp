@@ -8,9 +8,9 @@
 
 #include "base/text.h"
 #include "catalog/history.h"
+#include "db/connection.h"
 #include "db/limits.h"
 #include "db/sql.h"
-#include "db/texts.h"
 #include "defs/drops.h"
 #include "meaning/definitions.h"
 #include "store/attached_file.h"
@@ -57,10 +57,10 @@ constexpr CatalogueTable kAfterConnectors[] = {{"_tavro_connector_versions", Mer
 
 // The workspace's own spellings of a name, in its catalogue and among its real tables and views.
 Names own_objects(db::Connection& db, const std::string& name) {
-    return db::texts(db,
-                     "SELECT name FROM main._tavro_tables WHERE name=?1 COLLATE NOCASE UNION "
-                     "SELECT name FROM main.sqlite_master WHERE type IN ('table','view') AND name=?1 COLLATE NOCASE",
-                     name);
+    return db.texts(
+        "SELECT name FROM main._tavro_tables WHERE name=?1 COLLATE NOCASE UNION "
+        "SELECT name FROM main.sqlite_master WHERE type IN ('table','view') AND name=?1 COLLATE NOCASE",
+        name);
 }
 
 void refuse_clashes(db::Connection& db, Names names) {
@@ -91,7 +91,7 @@ std::vector<Search> searches_on(db::Connection& db, const Names& tables) {
 void resume_search(db::Connection& db, Search search) {
     auto& definition = search.definition;
     const auto key = meaning_row_key_column(db, definition.table);
-    const auto columns = db::texts(db, "SELECT name FROM pragma_table_info(?)", definition.table);
+    const auto columns = db.texts("SELECT name FROM pragma_table_info(?)", definition.table);
     const auto fits = [&](const std::optional<std::string>& column) { return !column || contains(columns, *column); };
     if (!key || !fits(definition.text_column) || !fits(definition.speaker_column) || !fits(definition.time_column))
         return;
@@ -111,7 +111,7 @@ void free_name(db::Connection& db, const std::string& name, const ConnectorImpor
 void forget_replaced_dependencies(db::Connection& db) {
     for (const auto& [kind, table] : {std::pair{"check", "_tavro_checks"}, {"question", "_tavro_questions"}}) {
         if (!file_has_table(db, table)) continue;
-        for (const auto& name : db::texts(db, fmt::format("SELECT name FROM src.{}", table)))
+        for (const auto& name : db.texts(fmt::format("SELECT name FROM src.{}", table)))
             forget_dependencies(db, {kind, name});
     }
 }

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "base/text.h"
-#include "db/value_forms.h"
+#include "db/connection.h"
 #include "policy/masks.h"
 
 namespace tavro {

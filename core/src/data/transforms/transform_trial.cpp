@@ -5,8 +5,8 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "db/connection.h"
 #include "db/sql.h"
-#include "db/value_forms.h"
 #include "guard/read.h"
 #include "policy/masks.h"
 #include "transforms/column_script.h"

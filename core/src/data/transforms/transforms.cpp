@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/ascii.h"
 #include "base/text.h"
 #include "policy/masks.h"
 #include "transforms/builtin_packs.h"
@@ -13,9 +14,7 @@ namespace tavro {
 namespace {
 
 void check_name(const std::string& name) {
-    const auto is_letter = [](char c) { return c >= 'a' && c <= 'z'; };
-    const auto fits = [&](char c) { return is_letter(c) || (c >= '0' && c <= '9') || c == '_'; };
-    if (name.size() < 2 || name.size() > 30 || !is_letter(name[0]) || !std::ranges::all_of(name, fits))
+    if (name.size() < 2 || !is_snake_case(name, 30))
         throw Error(fmt::format("transform name '{}': 2 to 30 characters, a-z 0-9 _, starts with a letter", name));
     for (const auto& pack : builtin_packs())
         for (const auto& transform : pack.transforms)

@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "base/text.h"
 #include "db/memory.h"
 
 namespace tavro::db {
@@ -194,6 +195,12 @@ Json Statement::json(int column) const {
     }
 }
 
+Json Statement::named_columns(int first) const {
+    Json values = Json::object();
+    for (int column = first; column < columns(); ++column) values[name(column)] = json(column);
+    return values;
+}
+
 std::string_view Call::text(int i) const {
     const auto* text = sqlite3_value_text(values_[i]);
     if (!text) return {};
@@ -319,5 +326,19 @@ Transaction::~Transaction() {
 }
 
 void Transaction::commit() { db_.batch("COMMIT"); }
+
+std::optional<std::string> text_of(const Value& value) {
+    if (const auto* text = std::get_if<std::string>(&value)) return *text;
+    if (const auto* integer = std::get_if<std::int64_t>(&value)) return std::to_string(*integer);
+    if (const auto* real = std::get_if<double>(&value)) return number_text(*real);
+    return std::nullopt;
+}
+
+Json json_of(const Value& value) {
+    if (const auto* text = std::get_if<std::string>(&value)) return *text;
+    if (const auto* integer = std::get_if<std::int64_t>(&value)) return *integer;
+    if (const auto* real = std::get_if<double>(&value); real && std::isfinite(*real)) return *real;
+    return nullptr;
+}
 
 }  // namespace tavro::db

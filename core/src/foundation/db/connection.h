@@ -49,6 +49,10 @@ using Value = std::variant<std::nullptr_t, std::int64_t, double, std::string, Bl
 
 // Null, 0 or 1 for booleans, integer, real, text; arrays and objects as their compact JSON text.
 Value value_of(const Json& json);
+// A text as it is, and a number in decimal without an exponent. Absent for NULL and for a blob.
+std::optional<std::string> text_of(const Value& value);
+// Texts and numbers as they are. A blob and an infinite number, which JSON cannot hold, become null.
+Json json_of(const Value& value);
 
 // One prepared statement, at its current row.
 class Statement {
@@ -106,6 +110,8 @@ class Statement {
     Value value(int column) const;
     // NULL, numbers and text as JSON; the bytes of a blob as text. Invalid UTF-8 is replaced when it is written.
     Json json(int column) const;
+    // The columns from `first` on as an object, under their names in the statement and in its order.
+    Json named_columns(int first = 0) const;
 
     // The placeholders of the statement.
     int parameters() const { return sqlite3_bind_parameter_count(handle_.get()); }
@@ -253,6 +259,13 @@ class Connection {
     template <typename... Args>
     std::int64_t count(std::string_view sql, const Args&... args) {
         return find<std::int64_t>(sql, args...).value_or(0);
+    }
+    // The first column of each row; NULL gives the empty text.
+    template <typename... Args>
+    std::vector<std::string> texts(std::string_view sql, const Args&... args) {
+        std::vector<std::string> values;
+        for (auto& row : query(sql, args...)) values.push_back(row.text(0));
+        return values;
     }
 
     std::int64_t last_insert_id() const { return sqlite3_last_insert_rowid(handle_.get()); }

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/ascii.h"
 #include "base/text.h"
 
 namespace tavro::sql {
@@ -33,10 +34,7 @@ bool table_exists(db::Connection& db, std::string_view name) {
 }
 
 void check_object_name(std::string_view name, std::string_view kind) {
-    const auto allowed = [](char c) { return (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == '_'; };
-    const bool valid = !name.empty() && name.size() <= 41 && name[0] >= 'a' && name[0] <= 'z' &&
-                       std::ranges::all_of(name, allowed) && !name.starts_with("sqlite");
-    if (!valid) {
+    if (!is_snake_case(name, 41) || name.starts_with("sqlite")) {
         throw Error(
             fmt::format("{} '{}' is invalid: a-z, 0-9, _ ; must start with a letter ; 41 characters max", kind, name));
     }
@@ -46,10 +44,8 @@ void check_object_name(std::string_view name, std::string_view kind) {
 }
 
 std::string_view leading_word(std::string_view sql) {
-    const auto is_letter = [](char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_'; };
-    const auto is_digit = [](char c) { return c >= '0' && c <= '9'; };
     std::size_t size = 0;
-    while (size < sql.size() && (is_letter(sql[size]) || (size > 0 && is_digit(sql[size])))) ++size;
+    while (size < sql.size() && (is_alpha(sql[size]) || sql[size] == '_' || (size > 0 && is_digit(sql[size])))) ++size;
     return sql.substr(0, size);
 }
 
@@ -67,6 +63,14 @@ std::string plain_column_ident(std::string_view name, std::string_view label) {
     if (name.empty() || name.size() > 64 || leading_word(name) != name)
         throw Error(fmt::format("{} '{}' is not a plain column name (letters, digits, _)", label, name));
     return ident(name);
+}
+
+std::vector<std::string> primary_key(std::vector<Column> columns) {
+    std::erase_if(columns, [](const Column& column) { return column.key_position == 0; });
+    std::ranges::sort(columns, {}, &Column::key_position);
+    std::vector<std::string> names;
+    for (auto& column : columns) names.push_back(std::move(column.name));
+    return names;
 }
 
 }  // namespace tavro::sql

@@ -25,6 +25,8 @@ struct Column {
 };
 // In the table's order; empty for a table that does not exist.
 std::vector<Column> table_columns(db::Connection& db, std::string_view table);
+// The names of the columns that make up the primary key, in the key's order. Empty for a table without one.
+std::vector<std::string> primary_key(std::vector<Column> columns);
 
 bool table_exists(db::Connection& db, std::string_view name);
 

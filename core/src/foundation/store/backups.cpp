@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <vector>
 
-#include "base/if_present.h"
+#include "base/files.h"
 #include "base/text.h"
 #include "base/time.h"
 #include "store/attached_file.h"

@@ -5,9 +5,9 @@
 #include <tuple>
 
 #include "base/text.h"
+#include "db/connection.h"
 #include "db/limits.h"
 #include "db/sql.h"
-#include "db/texts.h"
 
 namespace tavro {
 
@@ -148,8 +148,8 @@ void forget_dependencies(db::Connection& writer, const Definition& definition) {
 }
 
 std::vector<std::string> optional_sources(db::Connection& db, std::string_view view) {
-    return db::texts(
-        db, "SELECT depends_on FROM _tavro_deps WHERE object=? AND kind='matview' AND optional=1 ORDER BY depends_on",
+    return db.texts(
+        "SELECT depends_on FROM _tavro_deps WHERE object=? AND kind='matview' AND optional=1 ORDER BY depends_on",
         view);
 }
 

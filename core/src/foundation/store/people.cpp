@@ -6,7 +6,6 @@
 
 #include "base/text.h"
 #include "base/time.h"
-#include "store/stored_person.h"
 
 namespace tavro {
 
@@ -122,11 +121,6 @@ Json store_person_delete(Store& store, std::string_view actor, std::string_view 
 Person stored_person(Store& store, const std::string& email) {
     auto known = find_person(*store_reader(store), email);
     return known ? std::move(known->person) : Person{.email = email};
-}
-
-std::set<std::string> stored_rights(Store& store, std::string_view email) {
-    auto db = store_reader(store);
-    return rights_of(db->find<std::string>("SELECT rights FROM _tavro_people WHERE email=?", email).value_or(""));
 }
 
 }  // namespace tavro

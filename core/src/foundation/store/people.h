@@ -46,7 +46,7 @@ Json person_set(Store& store, std::string_view email, std::span<const std::strin
 Json store_people_list(Store& store);
 Json store_person_delete(Store& store, std::string_view actor, std::string_view email);
 
-// The stored rights of a person; none for an unknown one.
-std::set<std::string> stored_rights(Store& store, std::string_view email);
+// The person with their stored rights and hidden entries; an unknown one has none. Nothing is recorded.
+Person stored_person(Store& store, const std::string& email);
 
 }  // namespace tavro

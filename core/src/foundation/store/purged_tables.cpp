@@ -6,7 +6,7 @@
 
 #include "base/json.h"
 #include "base/text.h"
-#include "db/texts.h"
+#include "db/connection.h"
 
 namespace tavro {
 
@@ -46,7 +46,7 @@ std::optional<std::string> purged_table_record(db::Connection& db, std::string_v
 
 std::vector<MissingSource> missing_sources(db::Connection& db) {
     std::map<std::tuple<std::string, std::string>, std::string> texts;
-    for (const auto& table : db::texts(db, "SELECT table_name FROM _tavro_purged")) {
+    for (const auto& table : db.texts("SELECT table_name FROM _tavro_purged")) {
         const auto text = purged_table_record(db, table).value_or("");
         for (const auto& [kind, name] : broken_by(db, table)) texts[{name, kind}] = text;
     }

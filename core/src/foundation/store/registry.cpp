@@ -5,6 +5,7 @@
 
 #include <algorithm>
 
+#include "base/ascii.h"
 #include "base/text.h"
 #include "store/people.h"
 
@@ -12,11 +13,8 @@ namespace tavro {
 
 namespace {
 
-bool is_lower_or_digit(char c) { return (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9'); }
-
 bool valid_name(std::string_view name, std::size_t longest, std::string_view marks) {
-    return !name.empty() && name.size() <= longest && is_lower_or_digit(name[0]) &&
-           std::ranges::all_of(name, [&](char c) { return is_lower_or_digit(c) || marks.find(c) != marks.npos; });
+    return !name.empty() && name.size() <= longest && is_lower_or_digit(name[0]) && only_lower_alnum_or(name, marks);
 }
 
 }  // namespace

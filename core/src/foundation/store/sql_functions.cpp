@@ -8,6 +8,7 @@
 #include <cmath>
 #include <limits>
 
+#include "base/ascii.h"
 #include "base/crypto.h"
 #include "base/text.h"
 #include "base/time.h"
@@ -201,7 +202,7 @@ std::string plain_number(std::string_view text, char decimal_mark) {
     const char thousands = decimal_mark == ',' ? '.' : ',';
     std::string number;
     for (const char c : text) {
-        if (c == thousands || !((c >= '0' && c <= '9') || c == '-' || c == ',' || c == '.')) continue;
+        if (c == thousands || !(is_digit(c) || c == '-' || c == ',' || c == '.')) continue;
         number += c == decimal_mark ? '.' : c;
     }
     return number;

@@ -7,7 +7,7 @@
 #include "base/env.h"
 #include "base/error.h"
 #include "base/text.h"
-#include "net/slashes.h"
+#include "net/url.h"
 
 namespace tavro {
 

@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "net/token.h"
+#include "net/http.h"
 
 namespace tavro::api {
 

@@ -1,7 +1,7 @@
 #include "api/route.h"
 
 #include "base/text.h"
-#include "net/head.h"
+#include "net/http.h"
 
 namespace tavro {
 

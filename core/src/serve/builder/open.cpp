@@ -10,7 +10,7 @@
 #include "connectors/whole_sight.h"
 #include "favicon/icon_formats.h"
 #include "favicon/site_icons.h"
-#include "net/slashes.h"
+#include "net/url.h"
 
 namespace tavro {
 

@@ -4,7 +4,7 @@
 
 #include <span>
 
-#include "base/or_null.h"
+#include "base/json.h"
 #include "base/text.h"
 #include "builder/browsers.h"
 #include "builder/built_connector.h"

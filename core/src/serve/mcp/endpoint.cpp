@@ -3,11 +3,12 @@
 #include <algorithm>
 #include <chrono>
 
+#include "base/ascii.h"
 #include "base/text.h"
 #include "base/version.h"
 #include "embedded/builder_page.h"
 #include "embedded/instructions.h"
-#include "net/slashes.h"
+#include "net/url.h"
 
 namespace tavro {
 namespace {
@@ -45,11 +46,8 @@ std::string builder_page_contents() {
 }  // namespace
 
 std::string client_label(std::string_view header) {
-    const auto allowed = [](char c) {
-        return (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == '.' || c == '-' || c == '_';
-    };
     std::string label = lower(trim(header));
-    const bool valid = !label.empty() && label.size() <= kLongestLabel && std::ranges::all_of(label, allowed);
+    const bool valid = !label.empty() && label.size() <= kLongestLabel && only_lower_alnum_or(label, ".-_");
     return valid ? label : "unknown";
 }
 

@@ -2,7 +2,7 @@
 
 #include "base/text.h"
 #include "net/answers.h"
-#include "store/stored_person.h"
+#include "store/people.h"
 
 namespace tavro {
 

@@ -16,7 +16,7 @@
 #include "base/ticker.h"
 #include "hub/companion_folder.h"
 #include "net/server.h"
-#include "net/slashes.h"
+#include "net/url.h"
 #include "runs/run_jobs.h"
 #include "server/master_key.h"
 #include "server/router.h"

@@ -27,8 +27,8 @@ TEST_F(Registry, ServesTheDefaultAndProvisionedWorkspacesOnly) {
     std::string names;
     for (const auto& store : registry.list()) names += store->workspace() + " ";
     EXPECT_EQ(names, "default a b ");
-    EXPECT_EQ(stored_rights(registry.workspace("a"), "bo@x").size(), 6u);
-    EXPECT_TRUE(stored_rights(registry.workspace("b"), "bo@x").empty());
+    EXPECT_EQ(stored_person(registry.workspace("a"), "bo@x").rights.size(), 6u);
+    EXPECT_TRUE(stored_person(registry.workspace("b"), "bo@x").rights.empty());
 }
 
 TEST_F(Registry, SlugsNameLocalSpaces) {

@@ -68,7 +68,7 @@ Json guarded_write(db::Connection& db, const AgentWriter& writer, const std::fun
 Json agent_write(Store& store, const AgentWriter& writer, const std::function<Json(db::Connection&)>& body) {
     WriterLock lock(store, writer.sight.person().email);
     auto& db = lock.db();
-    db::Transaction transaction(db);
+    db::WriteTransaction transaction(db);
     const auto last_history_id = db.count("SELECT coalesce(max(id),0) FROM _tavro_history");
     Json answer = guarded_write(db, writer, body);
     if (writer.capture) writer.capture(db, writer.sight, last_history_id, answer);

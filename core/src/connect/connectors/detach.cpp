@@ -116,7 +116,7 @@ std::optional<std::string> store_connector_detach(Store& store, std::string_view
     auto& db = writer.db();
     std::optional<std::string> backup;
     if (purge) backup = backup_held_writer(store, db, "before-purge-" + connector.name).filename().string();
-    db::Transaction transaction(db);
+    db::WriteTransaction transaction(db);
     for (const auto& table : own_tables(db, connector)) {
         if (purge) {
             purge_table(db, table.stream, *backup);

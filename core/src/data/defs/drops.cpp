@@ -71,7 +71,7 @@ std::filesystem::path drop_after_backup(Store& store, const Person& person, Visi
     kind.check(known_object(writer.db(), sight, visible, name), name);
     refuse_deciding_table(sight, name);
     const auto backup = backup_held_writer(store, writer.db(), "before-drop-" + name);
-    db::Transaction transaction(writer.db());
+    db::WriteTransaction transaction(writer.db());
     kind.drop(writer.db(), name);
     transaction.commit();
     return backup;

@@ -194,7 +194,7 @@ class LargeCache {
 
 // The rows and the record of an import are committed together.
 Written write_real(db::Connection& db, const Sight& sight, const Import& import, LineReader& reader) {
-    db::Transaction transaction(db);
+    db::WriteTransaction transaction(db);
     if (!import.request.recipe.empty()) seal_recipe_table(db, import.request.recipe, import.settings.table);
     const auto written = write_lines(db, sight, import, reader);
     record(db, import, written.inserted, written.updated());
@@ -205,10 +205,10 @@ Written write_real(db::Connection& db, const Sight& sight, const Import& import,
 // A dry run writes everything and rolls it back. Only its record is committed.
 Written write_dry(db::Connection& db, const Sight& sight, const Import& import, LineReader& reader) {
     const auto written = [&] {
-        const db::Transaction undone(db);
+        const db::WriteTransaction undone(db);
         return write_lines(db, sight, import, reader);
     }();
-    db::Transaction transaction(db);
+    db::WriteTransaction transaction(db);
     record(db, import, 0, 0);
     transaction.commit();
     return written;

@@ -317,4 +317,12 @@ class Transaction {
     Connection& db_;
 };
 
+// Waits for the file's write lock at its start. A transaction that has read already cannot wait for that lock, and
+// fails at once with "database is locked" while another connection holds it. Even a reader does, for a moment, when it
+// finds the journal's index in the middle of a change.
+class WriteTransaction : public Transaction {
+  public:
+    explicit WriteTransaction(Connection& db) : Transaction(db, "BEGIN IMMEDIATE") {}
+};
+
 }  // namespace tavro::db

@@ -150,7 +150,7 @@ class Store::Connections {
 
     void commit_side_writes(const std::vector<SideWrite>& batch) noexcept {
         try {
-            db::Transaction transaction(writer_);
+            db::WriteTransaction transaction(writer_);
             for (const auto& side : batch) {
                 try {
                     side.write(writer_);

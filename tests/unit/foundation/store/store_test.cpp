@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <fstream>
+#include <future>
 
 #include "db/sql.h"
 #include "store/schema.h"
@@ -112,6 +113,24 @@ TEST(Store, OpeningAFileThatHasEverythingTakesNoWriteLock) {
     writer.db().run("DELETE FROM _tavro_feedback WHERE id=1");
     EXPECT_TRUE(locked);
     sqlite3_commit_hook(writer.db().handle(), nullptr, nullptr);
+}
+
+TEST(Store, AWriteThatReadsFirstWaitsForTheFilesWriteLock) {
+    TempFolder folder;
+    Store store(folder.path(), "a", kMasterKey), other(folder.path(), "a", kMasterKey);
+    const auto read_and_write = [](db::Connection& db) {
+        db.run("INSERT INTO _tavro_teams(name) VALUES(?)", db.count("SELECT count(*) FROM _tavro_teams"));
+    };
+    std::future<std::string> failure;
+    with_writer(other, "system", [&](db::Connection& db) {
+        read_and_write(db);
+        failure = std::async(std::launch::async,
+                             [&] { return error_of([&] { with_writer(store, "system", read_and_write); }); });
+        // A write that does not wait has this long to fail.
+        failure.wait_for(std::chrono::milliseconds(200));
+    });
+    EXPECT_EQ(failure.get(), "");
+    EXPECT_EQ(store_reader(store)->count("SELECT count(*) FROM _tavro_teams"), 2);
 }
 
 TEST(Store, OpensAFileWhoseLeftoversItDoesNotKnow) {

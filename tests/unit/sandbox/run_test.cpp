@@ -154,7 +154,7 @@ TEST(Run, EndsWithoutAnErrorWhereABudgetIsUsedUp) {
 
     EXPECT_EQ(run("ctx.http.many(Array(9).fill({path: '/a'}))").calls, 5u);
 
-    outcome = run("const page = Array(30000).fill({}); for (;;) ctx.emit(page)");
+    outcome = run("const page = Array(30000).fill({}); for (;;) ctx.emit(page)", {});
     EXPECT_THAT(outcome.records, SizeIs(100'000));
     EXPECT_FALSE(outcome.complete);
     EXPECT_EQ(outcome.error, std::nullopt);

@@ -4,6 +4,7 @@
 
 #include <chrono>
 
+#include "support/computing_time.h"
 #include "base/text.h"
 #include "guard/read.h"
 #include "policy/masks.h"
@@ -114,10 +115,8 @@ TEST_F(ScriptFunctions, ThousandsOfValuesAreQuick) {
     enable("short", "function transform(value) { return value.trim().slice(0, 1).toUpperCase() + '.'; }");
     auto db = masked_reader();
     db->count(many_values("tavro_mask_x_short"));
-    const auto start = Clock::now();
-    EXPECT_EQ(db->count(many_values("tavro_mask_x_short")), 10'000);
-    RecordProperty("milliseconds", static_cast<int>((Clock::now() - start) / 1ms));
-    EXPECT_LT(Clock::now() - start, 1500ms) << "ten times what it takes";
+    const auto taken = test::computing_time([&] { EXPECT_EQ(db->count(many_values("tavro_mask_x_short")), 10'000); });
+    EXPECT_LT(taken, 1500ms) << "ten times what it takes";
 }
 
 TEST_F(ScriptFunctions, ASlowMaskKeepsToTheTimeOfItsQuery) {

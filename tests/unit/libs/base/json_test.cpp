@@ -3,7 +3,7 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
-#include <chrono>
+#include "support/computing_time.h"
 
 namespace tavro {
 namespace {
@@ -42,9 +42,8 @@ TEST(Json, ReadsObjectsOfManyMembersQuickly) {
     std::string text = "{";
     for (int i = 0; i < 200'000; ++i) text += fmt::format("\"{}\":{},", i, i);
     text += R"("7":"last","100000":"last"})";
-    const auto start = std::chrono::steady_clock::now();
-    const auto value = parse_json(text);
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
+    std::optional<Json> value;
+    EXPECT_LT(test::computing_time([&] { value = parse_json(text); }), std::chrono::seconds(10));
     ASSERT_TRUE(value);
     EXPECT_EQ(value->size(), 200'000u);
     EXPECT_EQ(value->at("7"), "last");

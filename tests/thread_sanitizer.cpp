@@ -1,0 +1,12 @@
+// The thread sanitizer's settings. They are linked into every program of such a build (ARCHITECTURE.md has the
+// command), because the tests start programs with an environment of their own and do not read their logs.
+
+// A race ends its program, so that the test fails. The report is in /tmp/tavro-race.<process id>.
+extern "C" const char* __tsan_default_options() { return "halt_on_error=1 log_path=/tmp/tavro-race"; }
+
+// The sanitizer cannot see the atomic operations of libraries that were built without it: the count of an exception's
+// owners, and the guard of the logger's first use.
+extern "C" const char* __tsan_default_suppressions() {
+    return "race:std::__exception_ptr::exception_ptr::_M_release\n"
+           "race:spdlog::details::registry::registry\n";
+}

@@ -5,8 +5,15 @@
 extern "C" const char* __tsan_default_options() { return "halt_on_error=1 log_path=/tmp/tavro-race"; }
 
 // The sanitizer cannot see the atomic operations of libraries that were built without it: the count of an exception's
-// owners, and the guard of the logger's first use.
+// owners, the guard of the logger's first use, and GLib's locks, which also order the work that is posted to the main
+// thread.
 extern "C" const char* __tsan_default_suppressions() {
     return "race:std::__exception_ptr::exception_ptr::_M_release\n"
-           "race:spdlog::details::registry::registry\n";
+           "race:spdlog::details::registry::registry\n"
+           "race:libglib-2.0.so\n"
+           "race:libgobject-2.0.so\n"
+           "race:libgio-2.0.so\n"
+           "race:libfontconfig.so\n"
+           "race:libwebkit2gtk-4.1.so\n"
+           "race:libjavascriptcoregtk-4.1.so\n";
 }

@@ -73,8 +73,7 @@ TEST(Agent, SurvivesBadInput) {
                   .find("\xEF\xBF\xBD"
                         "A"),
               std::string::npos);
-    EXPECT_NE(query("SELECT hex(zeroblob(12500000)) AS long").find("cells_truncated"),
-              std::string::npos);
+    EXPECT_NE(query("SELECT hex(zeroblob(12500000)) AS long").find("cells_truncated"), std::string::npos);
     EXPECT_NE(query("WITH RECURSIVE c(n) AS (SELECT 1 UNION ALL SELECT n+1 FROM c) SELECT count(*) FROM c")
                   .find("query interrupted after 5 s"),
               std::string::npos);

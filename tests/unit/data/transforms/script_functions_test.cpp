@@ -4,10 +4,10 @@
 
 #include <chrono>
 
-#include "support/computing_time.h"
 #include "base/text.h"
 #include "guard/read.h"
 #include "policy/masks.h"
+#include "support/computing_time.h"
 #include "support/policy_space.h"
 #include "transforms/packs.h"
 #include "transforms/transforms.h"

@@ -62,11 +62,6 @@ class ReadRules {
         return SQLITE_OK;
     }
 
-    // The provider's record holds every value of its row, and the provider's message may quote any.
-    bool repeats_a_hidden_value(std::string_view table, std::string_view column) const {
-        return (column == "_raw" || column == "_sync_error") && hides_a_value_of(table);
-    }
-
     int pragma(std::string_view name, std::string_view table) const {
         const auto known =
             std::ranges::find_if(kSchemaPragmas, [&](const auto& p) { return ascii_iequals(p.name, name); });
@@ -77,14 +72,6 @@ class ReadRules {
     }
 
   private:
-    // Whether a column other than the system's is hidden.
-    bool hides_a_value_of(std::string_view table) const {
-        const auto start = fmt::format("{}.", table);
-        return std::ranges::any_of(person_.hidden, [&](std::string_view entry) {
-            return starts_with(entry, start) && !entry.substr(start.size()).starts_with('_');
-        });
-    }
-
     // The catalogue and the history show names, rows and results of everything: whoever may not see everything reads
     // them through the tools, which filter.
     bool is_internal(std::string_view table) const {
@@ -238,6 +225,14 @@ std::string refusal_text(const Reasons& reasons, std::optional<std::string_view>
     return join(texts, "; ");
 }
 
+bool repeats_a_hidden_value(const Person& person, std::string_view table, std::string_view column) {
+    if (column != "_raw" && column != "_sync_error") return false;
+    const auto start = fmt::format("{}.", table);
+    return std::ranges::any_of(person.hidden, [&](std::string_view entry) {
+        return starts_with(entry, start) && !entry.substr(start.size()).starts_with('_');
+    });
+}
+
 db::Connection::Authorizer read_authorizer(Person person, MissingObjects missing, Reasons& reasons) {
     return [rules = ReadRules(std::move(person), std::move(missing), reasons)](const Action& action) {
         switch (action.code) {
@@ -252,7 +247,7 @@ db::Connection::Authorizer read_authorizer(Person person, MissingObjects missing
                 if (starts_with(action.first, "pragma_")) return SQLITE_DENY;
                 if (rules.read(action.first, action.second) != SQLITE_OK) return SQLITE_DENY;
                 // SQLITE_IGNORE makes the column read as NULL.
-                return rules.repeats_a_hidden_value(action.first, action.second) ? SQLITE_IGNORE : SQLITE_OK;
+                return repeats_a_hidden_value(rules.person(), action.first, action.second) ? SQLITE_IGNORE : SQLITE_OK;
             case SQLITE_PRAGMA:
                 return rules.pragma(action.first, action.second);
             default:

@@ -177,9 +177,12 @@ class ViewBuilder {
         if (shown.columns.empty()) return;
         withhold_repeating(shown, columns, "_sync_error");
         // The provider's record stays where a person approved a rule that names it. A team is granted named columns
-        // only.
+        // only. No rule lifts a hidden entry.
         const bool raw_is_named = rule ? rule->columns.contains("_raw") : !rules.empty();
-        if (!raw_is_named) withhold_repeating(shown, columns, "_raw");
+        const auto is_hidden = [&](const std::string& name) {
+            return !name.starts_with('_') && person_.hides_column(table, name);
+        };
+        if (!raw_is_named || std::ranges::any_of(columns, is_hidden)) withhold_repeating(shown, columns, "_raw");
 
         // The stages are views and not common table expressions, because only in a view does SQLite skip the columns,
         // and so the masks, that a statement does not use.

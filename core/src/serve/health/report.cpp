@@ -11,6 +11,7 @@
 #include "connectors/visible_streams.h"
 #include "defs/questions.h"
 #include "defs/visible_definitions.h"
+#include "guard/authorizers.h"
 #include "health/sealed_health.h"
 #include "policy/review_tasks.h"
 #include "remote_mcp/status_texts.h"
@@ -60,7 +61,8 @@ constexpr const char* kFailingChecks =
 
 bool sees_columns(const Sight& sight, std::string_view columns_read) {
     return std::ranges::all_of(parse_json(columns_read).value_or(Json::array()), [&](const Json& pair) {
-        return sight.sees(pair.at(0).get<std::string>(), pair.at(1).get<std::string>());
+        const auto table = pair.at(0).get<std::string>(), column = pair.at(1).get<std::string>();
+        return sight.sees(table, column) && !repeats_a_hidden_value(sight.person(), table, column);
     });
 }
 

@@ -315,7 +315,8 @@ TEST_F(WritebackSender, TheRawRecordDoesNotShowWhatAColumnHides) {
     connect();
     load(kRecords);
     const auto shown = [&] {
-        const auto answer = call("sql_query", {{"sql", "SELECT _raw FROM items"}});
+        const auto sql = "SELECT _raw, items._raw FROM items FULL JOIN (SELECT 0 AS _raw) USING(_raw)";
+        const auto answer = call("sql_query", {{"sql", sql}});
         EXPECT_TRUE(answer.is_object()) << answer;
         return answer.dump().find("Ada") != std::string::npos;
     };
@@ -330,11 +331,22 @@ TEST_F(WritebackSender, TheRawRecordDoesNotShowWhatAColumnHides) {
             .dump(),
         HasSubstr("persisted view refused"));
 
+    // So would the stored result of a check that somebody else has run.
+    const std::string guesser = caller;
+    call("check_define", {{"name", "guess"}, {"sql", "SELECT id FROM items WHERE _raw LIKE '%Ada%'"}});
+    become("boss@example.com", {"read"});
+    call("check_run", Json::object());
+    EXPECT_EQ(call("workspace_health", Json::object())["checks_failing"], json(R"(["guess"])"));
+    caller = guesser;
+    EXPECT_EQ(call("workspace_health", Json::object())["checks_failing"], Json::array());
+
     become(caller, {"read"}, {});
     policy(R"({"tables":{"items":{"columns":{"name":{"mask":"initial"}}}}})");
     EXPECT_FALSE(shown());
     policies_of_teams({R"({"tables":{"items":{"columns":{"id":"allow","_raw":"allow"}}}})"});
     EXPECT_TRUE(shown());
+    become(caller, {"read"}, {"items.name"});
+    EXPECT_FALSE(shown());
 }
 
 TEST_F(WritebackSender, AFailedReadLeavesTheEntryToTheRequeue) {

@@ -44,7 +44,8 @@ Json with_booleans(Json values, const StreamShape& stream) {
 
 Json build_write_request(const OutboxEntry& entry, const StreamShape& stream) {
     const JsonView payload = entry.payload;
-    const JsonView content = payload.has("tried") ? payload["tried"] : payload;
+    // The last send carries the deferred changes too: they may mend a value on which the provider fails every time.
+    const JsonView content = payload.has("tried") && entry.attempts < kMostSends ? payload["tried"] : payload;
     Json request = {{"op", op_word(entry.op)},
                     {"connection", entry.connection},
                     {"row", with_booleans(content.json("values"), stream)}};

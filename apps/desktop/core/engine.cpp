@@ -16,6 +16,7 @@
 #include "base/text.h"
 #include "core/environment.h"
 #include "core/net.h"
+#include "net/unused_port.h"
 
 namespace tavro::desktop {
 

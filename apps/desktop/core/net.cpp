@@ -113,14 +113,4 @@ std::optional<Json> health(std::uint16_t port, milliseconds timeout) {
     }
 }
 
-std::uint16_t unused_port() {
-    const Descriptor socket(::socket(AF_INET, SOCK_STREAM, 0));
-    auto address = loopback(0);
-    auto* const generic = reinterpret_cast<sockaddr*>(&address);
-    socklen_t size = sizeof address;
-    if (!socket || ::bind(socket.number(), generic, size) != 0 || ::getsockname(socket.number(), generic, &size) != 0)
-        throw Error(fmt::format("no free port: {}", std::strerror(errno)));
-    return ntohs(address.sin_port);
-}
-
 }  // namespace tavro::net

@@ -31,7 +31,4 @@ JsonAnswer http_json(const JsonRequest& request);
 // The JSON body of a 200 answer of /health; absent on any failure.
 std::optional<Json> health(std::uint16_t port, std::chrono::milliseconds timeout);
 
-// A port of 127.0.0.1 that was free a moment ago. Fails with "no free port" and the system's reason.
-std::uint16_t unused_port();
-
 }  // namespace tavro::net

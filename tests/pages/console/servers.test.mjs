@@ -49,8 +49,9 @@ consoleTest("a server's sign-in is checked", async ({ ui, page, provider }) => {
         [{ json: { kind: "constructor" } }, /^Not available$/],
         [{ status: 500 }, /^Could not check this server$/],
     ];
-    for (const [answer, label] of cases) {
-        await page.route("**/mcp/probe", (call) => call.fulfill(answer), { times: 1 });
+    const answers = cases.map(([answer]) => answer);
+    await page.route("**/mcp/probe", (call) => call.fulfill(answers.shift()));
+    for (const [, label] of cases) {
         await press(section, "Check sign-in");
         await expectText(section.getByRole("status"), label);
     }

@@ -1,6 +1,7 @@
 // A program as a process of the test.
 
 import { spawn } from "node:child_process";
+import { once } from "node:events";
 import net from "node:net";
 
 import { eventually } from "./eventually.mjs";
@@ -9,11 +10,13 @@ import { builtFile } from "./paths.mjs";
 const running = new Set();
 process.on("exit", () => running.forEach((child) => child.kill("SIGKILL")));
 
-// A port that was free a moment ago.
+// A port for a server that is about to start, found as in libs/net/unused_port.cpp: a connection that the listener's
+// side closed first keeps the system from handing the port to another test meanwhile.
 export async function freePort() {
-    const listener = net.createServer();
+    const listener = net.createServer((connection) => connection.end());
     await new Promise((resolve) => listener.listen(0, "127.0.0.1", resolve));
     const { port } = listener.address();
+    await once(net.connect(port, "127.0.0.1").resume(), "close");
     await new Promise((resolve) => listener.close(resolve));
     return port;
 }

@@ -1,0 +1,17 @@
+#include "net/unused_port.h"
+
+#include <gtest/gtest.h>
+
+#include <set>
+
+namespace tavro::net {
+namespace {
+
+// The system picks among some thousand ports at random, so among 500 that were merely closed some would come twice.
+TEST(UnusedPort, IsNotHandedOutAgainBeforeItsServerHasStarted) {
+    std::set<std::uint16_t> ports;
+    for (int i = 0; i < 500; ++i) ASSERT_TRUE(ports.insert(unused_port()).second) << i;
+}
+
+}  // namespace
+}  // namespace tavro::net

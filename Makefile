@@ -29,18 +29,19 @@ desktop-dist:
 	@$(configure) -B build >/dev/null
 	@ninja -C build desktop-dist
 
-# CMake leaves the desktop application out where its libraries are missing. Naming it makes that a failure here.
+# CMake leaves out the desktop application and the tests where their libraries are missing. Naming them makes that a
+# failure here.
 test:
 	@tools/setup tests
 	@$(configure) -B build >/dev/null
-	@ninja -C build all tavro-data-app
+	@ninja -C build all tavro-data-app unit_tests
 	@ctest --test-dir build --output-on-failure -j 8
 
 # The same tests under the address and undefined-behaviour sanitizers.
 test-sanitized:
 	@tools/setup tests
 	@$(configure) -B build-sanitized -DSANITIZE=ON >/dev/null
-	@ninja -C build-sanitized all tavro-data-app
+	@ninja -C build-sanitized all tavro-data-app unit_tests
 	@ctest --test-dir build-sanitized --output-on-failure -j 8
 
 # Measures the server from outside and prints a table.

@@ -17,8 +17,8 @@
 //
 // The members of the payload:
 //   values         {column: value} of the writable columns that are not null
-//   tried          {values, changes} as they were at a try that the provider may have carried out. Further tries but
-//                  the last repeat these, since the provider would ignore anything new under that idempotency key
+//   tried          {values, changes} as they were at a try that the provider may have carried out. Further tries repeat
+//                  these, since the provider would ignore anything new under that idempotency key
 //   deferred       [column] of the changes that joined since that try; they follow in an entry of their own
 //   superseded     {column: [value]} of what changes replaced after a send had been started
 //   changes        {column: {old, new}}; like the next two only for an update

@@ -27,8 +27,7 @@ std::vector<std::int64_t> due_outbox_entries(Store& store);
 // Claims a queued entry and gives it as it is then: a change may have joined it. Absent when it is queued no longer.
 std::optional<OutboxEntry> store_outbox_sending(Store& store, std::int64_t id);
 
-// After a try that the provider may have carried out: further tries but the last repeat it, and changes that join are
-// deferred.
+// After a try that the provider may have carried out: further tries repeat it, and changes that join are deferred.
 void store_outbox_keep_try(Store& store, const OutboxEntry& entry);
 // After the provider has refused the kept try: the next one carries all of the entry's changes.
 void store_outbox_forget_try(Store& store, const OutboxEntry& entry);

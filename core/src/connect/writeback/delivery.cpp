@@ -44,8 +44,7 @@ Json with_booleans(Json values, const StreamShape& stream) {
 
 Json build_write_request(const OutboxEntry& entry, const StreamShape& stream) {
     const JsonView payload = entry.payload;
-    // The last send carries the deferred changes too: they may mend a value on which the provider fails every time.
-    const JsonView content = payload.has("tried") && entry.attempts < kMostSends ? payload["tried"] : payload;
+    const JsonView content = payload.has("tried") ? payload["tried"] : payload;
     Json request = {{"op", op_word(entry.op)},
                     {"connection", entry.connection},
                     {"row", with_booleans(content.json("values"), stream)}};
@@ -67,8 +66,6 @@ bool is_transient(const WriteRunOutcome& outcome) {
         if (status == 0 || status == 429 || status / 100 == 5) return true;
     return std::ranges::any_of(kTransientWords, [&](auto word) { return outcome.error->find(word) != word.npos; });
 }
-
-bool is_refusal(const WriteRunOutcome& outcome) { return outcome.error && !is_transient(outcome); }
 
 // The number of sends is below kMostSends.
 std::chrono::seconds backoff_after(std::int64_t sends) {
@@ -135,11 +132,18 @@ class Delivery {
   private:
     Json request() const { return build_write_request(entry_, plan_.shape); }
 
+    // A 500 at the last send counts too: a provider that had carried the try out would repeat its success, and a value
+    // on which it always fails could otherwise never be corrected.
+    bool is_refusal(const WriteRunOutcome& outcome) const {
+        const bool fails_to_the_end = entry_.attempts >= kMostSends && outcome.statuses.contains(500);
+        return outcome.error && (!is_transient(outcome) || fails_to_the_end);
+    }
+
     WriteRunOutcome try_write() {
         auto outcome =
             run_write_handler(providers_, store_, plan_,
                               {HandlerMode::write, *plan_.code(op_word(entry_.op)), request(), entry_.idempotency_key});
-        if (outcome.error && is_transient(outcome)) store_outbox_keep_try(store_, entry_);
+        if (outcome.error && !is_refusal(outcome)) store_outbox_keep_try(store_, entry_);
         return outcome;
     }
 

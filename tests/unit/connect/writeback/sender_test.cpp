@@ -156,20 +156,33 @@ TEST_F(WritebackSender, AChangeThatJoinedIsSentAtOnceWhenTheEarlierTryIsRefused)
     EXPECT_EQ(entries(), "done");
 }
 
-TEST_F(WritebackSender, TheLastSendCarriesAChangeThatMendsWhatTheProviderAlwaysFailsOn) {
+TEST_F(WritebackSender, AValueOnWhichTheProviderAlwaysFailsIsMendedUnderOneKey) {
     start();
     const auto fails = Reply::status(500);
-    provider.queue("/items/a", {fails, fails, fails, fails, record(R"({"id":"a"})"), record(R"({"id":"a"})")});
+    provider.queue("/items/a", {fails, fails, fails, fails, fails, record(R"({"id":"a"})")});
     upsert(R"([{"id":"a","name":"Ann!"}])");
     tick();
     sql("UPDATE items SET name='Ann' WHERE id='a'");
-    for (int i = 0; i < 5; ++i) tick();
+    for (int i = 0; i < 6; ++i) tick();
 
-    // The provider may have ignored the change under the spent key, so it follows under its own as well.
     const auto repeated = R"(key 0: {"name":"Ann!"})";
-    EXPECT_THAT(changes_sent(), testing::ElementsAre(repeated, repeated, repeated, repeated, R"(key 0: {"name":"Ann"})",
-                                                     R"(key 1: {"name":"Ann"})"));
+    EXPECT_THAT(changes_sent(),
+                testing::ElementsAre(repeated, repeated, repeated, repeated, repeated, R"(key 0: {"name":"Ann"})"));
     EXPECT_EQ(rows("SELECT name, _sync_state FROM items WHERE id='a'"), "Ann,synced");
+}
+
+TEST_F(WritebackSender, TheLastSendThroughAnOutageStillLeavesAJoinedChangeToItsOwnKey) {
+    start();
+    const auto away = Reply::status(503);
+    provider.queue("/items/a", {Reply::drop(), away, away, away, record(R"({"id":"a"})"), record(R"({"id":"a"})")});
+    upsert(R"([{"id":"a","name":"Ann"}])");
+    tick();
+    sql("UPDATE items SET name='Anna' WHERE id='a'");
+    for (int i = 0; i < 6; ++i) tick();
+
+    const auto repeated = R"(key 0: {"name":"Ann"})";
+    EXPECT_THAT(changes_sent(),
+                testing::ElementsAre(repeated, repeated, repeated, repeated, repeated, R"(key 1: {"name":"Anna"})"));
 }
 
 TEST_F(WritebackSender, AStreamThatOnlyCreatesSendsAJoinedChangeWithTheCreate) {

@@ -5,6 +5,7 @@
 
 #include "base/cancel.h"
 #include "base/text.h"
+#include "net/unused_port.h"
 #include "support/peer.h"
 #include "support/programs.h"
 #include "support/server.h"
@@ -76,7 +77,7 @@ class RunScript : public testing::Test {
     TempFolder home;
     const fs::path log = home.path() / "output.log";
     const fs::path secrets = home.path() / ".config/tavro";
-    int port = free_port();
+    int port = net::unused_port();
 };
 
 TEST_F(RunScript, ServesItsOwnExampleAndThoseOfTheDocuments) {

@@ -7,8 +7,6 @@
 
 namespace tavro::test {
 
-int free_port() { return net::unused_port(); }
-
 namespace {
 
 Child start_server(Environment environment, const std::filesystem::path& folder, int port) {
@@ -27,7 +25,7 @@ Child start_server(Environment environment, const std::filesystem::path& folder,
 }  // namespace
 
 ServerProcess::ServerProcess(Environment environment)
-    : port_(free_port()),
+    : port_(net::unused_port()),
       base_("http://127.0.0.1:" + std::to_string(port_)),
       child_(start_server(std::move(environment), folder_.path(), port_)) {}
 

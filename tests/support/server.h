@@ -48,7 +48,4 @@ class ServerProcess {
     net::HttpClient client_;
 };
 
-// A port that was free a moment ago.
-int free_port();
-
 }  // namespace tavro::test

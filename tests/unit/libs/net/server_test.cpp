@@ -31,6 +31,9 @@ void expect(RawSocket& socket, const std::string& answer) { EXPECT_EQ(socket.rec
 
 class ServerTest : public testing::Test {
   protected:
+    // On a busy machine the test itself may stand still for seconds, and must not be dropped for that.
+    explicit ServerTest(std::chrono::milliseconds idle_time = 60s) : idle_time_(idle_time) {}
+
     Plan plan(const Request& head) {
         if (head.path == "/unplanned") throw Error("no plan");
         Plan plan;
@@ -106,10 +109,15 @@ class ServerTest : public testing::Test {
     std::promise<void> started_;
     std::promise<void> release_;
     BlockingPool pool_;
+    const std::chrono::milliseconds idle_time_;
     Server server_{
-        {.address = "127.0.0.1", .port = "0", .threads = 2, .idle_timeout = kIdleTime, .stop_grace = kIdleTime},
+        {.address = "127.0.0.1", .port = "0", .threads = 2, .idle_timeout = idle_time_, .stop_grace = kIdleTime},
         pool_,
         [this](const Request& head) { return plan(head); }};
+};
+
+struct ImpatientServer : ServerTest {
+    ImpatientServer() : ServerTest(kIdleTime) {}
 };
 
 const std::string kTooLarge =
@@ -255,7 +263,7 @@ TEST(Server, CallersBeyondItsLimitWaitForAConnectionToEnd) {
 }
 
 // Each peer sends its first part at once, then one byte after the other, well within the idle time.
-TEST_F(ServerTest, DropsPeersThatSendTooSlowly) {
+TEST_F(ImpatientServer, DropsPeersThatSendTooSlowly) {
     RawSocket silent(server_.port());
     RawSocket head(server_.port());
     RawSocket body(server_.port());
@@ -271,14 +279,14 @@ TEST_F(ServerTest, DropsPeersThatSendTooSlowly) {
     for (auto* peer : {&silent, &head, &body}) EXPECT_EQ(peer->receive_all(), "");
 }
 
-TEST_F(ServerTest, DropsPeersThatDoNotRead) {
+TEST_F(ImpatientServer, DropsPeersThatDoNotRead) {
     RawSocket peer(server_.port());
     peer.send("GET /large HTTP/1.1\r\n\r\n");
     std::this_thread::sleep_for(2 * kIdleTime);
     EXPECT_LT(peer.receive_all().size(), kLarge);
 }
 
-TEST_F(ServerTest, StopEndsIdleConnectionsAndAnswersRequestsUnderWay) {
+TEST_F(ImpatientServer, StopEndsIdleConnectionsAndAnswersRequestsUnderWay) {
     RawSocket waiting(server_.port());
     waiting.send("GET /waits HTTP/1.1\r\n\r\n");
     started_.get_future().wait();

@@ -39,10 +39,10 @@ std::string next_step(const LearnSession& session) {
                 "the person pressed Done. Build the connector '{}' ONE ACTION AT A TIME, most useful first: "
                 "site_learn_note(status=building), site_learn_try to see real answers, then "
                 "connector_scaffold(template=session_scrape) + table_define + connector_define (auth.kind=session) + "
-                "connector_test + connector_run(dry_run=true). Put `browser_profile` (this answer) into the spec as "
-                "`client_headers`, as is: the connector then sends what the site's own page sends (same User-Agent, "
-                "language, Origin, Referer), which is what keeps a site from refusing an unknown client (HTTP 403). "
-                "Nothing personal in a definition (ids, emails, tokens): all parameters.",
+                "connector_test + connector_run(dry_run=true). Put `browser_profile` (this answer) into the "
+                "definition as `client_headers`, as is: the connector then sends what the site's own page sends (same "
+                "User-Agent, language, Origin, Referer), which is what keeps a site from refusing an unknown client "
+                "(HTTP 403). Nothing personal in a definition (ids, emails, tokens): all parameters.",
                 session.connector);
         case LearnPhase::cancelled:
             break;

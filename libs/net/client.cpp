@@ -34,16 +34,20 @@ struct Release {
 };
 using HeaderList = std::unique_ptr<curl_slist, Release<curl_slist_free_all>>;
 
-// libcurl's handles for one request at a time, and the connection that they keep open between requests.
+template <typename Handle>
+Handle made(Handle handle) {
+    if (!handle) throw ClientError(Failure::Unreachable, "the system has no room for another connection");
+    return handle;
+}
+
+// Carries one request at a time, and keeps its connection open between requests.
 struct Channel {
     explicit Channel(std::string pool_key) : key(std::move(pool_key)) {
-        if (!multi || !easy) throw ClientError(Failure::Unreachable, "the system has no room for another connection");
         curl_multi_setopt(multi.get(), CURLMOPT_MAXCONNECTS, 1L);
     }
 
     const std::string key;
-    const std::unique_ptr<CURLM, Release<curl_multi_cleanup>> multi{curl_multi_init()};
-    const std::unique_ptr<CURL, Release<curl_easy_cleanup>> easy{curl_easy_init()};
+    const std::unique_ptr<CURLM, Release<curl_multi_cleanup>> multi{made(curl_multi_init())};
 };
 
 // How the peer is reached.
@@ -126,7 +130,6 @@ class Exchange {
 
     // Leaves the channel ready for another request.
     ClientResponse run(Channel& channel) {
-        easy_ = channel.easy.get();
         set_request_options();
         set_connection_options();
         set_callbacks();
@@ -139,7 +142,7 @@ class Exchange {
 
   private:
     void set(CURLoption option, auto value) {
-        if (const auto code = curl_easy_setopt(easy_, option, value); code != CURLE_OK)
+        if (const auto code = curl_easy_setopt(easy_.get(), option, value); code != CURLE_OK)
             throw ClientError(Failure::BadRequest, curl_easy_strerror(code));
     }
 
@@ -188,14 +191,10 @@ class Exchange {
         const auto check = [&](CURLMcode code) {
             if (code != CURLM_OK) throw failure(Failure::Unreachable, curl_multi_strerror(code));
         };
-        const auto detach = [&](CURL* easy) {
-            curl_multi_remove_handle(multi, easy);
-            // The options point into this exchange.
-            curl_easy_reset(easy);
-        };
-        const std::unique_ptr<CURL, decltype(detach)> attached(easy_, detach);
+        const auto detach = [&](CURL* easy) { curl_multi_remove_handle(multi, easy); };
+        const std::unique_ptr<CURL, decltype(detach)> attached(easy_.get(), detach);
         const std::stop_callback wake(request_.cancel, [multi] { curl_multi_wakeup(multi); });
-        check(curl_multi_add_handle(multi, easy_));
+        check(curl_multi_add_handle(multi, easy_.get()));
         for (int count = 0;;) {
             check(curl_multi_perform(multi, &count));
             if (const auto* done = curl_multi_info_read(multi, &count)) return done->data.result;
@@ -212,8 +211,8 @@ class Exchange {
     // Bytes that go out, and compressed ones that give no output yet, reach no callback but end a silence too.
     void note_traffic() {
         curl_off_t sent = 0, received = 0;
-        curl_easy_getinfo(easy_, CURLINFO_SIZE_UPLOAD_T, &sent);
-        curl_easy_getinfo(easy_, CURLINFO_SIZE_DOWNLOAD_T, &received);
+        curl_easy_getinfo(easy_.get(), CURLINFO_SIZE_UPLOAD_T, &sent);
+        curl_easy_getinfo(easy_.get(), CURLINFO_SIZE_DOWNLOAD_T, &received);
         if (std::exchange(traffic_, sent + received) != sent + received) restart_silence();
     }
 
@@ -298,7 +297,7 @@ class Exchange {
     bool end_head() {
         const auto lines = std::exchange(head_lines_, {});
         long status = 0;
-        curl_easy_getinfo(easy_, CURLINFO_RESPONSE_CODE, &status);
+        curl_easy_getinfo(easy_.get(), CURLINFO_RESPONSE_CODE, &status);
         // After an interim answer the real one follows.
         if (status < 200) return true;
         response_.status = static_cast<int>(status);
@@ -320,7 +319,9 @@ class Exchange {
     const ClientRequest& request_;
     const Route& route_;
     const HeaderList headers_;
-    CURL* easy_ = nullptr;
+    // libcurl 7.88 keeps a pointer into an answer's headers beyond the answer, also through curl_easy_reset(), and
+    // writes through it when the next answer begins with a folded header line. So each request has a handle of its own.
+    const std::unique_ptr<CURL, Release<curl_easy_cleanup>> easy_{made(curl_easy_init())};
 
     const Deadline whole_deadline_ = deadline_after(request_.timeout);
     // The end of the connect time-out and, once connected, of the present silence.

@@ -101,6 +101,15 @@ TEST_F(ClientTest, GivesTheFinalAnswerAndFollowsNoRedirect) {
     EXPECT_EQ(peer.requests().size(), 1u);
 }
 
+TEST_F(ClientTest, AFoldedFirstLineDoesNotReachIntoTheAnswerBefore) {
+    answer(Reply::status(401).header("www-authenticate", "Bearer"));
+    const auto response =
+        answer(Reply::raw("HTTP/1.1 404 No\r\n\tx: " + std::string(40, 'b') + "\r\nContent-Length: 0\r\n\r\n"));
+    EXPECT_EQ(response.status, 404);
+    EXPECT_EQ(response.headers.find("www-authenticate"), std::nullopt);
+    EXPECT_EQ(peer.connections(), 1u);
+}
+
 TEST_F(ClientTest, SendsNothingOfABadOrHopelessRequest) {
     CancelFlag raised;
     raised.raise();

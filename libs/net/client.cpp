@@ -238,6 +238,9 @@ class Exchange {
         if (code == CURLE_OK) return failure(Failure::CutOff, "the answer ended in the middle of its head");
         if (connected_ && !head_complete_ && (code == CURLE_OUT_OF_MEMORY || code == kCurlTooLarge))
             return head_too_large();
+        // libcurl's code for a head that begins with the continuation of a line.
+        if (code == CURLE_BAD_FUNCTION_ARGUMENT && head_bytes_ > 0)
+            return failure(Failure::CutOff, "the answer's head is no valid HTTP");
         if (code == CURLE_COULDNT_RESOLVE_HOST)
             return failure(Failure::UnknownHost, fmt::format("host '{}' does not resolve", route_.url.host()));
         const auto reason = clean_utf8(*curl_reason_ ? curl_reason_ : curl_easy_strerror(code));

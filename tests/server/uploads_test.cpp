@@ -12,7 +12,7 @@ TEST(Uploads, APersonSendsOneFileThroughALink) {
     ServerProcess server;
     ASSERT_TRUE(server.healthy()) << server.output();
     Store store(server.folder(), "default", kMasterKey);
-    const auto url = file_upload_request(store, full_person(), "sales", "")["upload_url"].get<std::string>();
+    const auto url = file_upload_request({store, full_person()}, "sales", "")["upload_url"].get<std::string>();
 
     for (int i = 0; i < 2; ++i) {
         const auto page = server.send("GET", url, "");

@@ -16,12 +16,12 @@ struct GovernedSpace : PolicySpace {
     Json propose(const std::string& name, const std::string& principal, std::string_view spec,
                  const std::string& text = "What its members may read of the tables") {
         const bool team = upper(principal.substr(0, 1)) == principal.substr(0, 1);
-        return policy_propose(store, governor,
+        return policy_propose({store, governor},
                               {name, team ? "team" : "client", principal, text, parse_json(spec).value()});
     }
     // Gives "" or the first failure.
     std::string test(const std::string& name) {
-        const auto answer = policy_test(store, governor, name);
+        const auto answer = policy_test({store, governor}, name);
         if (answer["passed"] == true) return {};
         return json_text(answer.contains("errors") ? answer["errors"] : answer["report"]["failures"]);
     }
@@ -36,10 +36,10 @@ struct GovernedSpace : PolicySpace {
                 .actor = "boss@example.com"};
     }
     PolicyDecision ask_activation(const std::string& name) {
-        return link(policy_request_activation(store, governor, name, "http://here"));
+        return link(policy_request_activation({store, governor}, name, "http://here"));
     }
     PolicyDecision ask_retirement(const std::string& name) {
-        return link(policy_request_retirement(store, governor, name, "http://here"));
+        return link(policy_request_retirement({store, governor}, name, "http://here"));
     }
     // All of it. Fails when a step does.
     void activate(const std::string& name, const std::string& principal, std::string_view spec) {

@@ -41,8 +41,8 @@ struct RunSpace : testing::Test {
 
     // The tool's answer; its refusal as a text.
     Json call(const std::string& tool, const Json& arguments = Json::object()) {
-        const auto outcome = dispatcher.run(
-            {.workspace = workspace, .identity = caller, .client = "unknown", .tool = tool, .arguments = arguments});
+        const auto outcome =
+            dispatcher.run({.workspace = workspace, .identity = caller, .client = "unknown"}, tool, arguments);
         return outcome.refusal ? Json(*outcome.refusal) : outcome.answer;
     }
 

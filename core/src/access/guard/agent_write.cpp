@@ -76,18 +76,17 @@ Json agent_write(Store& store, const AgentWriter& writer, const std::function<Js
     return answer;
 }
 
-Json sql_execute(Store& store, const Person& person, std::string_view sql, const Json& parameters,
-                 WritebackCapture capture) {
-    require_right(person, "write");
+Json sql_execute(const Caller& caller, std::string_view sql, const Json& parameters, WritebackCapture capture) {
+    require_right(caller.person, "write");
     check_text(sql);
-    if (!person.hidden.empty()) {
+    if (!caller.person.hidden.empty()) {
         throw Error(
             "your rights hide some tables or columns: write through `table_upsert` (values, never a SQL expression "
             "that could copy what is hidden from you).");
     }
-    const Sight sight(store, person);
+    const Sight& sight = caller.sight();
     const AgentWriter writer{.sight = sight, .sql = sql, .capture = std::move(capture)};
-    return agent_write(store, writer, [&](db::Connection& db) -> Json {
+    return agent_write(caller.store, writer, [&](db::Connection& db) -> Json {
         const auto rows = db::within_limits(db, db::kLongTime, [&] { return execute_once(db, sql, parameters); });
         return {{"rows_affected", rows}};
     });

@@ -6,8 +6,8 @@
 
 #include "base/json.h"
 #include "db/connection.h"
+#include "policy/caller.h"
 #include "policy/sight.h"
-#include "store/people.h"
 #include "store/store.h"
 
 // Every write whose SQL or values come from an agent, a person or a connector runs in this one frame.
@@ -41,7 +41,6 @@ Json agent_write(Store& store, const AgentWriter& writer, const std::function<Js
 Json guarded_write(db::Connection& db, const AgentWriter& writer, const std::function<Json(db::Connection&)>& body);
 
 // The tool `sql_execute`: one INSERT, UPDATE or DELETE.
-Json sql_execute(Store& store, const Person& person, std::string_view sql, const Json& parameters,
-                 WritebackCapture capture = {});
+Json sql_execute(const Caller& caller, std::string_view sql, const Json& parameters, WritebackCapture capture = {});
 
 }  // namespace tavro

@@ -146,17 +146,15 @@ Json read_tables(db::Connection& db, const Person& person, const Query& query) {
 
 }  // namespace
 
-Json sql_guard_read(Store& store, const Person& person, std::string_view sql, const Json& parameters, std::uint64_t cap,
+Json sql_guard_read(const Caller& caller, std::string_view sql, const Json& parameters, std::uint64_t cap,
                     std::stop_token cancel) {
-    require_right(person, "read");
-    auto db = store_reader(store);
-    const auto policies = binding_policies(*db, person);
-    if (policies.empty()) return read_tables(*db, person, {sql, parameters, cap, cancel});
-    return PolicyReader(store, std::move(db), person, policies).read(sql, parameters, cap, cancel);
+    require_right(caller.person, "read");
+    auto db = store_reader(caller.store);
+    if (caller.policies().empty()) return read_tables(*db, caller.person, {sql, parameters, cap, cancel});
+    return PolicyReader(caller, std::move(db)).read(sql, parameters, cap, cancel);
 }
 
-PolicyReader::PolicyReader(Store& store, Reader db, const Person& person, const std::vector<BindingPolicy>& policies)
-    : caller_(caller_reader(store, std::move(db), person, policies)) {}
+PolicyReader::PolicyReader(const Caller& caller, Reader db) : caller_(caller_reader(caller, std::move(db))) {}
 
 Json PolicyReader::read(std::string_view sql, const Json& parameters, std::uint64_t cap, std::stop_token cancel) {
     caller_.views->refusals->clear();

@@ -5,8 +5,8 @@
 #include <string_view>
 
 #include "base/json.h"
+#include "policy/caller.h"
 #include "policy/caller_reader.h"
-#include "store/people.h"
 #include "store/store.h"
 
 namespace tavro {
@@ -14,13 +14,13 @@ namespace tavro {
 // One read-only statement whose text comes from an agent, under the caller's `read` right, hidden entries and access
 // policy: at most `cap` rows (1 to 5000) and 16 MB, in 5 seconds. Gives {columns, rows, row_count, truncated,
 // elapsed_ms, ...}. The parameters are a JSON array, bound by position. A cancel ends the statement with an error.
-Json sql_guard_read(Store& store, const Person& person, std::string_view sql, const Json& parameters, std::uint64_t cap,
+Json sql_guard_read(const Caller& caller, std::string_view sql, const Json& parameters, std::uint64_t cap,
                     std::stop_token cancel = {});
 
-// Runs several reads like sql_guard_read on one connection, for a caller who is bound by the given policies.
+// Runs several reads like sql_guard_read on one connection, for a caller who is bound by policies.
 class PolicyReader {
   public:
-    PolicyReader(Store& store, Reader db, const Person& person, const std::vector<BindingPolicy>& policies);
+    PolicyReader(const Caller& caller, Reader db);
 
     Json read(std::string_view sql, const Json& parameters, std::uint64_t cap, std::stop_token cancel = {});
 

@@ -13,16 +13,16 @@ constexpr std::string_view kCatalogue =
 
 // The cache key of a caller's views: everything that they are made from. Scripts are left out, because the store
 // retires its readers when one changes.
-std::string origin(db::Connection& db, const Person& person, const std::vector<BindingPolicy>& policies) {
+std::string origin(db::Connection& db, const Caller& caller) {
     std::string parts;
     // Each part is preceded by its length, so that no two lists of parts make the same key.
     const auto add = [&](std::string_view part) { parts += fmt::format("{} {}", part.size(), part); };
-    add(person.email);
-    add(std::to_string(person.hidden.size()));
-    for (const auto& entry : person.hidden) add(entry);
+    add(caller.person.email);
+    add(std::to_string(caller.person.hidden.size()));
+    for (const auto& entry : caller.person.hidden) add(entry);
     add(std::to_string(db.count("PRAGMA schema_version")));
     add(db.find<std::string>(kCatalogue).value_or(""));
-    for (const auto& policy : policies) {
+    for (const auto& policy : caller.policies()) {
         for (const auto part : {kind_name(policy.kind), std::string_view(policy.name),
                                 std::string_view(policy.principal), std::string_view(policy.spec)})
             add(part);
@@ -33,17 +33,17 @@ std::string origin(db::Connection& db, const Person& person, const std::vector<B
 
 }  // namespace
 
-CallerReader caller_reader(Store& store, Reader db, const Person& person, const std::vector<BindingPolicy>& policies) {
+CallerReader caller_reader(const Caller& caller, Reader db) {
     using Views = std::shared_ptr<const InstalledViews>;
-    auto name = origin(*db, person, policies);
-    if (auto equipped = Reader::find_equipped(store, name)) {
+    auto name = origin(*db, caller);
+    if (auto equipped = Reader::find_equipped(caller.store, name)) {
         auto views = std::any_cast<Views>(equipped->equipment());
         (*equipped)->set_authorizer(views->authorizer);
         return {std::move(*equipped), std::move(views)};
     }
     db.spent();
     const Views views = std::make_shared<const InstalledViews>(
-        install_policy_views(store, *db, person, effective_policy(store, *db, policies)));
+        install_policy_views(caller.store, *db, caller.person, effective_policy(caller.store, *db, caller.policies())));
     db.equipped(std::move(name), views);
     return {std::move(db), views};
 }

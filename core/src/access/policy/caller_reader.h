@@ -3,6 +3,7 @@
 #include <memory>
 #include <vector>
 
+#include "policy/caller.h"
 #include "policy/views.h"
 
 namespace tavro {
@@ -15,6 +16,6 @@ struct CallerReader {
 
 // Takes a pooled reader that already has the caller's views, made from the same policies and tables. When the pool has
 // none, the views are installed on the given reader.
-CallerReader caller_reader(Store& store, Reader db, const Person& person, const std::vector<BindingPolicy>& policies);
+CallerReader caller_reader(const Caller& caller, Reader db);
 
 }  // namespace tavro

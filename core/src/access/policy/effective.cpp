@@ -127,6 +127,17 @@ const ColumnRule* TeamRule::column(const std::string& name) const {
     return &found->second;
 }
 
+EffectivePolicy EffectivePolicy::assuming(const UserTables& more) const {
+    auto policy = *this;
+    policy.tables.insert(more.begin(), more.end());
+    const auto compile = [&](AppliedPolicy& applied) {
+        applied.scopes = compile_row_scopes(applied.spec, applied.principal, policy.tables);
+    };
+    std::ranges::for_each(policy.teams, compile);
+    if (policy.client) compile(*policy.client);
+    return policy;
+}
+
 std::vector<TeamRule> EffectivePolicy::team_rules(const std::string& table) const {
     std::vector<TeamRule> rules;
     for (const auto& team : teams) {
@@ -158,8 +169,7 @@ std::set<std::string> EffectivePolicy::deciding_tables() const {
     return names;
 }
 
-std::vector<BindingPolicy> binding_policies(db::Connection& db, const Person& person) {
-    const auto preview = person.preview ? *person.preview : PolicyPreview{};
+std::vector<BindingPolicy> binding_policies(db::Connection& db, const Person& person, const PolicyPreview& preview) {
     if (db.count(kLivePolicies, preview.policy) == 0) return {};
 
     const auto teams = preview.teams ? *preview.teams : teams_of(db, lower(person.email));
@@ -202,14 +212,6 @@ EffectivePolicy effective_policy(Store& store, db::Connection& db, const std::ve
         }
     }
     return effective;
-}
-
-bool sees_everything(Store& store, db::Connection& db, const Person& person) {
-    return person.hidden.empty() && !effective_policy(store, db, person).applies();
-}
-
-EffectivePolicy effective_policy(Store& store, db::Connection& db, const Person& person) {
-    return effective_policy(store, db, binding_policies(db, person));
 }
 
 }  // namespace tavro

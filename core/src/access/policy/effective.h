@@ -45,7 +45,8 @@ struct BindingPolicy {
     bool leaking = false;  // a probe found a way around it
 };
 // The policies that bind the person: those of their teams by name, then that of their agent client.
-std::vector<BindingPolicy> binding_policies(db::Connection& db, const Person& person);
+std::vector<BindingPolicy> binding_policies(db::Connection& db, const Person& person,
+                                            const PolicyPreview& preview = {});
 // "<name>@<version>"
 std::vector<std::string> policy_labels(const std::vector<BindingPolicy>& policies);
 
@@ -69,8 +70,7 @@ struct TeamRule {
     const ColumnRule* column(const std::string& name) const;
 };
 
-// The policies that bind one caller, compiled against the current tables. The value is made once for each call, on the
-// connection that the call reads from.
+// The policies that bind one caller, compiled against the tables as they were at that moment.
 struct EffectivePolicy {
     std::vector<std::string> labels;   // as policy_labels gives them
     std::vector<AppliedPolicy> teams;  // by name
@@ -78,6 +78,8 @@ struct EffectivePolicy {
     UserTables tables;  // only when a policy applies
 
     bool applies() const { return !teams.empty() || client; }
+    // The same policies as if the workspace had these tables too.
+    EffectivePolicy assuming(const UserTables& more) const;
 
     // The rules that grant the table, in the order of the teams; they point into this value.
     std::vector<TeamRule> team_rules(const std::string& table) const;
@@ -87,9 +89,5 @@ struct EffectivePolicy {
     std::set<std::string> deciding_tables() const;
 };
 EffectivePolicy effective_policy(Store& store, db::Connection& db, const std::vector<BindingPolicy>& policies);
-EffectivePolicy effective_policy(Store& store, db::Connection& db, const Person& person);
-
-// Whether the person reads the data as it is stored: they have no hidden entry, and no policy applies.
-bool sees_everything(Store& store, db::Connection& db, const Person& person);
 
 }  // namespace tavro

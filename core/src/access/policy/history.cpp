@@ -192,16 +192,16 @@ class HistoryReader {
 
 }  // namespace
 
-std::optional<Json> table_history_masked(Store& store, const Person& person, const std::string& table,
-                                         std::uint64_t limit) {
-    auto reader = store_reader(store);
-    const auto policy = effective_policy(store, *reader, person);
+std::optional<Json> table_history_masked(const Caller& caller, const std::string& table, std::uint64_t limit) {
+    const auto& policy = caller.policy();
     if (!policy.applies()) return std::nullopt;
-    if (person.hides_table(table) || !policy.shows_table(table)) throw Error(fmt::format("table '{}' unknown.", table));
+    if (caller.person.hides_table(table) || !policy.shows_table(table))
+        throw Error(fmt::format("table '{}' unknown.", table));
 
+    auto reader = store_reader(caller.store);
     reader.spent();
-    install_policy_functions(store, *reader, person.email);
-    HistoryReader history(*reader, person, policy, table);
+    install_policy_functions(caller.store, *reader, caller.person.email);
+    HistoryReader history(*reader, caller.person, policy, table);
     auto changes = db::within_limits(*reader, db::kLongTime,
                                      [&] { return history.read(std::clamp<std::uint64_t>(limit, 1, kMostChanges)); });
     return Json{{"table", table}, {"changes", std::move(changes)}, {"policy", policy.labels}};

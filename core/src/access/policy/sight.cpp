@@ -6,23 +6,8 @@
 
 namespace tavro {
 
-namespace {
-
-void assume_tables(EffectivePolicy& policy, const UserTables& assumed) {
-    policy.tables.insert(assumed.begin(), assumed.end());
-    const auto compile = [&](AppliedPolicy& applied) {
-        applied.scopes = compile_row_scopes(applied.spec, applied.principal, policy.tables);
-    };
-    std::ranges::for_each(policy.teams, compile);
-    if (policy.client) compile(*policy.client);
-}
-
-}  // namespace
-
-Sight::Sight(Store& store, const Person& person, const UserTables& assumed) : person_(person) {
-    auto policy = effective_policy(store, *store_reader(store), person);
+Sight::Sight(const Person& person, const EffectivePolicy& policy) : person_(person) {
     if (!policy.applies()) return;
-    if (!assumed.empty()) assume_tables(policy, assumed);
     granted_ = build_policy_views(person, policy, "_x_").visible;
     deciding_tables_ = policy.deciding_tables();
 }

@@ -11,12 +11,11 @@
 
 namespace tavro {
 
-// What one caller may see of the people's tables: their hidden entries and their access policies together. It is made
-// once for each call and passed down, and keeps a reference to the person.
+// What one caller may see of the people's tables: their hidden entries and their access policies together. It keeps a
+// reference to the person. `Caller::sight` gives it.
 class Sight {
   public:
-    // The assumed tables are judged as if the workspace had them too.
-    Sight(Store& store, const Person& person, const UserTables& assumed = {});
+    Sight(const Person& person, const EffectivePolicy& policy);
     // For a caller who has already found that no policy binds the person.
     static Sight without_policy(const Person& person) { return Sight(person); }
 

@@ -175,9 +175,9 @@ Json connector_authenticate(LiveConnectors& live, Store& store, std::string_view
     return answer;
 }
 
-Json connection_list(TokenCache& tokens, Store& store, const Person& person, const std::optional<std::string>& name) {
-    require_right(person, "read");
-    Reading reading(tokens, store);
+Json connection_list(TokenCache& tokens, const Caller& caller, const std::optional<std::string>& name) {
+    require_right(caller.person, "read");
+    Reading reading(tokens, caller.store);
     Json entries = Json::array();
     for (const auto& connector : name ? std::vector{load_connector(reading.db(), *name)} : all_connectors(reading.db()))
         entries.push_back(listed_connections(reading, connector));

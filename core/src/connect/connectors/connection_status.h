@@ -7,7 +7,7 @@
 #include "base/json.h"
 #include "connectors/secrets.h"
 #include "connectors/token_cache.h"
-#include "store/people.h"
+#include "policy/caller.h"
 
 // What agents and people are told about the connections of connectors. No answer holds the value of a secret.
 namespace tavro {
@@ -18,8 +18,7 @@ class LiveConnectors;
 Json connector_authenticate(LiveConnectors& live, Store& store, std::string_view connector);
 
 // Of one connector or of all. Needs `read`.
-Json connection_list(TokenCache& tokens, Store& store, const Person& person,
-                     const std::optional<std::string>& connector);
+Json connection_list(TokenCache& tokens, const Caller& caller, const std::optional<std::string>& connector);
 
 // [{name, label, help, set}] for each secret that the specification declares.
 Json declared_secrets(JsonView spec, const ConnectorSecrets& stored);

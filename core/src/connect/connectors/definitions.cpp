@@ -29,14 +29,14 @@ constexpr std::string_view kTryIt = "`connector_test`, then `connector_run(dry_r
 // One person's change of one connector, from reading the stored version to storing the next.
 class Change {
   public:
-    Change(LiveConnectors& live, Store& store, const Person& person, std::string_view name, std::stop_token cancel)
+    Change(LiveConnectors& live, const Caller& caller, std::string_view name, std::stop_token cancel)
         : live_(live),
-          store_(store),
-          person_(person),
+          caller_(caller),
+          store_(caller.store),
           name_(name),
           cancel_(std::move(cancel)),
-          lock_(live.lock_definitions(store.workspace())),
-          sight_(definition_sight(store, person)) {}
+          lock_(live.lock_definitions(caller.store.workspace())),
+          sight_(definition_sight(caller)) {}
 
     const Sight& sight() const { return sight_; }
 
@@ -44,13 +44,13 @@ class Change {
     StoredVersion store(const Json& given, std::string_view description, const Json& earlier = nullptr) {
         refuse_hidden_tables(given);
         auto spec = validate_connector_spec(store_, given, cancel_);
-        auto stored = with_writer(store_, person_.email, [&](db::Connection& db) {
+        auto stored = with_writer(store_, caller_.person.email, [&](db::Connection& db) {
             check_one_owner_per_table(db, stream_shapes(name_, spec));
             classify_version_change(earlier, spec);
             // The stream limit does not bound the time: each column that a table gains makes SQLite read the whole
             // schema again.
             return db::within_limits(db, db::kLongTime, [&] {
-                return store_connector_version(db, person_.email, name_, std::move(spec), description, cancel_);
+                return store_connector_version(db, caller_.person.email, name_, std::move(spec), description, cancel_);
             });
         });
         if (stored.secrets_forgotten) live_.tokens.forget_connector(store_.workspace(), name_);
@@ -61,7 +61,7 @@ class Change {
     // This comes before every other refusal about a table, since those tell its kind or its owner.
     void refuse_hidden_tables(const Json& spec) const {
         if (sight_.sees_everything()) return;
-        VisibleDefinitions visible(store_, person_);
+        VisibleDefinitions visible(caller_);
         auto db = store_reader(store_);
         std::set<std::string> reserved;
         for (const auto& [stream, entry] : all_streams(*db)) reserved.insert(stream.target_table);
@@ -75,8 +75,8 @@ class Change {
     }
 
     LiveConnectors& live_;
+    const Caller& caller_;
     Store& store_;
-    const Person& person_;
     const std::string name_;
     const std::stop_token cancel_;
     const std::unique_lock<std::mutex> lock_;
@@ -97,18 +97,18 @@ std::string next_step(const StoredVersion& stored, const std::vector<std::string
 }
 
 // The edit changes the list of streams and tells what it did.
-Json change_streams(LiveConnectors& live, Store& store, const Person& person, std::string_view name,
-                    std::stop_token cancel, const std::function<std::string_view(Json& streams)>& edit) {
-    require_right(person, "schema");
-    Change change(live, store, person, name, std::move(cancel));
-    auto connector = load_connector(store, name);
+Json change_streams(LiveConnectors& live, const Caller& caller, std::string_view name, std::stop_token cancel,
+                    const std::function<std::string_view(Json& streams)>& edit) {
+    require_right(caller.person, "schema");
+    Change change(live, caller, name, std::move(cancel));
+    auto connector = load_connector(caller.store, name);
     require_connector_whole(change.sight(), connector);
     Json streams = JsonView(connector.spec).list("streams");
     const auto action = edit(streams);
     connector.spec["streams"] = std::move(streams);
 
     const auto stored = change.store(connector.spec, connector.description).connector;
-    store_audit(store, person.email, "connector_stream_set", "ok",
+    store_audit(caller.store, caller.person.email, "connector_stream_set", "ok",
                 fmt::format("{} v{} {}", name, stored.version, action));
     return {{"connector", name},
             {"version", stored.version},
@@ -124,31 +124,32 @@ Json::iterator find_named(Json& streams, std::string_view name) {
 
 }  // namespace
 
-Json connector_define(LiveConnectors& live, Store& store, const Person& person, std::string_view name, const Json& spec,
+Json connector_define(LiveConnectors& live, const Caller& caller, std::string_view name, const Json& spec,
                       std::string_view description, std::stop_token cancel, std::optional<std::int64_t> replaces) {
-    require_right(person, "schema");
+    require_right(caller.person, "schema");
     if (!is_connector_name(name))
         throw Error("connector name: a-z, 0-9, _ ; starts with a letter; 41 characters at most");
-    Change change(live, store, person, name, std::move(cancel));
-    const auto before = find_connector(*store_reader(store), name).value_or(Connector());
+    Change change(live, caller, name, std::move(cancel));
+    const auto before = find_connector(*store_reader(caller.store), name).value_or(Connector());
     require_connector_whole(change.sight(), before);
     if (replaces && before.version != *replaces)
         throw Error(fmt::format("the connector '{}' changed meanwhile: try again", name));
 
     const auto stored = change.store(spec, description, before.spec);
-    store_audit(store, person.email, "connector_define", "ok", fmt::format("{} v{}", name, stored.connector.version));
+    store_audit(caller.store, caller.person.email, "connector_define", "ok",
+                fmt::format("{} v{}", name, stored.connector.version));
     if (before.spec.is_null() || stored.secrets_forgotten)
-        live.lanes.forget({store.workspace(), std::string(name), kDefaultConnection});
-    shared_session_for_spec(live, store, person.email, stored.connector);
-    const auto missing = secrets_missing(*store_reader(store), stored.connector);
+        live.lanes.forget({caller.store.workspace(), std::string(name), kDefaultConnection});
+    shared_session_for_spec(live, caller.store, caller.person.email, stored.connector);
+    const auto missing = secrets_missing(*store_reader(caller.store), stored.connector);
     return {
         {"connector", name},       {"version", stored.connector.version},       {"secrets_missing", missing},
         {"tables", stored.tables}, {"tables_released", stored.tables_released}, {"next", next_step(stored, missing)}};
 }
 
-Json connector_stream_set(LiveConnectors& live, Store& store, const Person& person, std::string_view connector,
-                          const Json& stream, std::stop_token cancel) {
-    return change_streams(live, store, person, connector, std::move(cancel), [&](Json& streams) -> std::string_view {
+Json connector_stream_set(LiveConnectors& live, const Caller& caller, std::string_view connector, const Json& stream,
+                          std::stop_token cancel) {
+    return change_streams(live, caller, connector, std::move(cancel), [&](Json& streams) -> std::string_view {
         if (stream.is_null())
             throw Error("`stream` (the stream to add or replace) or `remove` (a stream name) is required");
         const auto same = find_named(streams, JsonView(stream).text("name"));
@@ -161,9 +162,9 @@ Json connector_stream_set(LiveConnectors& live, Store& store, const Person& pers
     });
 }
 
-Json connector_stream_remove(LiveConnectors& live, Store& store, const Person& person, std::string_view connector,
+Json connector_stream_remove(LiveConnectors& live, const Caller& caller, std::string_view connector,
                              std::string_view stream, std::stop_token cancel) {
-    return change_streams(live, store, person, connector, std::move(cancel), [&](Json& streams) -> std::string_view {
+    return change_streams(live, caller, connector, std::move(cancel), [&](Json& streams) -> std::string_view {
         const auto named = find_named(streams, stream);
         if (named == streams.end()) throw Error(fmt::format("unknown stream '{}'", stream));
         if (streams.size() == 1) throw Error("a connector keeps at least one stream: drop the connector instead");

@@ -6,8 +6,7 @@
 #include <string_view>
 
 #include "base/json.h"
-#include "store/people.h"
-#include "store/store.h"
+#include "policy/caller.h"
 
 // The changes of a connector's definition. Each needs `schema` and every stored stream whole, and stores a new version
 // or nothing at all. The active policies need a new check afterwards. `cancel` is the server's stop: it ends the
@@ -20,13 +19,13 @@ class LiveConnectors;
 // calls refuse_mcp_oauth first. A caller who made the specification from the stored one gives that version as
 // `replaces`, or kNoVersion when there was none: the change is then refused if another came in between.
 inline constexpr std::int64_t kNoVersion = 0;
-Json connector_define(LiveConnectors& live, Store& store, const Person& person, std::string_view name, const Json& spec,
+Json connector_define(LiveConnectors& live, const Caller& caller, std::string_view name, const Json& spec,
                       std::string_view description, std::stop_token cancel, std::optional<std::int64_t> replaces = {});
 
 // Adds the stream, or replaces the one of its name in place.
-Json connector_stream_set(LiveConnectors& live, Store& store, const Person& person, std::string_view connector,
-                          const Json& stream, std::stop_token cancel);
-Json connector_stream_remove(LiveConnectors& live, Store& store, const Person& person, std::string_view connector,
+Json connector_stream_set(LiveConnectors& live, const Caller& caller, std::string_view connector, const Json& stream,
+                          std::stop_token cancel);
+Json connector_stream_remove(LiveConnectors& live, const Caller& caller, std::string_view connector,
                              std::string_view stream, std::stop_token cancel);
 
 }  // namespace tavro

@@ -70,9 +70,9 @@ Json table_list(db::Connection& db, const OwnTables& tables) {
 // compiles and cannot be judged.
 class KnownDefinitions {
   public:
-    KnownDefinitions(Store& store, const Person& person) {
-        VisibleDefinitions visible(store, person);
-        auto db = store_reader(store);
+    explicit KnownDefinitions(const Caller& caller) {
+        VisibleDefinitions visible(caller);
+        auto db = store_reader(caller.store);
         for (auto& row : db->query("SELECT DISTINCT kind, object FROM _tavro_deps"))
             if (visible.contains_definition({row.text(0), row.text(1)})) known_.emplace(row.text(0), row.text(1));
     }
@@ -132,22 +132,22 @@ std::optional<std::string> store_connector_detach(Store& store, std::string_view
 }
 
 // The view is computed with full sight, so its error may quote what is hidden from the person.
-std::string refresh_master(Store& store, const Person& person, const std::string& name) try {
-    refresh_matview(store, person.email, name);
+std::string refresh_master(const Caller& caller, const std::string& name) try {
+    refresh_matview(caller.store, caller.person.email, name);
     return "recomputed with NULL columns for the purged optional source";
 } catch (const Error& error) {
-    const bool told = sees_everything(store, *store_reader(store), person);
-    return fmt::format("not recomputed: {}", told ? error.what() : "`view_refresh` tells why");
+    return fmt::format("not recomputed: {}", caller.sees_everything() ? error.what() : "`view_refresh` tells why");
 }
 
 // All of them are computed again, also those that the person is not told of.
-Json refresh_masters(Store& store, const Person& person, const KnownDefinitions& known) {
-    const auto masters = store_reader(store)->texts(
-        "SELECT DISTINCT object FROM _tavro_deps WHERE optional=1 AND kind='matview' "
-        "AND depends_on IN (SELECT table_name FROM _tavro_purged)");
+Json refresh_masters(const Caller& caller, const KnownDefinitions& known) {
+    const auto masters = store_reader(caller.store)
+                             ->texts(
+                                 "SELECT DISTINCT object FROM _tavro_deps WHERE optional=1 AND kind='matview' "
+                                 "AND depends_on IN (SELECT table_name FROM _tavro_purged)");
     Json refreshed = Json::array();
     for (const auto& name : masters) {
-        const auto state = refresh_master(store, person, name);
+        const auto state = refresh_master(caller, name);
         if (known.contains({"matview", name})) refreshed.push_back({{"master", name}, {"state", state}});
     }
     return refreshed;
@@ -184,14 +184,14 @@ Json survey(Store& store, const KnownDefinitions& known, const Connector& connec
 
 }  // namespace
 
-Json connector_detach(LiveConnectors& live, Store& store, const Person& person, const DetachRequest& request) {
-    require_right(person, "schema");
-    const bool purge = check_mode(person, request.mode);
-    auto lock = live.lock_definitions(store.workspace());
-    const auto connector = load_connector(store, request.connector);
-    require_connector_whole(definition_sight(store, person), connector);
-    const KnownDefinitions known(store, person);
-    auto answer = survey(store, known, connector, request);
+Json connector_detach(LiveConnectors& live, const Caller& caller, const DetachRequest& request) {
+    require_right(caller.person, "schema");
+    const bool purge = check_mode(caller.person, request.mode);
+    auto lock = live.lock_definitions(caller.store.workspace());
+    const auto connector = load_connector(caller.store, request.connector);
+    require_connector_whole(definition_sight(caller), connector);
+    const KnownDefinitions known(caller);
+    auto answer = survey(caller.store, known, connector, request);
     if (!request.confirm) {
         answer["would"] = purge ? kWouldPurge : kWouldKeep;
         answer["next"] = fmt::format("`connector_detach(connector='{}', mode='{}', confirm=true)` to do it",
@@ -199,14 +199,14 @@ Json connector_detach(LiveConnectors& live, Store& store, const Person& person, 
         return answer;
     }
 
-    const auto backup = store_connector_detach(store, person.email, connector, purge);
-    live.tokens.forget_connector(store.workspace(), connector.name);
+    const auto backup = store_connector_detach(caller.store, caller.person.email, connector, purge);
+    live.tokens.forget_connector(caller.store.workspace(), connector.name);
     lock.unlock();
-    store_audit(store, person.email, "connector_detach", request.mode, connector.name);
+    store_audit(caller.store, caller.person.email, "connector_detach", request.mode, connector.name);
     answer["backup"] = backup ? Json(*backup) : Json();
     answer["history_kept"] = true;
-    answer["now_source_missing"] = purge ? source_missing_list(store, known) : Json::array();
-    answer["masters_refreshed"] = purge ? refresh_masters(store, person, known) : Json::array();
+    answer["now_source_missing"] = purge ? source_missing_list(caller.store, known) : Json::array();
+    answer["masters_refreshed"] = purge ? refresh_masters(caller, known) : Json::array();
     answer["reattach"] = kReattach;
     return answer;
 }

@@ -3,8 +3,7 @@
 #include <string>
 
 #include "base/json.h"
-#include "store/people.h"
-#include "store/store.h"
+#include "policy/caller.h"
 
 namespace tavro {
 
@@ -19,6 +18,6 @@ struct DetachRequest {
 // Takes a connector out of service: its schedules, secrets, tokens and unfinished sign-ins go, its definition and the
 // rows' history stay. Needs `schema`, for a purge also `destructive`, and every stream whole. The active policies need
 // a new check afterwards.
-Json connector_detach(LiveConnectors& live, Store& store, const Person& person, const DetachRequest& request);
+Json connector_detach(LiveConnectors& live, const Caller& caller, const DetachRequest& request);
 
 }  // namespace tavro

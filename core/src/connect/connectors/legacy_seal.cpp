@@ -93,12 +93,12 @@ Json store_legacy_table_seal(db::Connection& db, const StreamShape& stream) {
 
 }  // namespace
 
-Json table_seal(Store& store, const Person& person, const std::string& table) {
-    require_right(person, "schema");
-    const Sight sight(store, person);
-    VisibleDefinitions visible(store, person);
+Json table_seal(const Caller& caller, const std::string& table) {
+    require_right(caller.person, "schema");
+    const Sight& sight = caller.sight();
+    VisibleDefinitions visible(caller);
     bool changed = false;
-    auto answer = with_writer(store, person.email, [&](db::Connection& db) -> Json {
+    auto answer = with_writer(caller.store, caller.person.email, [&](db::Connection& db) -> Json {
         const auto found = seen_object(db, sight, visible, table);
         if (!found) throw Error(fmt::format("table '{}' unknown (`workspace_describe` lists the tables)", table));
         if (found->kind != "table")
@@ -112,7 +112,7 @@ Json table_seal(Store& store, const Person& person, const std::string& table) {
         changed = true;
         return store_legacy_table_seal(db, stream_to_seal_to(db, sight, table, *found));
     });
-    if (changed) store_audit(store, person.email, "table_seal", "ok", table);
+    if (changed) store_audit(caller.store, caller.person.email, "table_seal", "ok", table);
     return answer;
 }
 

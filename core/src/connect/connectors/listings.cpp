@@ -24,10 +24,10 @@ Json listed_streams(const Sight& sight, JsonView spec) {
 
 }  // namespace
 
-Json connector_list(Store& store, const Person& person) {
-    require_right(person, "read");
-    const auto sight = definition_sight(store, person);
-    auto db = store_reader(store);
+Json connector_list(const Caller& caller) {
+    require_right(caller.person, "read");
+    const auto sight = definition_sight(caller);
+    auto db = store_reader(caller.store);
     Json connectors = Json::array();
     for (const auto& connector : all_connectors(*db)) {
         const auto host = provider_host(connector.spec);
@@ -44,10 +44,10 @@ Json connector_list(Store& store, const Person& person) {
         {"note", "`connector_get` shows one connector in full; an administrator sets missing secrets in the console"}};
 }
 
-Json connector_get(Store& store, const Person& person, std::string_view name) {
-    require_right(person, "read");
-    const auto sight = definition_sight(store, person);
-    auto db = store_reader(store);
+Json connector_get(const Caller& caller, std::string_view name) {
+    require_right(caller.person, "read");
+    const auto sight = definition_sight(caller);
+    auto db = store_reader(caller.store);
     const auto connector = load_connector(*db, name);
     require_connector_whole(sight, connector);
     const auto missing = secrets_missing(*db, connector);

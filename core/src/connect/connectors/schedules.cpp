@@ -75,10 +75,10 @@ void store_stream_schedules_reset(db::Connection& db, std::string_view connector
     }
 }
 
-Json connector_schedule_status(Store& store, const Person& person, const std::optional<std::string>& connector) {
-    require_right(person, "read");
-    const VisibleStreams visible(store, person);
-    auto db = store_reader(store);
+Json connector_schedule_status(const Caller& caller, const std::optional<std::string>& connector) {
+    require_right(caller.person, "read");
+    const VisibleStreams visible(caller);
+    auto db = store_reader(caller.store);
     const auto declared = declared_schedules(*db);
     Json schedules = Json::array();
     for (auto& row : db->query("SELECT connector, stream, enabled, next_run, last_run, last_status, paused_reason, "
@@ -105,11 +105,11 @@ Json connector_schedule_status(Store& store, const Person& person, const std::op
              "administrator), never by an agent"}};
 }
 
-Json connector_schedule_request_enable(Store& store, const Person& person, std::string_view name,
-                                       std::string_view stream, std::string_view public_address) {
-    require_right(person, "write");
-    const Sight sight(store, person);
-    const bool enabled = with_writer(store, person.email, [&](db::Connection& db) {
+Json connector_schedule_request_enable(const Caller& caller, std::string_view name, std::string_view stream,
+                                       std::string_view public_address) {
+    require_right(caller.person, "write");
+    const Sight& sight = caller.sight();
+    const bool enabled = with_writer(caller.store, caller.person.email, [&](db::Connection& db) {
         const auto connector = load_connector(db, name);
         require_connector_whole(sight, connector);
         const auto minutes = required_minutes(connector, stream);
@@ -118,10 +118,11 @@ Json connector_schedule_request_enable(Store& store, const Person& person, std::
             "INSERT INTO _tavro_connector_schedule(connector,stream,enabled,every_minutes,requested_by,requested_at) "
             "VALUES(?,?,0,?,?,datetime('now')) "
             "ON CONFLICT(connector,stream) DO UPDATE SET requested_by=?4, requested_at=datetime('now')",
-            name, stream, minutes, person.email);
+            name, stream, minutes, caller.person.email);
         return schedule_enabled(db, name, stream);
     });
-    store_audit(store, person.email, "connector_schedule_request_enable", "ok", fmt::format("{}.{}", name, stream));
+    store_audit(caller.store, caller.person.email, "connector_schedule_request_enable", "ok",
+                fmt::format("{}.{}", name, stream));
     return {{"requested", true},
             {"enabled", enabled},
             {"next", fmt::format("a person enables it in the console ({}/console); you cannot enable it yourself",
@@ -142,7 +143,7 @@ Json schedule_set(Store& store, const std::string& name, std::string_view stream
             name, stream, enabled, minutes, by);
     });
     store_audit(store, by, "schedule_set", "ok", fmt::format("{}.{} enabled={}", name, stream, enabled));
-    return connector_schedule_status(store, Person{.email = by, .rights = {"read"}}, name);
+    return connector_schedule_status({store, {.email = by, .rights = {"read"}}}, name);
 }
 
 Json schedule_set_connections(Store& store, std::string_view connector, std::string_view stream,

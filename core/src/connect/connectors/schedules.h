@@ -7,7 +7,7 @@
 
 #include "base/json.h"
 #include "connectors/connector.h"
-#include "store/people.h"
+#include "policy/caller.h"
 #include "store/store.h"
 
 // A stream declares how often it wants to run, and a person switches that on. The approval holds for one version of
@@ -19,11 +19,11 @@ namespace tavro {
 void store_stream_schedules_reset(db::Connection& db, std::string_view connector, const Json& spec);
 
 // {schedules, note}, of one connector or of all. Needs `read`.
-Json connector_schedule_status(Store& store, const Person& person, const std::optional<std::string>& connector);
+Json connector_schedule_status(const Caller& caller, const std::optional<std::string>& connector);
 
 // Records that an agent asks for the schedule; never switches it on. Needs `write`.
-Json connector_schedule_request_enable(Store& store, const Person& person, std::string_view connector,
-                                       std::string_view stream, std::string_view public_address);
+Json connector_schedule_request_enable(const Caller& caller, std::string_view connector, std::string_view stream,
+                                       std::string_view public_address);
 
 // A person's decision. A schedule that is switched on is due at once. Gives the status of the connector's schedules.
 Json schedule_set(Store& store, const std::string& connector, std::string_view stream, bool enabled,

@@ -4,11 +4,11 @@
 
 namespace tavro {
 
-VisibleStreams::VisibleStreams(Store& store, const Person& person) {
-    const Sight sight(store, person);
+VisibleStreams::VisibleStreams(const Caller& caller) {
+    const Sight& sight = caller.sight();
     if (sight.sees_everything()) return;
     whole_.emplace();
-    for (const auto& [shape, entry] : all_streams(*store_reader(store)))
+    for (const auto& [shape, entry] : all_streams(*store_reader(caller.store)))
         if (sees_stream_whole(sight, shape)) whole_->emplace(shape.connector, shape.name);
 }
 

@@ -5,8 +5,7 @@
 #include <string>
 #include <utility>
 
-#include "store/people.h"
-#include "store/store.h"
+#include "policy/caller.h"
 
 namespace tavro {
 
@@ -15,7 +14,7 @@ namespace tavro {
 // callers from whom nothing is kept.
 class VisibleStreams {
   public:
-    VisibleStreams(Store& store, const Person& person);
+    VisibleStreams(const Caller& caller);
 
     bool shows(const std::string& connector, const std::string& stream) const {
         return !whole_ || whole_->contains({connector, stream});

@@ -31,11 +31,10 @@ UserTables missing_stream_tables(db::Connection& db) {
 
 }  // namespace
 
-Sight definition_sight(Store& store, const Person& person) {
-    Sight sight(store, person);
-    if (!sight.bound_by_policy()) return sight;
-    const auto missing = missing_stream_tables(*store_reader(store));
-    return missing.empty() ? sight : Sight(store, person, missing);
+Sight definition_sight(const Caller& caller) {
+    if (caller.policies().empty()) return caller.sight();
+    const auto missing = missing_stream_tables(*store_reader(caller.store));
+    return missing.empty() ? caller.sight() : Sight(caller.person, caller.policy().assuming(missing));
 }
 
 bool sees_stream_whole(const Sight& sight, const StreamShape& stream) {

@@ -4,7 +4,7 @@
 
 #include "catalog/stream_tables.h"
 #include "connectors/connector.h"
-#include "policy/sight.h"
+#include "policy/caller.h"
 
 // A provider holds the data of a stream's table without any mask. Only a caller from whom nothing of that table is kept
 // may reach the provider, read the stream's code or change it.
@@ -12,7 +12,7 @@ namespace tavro {
 
 // The sight for reading and changing definitions. No policy shows a table that does not exist, which would lock its
 // people out of a connector after a purge. Here a stream's missing table is judged as it would be made again.
-Sight definition_sight(Store& store, const Person& person);
+Sight definition_sight(const Caller& caller);
 
 // The caller sees the table, every row and every mapped column unmasked, and their policy does not rest on the table.
 bool sees_stream_whole(const Sight& sight, const StreamShape& stream);

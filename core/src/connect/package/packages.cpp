@@ -51,15 +51,14 @@ Json draft_of(const Connector& connector) {
 
 }  // namespace
 
-Json connector_publish_request(const ConnectorRegistry& registry, Store& store, const Person& person,
-                               std::string_view name) {
-    require_right(person, "schema");
-    const auto connector = load_connector(store, name);
-    require_connector_whole(definition_sight(store, person), connector);
+Json connector_publish_request(const ConnectorRegistry& registry, const Caller& caller, std::string_view name) {
+    require_right(caller.person, "schema");
+    const auto connector = load_connector(caller.store, name);
+    require_connector_whole(definition_sight(caller), connector);
     require_publishable(connector.spec);
 
     const auto filed = registry.post_draft(draft_of(connector));
-    store_audit(store, person.email, "connector_publish_request", "ok",
+    store_audit(caller.store, caller.person.email, "connector_publish_request", "ok",
                 fmt::format("{} v{}", connector.name, connector.version));
     Json answer = {{"connector", connector.name}, {"version", connector.version}};
     answer.update(members_of(filed, {"site", "draft", "approve_url", "expires_in_hours"}));
@@ -70,9 +69,9 @@ Json connector_publish_request(const ConnectorRegistry& registry, Store& store, 
     return answer;
 }
 
-Json connector_install(const ConnectorRegistry& registry, LiveConnectors& live, Store& store, const Person& person,
+Json connector_install(const ConnectorRegistry& registry, LiveConnectors& live, const Caller& caller,
                        const PackageAddress& address, std::string_view name) {
-    require_right(person, "schema");
+    require_right(caller.person, "schema");
     auto package = registry.fetch_package(address);
     const auto origin = members_of(package, {"site", "author", "version", "sha256"});
     auto& spec = package["spec"];
@@ -80,10 +79,9 @@ Json connector_install(const ConnectorRegistry& registry, LiveConnectors& live, 
     spec["origin"] = origin;
 
     const auto connector = name.empty() ? JsonView(spec).maybe_text("name").value_or(address.site) : std::string(name);
-    auto answer =
-        connector_define(live, store, person, connector, spec, JsonView(spec).text("description"), registry.cancel);
+    auto answer = connector_define(live, caller, connector, spec, JsonView(spec).text("description"), registry.cancel);
     store_audit(
-        store, person.email, "connector_install", "ok",
+        caller.store, caller.person.email, "connector_install", "ok",
         fmt::format("{}/{} v{} -> {}", address.site, address.author, json_text(origin.at("version")), connector));
     answer["installed_from"] = origin;
     answer["note"] =

@@ -128,19 +128,19 @@ std::optional<std::string> mcp_tool_read_only_check(JsonView tool) {
                        first_chars(tool.maybe_text("name").value_or("?"), 60));
 }
 
-Json connector_mcp_tools(Providers& providers, Store& store, const Person& person, std::string_view connector,
+Json connector_mcp_tools(Providers& providers, const Caller& caller, std::string_view connector,
                          std::string_view connection, std::stop_token cancel) {
-    require_right(person, "read");
-    auto snapshot = read_connection(store, connector, connection);
-    require_connector_whole(Sight(store, person), snapshot.connector);
+    require_right(caller.person, "read");
+    auto snapshot = read_connection(caller.store, connector, connection);
+    require_connector_whole(caller.sight(), snapshot.connector);
     if (snapshot.spec().text("kind") != "mcp")
         throw Error(fmt::format("'{}' is a web API connector (base_url), not an MCP server", connector));
-    const auto context = connection_credentials(providers, store, std::move(snapshot), std::move(cancel));
+    const auto context = connection_credentials(providers, caller.store, std::move(snapshot), std::move(cancel));
     const Json tools = connector_mcp_list(*context);
 
     Json drift;
-    update_mcp_state(store, context->snapshot, [&](McpState& state) { drift = accept_tools(state, tools); });
-    store_audit(store, person.email, "connector_mcp_tools", "ok", connector);
+    update_mcp_state(caller.store, context->snapshot, [&](McpState& state) { drift = accept_tools(state, tools); });
+    store_audit(caller.store, caller.person.email, "connector_mcp_tools", "ok", connector);
     return {{"connector", connector},
             {"untrusted", true},
             {"note",

@@ -6,8 +6,8 @@
 #include <string>
 #include <string_view>
 
+#include "policy/caller.h"
 #include "provider/call_context.h"
-#include "store/people.h"
 
 // The ways to look at the tools of a remote MCP server: an agent's, by connector, and the window's, by address.
 namespace tavro {
@@ -16,7 +16,7 @@ namespace tavro {
 std::optional<std::string> mcp_tool_read_only_check(JsonView tool);
 
 // Lists the tools and takes them as the ones that were last looked at. The person must see every stream whole.
-Json connector_mcp_tools(Providers& providers, Store& store, const Person& person, std::string_view connector,
+Json connector_mcp_tools(Providers& providers, const Caller& caller, std::string_view connector,
                          std::string_view connection, std::stop_token cancel);
 
 // A server as the window names it.

@@ -27,18 +27,17 @@ Json shown_answer(ProviderAnswer answer) {
 
 }  // namespace
 
-Json connector_call(Providers& providers, Store& store, const Person& person, const SingleCall& call,
-                    std::stop_token cancel) {
-    require_right(person, "read");
-    auto snapshot = read_connection(store, call.connector, call.connection);
-    require_connector_whole(Sight(store, person), snapshot.connector);
-    const auto context = connection_credentials(providers, store, std::move(snapshot), std::move(cancel));
+Json connector_call(Providers& providers, const Caller& caller, const SingleCall& call, std::stop_token cancel) {
+    require_right(caller.person, "read");
+    auto snapshot = read_connection(caller.store, call.connector, call.connection);
+    require_connector_whole(caller.sight(), snapshot.connector);
+    const auto context = connection_credentials(providers, caller.store, std::move(snapshot), std::move(cancel));
     const auto method = upper(call.method);
     if (method != "GET" && method != "POST")
         throw Error("method: GET, or POST on a read path (…/search, /query, /list, /filter, /export)");
     auto answer = provider_call(*context, method, call.path, call.query, call.body);
     store_audit_read(
-        store, person.email, "connector_call", "ok",
+        caller.store, caller.person.email, "connector_call", "ok",
         fmt::format("{} {} {}", call.connector, method, first_chars(redaction_values(*context, call.path), 80)));
     return shown_answer(std::move(answer));
 }

@@ -4,8 +4,8 @@
 #include <string>
 
 #include "base/json.h"
+#include "policy/caller.h"
 #include "provider/providers.h"
-#include "store/people.h"
 
 namespace tavro {
 
@@ -20,7 +20,6 @@ struct SingleCall {
 
 // One reading request, so that an agent learns the shape of a provider's answers. The person needs `read` and must see
 // every stream of the connector whole. Nothing but an audit entry is written.
-Json connector_call(Providers& providers, Store& store, const Person& person, const SingleCall& call,
-                    std::stop_token cancel);
+Json connector_call(Providers& providers, const Caller& caller, const SingleCall& call, std::stop_token cancel);
 
 }  // namespace tavro

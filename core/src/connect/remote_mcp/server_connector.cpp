@@ -49,8 +49,8 @@ Connector new_mcp_connector(const std::string& address, std::string description)
 
 // Refuses when somebody stored another version since this connector was read.
 void define_as_local_owner(LiveConnectors& live, Store& store, const Connector& connector, std::stop_token cancel) {
-    connector_define(live, store, local_owner(), connector.name, connector.spec, connector.description,
-                     std::move(cancel), connector.version);
+    connector_define(live, local_owner(store), connector.name, connector.spec, connector.description, std::move(cancel),
+                     connector.version);
     recheck_active_policies(store);
 }
 
@@ -142,7 +142,9 @@ bool mcp_signed_in(TokenCache& tokens, Store& store, std::string_view address) {
            is_connected(tokens, connection_key(store, *connection), connection->spec(), connection->secrets);
 }
 
-Person local_owner() { return {.email = std::string(kLocalOwner), .rights = {"read", "write", "schema"}}; }
+Caller local_owner(Store& store) {
+    return {store, {.email = std::string(kLocalOwner), .rights = {"read", "write", "schema"}}};
+}
 
 void mcp_connector_from_sign_in(LiveConnectors& live, Store& store, const std::string& address,
                                 std::stop_token cancel) {

@@ -7,7 +7,7 @@
 
 #include "connectors/connection_snapshot.h"
 #include "connectors/live_connectors.h"
-#include "store/people.h"
+#include "policy/caller.h"
 
 // The connector that the window keeps for a remote MCP server. Its name is made from the host alone, so several servers
 // may have the same one: a connector belongs to an address only when its `mcp_url` has that scheme, host and port.
@@ -38,7 +38,7 @@ Json mcp_token_members(std::string_view token);
 void store_mcp_token(LiveConnectors& live, Store& store, std::string_view address, const std::string& token);
 
 // Who defines and runs the window's connectors.
-Person local_owner();
+Caller local_owner(Store& store);
 
 // Makes the connector, or gives the one of the same origin this address and the sign-in "mcp_oauth".
 void mcp_connector_from_sign_in(LiveConnectors& live, Store& store, const std::string& address, std::stop_token cancel);

@@ -35,9 +35,9 @@ void store_stream(LiveConnectors& live, Store& store, const McpServerAccess& ser
                   const std::stop_token& cancel) {
     const auto name = mcp_connector_name(server.address);
     if (mcp_connector_reading(store, server.address)) {
-        connector_stream_set(live, store, local_owner(), name, stream, cancel);
+        connector_stream_set(live, local_owner(store), name, stream, cancel);
     } else {
-        connector_define(live, store, local_owner(), name, new_connector_spec(server, stream),
+        connector_define(live, local_owner(store), name, new_connector_spec(server, stream),
                          "Brought in from the window (Connect a company server)", cancel, kNoVersion);
     }
     recheck_active_policies(store);
@@ -48,7 +48,7 @@ Json run_twice(const RunServices& services, Store& store, const std::string& con
     const auto run = [&](bool dry_run) {
         const RunRequest request{
             .key = {connector, stream.text("name"), kDefaultConnection}, .dry_run = dry_run, .advance = !dry_run};
-        return run_stream(services, store, local_owner(), request, cancel);
+        return run_stream(services, local_owner(store), request, cancel);
     };
     Json answer = {{"connector", connector}, {"table", stream.json("target_table")}};
     if (const Json dry = run(true); dry["status"] != "ok") {

@@ -62,16 +62,15 @@ void RecordLoader::write_chunk(std::span<const Json> rows) {
 }
 
 void RecordLoader::write(std::span<const Json> rows) {
-    if (target_.sealed) return stream_rows_upsert(target_.store, target_.person, target_.run, rows, target_.dry_run);
+    if (target_.sealed) return stream_rows_upsert(target_.caller, target_.run, rows, target_.dry_run);
     const auto& shape = target_.run.shape;
-    upsert_rows(target_.store, target_.person,
-                {.table = shape.target_table,
-                 .rows = rows,
-                 .key_columns = shape.key_columns,
-                 .action = "connector write",
-                 .most_rows = kChunkRows,
-                 .owner = shape.owner(),
-                 .dry_run = target_.dry_run});
+    upsert_rows(target_.caller, {.table = shape.target_table,
+                                 .rows = rows,
+                                 .key_columns = shape.key_columns,
+                                 .action = "connector write",
+                                 .most_rows = kChunkRows,
+                                 .owner = shape.owner(),
+                                 .dry_run = target_.dry_run});
 }
 
 void RecordLoader::reject(std::size_t count, Json sample) {

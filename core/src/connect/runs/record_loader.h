@@ -10,9 +10,8 @@
 
 #include "base/json.h"
 #include "catalog/stream_records.h"
+#include "policy/caller.h"
 #include "runs/record_mapping.h"
-#include "store/people.h"
-#include "store/store.h"
 
 namespace tavro {
 
@@ -31,8 +30,7 @@ class RecordLoader {
   public:
     // What the references name must outlive the loader.
     struct Target {
-        Store& store;
-        const Person& person;
+        const Caller& caller;
         const StreamRun& run;
         const RecordMapping& mapping;
         bool sealed;  // a table that is not gets plain rows, by the stream's key columns

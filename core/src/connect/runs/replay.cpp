@@ -78,10 +78,10 @@ void mark_untrusted(Json& answer) {
 
 }  // namespace
 
-Json connector_test(Store& store, const Person& person, const Replay& replay, std::stop_token cancel) {
-    require_right(person, "schema");
-    const auto connector = load_connector(store, replay.connector);
-    require_connector_whole(Sight(store, person), connector);
+Json connector_test(const Caller& caller, const Replay& replay, std::stop_token cancel) {
+    require_right(caller.person, "schema");
+    const auto connector = load_connector(caller.store, replay.connector);
+    require_connector_whole(caller.sight(), connector);
     const Json& stream = stream_by_name(connector.spec, replay.stream);
 
     Fixtures fixtures(replay.fixtures);
@@ -93,7 +93,7 @@ Json connector_test(Store& store, const Person& person, const Replay& replay, st
                          .cancel = std::move(cancel),
                          .call_budget = kTrialCalls,
                          .dry_run = true});
-    const auto mapping = record_mapping(store, *store_reader(store), stream);
+    const auto mapping = record_mapping(caller.store, *store_reader(caller.store), stream);
     auto mapped = records_to_rows(mapping, outcome.records);
     mapped.rows.resize(std::min(mapped.rows.size(), kSampleSize));
 

@@ -5,8 +5,7 @@
 #include <string>
 
 #include "base/json.h"
-#include "store/people.h"
-#include "store/store.h"
+#include "policy/caller.h"
 
 namespace tavro {
 
@@ -19,6 +18,6 @@ struct Replay {
 
 // The tool `connector_test`: runs a stream's code on recorded answers and shows what it emits and how that maps. Makes
 // no request, needs no secret and writes nothing. Needs `schema`.
-Json connector_test(Store& store, const Person& person, const Replay& replay, std::stop_token cancel = {});
+Json connector_test(const Caller& caller, const Replay& replay, std::stop_token cancel = {});
 
 }  // namespace tavro

@@ -21,10 +21,7 @@ constexpr std::size_t kRefusalCharacters = 120;
 constexpr const char* kScheduler = "scheduler@local.tavro";
 
 // A person enabled the code that the scheduler runs, so no policy binds it, whatever team lists its name.
-Person scheduler() {
-    const PolicyPreview unbound{.teams = std::vector<std::string>(), .client = ""};
-    return {.email = kScheduler, .rights = {"read", "write"}, .preview = std::make_shared<PolicyPreview>(unbound)};
-}
+Caller scheduler(Store& store) { return Caller::unbound(store, {.email = kScheduler, .rights = {"read", "write"}}); }
 
 // How a scheduled run ended on one connection.
 struct ConnectionRun {
@@ -57,7 +54,7 @@ std::optional<ConnectionRun> run_connection(const RunServices& services, Store& 
     ConnectionRun run{key.connection};
     const RunRequest request{.key = std::move(key), .dry_run = false, .advance = true, .scheduled = true};
     try {
-        run.answer = run_stream(services, store, scheduler(), request, cancel);
+        run.answer = run_stream(services, scheduler(store), request, cancel);
     } catch (const ScheduleIsOff&) {
         return std::nullopt;
     } catch (const LastingRefusal& refusal) {
@@ -101,17 +98,17 @@ std::shared_ptr<Job> start_scheduled_job(const RunServices& services, Store& sto
 
 }  // namespace
 
-Json connector_run(const RunServices& services, Store& store, const Person& person, const RunRequest& request) {
-    require_right(person, "write");
+Json connector_run(const RunServices& services, const Caller& caller, const RunRequest& request) {
+    require_right(caller.person, "write");
     const auto& key = request.key;
-    const auto connector = load_connector(store, key.connector);
-    require_connector_whole(Sight(store, person), connector);
-    check_fetch_transforms(*store_reader(store), stream_by_name(connector.spec, key.stream));
+    const auto connector = load_connector(caller.store, key.connector);
+    require_connector_whole(caller.sight(), connector);
+    check_fetch_transforms(*store_reader(caller.store), stream_by_name(connector.spec, key.stream));
 
-    const auto job = services.jobs.spawn(
-        {store.workspace(), person.email},
-        fmt::format("{}.{}{}", key.connector, key.stream, request.dry_run ? " (dry run)" : ""),
-        [=, &store](std::stop_token cancel) { return run_stream(services, store, person, request, cancel); });
+    const auto job =
+        services.jobs.spawn({caller.store.workspace(), caller.person.email},
+                            fmt::format("{}.{}{}", key.connector, key.stream, request.dry_run ? " (dry run)" : ""),
+                            [=](std::stop_token cancel) { return run_stream(services, caller, request, cancel); });
     return job->wait(std::chrono::seconds(env_number("TAVRO_JOB_WAIT_S", kUsualWaitSeconds, 0, kLongestWaitSeconds)));
 }
 

@@ -4,16 +4,16 @@
 #include <vector>
 
 #include "jobs/jobs.h"
+#include "policy/caller.h"
 #include "runs/run_plan.h"
 #include "runs/run_services.h"
-#include "store/people.h"
 
 // The two ways in which runs begin: somebody asks for one, or a schedule is due. Both run as jobs.
 namespace tavro {
 
 // The tool `connector_run`: gives the run's answer, or the job's "running" answer after `TAVRO_JOB_WAIT_S` seconds.
 // The request's connection is a code, as `resolve_connection` gives it. Needs `write`.
-Json connector_run(const RunServices& services, Store& store, const Person& person, const RunRequest& request);
+Json connector_run(const RunServices& services, const Caller& caller, const RunRequest& request);
 
 // The scheduler's tick for one workspace: starts a job for each schedule that is due, and waits for none. A failure is
 // logged. Gives the jobs.

@@ -56,12 +56,12 @@ void store_run_finish(Store& store, const std::string& actor, std::int64_t id, c
     });
 }
 
-Json connector_run_list(Store& store, const Person& person, const RunFilter& filter) {
-    require_right(person, "read");
-    const VisibleStreams visible(store, person);
+Json connector_run_list(const Caller& caller, const RunFilter& filter) {
+    require_right(caller.person, "read");
+    const VisibleStreams visible(caller);
     const auto limit = static_cast<std::size_t>(std::clamp<std::int64_t>(filter.limit, 1, kMostListedRuns));
     Json runs = Json::array();
-    auto db = store_reader(store);
+    auto db = store_reader(caller.store);
     for (auto& row : db->query(kListedRuns, filter.connector, filter.stream)) {
         if (visible.shows(row.text(1), row.text(2))) runs.push_back(listed_run(row));
         if (runs.size() == limit) break;

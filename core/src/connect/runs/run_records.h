@@ -8,7 +8,7 @@
 
 #include "base/json.h"
 #include "connectors/stream_progress.h"
-#include "store/people.h"
+#include "policy/caller.h"
 #include "store/store.h"
 
 // Every run, dry or real, leaves one record. It says "running" until the run closes it.
@@ -43,6 +43,6 @@ struct RunFilter {
     std::int64_t limit;  // held between 1 and 200
 };
 // {runs}, newest first, of the streams that the person is shown. Needs `read`.
-Json connector_run_list(Store& store, const Person& person, const RunFilter& filter);
+Json connector_run_list(const Caller& caller, const RunFilter& filter);
 
 }  // namespace tavro

@@ -14,13 +14,14 @@ namespace tavro {
 namespace {
 
 // The values are the provider's and the SQL is ours, so an access policy of the person has nothing to decide here.
-void write_as_stream(Store& store, const Person& person, const StreamRun& run, bool dry_run,
+void write_as_stream(const Caller& caller, const StreamRun& run, bool dry_run,
                      const std::function<void(db::Connection&)>& body) {
-    const auto sight = Sight::without_policy(person);
-    agent_write(store, {.sight = sight, .owner = run.shape.owner(), .dry_run = dry_run}, [&](db::Connection& db) {
-        body(db);
-        return Json();
-    });
+    const auto sight = Sight::without_policy(caller.person);
+    agent_write(caller.store, {.sight = sight, .owner = run.shape.owner(), .dry_run = dry_run},
+                [&](db::Connection& db) {
+                    body(db);
+                    return Json();
+                });
 }
 
 std::vector<std::string> key_of(const StreamShape& shape) {
@@ -168,15 +169,14 @@ std::int64_t mark_deleted(db::Connection& db, const StreamRun& run) {
 
 }  // namespace
 
-void stream_rows_upsert(Store& store, const Person& person, const StreamRun& run, std::span<const Json> rows,
-                        bool dry_run) {
+void stream_rows_upsert(const Caller& caller, const StreamRun& run, std::span<const Json> rows, bool dry_run) {
     if (rows.empty()) return;
-    write_as_stream(store, person, run, dry_run, [&](db::Connection& db) { upsert(db, run, rows); });
+    write_as_stream(caller, run, dry_run, [&](db::Connection& db) { upsert(db, run, rows); });
 }
 
-Settlement run_rows_settle(Store& store, const Person& person, const StreamRun& run, bool full_read) {
+Settlement run_rows_settle(const Caller& caller, const StreamRun& run, bool full_read) {
     Settlement settlement;
-    write_as_stream(store, person, run, /*dry_run=*/false, [&](db::Connection& db) {
+    write_as_stream(caller, run, /*dry_run=*/false, [&](db::Connection& db) {
         settlement.seen = mark_seen(db, run);
         if (full_read) settlement.marked_deleted = mark_deleted(db, run);
     });

@@ -5,8 +5,7 @@
 
 #include "base/json.h"
 #include "catalog/stream_records.h"
-#include "store/people.h"
-#include "store/store.h"
+#include "policy/caller.h"
 
 // What a run writes into the sealed table of its stream. Each call is one transaction under the stream's owner id.
 namespace tavro {
@@ -14,8 +13,7 @@ namespace tavro {
 // Inserts each row or overwrites the stored one, all of them or none. A row that holds a person's change which the
 // provider has not taken yet keeps its values, and counts as seen by the run; it becomes a conflict when the provider
 // has changed the record too. The rows are those that `map_stream_record` makes.
-void stream_rows_upsert(Store& store, const Person& person, const StreamRun& run, std::span<const Json> rows,
-                        bool dry_run);
+void stream_rows_upsert(const Caller& caller, const StreamRun& run, std::span<const Json> rows, bool dry_run);
 
 struct Settlement {
     std::int64_t seen = 0;
@@ -24,6 +22,6 @@ struct Settlement {
 
 // After a clean and complete run: marks its rows as seen and, when it read all that the provider has, the other rows of
 // its connection as deleted.
-Settlement run_rows_settle(Store& store, const Person& person, const StreamRun& run, bool full_read);
+Settlement run_rows_settle(const Caller& caller, const StreamRun& run, bool full_read);
 
 }  // namespace tavro

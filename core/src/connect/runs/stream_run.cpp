@@ -23,11 +23,12 @@ namespace {
 
 constexpr std::uint64_t kMostQueryRows = 2000;
 
-sandbox::HostQueryFn query_callback(Store& store, const Person& person, std::stop_token cancel) {
-    return [&store, &person, cancel](const std::string& sql, const std::string& parameters) {
+// A run can last for hours, so each query is judged by the policies of its own moment.
+sandbox::HostQueryFn query_callback(const Caller& caller, std::stop_token cancel) {
+    return [&caller, cancel](const std::string& sql, const std::string& parameters) {
         const auto given = parse_json(parameters).value_or(nullptr);
         return json_text(
-            sql_guard_read(store, person, sql, given.is_array() ? given : Json::array(), kMostQueryRows, cancel));
+            sql_guard_read(Caller(caller), sql, given.is_array() ? given : Json::array(), kMostQueryRows, cancel));
     };
 }
 
@@ -51,18 +52,18 @@ Progress read_progress(Store& store, const StreamKey& key) {
 // opening of the record and `execute`, which closes it on every way out.
 class Run {
   public:
-    Run(RunningStreams& running, const Person& person, const RunRequest& request, const RunPlan& plan,
+    Run(RunningStreams& running, const Caller& caller, const RunRequest& request, const RunPlan& plan,
         ProviderCallContext& context)
-        : store_(context.store),
-          person_(person),
+        : caller_(caller),
+          store_(caller.store),
+          person_(caller.person),
           request_(request),
           plan_(plan),
           context_(context),
           place_(running, store_.workspace(), request.key),
           before_(read_progress(store_, request.key)),
           run_(open_record()),
-          loader_({.store = store_,
-                   .person = person,
+          loader_({.caller = caller,
                    .run = run_,
                    .mapping = plan.mapping,
                    .sealed = plan.sealed,
@@ -109,7 +110,7 @@ class Run {
         options.state = before_.state;
         options.call_budget = plan_.call_budget;
         options.dry_run = request_.dry_run;
-        options.query = query_callback(store_, person_, context_.cancel);
+        options.query = query_callback(caller_, context_.cancel);
         options.sink = [this](std::vector<std::string> records) { loader_.write_batch(records); };
         return run_stream_code(stream.text("code"), std::move(options));
     }
@@ -165,7 +166,7 @@ class Run {
         // A script with a cursor or a state may have asked only for what changed.
         const bool full_read = !before_.watermark && !before_.state && !outcome_.state;
         try {
-            const auto [seen, marked_deleted] = run_rows_settle(store_, person_, run_, full_read);
+            const auto [seen, marked_deleted] = run_rows_settle(caller_, run_, full_read);
             return {{"seen", seen}, {"marked_deleted", marked_deleted}, {"full_read", full_read}};
         } catch (const Error& error) {
             return {{"finalize_error", error.what()}};
@@ -257,6 +258,7 @@ class Run {
         }
     }
 
+    const Caller& caller_;
     Store& store_;
     const Person& person_;
     const RunRequest& request_;
@@ -289,11 +291,10 @@ std::shared_ptr<ProviderCallContext> sign_in(Providers& providers, Store& store,
 
 }  // namespace
 
-Json run_stream(const RunServices& services, Store& store, const Person& person, const RunRequest& request,
-                std::stop_token cancel) {
-    const auto plan = plan_run(store, request);
-    const auto context = sign_in(services.providers, store, plan, std::move(cancel));
-    Json answer = Run(services.running, person, request, plan, *context).execute();
+Json run_stream(const RunServices& services, const Caller& caller, const RunRequest& request, std::stop_token cancel) {
+    const auto plan = plan_run(caller.store, request);
+    const auto context = sign_in(services.providers, caller.store, plan, std::move(cancel));
+    Json answer = Run(services.running, caller, request, plan, *context).execute();
     if (plan.snapshot.spec().text("kind") == "mcp") report_remote_run(*context, answer);
     return answer;
 }

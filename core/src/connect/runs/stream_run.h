@@ -3,9 +3,9 @@
 #include <stop_token>
 
 #include "base/json.h"
+#include "policy/caller.h"
 #include "runs/run_plan.h"
 #include "runs/run_services.h"
-#include "store/people.h"
 
 namespace tavro {
 
@@ -17,7 +17,6 @@ namespace tavro {
 // of the sandbox or of a save is still thrown, after the record was closed as "failed".
 //
 // The caller has checked the person's right and sight.
-Json run_stream(const RunServices& services, Store& store, const Person& person, const RunRequest& request,
-                std::stop_token cancel);
+Json run_stream(const RunServices& services, const Caller& caller, const RunRequest& request, std::stop_token cancel);
 
 }  // namespace tavro

@@ -91,15 +91,16 @@ Json dry_run_report(Providers& providers, Store& store, const HandlerPlan& plan,
 
 }  // namespace
 
-Json connector_write_request_enable(Providers& providers, Store& store, const Person& person, const BindingKey& key,
+Json connector_write_request_enable(Providers& providers, const Caller& caller, const BindingKey& key,
                                     const Json& sample, std::stop_token cancel) {
-    require_right(person, "write");
-    const auto plan = plan_dry_run(store, Sight(store, person), key);
-    const auto report = dry_run_report(providers, store, plan, sample, cancel);
+    require_right(caller.person, "write");
+    const auto plan = plan_dry_run(caller.store, caller.sight(), key);
+    const auto report = dry_run_report(providers, caller.store, plan, sample, cancel);
     const bool clean = report["ok"];
-    with_writer(store, person.email,
-                [&](db::Connection& db) { store_writeback_dry_run(db, key, plan.hash, clean, report, person.email); });
-    if (clean) store_audit(store, person.email, "connector_write_request_enable", "ok", key.text());
+    with_writer(caller.store, caller.person.email, [&](db::Connection& db) {
+        store_writeback_dry_run(db, key, plan.hash, clean, report, caller.person.email);
+    });
+    if (clean) store_audit(caller.store, caller.person.email, "connector_write_request_enable", "ok", key.text());
     return {{"requested", clean},
             {"enabled", false},
             {"dry_run", report},
@@ -118,8 +119,9 @@ Json writeback_set(Store& store, const WritebackSwitch& request) {
     });
     store_audit(store, request.actor, "writeback_set", "ok",
                 fmt::format("{} enabled={}", request.key.text(), request.enable));
-    const Person administrator{.email = "administrator", .hidden = {}, .client = "", .rights = {"read"}};
-    return connector_write_status(store, Sight::without_policy(administrator), request.key.connector);
+    const auto administrator =
+        Caller::unbound(store, {.email = "administrator", .hidden = {}, .client = "", .rights = {"read"}});
+    return connector_write_status(administrator, request.key.connector);
 }
 
 }  // namespace tavro

@@ -6,7 +6,7 @@
 
 #include "base/json.h"
 #include "outbox/bindings.h"
-#include "store/people.h"
+#include "policy/caller.h"
 
 // Agents request write-back, people enable it.
 namespace tavro {
@@ -16,7 +16,7 @@ struct Providers;
 // The tool `connector_write_request_enable`: runs the stream's `create` and `update` on a sample row without sending
 // anything, records what they would send, and after a clean run asks for a person's approval. The sample gives values
 // for some or all writable columns. Needs `write` and the whole connector in sight.
-Json connector_write_request_enable(Providers& providers, Store& store, const Person& person, const BindingKey& key,
+Json connector_write_request_enable(Providers& providers, const Caller& caller, const BindingKey& key,
                                     const Json& sample, std::stop_token cancel);
 
 struct WritebackSwitch {

@@ -114,12 +114,12 @@ void require_visible_entry(db::Connection& db, const Sight& sight, std::int64_t 
     if (!visible) throw Error(fmt::format("no outbox entry {}: `outbox_list`", id));
 }
 
-Json change_entry(Store& store, const Person& person, std::int64_t id, std::string_view tool,
+Json change_entry(const Caller& caller, std::int64_t id, std::string_view tool,
                   const std::function<Json(db::Connection&)>& change) {
-    require_right(person, "push");
-    require_visible_entry(*store_reader(store), Sight(store, person), id);
-    auto answer = with_writer(store, person.email, change);
-    store_audit(store, person.email, tool, "ok", fmt::format("entry {}", id));
+    require_right(caller.person, "push");
+    require_visible_entry(*store_reader(caller.store), caller.sight(), id);
+    auto answer = with_writer(caller.store, caller.person.email, change);
+    store_audit(caller.store, caller.person.email, tool, "ok", fmt::format("entry {}", id));
     return answer;
 }
 
@@ -129,10 +129,10 @@ std::optional<std::string> only_requester(const Sight& sight) {
     return sight.bound_by_policy() ? std::optional(sight.person().email) : std::nullopt;
 }
 
-Json outbox_list(Store& store, const Person& person, const OutboxFilter& filter) {
-    require_right(person, "read");
-    const Sight sight(store, person);
-    auto db = store_reader(store);
+Json outbox_list(const Caller& caller, const OutboxFilter& filter) {
+    require_right(caller.person, "read");
+    const Sight& sight = caller.sight();
+    auto db = store_reader(caller.store);
     const db::Transaction one_moment(*db);
     const auto tables = listed_tables(*db, sight, filter);
     const auto survey = survey_entries(*db, sight, tables, filter);
@@ -146,14 +146,13 @@ Json outbox_list(Store& store, const Person& person, const OutboxFilter& filter)
              "row's progress"}};
 }
 
-Json outbox_retry(Store& store, const Person& person, std::int64_t id) {
-    return change_entry(store, person, id, "outbox_retry",
-                        [&](db::Connection& db) { return store_outbox_retry(db, id); });
+Json outbox_retry(const Caller& caller, std::int64_t id) {
+    return change_entry(caller, id, "outbox_retry", [&](db::Connection& db) { return store_outbox_retry(db, id); });
 }
 
-Json outbox_cancel(Store& store, const Person& person, std::int64_t id) {
-    return change_entry(store, person, id, "outbox_cancel", [&](db::Connection& db) {
-        return store_outbox_cancel(db, id, Restore::previous_values, person.email);
+Json outbox_cancel(const Caller& caller, std::int64_t id) {
+    return change_entry(caller, id, "outbox_cancel", [&](db::Connection& db) {
+        return store_outbox_cancel(db, id, Restore::previous_values, caller.person.email);
     });
 }
 

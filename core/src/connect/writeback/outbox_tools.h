@@ -6,7 +6,7 @@
 #include <string_view>
 
 #include "base/json.h"
-#include "policy/sight.h"
+#include "policy/caller.h"
 
 // How agents and people follow and correct the outbox. An agent sees the entries of the tables that it sees, and under
 // an access policy only those of its own person. Any other entry does not exist for it.
@@ -21,11 +21,11 @@ struct OutboxFilter {
     std::int64_t limit;
 };
 // {counts, entries, note}, newest first and without the values, except where a conflict is shown. Needs `read`.
-Json outbox_list(Store& store, const Person& person, const OutboxFilter& filter);
+Json outbox_list(const Caller& caller, const OutboxFilter& filter);
 
 // Both need `push`.
-Json outbox_retry(Store& store, const Person& person, std::int64_t id);
-Json outbox_cancel(Store& store, const Person& person, std::int64_t id);
+Json outbox_retry(const Caller& caller, std::int64_t id);
+Json outbox_cancel(const Caller& caller, std::int64_t id);
 
 // A person settles any entry: "retry", "keep_mine", "take_theirs" or "cancel". The route's guard checks and records it.
 Json outbox_resolve(Store& store, std::int64_t id, std::string_view action, std::string_view actor);

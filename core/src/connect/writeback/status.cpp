@@ -108,9 +108,10 @@ Json newest_entries(db::Connection& db) {
 
 }  // namespace
 
-Json connector_write_status(Store& store, const Sight& sight, const std::optional<std::string>& connector) {
-    require_right(sight.person(), "read");
-    auto db = store_reader(store);
+Json connector_write_status(const Caller& caller, const std::optional<std::string>& connector) {
+    require_right(caller.person, "read");
+    const Sight& sight = caller.sight();
+    auto db = store_reader(caller.store);
     const db::Transaction one_moment(*db);
     Json streams = Json::array();
     for (const auto& binding : read_bindings(*db, connector)) {

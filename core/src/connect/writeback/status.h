@@ -4,12 +4,12 @@
 #include <string>
 
 #include "base/json.h"
-#include "policy/sight.h"
+#include "policy/caller.h"
 
 namespace tavro {
 
 // The tool `connector_write_status`, for one connector or all: the streams whose table the caller sees. Needs `read`.
-Json connector_write_status(Store& store, const Sight& sight, const std::optional<std::string>& connector);
+Json connector_write_status(const Caller& caller, const std::optional<std::string>& connector);
 
 // All that a person needs to decide on the streams and the 60 newest entries. It shows every value, so only the
 // administration guard protects it.

@@ -51,15 +51,15 @@ std::string source_id_of(const Json& key_values) {
 // Writes the rows of one call into the table. The capture then makes entries of what changed.
 class RecordWriter {
   public:
-    RecordWriter(Store& store, db::Connection& db, const Sight& sight, const StreamShape& stream, const Names& visible,
+    RecordWriter(const Caller& caller, db::Connection& db, const StreamShape& stream, const Names& visible,
                  std::vector<BlindWrite>& blind_writes)
         : sql_(db),
-          sight_(sight),
+          sight_(caller.sight()),
           stream_(stream),
           table_(stream.target_table),
           visible_(visible),
           blind_writes_(blind_writes) {
-        if (sight.bound_by_policy()) stored_.emplace(store, sight.person(), table_, Names{"_source_id", "_connection"});
+        if (sight_.bound_by_policy()) stored_.emplace(caller, table_, Names{"_source_id", "_connection"});
     }
 
     void write(std::size_t number, const Json& row) try {
@@ -153,12 +153,12 @@ void add_entries(const std::vector<CapturedEntry>& entries, Json& answer) {
 
 }  // namespace
 
-std::optional<Json> writeback_upsert(Store& store, const Person& person, const RowWrite& write) {
-    auto reader = store_reader(store);
+std::optional<Json> writeback_upsert(const Caller& caller, const RowWrite& write) {
+    auto reader = store_reader(caller.store);
     const auto bindings = writeback_tables(*reader);
     const auto binding = bindings.find(write.table);
     if (binding == bindings.end()) return std::nullopt;
-    const Sight sight(store, person);
+    const Sight& sight = caller.sight();
     if (!sight.sees(write.table)) return std::nullopt;
     const auto stream = check_upsert(*reader, sight, write, binding->second);
     const auto visible = names_of(visible_columns(*reader, sight, write.table));
@@ -167,8 +167,8 @@ std::optional<Json> writeback_upsert(Store& store, const Person& person, const R
     const auto capture = [&](db::Connection& db, const Sight&, std::int64_t last_history_id, Json& answer) {
         add_entries(writeback_capture(db, sight, last_history_id, writeback_stream, blind_writes), answer);
     };
-    return agent_write(store, {.sight = sight, .capture = capture}, [&](db::Connection& db) -> Json {
-        RecordWriter writer(store, db, sight, stream, visible, blind_writes);
+    return agent_write(caller.store, {.sight = sight, .capture = capture}, [&](db::Connection& db) -> Json {
+        RecordWriter writer(caller, db, stream, visible, blind_writes);
         for (std::size_t number = 0; number < write.rows.size(); ++number) writer.write(number, write.rows[number]);
         return {{"table_rows", write.rows.size()}, {"rows_written", write.rows.size()}, {"pending", false}};
     });

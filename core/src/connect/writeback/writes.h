@@ -5,14 +5,14 @@
 
 #include "base/json.h"
 #include "catalog/rows.h"
-#include "policy/sight.h"
+#include "policy/caller.h"
 
 // The two ways in which people and agents change a write-back table.
 namespace tavro {
 
 // `table_upsert` on a write-back table: a row without the stream's key creates a record, one with it updates it. All
 // rows are written and queued, or none. Absent when the person sees no write-back table of that name.
-std::optional<Json> writeback_upsert(Store& store, const Person& person, const RowWrite& write);
+std::optional<Json> writeback_upsert(const Caller& caller, const RowWrite& write);
 
 // The WritebackCapture of `sql_execute`. It adds the entries to the answer, when there are any.
 void capture_writeback_changes(db::Connection& db, const Sight& sight, std::int64_t last_history_id, Json& answer);

@@ -81,35 +81,35 @@ Json described_tables(db::Connection& db, const Sight& sight) {
 
 }  // namespace
 
-Json workspace_describe(Store& store, const Person& person) {
-    require_right(person, "read");
-    const Sight sight(store, person);
-    auto db = store_reader(store);
+Json workspace_describe(const Caller& caller) {
+    require_right(caller.person, "read");
+    const Sight& sight = caller.sight();
+    auto db = store_reader(caller.store);
     Json answer = object_with_room(kWorkspaceMembers);
-    answer["workspace"] = store.workspace();
+    answer["workspace"] = caller.store.workspace();
     answer["tables"] = described_tables(*db, sight);
-    answer["your_rights"] = person.rights;
-    answer["hidden_from_you"] = person.hidden;
-    answer["you"] = person.email;
+    answer["your_rights"] = caller.person.rights;
+    answer["hidden_from_you"] = caller.person.hidden;
+    answer["you"] = caller.person.email;
     if (sight.bound_by_policy()) {
         answer["access_policy"] =
             "a policy applies to you: tables and columns it does not allow do not exist for you; `masked` columns are "
             "shown in a reduced form";
     }
-    if (person.may("govern")) {
+    if (caller.person.may("govern")) {
         if (auto tasks = open_review_tasks(*db); !tasks.empty()) answer["policy_review_tasks"] = std::move(tasks);
     }
     return answer;
 }
 
-Json table_describe(Store& store, const Person& person, const std::string& table, std::int64_t sample) {
-    require_right(person, "read");
-    auto db = store_reader(store);
-    const Sight sight(store, person);
+Json table_describe(const Caller& caller, const std::string& table, std::int64_t sample) {
+    require_right(caller.person, "read");
+    auto db = store_reader(caller.store);
+    const Sight& sight = caller.sight();
     const auto fields = visible_columns(*db, sight, table);
     const auto read = [&](std::string_view columns, std::int64_t rows) {
         const auto query = fmt::format("SELECT {} FROM {} LIMIT {}", columns, sql::ident(table), rows);
-        return sql_guard_read(store, person, query, Json::array(), static_cast<std::uint64_t>(rows));
+        return sql_guard_read(caller, query, Json::array(), static_cast<std::uint64_t>(rows));
     };
     Json answer = {{"table", table}, {"row_count", read("count(*)", 1)["rows"][0][0]}};
     if (const auto ownership = table_ownership(*db, table)) add_owner(*ownership, answer);

@@ -148,15 +148,15 @@ Names history_key_columns(db::Connection& db, std::string_view table) {
     return key_columns(sql::table_columns(db, table));
 }
 
-Json table_history(Store& store, const Person& person, const std::string& table, std::int64_t limit) {
-    require_right(person, "read");
-    auto db = store_reader(store);
-    const Sight sight(store, person);
+Json table_history(const Caller& caller, const std::string& table, std::int64_t limit) {
+    require_right(caller.person, "read");
+    auto db = store_reader(caller.store);
+    const Sight& sight = caller.sight();
     visible_columns(*db, sight, table);  // refuses a table that the person does not see
-    if (auto masked = table_history_masked(store, person, table, static_cast<std::uint64_t>(limit))) return *masked;
+    if (auto masked = table_history_masked(caller, table, static_cast<std::uint64_t>(limit))) return *masked;
     const auto key = history_key_columns(*db, table);
     // The history outlives its table. A key of an earlier table of this name may hold a column that is hidden.
-    const auto since = person.hidden.empty()
+    const auto since = caller.person.hidden.empty()
                            ? std::nullopt
                            : db->find<std::string>("SELECT created_at FROM _tavro_tables WHERE name=?", table);
     Json changes = Json::array();

@@ -7,8 +7,7 @@
 
 #include "base/json.h"
 #include "db/connection.h"
-#include "store/people.h"
-#include "store/store.h"
+#include "policy/caller.h"
 
 // Every change of a row of a people's table is recorded in `_tavro_history` by triggers of that table: whoever writes,
 // and however, in the same transaction.
@@ -25,6 +24,6 @@ void drop_history_triggers(db::Connection& db, std::string_view table);
 std::vector<std::string> history_key_columns(db::Connection& db, std::string_view table);
 
 // The newest changes (1 to 500) that the person may see. Needs `read`.
-Json table_history(Store& store, const Person& person, const std::string& table, std::int64_t limit);
+Json table_history(const Caller& caller, const std::string& table, std::int64_t limit);
 
 }  // namespace tavro

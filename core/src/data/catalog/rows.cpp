@@ -170,15 +170,15 @@ Json write_rows(db::Connection& db, const RowWrite& write, std::size_t rows, Wri
 
 }  // namespace
 
-Json upsert_rows(Store& store, const Person& person, const RowWrite& write) {
-    require_right(person, "write");
-    const Sight sight(store, person);
-    const auto columns = check_write(*store_reader(store), sight, write, write.rows.size());
+Json upsert_rows(const Caller& caller, const RowWrite& write) {
+    require_right(caller.person, "write");
+    const Sight& sight = caller.sight();
+    const auto columns = check_write(*store_reader(caller.store), sight, write, write.rows.size());
     const AgentWriter writer{.sight = sight, .owner = write.owner, .dry_run = write.dry_run};
-    return agent_write(store, writer, [&](db::Connection& db) {
+    return agent_write(caller.store, writer, [&](db::Connection& db) {
         std::optional<StoredRows> stored;
-        if (sight.bound_by_policy()) stored.emplace(store, person, write.table, write.key_columns);
-        RowWriter row_writer(db, person, write, columns);
+        if (sight.bound_by_policy()) stored.emplace(caller, write.table, write.key_columns);
+        RowWriter row_writer(db, caller.person, write, columns);
         return write_rows(db, write, write.rows.size(), [&](std::size_t number) {
             if (stored) check_stored_row(*stored, number, write.rows[number]);
             row_writer.write(number, write.rows[number]);

@@ -10,8 +10,7 @@
 #include "base/json.h"
 #include "catalog/visible.h"
 #include "db/connection.h"
-#include "store/people.h"
-#include "store/store.h"
+#include "policy/caller.h"
 
 // The one way by which agents, imports and connectors put rows into a table: by key, all of them or none.
 namespace tavro {
@@ -36,7 +35,7 @@ struct RowWrite {
 
 // Inserts each row, or updates the columns that it names where its key exists. Gives {table, rows_written,
 // rows_deleted}. Needs `write`.
-Json upsert_rows(Store& store, const Person& person, const RowWrite& write);
+Json upsert_rows(const Caller& caller, const RowWrite& write);
 
 // Rows that all name the same columns, as values in that order. For rows by the ten thousand, where an object for each
 // would take too much time and memory.

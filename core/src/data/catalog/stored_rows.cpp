@@ -13,10 +13,10 @@ namespace {
 
 using Names = std::vector<std::string>;
 
-Reader reader_with_policy_functions(Store& store, const Person& person) {
-    auto reader = store_reader(store);
+Reader reader_with_policy_functions(const Caller& caller) {
+    auto reader = store_reader(caller.store);
     reader.spent();
-    install_policy_functions(store, *reader, person.email);
+    install_policy_functions(caller.store, *reader, caller.person.email);
     return reader;
 }
 
@@ -35,11 +35,10 @@ Names column_names(const db::Statement& statement) {
 
 }  // namespace
 
-StoredRows::StoredRows(Store& store, const Person& person, const std::string& table, Names key_columns)
+StoredRows::StoredRows(const Caller& caller, const std::string& table, Names key_columns)
     : key_columns_(std::move(key_columns)),
-      reader_(reader_with_policy_functions(store, person)),
-      shown_(prepare(
-          select_as_shown(person, effective_policy(store, *reader_, person), table, key_condition(key_columns_)))),
+      reader_(reader_with_policy_functions(caller)),
+      shown_(prepare(select_as_shown(caller.person, caller.policy(), table, key_condition(key_columns_)))),
       stored_(reader_->prepare(fmt::format("SELECT {} FROM main.{} AS t WHERE {}", sql::idents(column_names(shown_)),
                                            sql::ident(table), key_condition(key_columns_)))) {}
 

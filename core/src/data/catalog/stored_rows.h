@@ -5,8 +5,7 @@
 #include <vector>
 
 #include "base/json.h"
-#include "store/people.h"
-#include "store/store.h"
+#include "policy/caller.h"
 
 namespace tavro {
 
@@ -17,7 +16,7 @@ namespace tavro {
 // Rows are looked up as they are now, so the caller holds the writer. A key is an object with the key columns.
 class StoredRows {
   public:
-    StoredRows(Store& store, const Person& person, const std::string& table, std::vector<std::string> key_columns);
+    StoredRows(const Caller& caller, const std::string& table, std::vector<std::string> key_columns);
 
     // Whether the key belongs to a row that the person's policy does not show.
     bool hides(const Json& key);

@@ -149,11 +149,11 @@ bool catalogued_table(db::Connection& db, std::string_view name) {
     return db.count("SELECT count(*) FROM _tavro_tables WHERE name=? AND kind='table'", name) > 0;
 }
 
-Json table_define(Store& store, const Person& person, TableDefinition table) {
-    require_right(person, "schema");
+Json table_define(const Caller& caller, TableDefinition table) {
+    require_right(caller.person, "schema");
     check_definition(table);
-    const Sight sight(store, person);
-    return with_writer(store, person.email, [&](db::Connection& db) {
+    const Sight& sight = caller.sight();
+    return with_writer(caller.store, caller.person.email, [&](db::Connection& db) {
         const bool exists = catalogued_table(db, table.name);
         if (exists && !sight.sees(table.name)) refuse_taken_name(table.name);
         refuse_deciding_table(sight, table.name);

@@ -7,8 +7,7 @@
 
 #include "base/json.h"
 #include "db/connection.h"
-#include "store/people.h"
-#include "store/store.h"
+#include "policy/caller.h"
 
 // The catalogue of the people's tables, and the definition of new ones.
 namespace tavro {
@@ -41,6 +40,6 @@ struct TableDefinition {
 };
 
 // Creates a table, or adds the columns that an existing one lacks; nothing is ever dropped or retyped. Needs `schema`.
-Json table_define(Store& store, const Person& person, TableDefinition table);
+Json table_define(const Caller& caller, TableDefinition table);
 
 }  // namespace tavro

@@ -20,17 +20,17 @@ namespace {
 
 constexpr std::array<std::string_view, 3> kSeverities = {"error", "warning", "info"};
 
-std::int64_t count_violations(Store& store, const Person& person, const std::string& select) {
-    const Json count = first_cell(sql_guard_read(store, person, select_from("count(*)", select), Json::array(), 1));
+std::int64_t count_violations(const Caller& caller, const std::string& select) {
+    const Json count = first_cell(sql_guard_read(caller, select_from("count(*)", select), Json::array(), 1));
     return count.is_number_integer() ? count.get<std::int64_t>() : 0;
 }
 
 // The first rows in violation. Null when their query fails, so that the count is still shown.
-Json sample_of(Store& store, const Person& person, const std::string& select) {
+Json sample_of(const Caller& caller, const std::string& select) {
     constexpr int kSample = 5;
     try {
-        return sql_guard_read(store, person, fmt::format("{} LIMIT {}", select_from("*", select), kSample),
-                              Json::array(), kSample);
+        return sql_guard_read(caller, fmt::format("{} LIMIT {}", select_from("*", select), kSample), Json::array(),
+                              kSample);
     } catch (const Error&) {
         return nullptr;
     }
@@ -40,10 +40,10 @@ struct Check {
     std::string name, select, severity;
 };
 
-std::vector<Check> visible_checks(Store& store, const Person& person, std::span<const std::string> names) {
+std::vector<Check> visible_checks(const Caller& caller, std::span<const std::string> names) {
     std::vector<Check> checks;
-    VisibleDefinitions visible(store, person);
-    auto db = store_reader(store);
+    VisibleDefinitions visible(caller);
+    auto db = store_reader(caller.store);
     for (auto& row : db->query("SELECT name, sql, severity FROM _tavro_checks "
                                "WHERE sql IS NOT NULL AND severity IS NOT NULL ORDER BY name")) {
         const bool named = names.empty() || std::ranges::find(names, row.view(0)) != names.end();
@@ -53,13 +53,13 @@ std::vector<Check> visible_checks(Store& store, const Person& person, std::span<
 }
 
 // One check's entry of the answer.
-Json run_check(Store& store, const Person& person, const Check& check) {
+Json run_check(const Caller& caller, const Check& check) {
     Json entry = {{"check", check.name}, {"severity", check.severity}};
     try {
-        const auto violations = count_violations(store, person, check.select);
+        const auto violations = count_violations(caller, check.select);
         entry["ok"] = violations == 0;
         entry["violations"] = violations;
-        entry["sample"] = violations == 0 ? Json() : sample_of(store, person, check.select);
+        entry["sample"] = violations == 0 ? Json() : sample_of(caller, check.select);
     } catch (const Error& error) {
         // One check that fails must not hide what the others find.
         entry["ok"] = false;
@@ -73,10 +73,10 @@ std::int64_t schema_version(db::Connection& db) { return db.count("PRAGMA schema
 // Each result is stored with the columns that it came from, which decide who may hear of it: a view beneath the check
 // can be redefined before the run and again after it. For the same reason a run during which the schema changed is not
 // stored.
-void store_results(Store& store, const Person& person, const std::vector<Check>& checks, const Json& entries,
+void store_results(const Caller& caller, const std::vector<Check>& checks, const Json& entries,
                    std::int64_t schema_before) try {
     if (checks.empty()) return;
-    with_writer(store, person.email, [&](db::Connection& db) {
+    with_writer(caller.store, caller.person.email, [&](db::Connection& db) {
         if (schema_version(db) != schema_before) throw Error("the schema changed while the checks ran");
         for (std::size_t i = 0; i < checks.size(); ++i) {
             const Json& entry = entries[i];
@@ -88,23 +88,23 @@ void store_results(Store& store, const Person& person, const std::vector<Check>&
     });
 } catch (const Error& error) {
     // What the checks found is true without the record.
-    spdlog::warn("the results of checks in '{}' are not recorded: {}", store.workspace(), error.what());
+    spdlog::warn("the results of checks in '{}' are not recorded: {}", caller.store.workspace(), error.what());
 }
 
 }  // namespace
 
-Json check_define(Store& store, const Person& person, const CheckRequest& check) {
-    require_right(person, "schema");
+Json check_define(const Caller& caller, const CheckRequest& check) {
+    require_right(caller.person, "schema");
     sql::check_object_name(check.name, "check");
     const auto select = single_select(check.sql, "a check");
     if (std::ranges::find(kSeverities, check.severity) == kSeverities.end())
         throw Error("severity: error | warning | info");
     if (const auto replaced =
-            store_reader(store)->find<std::string>("SELECT sql FROM _tavro_checks WHERE name=?", check.name);
-        replaced && VisibleDefinitions(store, person).hides(*replaced))
+            store_reader(caller.store)->find<std::string>("SELECT sql FROM _tavro_checks WHERE name=?", check.name);
+        replaced && VisibleDefinitions(caller).hides(*replaced))
         refuse_taken_name(check.name);
-    refusing_as("check not saved", [&] { count_violations(store, person, select); });
-    with_writer(store, person.email, [&](db::Connection& db) {
+    refusing_as("check not saved", [&] { count_violations(caller, select); });
+    with_writer(caller.store, caller.person.email, [&](db::Connection& db) {
         db.run(
             "INSERT OR REPLACE INTO _tavro_checks(name,table_name,sql,severity,description,updated_at) "
             "VALUES(?,?,?,?,?,datetime('now'))",
@@ -116,20 +116,19 @@ Json check_define(Store& store, const Person& person, const CheckRequest& check)
             {"note", "the SQL returns the rows IN VIOLATION; no rows = compliant"}};
 }
 
-Json check_run(Store& store, const Person& person, std::span<const std::string> names) {
-    require_right(person, "read");
+Json check_run(const Caller& caller, std::span<const std::string> names) {
+    require_right(caller.person, "read");
     Json entries = Json::array();
     int failing_errors = 0;
-    const auto schema_before = schema_version(*store_reader(store));
-    const auto checks = visible_checks(store, person, names);
+    const auto schema_before = schema_version(*store_reader(caller.store));
+    const auto checks = visible_checks(caller, names);
     for (const auto& check : checks) {
-        entries.push_back(run_check(store, person, check));
+        entries.push_back(run_check(caller, check));
         const bool violated = entries.back().value("violations", std::int64_t{0}) > 0;
         if (violated && check.severity == "error") ++failing_errors;
     }
     // Only a run over all the data is stored: "no violations" in a part of it says nothing about the rest.
-    if (sees_everything(store, *store_reader(store), person))
-        store_results(store, person, checks, entries, schema_before);
+    if (caller.sees_everything()) store_results(caller, checks, entries, schema_before);
     return {{"checks", std::move(entries)}, {"failing_errors", failing_errors}};
 }
 

@@ -4,8 +4,7 @@
 #include <string>
 
 #include "base/json.h"
-#include "store/people.h"
-#include "store/store.h"
+#include "policy/caller.h"
 
 // Rules of data quality: each is a SELECT of the rows that break it.
 namespace tavro {
@@ -18,10 +17,10 @@ struct CheckRequest {
     std::string description;
 };
 // Runs the check once as the person, then saves it.
-Json check_define(Store& store, const Person& person, const CheckRequest& check);
+Json check_define(const Caller& caller, const CheckRequest& check);
 
 // Runs the named checks, or all of them, as the person. Results count for the health of the workspace when the person
 // sees all of its data.
-Json check_run(Store& store, const Person& person, std::span<const std::string> names);
+Json check_run(const Caller& caller, std::span<const std::string> names);
 
 }  // namespace tavro

@@ -64,31 +64,31 @@ struct Drop {
 };
 
 // The backup and the drop happen under one lock, so that no row is written in between and lost.
-std::filesystem::path drop_after_backup(Store& store, const Person& person, VisibleDefinitions& visible,
-                                        const std::string& name, const Drop& kind) {
-    const Sight sight(store, person);
-    WriterLock writer(store, person.email);
+std::filesystem::path drop_after_backup(const Caller& caller, VisibleDefinitions& visible, const std::string& name,
+                                        const Drop& kind) {
+    const Sight& sight = caller.sight();
+    WriterLock writer(caller.store, caller.person.email);
     kind.check(known_object(writer.db(), sight, visible, name), name);
     refuse_deciding_table(sight, name);
-    const auto backup = backup_held_writer(store, writer.db(), "before-drop-" + name);
+    const auto backup = backup_held_writer(caller.store, writer.db(), "before-drop-" + name);
     db::WriteTransaction transaction(writer.db());
     kind.drop(writer.db(), name);
     transaction.commit();
     return backup;
 }
 
-Json drop_object(Store& store, const Person& person, const std::string& name, const Drop& kind) {
-    require_right(person, "schema");
-    require_right(person, "destructive");
-    VisibleDefinitions visible(store, person);
+Json drop_object(const Caller& caller, const std::string& name, const Drop& kind) {
+    require_right(caller.person, "schema");
+    require_right(caller.person, "destructive");
+    VisibleDefinitions visible(caller);
     // The visible definitions are listed before the drop, because those that it breaks cannot be judged afterwards.
-    const auto known = known_definitions(store, visible);
-    const auto backup = drop_after_backup(store, person, visible, name, kind);
-    store_audit(store, person.email, kind.action, "ok", name);
+    const auto known = known_definitions(caller.store, visible);
+    const auto backup = drop_after_backup(caller, visible, name, kind);
+    store_audit(caller.store, caller.person.email, kind.action, "ok", name);
     return {{"dropped", name},
             {"backup", backup.filename().string()},
             {"history_kept", true},
-            {"now_failing", now_failing(store, known, name)}};
+            {"now_failing", now_failing(caller.store, known, name)}};
 }
 
 void check_table(const TableOwnership& entry, const std::string& name) {
@@ -121,12 +121,12 @@ void drop_view(db::Connection& writer, const std::string& name) {
     forget_object(writer, name);
 }
 
-Json table_drop(Store& store, const Person& person, const std::string& name) {
-    return drop_object(store, person, name, {"table_drop", check_table, drop_table});
+Json table_drop(const Caller& caller, const std::string& name) {
+    return drop_object(caller, name, {"table_drop", check_table, drop_table});
 }
 
-Json view_drop(Store& store, const Person& person, const std::string& name) {
-    return drop_object(store, person, name, {"view_drop", check_view, drop_view});
+Json view_drop(const Caller& caller, const std::string& name) {
+    return drop_object(caller, name, {"view_drop", check_view, drop_view});
 }
 
 }  // namespace tavro

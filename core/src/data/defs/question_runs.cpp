@@ -28,35 +28,33 @@ Series series_of(const Json& each) {
     return {first.key(), first.value()};
 }
 
-Json freshness_of(Store& store, const Person& person, const QuestionDef& question) {
-    const Sight sight(store, person);
-    return freshness(*store_reader(store), sight, question.base);
+Json freshness_of(const Caller& caller, const QuestionDef& question) {
+    const Sight& sight = caller.sight();
+    return freshness(*store_reader(caller.store), sight, question.base);
 }
 
 // The policies that bind the caller, as a point records them; empty for none.
-std::string policies_text(db::Connection& db, const Person& person) {
-    return join(policy_labels(binding_policies(db, person)), ",");
-}
+std::string policies_text(const Caller& caller) { return join(policy_labels(caller.policies()), ","); }
 
-void record_point(Store& store, const Person& person, const QuestionDef& question, const Json& params,
-                  const Json& answer, const Json& data_as_of) {
-    with_writer(store, person.email, [&](db::Connection& db) {
+void record_point(const Caller& caller, const QuestionDef& question, const Json& params, const Json& answer,
+                  const Json& data_as_of) {
+    with_writer(caller.store, caller.person.email, [&](db::Connection& db) {
         db.run(
             "INSERT INTO _tavro_metric_points(metric,version,params,result,data_as_of,actor,policies) "
             "VALUES(?,?,?,?,?,?,?)",
-            question.name, question.version, params, first_row_object(answer), data_as_of, person.email,
-            policies_text(db, person));
+            question.name, question.version, params, first_row_object(answer), data_as_of, caller.person.email,
+            policies_text(caller));
     });
 }
 
-Json run_once(Store& store, const Person& person, const QuestionDef& question, const QuestionRun& run) {
+Json run_once(const Caller& caller, const QuestionDef& question, const QuestionRun& run) {
     const auto& shape = run.choice.shape;
-    Json answer = run_question(store, person, question, run.choice, run.limit, true);
+    Json answer = run_question(caller, question, run.choice, run.limit, true);
     answer["question"] = question.name;
     answer["shape"] = shape;
     answer["version"] = question.version;
     if (!question.unit.empty()) answer["unit"] = question.unit;
-    answer["freshness"] = freshness_of(store, person, question);
+    answer["freshness"] = freshness_of(caller, question);
     if (shape == "number") {
         answer["values"] = first_row_object(answer);
         if (!question.is_figure()) {
@@ -67,30 +65,30 @@ Json run_once(Store& store, const Person& person, const QuestionDef& question, c
         }
     }
     if (run.record) {
-        record_point(store, person, question, run.choice.params, answer, answer["freshness"]["data_as_of"]);
+        record_point(caller, question, run.choice.params, answer, answer["freshness"]["data_as_of"]);
         answer["recorded"] = true;
     }
     const auto audit = run.record ? store_audit : store_audit_read;
-    audit(store, person.email, "question_run", "ok", question.name);
+    audit(caller.store, caller.person.email, "question_run", "ok", question.name);
     return answer;
 }
 
-Json run_series(Store& store, const Person& person, const QuestionDef& question, const QuestionRun& run) {
+Json run_series(const Caller& caller, const QuestionDef& question, const QuestionRun& run) {
     constexpr int kRows = 5;
     const auto series = series_of(run.each);
     QuestionChoice choice = {.at = run.choice.at, .params = run.choice.params};
     Json columns = Json::array({series.parameter});
     Json rows = Json::array();
-    const Json data_as_of = run.record ? freshness_of(store, person, question).at("data_as_of") : Json();
+    const Json data_as_of = run.record ? freshness_of(caller, question).at("data_as_of") : Json();
     for (const Json& value : series.values) {
         choice.params[series.parameter] = value;
-        const Json answer = run_question(store, person, question, choice, kRows);
+        const Json answer = run_question(caller, question, choice, kRows);
         if (rows.empty()) columns.insert(columns.end(), answer.at("columns").begin(), answer.at("columns").end());
         Json row = Json::array({value});
         const Json& found = answer.at("rows");
         if (!found.empty()) row.insert(row.end(), found[0].begin(), found[0].end());
         rows.push_back(std::move(row));
-        if (run.record) record_point(store, person, question, choice.params, answer, data_as_of);
+        if (run.record) record_point(caller, question, choice.params, answer, data_as_of);
     }
     return {{"question", question.name},
             {"version", question.version},
@@ -101,26 +99,26 @@ Json run_series(Store& store, const Person& person, const QuestionDef& question,
 
 }  // namespace
 
-Json question_run(Store& store, const Person& person, const QuestionRun& run) {
-    require_right(person, "read");
-    const auto question = question_load(store, person, run.name);
-    if (run.record) require_right(person, "write");
-    return run.each.is_object() ? run_series(store, person, question, run) : run_once(store, person, question, run);
+Json question_run(const Caller& caller, const QuestionRun& run) {
+    require_right(caller.person, "read");
+    const auto question = question_load(caller, run.name);
+    if (run.record) require_right(caller.person, "write");
+    return run.each.is_object() ? run_series(caller, question, run) : run_once(caller, question, run);
 }
 
-Json question_history(Store& store, const Person& person, const std::string& name, std::int64_t limit) {
+Json question_history(const Caller& caller, const std::string& name, std::int64_t limit) {
     constexpr std::int64_t kMostPoints = 500;
-    require_right(person, "read");
-    question_load(store, person, name);
-    auto db = store_reader(store);
+    require_right(caller.person, "read");
+    question_load(caller, name);
+    auto db = store_reader(caller.store);
     Json points = Json::array();
     // A point holds what its recorder saw. Others see more than a restricted caller, and so does the same person
     // through another agent client.
     for (auto& row : db->query("SELECT at, version, params, result, data_as_of, actor FROM _tavro_metric_points "
                                "WHERE metric=?1 AND (?2 IS NULL OR actor=?2) AND (?3='' OR policies=?3) "
                                "ORDER BY id DESC LIMIT ?4",
-                               name, sees_everything(store, *db, person) ? std::nullopt : std::optional(person.email),
-                               policies_text(*db, person), std::clamp<std::int64_t>(limit, 1, kMostPoints))) {
+                               name, caller.sees_everything() ? std::nullopt : std::optional(caller.person.email),
+                               policies_text(caller), std::clamp<std::int64_t>(limit, 1, kMostPoints))) {
         points.push_back({{"at", row.json(0)},
                           {"version", row.json(1)},
                           {"params", parse_json(row.view(2)).value_or(Json::object())},

@@ -17,11 +17,11 @@ struct QuestionRun {
     Json each = nullptr;
 };
 // The answer with the question's version, unit and the freshness of its sources.
-Json question_run(Store& store, const Person& person, const QuestionRun& run);
+Json question_run(const Caller& caller, const QuestionRun& run);
 
 // The recorded points, newest first. A caller who does not see everything gets only their own, and under access
 // policies only those recorded under the same ones. Other points may come from data that they may not see, or from an
 // earlier SQL of the question.
-Json question_history(Store& store, const Person& person, const std::string& name, std::int64_t limit);
+Json question_history(const Caller& caller, const std::string& name, std::int64_t limit);
 
 }  // namespace tavro

@@ -117,39 +117,40 @@ std::optional<QuestionDef> find_question(db::Connection& db, const std::string& 
     return std::nullopt;
 }
 
-QuestionDef question_load(Store& store, const Person& person, const std::string& name) {
-    auto db = store_reader(store);
-    VisibleDefinitions visible(store, person);
+QuestionDef question_load(const Caller& caller, const std::string& name) {
+    auto db = store_reader(caller.store);
+    VisibleDefinitions visible(caller);
     auto question = find_question(*db, name);
     if (!question || !visible.contains(question_reads(*question))) refuse_unknown(*db, visible, name);
     return *std::move(question);
 }
 
-Json run_question(Store& store, const Person& person, const QuestionDef& question, const QuestionChoice& choice,
-                  std::uint64_t cap, bool totals) {
+Json run_question(const Caller& caller, const QuestionDef& question, const QuestionChoice& choice, std::uint64_t cap,
+                  bool totals) {
     const auto sql = question_sql(question, choice.shape, choice.by, choice.at, choice.params);
-    Json answer = sql_guard_read(store, person, sql.statement, sql.values, cap);
+    Json answer = sql_guard_read(caller, sql.statement, sql.values, cap);
     if (totals && choice.shape == "rows") {
-        answer["total_rows"] = first_cell(sql_guard_read(store, person, sql.row_count, sql.values, 1));
+        answer["total_rows"] = first_cell(sql_guard_read(caller, sql.row_count, sql.values, 1));
         const QuestionChoice number = {.at = choice.at, .params = choice.params};
-        answer["figures_over_these_rows"] = first_row_object(run_question(store, person, question, number, 1));
+        answer["figures_over_these_rows"] = first_row_object(run_question(caller, question, number, 1));
     }
     return answer;
 }
 
-Json question_define(Store& store, const Person& person, const QuestionRequest& request) {
+Json question_define(const Caller& caller, const QuestionRequest& request) {
     constexpr int kTriedRows = 5;
-    require_right(person, "schema");
+    require_right(caller.person, "schema");
     const auto question = checked_question(request);
-    if (const auto replaced = find_question(*store_reader(store), question.name);
-        replaced && VisibleDefinitions(store, person).hides(question_reads(*replaced)))
+    if (const auto replaced = find_question(*store_reader(caller.store), question.name);
+        replaced && VisibleDefinitions(caller).hides(question_reads(*replaced)))
         refuse_taken_name(question.name);
-    Json tried = run_question(store, person, question, {}, kTriedRows);
+    Json tried = run_question(caller, question, {}, kTriedRows);
     if (question.is_figure()) require_value_column(tried);
 
-    const auto version = with_writer(
-        store, person.email, [&](db::Connection& db) { return save_question(db, person, question, request.measures); });
-    store_audit(store, person.email, "question_define", "ok", question.name);
+    const auto version = with_writer(caller.store, caller.person.email, [&](db::Connection& db) {
+        return save_question(db, caller.person, question, request.measures);
+    });
+    store_audit(caller.store, caller.person.email, "question_define", "ok", question.name);
     return {{"question", question.name},
             {"version", version},
             {"replaced", version > 1},
@@ -157,11 +158,11 @@ Json question_define(Store& store, const Person& person, const QuestionRequest& 
             {"tried", std::move(tried)}};
 }
 
-Json question_list(Store& store, const Person& person) {
-    require_right(person, "read");
-    VisibleDefinitions visible(store, person);
+Json question_list(const Caller& caller) {
+    require_right(caller.person, "read");
+    VisibleDefinitions visible(caller);
     Json questions = Json::array();
-    for (const auto& question : visible_questions(*store_reader(store), visible)) {
+    for (const auto& question : visible_questions(*store_reader(caller.store), visible)) {
         Json measures = Json::object();
         for (const auto& [name, expression] : question.measures) measures[name] = expression;
         questions.push_back({{"name", question.name},
@@ -176,11 +177,11 @@ Json question_list(Store& store, const Person& person) {
     return {{"questions", std::move(questions)}};
 }
 
-Json question_drop(Store& store, const Person& person, const std::string& name) {
-    require_right(person, "schema");
-    require_right(person, "destructive");
-    VisibleDefinitions visible(store, person);
-    with_writer(store, person.email, [&](db::Connection& db) {
+Json question_drop(const Caller& caller, const std::string& name) {
+    require_right(caller.person, "schema");
+    require_right(caller.person, "destructive");
+    VisibleDefinitions visible(caller);
+    with_writer(caller.store, caller.person.email, [&](db::Connection& db) {
         const auto question = find_question(db, name);
         if (!question || visible.hides(question_reads(*question))) refuse_unknown(db, visible, name);
         db.run("DELETE FROM _tavro_questions WHERE name=?", name);
@@ -189,7 +190,7 @@ Json question_drop(Store& store, const Person& person, const std::string& name) 
         db.run("DELETE FROM _tavro_metrics WHERE name=?", name);
         forget_dependencies(db, {"question", name});
     });
-    store_audit(store, person.email, "question_drop", "ok", name);
+    store_audit(caller.store, caller.person.email, "question_drop", "ok", name);
     return {{"dropped", name}, {"points_kept", true}};
 }
 

@@ -3,13 +3,12 @@
 #include <string>
 
 #include "base/json.h"
-#include "store/people.h"
-#include "store/store.h"
+#include "policy/caller.h"
 
 namespace tavro {
 
 // The rows of a table and, for each column that the person sees, its nulls, distinct values, extremes and most frequent
 // values, all as the person reads them. `unavailable` lists the columns that could not be looked at, and why.
-Json table_profile(Store& store, const Person& person, const std::string& table);
+Json table_profile(const Caller& caller, const std::string& table);
 
 }  // namespace tavro

@@ -42,12 +42,12 @@ std::string without_purged_sources(db::Connection& db, const std::string& select
 }
 
 // Compiles the SELECT as the person, who must be able to read what it reads, and gives its columns as they see them.
-Json try_as(Store& store, const Person& person, const std::string& select,
-            const std::vector<std::string>& optional_sources) {
+Json try_as(const Caller& caller, const std::string& select, const std::vector<std::string>& optional_sources) {
     for (const auto& source : optional_sources)
-        if (person.hides_table(source)) throw Error(fmt::format("the table '{}' is not in your read rights", source));
-    const auto readable = without_purged_sources(*store_reader(store), select, optional_sources);
-    return sql_guard_read(store, person, select_from("*", readable) + " LIMIT 0", Json::array(), 1).at("columns");
+        if (caller.person.hides_table(source))
+            throw Error(fmt::format("the table '{}' is not in your read rights", source));
+    const auto readable = without_purged_sources(*store_reader(caller.store), select, optional_sources);
+    return sql_guard_read(caller, select_from("*", readable) + " LIMIT 0", Json::array(), 1).at("columns");
 }
 
 // try_as has judged the SQL already, but a view beneath it may have been redefined since, so that one of its names now
@@ -181,9 +181,9 @@ Computed refresh_as(Store& store, const Person& person, const std::string& name,
 
 }  // namespace
 
-Json view_define(Store& store, const Person& person, ViewRequest view) {
-    require_right(person, "schema");
-    if (view.persisted) require_right(person, "write");
+Json view_define(const Caller& caller, ViewRequest view) {
+    require_right(caller.person, "schema");
+    if (view.persisted) require_right(caller.person, "write");
     sql::check_object_name(view.name, "view");
     const auto select = single_select(view.sql, "a view");
     if (!view.persisted && !view.optional_sources.empty()) {
@@ -193,7 +193,7 @@ Json view_define(Store& store, const Person& person, ViewRequest view) {
     }
     // The names of tables are in lower case, and a purged source is looked up by its exact name.
     for (auto& source : view.optional_sources) source = ascii_lower(source);
-    VisibleDefinitions visible(store, person);
+    VisibleDefinitions visible(caller);
     // A persisted view is computed from all rows, so its row count or its error would tell of those that a policy
     // hides.
     if (view.persisted && visible.bound_by_policy()) {
@@ -202,13 +202,13 @@ Json view_define(Store& store, const Person& person, ViewRequest view) {
             "view (materialize=false)");
     }
     if (visible.hides_view(view.name)) refuse_taken_name(view.name);
-    const Sight sight(store, person);
+    const Sight& sight = caller.sight();
     refuse_deciding_table(sight, view.name);
-    auto columns = refusing_as("view refused", [&] { return try_as(store, person, select, view.optional_sources); });
-    Json answer = with_writer(store, person.email, [&](db::Connection& writer) {
+    auto columns = refusing_as("view refused", [&] { return try_as(caller, select, view.optional_sources); });
+    Json answer = with_writer(caller.store, caller.person.email, [&](db::Connection& writer) {
         return save_view(writer, sight, view, select, std::move(columns));
     });
-    store_audit(store, person.email, "view_define", "ok", view.name);
+    store_audit(caller.store, caller.person.email, "view_define", "ok", view.name);
     return answer;
 }
 
@@ -216,15 +216,15 @@ Computed refresh_matview(Store& store, std::string_view actor, const std::string
     return refresh_as(store, {.email = std::string(actor), .hidden = {}, .client = {}, .rights = {}}, name, limit);
 }
 
-Json view_refresh(Store& store, const Person& person, const std::string& name) {
-    require_right(person, "write");
-    VisibleDefinitions visible(store, person);
+Json view_refresh(const Caller& caller, const std::string& name) {
+    require_right(caller.person, "write");
+    VisibleDefinitions visible(caller);
     if (visible.bound_by_policy())
         throw Error("refresh refused: a persisted view is computed from all rows, and an access policy applies to you");
-    const auto [select, optional] = visible_matview(store, visible, name);
-    refusing_as("refresh refused", [&] { try_as(store, person, select, optional); });
-    const auto computed = refresh_as(store, person, name, kComputeLimit);
-    store_audit(store, person.email, "view_refresh", "ok", name);
+    const auto [select, optional] = visible_matview(caller.store, visible, name);
+    refusing_as("refresh refused", [&] { try_as(caller, select, optional); });
+    const auto computed = refresh_as(caller.store, caller.person, name, kComputeLimit);
+    store_audit(caller.store, caller.person.email, "view_refresh", "ok", name);
     return {{"view", name}, {"rows", computed.rows}, {"duration_ms", computed.duration_ms}, {"refreshed", true}};
 }
 

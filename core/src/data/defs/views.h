@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "base/json.h"
-#include "store/people.h"
+#include "policy/caller.h"
 #include "store/store.h"
 
 // Views over the workspace's tables. A persisted view is computed into a table of its own and read through a view of
@@ -22,8 +22,8 @@ struct ViewRequest {
     std::vector<std::string> optional_sources;
 };
 
-Json view_define(Store& store, const Person& person, ViewRequest view);
-Json view_refresh(Store& store, const Person& person, const std::string& name);
+Json view_define(const Caller& caller, ViewRequest view);
+Json view_refresh(const Caller& caller, const std::string& name);
 
 // How long a persisted view may take: every other write of the workspace waits for it.
 inline constexpr std::chrono::seconds kComputeLimit{120};

@@ -22,14 +22,14 @@ void compile(db::Connection& db, std::string_view sql) {
 
 }  // namespace
 
-VisibleDefinitions::VisibleDefinitions(Store& store, const Person& person) : store_(store), db_(store_reader(store)) {
-    const auto policy = effective_policy(store, *db_, person);
-    const auto reader = hidden_matviews(*db_, person);
+VisibleDefinitions::VisibleDefinitions(const Caller& caller) : store_(caller.store), db_(store_reader(caller.store)) {
+    const auto& policy = caller.policy();
+    const auto reader = hidden_matviews(*db_, caller.person);
     for (const auto& entry : reader.hidden) hidden_.insert(ascii_lower(entry.substr(0, entry.find('.'))));
     if (policy.applies()) {
         bound_ = true;
         db_.spent();
-        install_policy_views(store, *db_, person, policy);
+        install_policy_views(caller.store, *db_, caller.person, policy);
     } else if (!hidden_.empty()) {
         db_->set_authorizer(read_authorizer(reader, {}, reasons_));
     }

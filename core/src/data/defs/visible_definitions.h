@@ -5,10 +5,10 @@
 #include <string_view>
 
 #include "guard/authorizers.h"
+#include "policy/caller.h"
 #include "policy/sight.h"
 #include "seal/seal_guard.h"
 #include "store/dependencies.h"
-#include "store/people.h"
 #include "store/store.h"
 
 namespace tavro {
@@ -17,7 +17,7 @@ namespace tavro {
 // of the others would tell of hidden tables. Found out once for each call.
 class VisibleDefinitions {
   public:
-    VisibleDefinitions(Store& store, const Person& person);
+    explicit VisibleDefinitions(const Caller& caller);
     VisibleDefinitions(const VisibleDefinitions&) = delete;
 
     // Whether the person may read what the SQL reads. SQL that no longer compiles is judged by its words for a person

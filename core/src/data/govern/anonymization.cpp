@@ -180,10 +180,10 @@ Json pack_status(db::Connection& db) {
 
 }  // namespace
 
-Json extension_anonymization_suggest(Store& store, const Person& person, const std::string& table) {
-    require_right(person, "read");
-    const auto answer = sql_guard_read(
-        store, person, fmt::format("SELECT * FROM {} LIMIT {}", sql::ident(table), kRows), Json::array(), kRows);
+Json extension_anonymization_suggest(const Caller& caller, const std::string& table) {
+    require_right(caller.person, "read");
+    const auto answer = sql_guard_read(caller, fmt::format("SELECT * FROM {} LIMIT {}", sql::ident(table), kRows),
+                                       Json::array(), kRows);
     const auto& names = answer.at("columns");
     const auto& rows = answer.at("rows");
     if (names.empty()) throw Error(fmt::format("table '{}' is unknown or has no column you can read", table));
@@ -205,7 +205,7 @@ Json extension_anonymization_suggest(Store& store, const Person& person, const s
             {"looked_at_rows", rows.size()},
             {"columns", std::move(columns)},
             {"policy_columns", std::move(rules)},
-            {"extension", pack_status(*store_reader(store))},
+            {"extension", pack_status(*store_reader(caller.store))},
             {"custom", std::move(custom)},
             {"next",
              "nothing was changed. Put `policy_columns` in the `columns` of a policy for an agent client (kind=client: "

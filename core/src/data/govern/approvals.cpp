@@ -43,11 +43,11 @@ std::int64_t version_to_retire(db::Connection& db, const std::string& policy) {
     return *active;
 }
 
-Json request_approval(Store& store, const Person& person, const std::string& policy, std::string_view address,
+Json request_approval(const Caller& caller, const std::string& policy, std::string_view address,
                       std::string_view action, std::int64_t (*choose_version)(db::Connection&, const std::string&)) {
-    require_right(person, "govern");
+    require_right(caller.person, "govern");
     const auto token = random_hex(kTokenBytes);
-    const auto version = with_writer(store, person.email, [&](db::Connection& db) {
+    const auto version = with_writer(caller.store, caller.person.email, [&](db::Connection& db) {
         const auto chosen = choose_version(db, policy);
         db.run(
             "UPDATE _tavro_policies SET pending_action=?, pending_version=?, pending_hash=?, "
@@ -55,13 +55,13 @@ Json request_approval(Store& store, const Person& person, const std::string& pol
             action, chosen, digest_text(token), policy);
         return chosen;
     });
-    store_audit(store, person.email, fmt::format("policy_request_{}", action), "ok",
+    store_audit(caller.store, caller.person.email, fmt::format("policy_request_{}", action), "ok",
                 fmt::format("{}@{}", policy, version));
     return {{"policy", policy},
             {"version", version},
             {"requested", action},
             {"active", false},
-            {"approval_link", fmt::format("{}/console#policy={}/{}/{}/{}", address, store.workspace(),
+            {"approval_link", fmt::format("{}/console#policy={}/{}/{}/{}", address, caller.store.workspace(),
                                           net::percent_encode(policy), version, token)},
             {"next",
              "give this link to a person with administrator access: the console shows the text, the spec, the "
@@ -156,12 +156,12 @@ Json activate(Store& store, const PolicyVersion& version, const std::string& act
 
 }  // namespace
 
-Json policy_request_activation(Store& store, const Person& person, const std::string& name, std::string_view address) {
-    return request_approval(store, person, name, address, "activate", version_to_activate);
+Json policy_request_activation(const Caller& caller, const std::string& name, std::string_view address) {
+    return request_approval(caller, name, address, "activate", version_to_activate);
 }
 
-Json policy_request_retirement(Store& store, const Person& person, const std::string& name, std::string_view address) {
-    return request_approval(store, person, name, address, "retire", version_to_retire);
+Json policy_request_retirement(const Caller& caller, const std::string& name, std::string_view address) {
+    return request_approval(caller, name, address, "retire", version_to_retire);
 }
 
 Json policy_decide(Store& store, const PolicyDecision& decision) {

@@ -5,7 +5,7 @@
 #include <string_view>
 
 #include "base/json.h"
-#include "store/people.h"
+#include "policy/caller.h"
 #include "store/store.h"
 
 // Only a person changes what a policy does. An agent gets a link that works once; who opens it sees the policy and
@@ -13,8 +13,8 @@
 namespace tavro {
 
 // The address is where people reach this server, without a slash at its end.
-Json policy_request_activation(Store& store, const Person& person, const std::string& name, std::string_view address);
-Json policy_request_retirement(Store& store, const Person& person, const std::string& name, std::string_view address);
+Json policy_request_activation(const Caller& caller, const std::string& name, std::string_view address);
+Json policy_request_retirement(const Caller& caller, const std::string& name, std::string_view address);
 
 struct PolicyDecision {
     std::string policy;

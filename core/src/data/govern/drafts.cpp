@@ -106,19 +106,20 @@ void save_test(db::Connection& db, const PolicyVersion& version, const Json& rep
 
 }  // namespace
 
-Json policy_propose(Store& store, const Person& person, PolicyProposal proposal) {
-    require_right(person, "govern");
+Json policy_propose(const Caller& caller, PolicyProposal proposal) {
+    require_right(caller.person, "govern");
     normalize(proposal);
     check(proposal);
-    if (proposal.kind == "team") require_team(*store_reader(store), proposal.principal);
+    if (proposal.kind == "team") require_team(*store_reader(caller.store), proposal.principal);
 
-    const auto compiled = compile_policy(store, {*policy_kind(proposal.kind), proposal.principal}, proposal.spec);
+    const auto compiled =
+        compile_policy(caller.store, {*policy_kind(proposal.kind), proposal.principal}, proposal.spec);
     const Json generated_sql = compiled.valid() ? policy_table_summary(compiled.spec, compiled.scopes) : Json(nullptr);
-    const auto version = with_writer(store, person.email, [&](db::Connection& db) {
+    const auto version = with_writer(caller.store, caller.person.email, [&](db::Connection& db) {
         refuse_conflicts(db, proposal);
-        return save_draft(db, proposal, generated_sql, person.email);
+        return save_draft(db, proposal, generated_sql, caller.person.email);
     });
-    store_audit(store, person.email, "policy_propose", compiled.valid() ? "ok" : "invalid",
+    store_audit(caller.store, caller.person.email, "policy_propose", compiled.valid() ? "ok" : "invalid",
                 fmt::format("{}@{}", proposal.name, version.number));
     return {{"policy", proposal.name},
             {"version", version.number},
@@ -132,14 +133,14 @@ Json policy_propose(Store& store, const Person& person, PolicyProposal proposal)
                                       : "fix every error (the path says where), then propose again."}};
 }
 
-Json policy_test(Store& store, const Person& person, const std::string& name) {
-    require_right(person, "govern");
-    const auto version = load_version(*store_reader(store), name);
+Json policy_test(const Caller& caller, const std::string& name) {
+    require_right(caller.person, "govern");
+    const auto version = load_version(*store_reader(caller.store), name);
     if (version.status == "active" || version.status == "superseded")
         throw Error(fmt::format("version {} of '{}' is already {}: propose a change to create a new version",
                                 version.number, name, version.status));
 
-    const auto compiled = compile_policy(store, version.principal, version.spec_json());
+    const auto compiled = compile_policy(caller.store, version.principal, version.spec_json());
     if (!compiled.valid())
         return {{"policy", name},
                 {"version", version.number},
@@ -147,10 +148,10 @@ Json policy_test(Store& store, const Person& person, const std::string& name) {
                 {"errors", spec_errors_json(compiled.errors)},
                 {"next", "the spec is no longer valid against the current tables: propose a fixed version"}};
 
-    const auto report = run_leak_probes(store, version, compiled.spec);
+    const auto report = run_leak_probes(caller.store, version, compiled.spec);
     const bool passed = report.at("passed") == true;
-    with_writer(store, person.email, [&](db::Connection& db) { save_test(db, version, report, passed); });
-    store_audit(store, person.email, "policy_test", passed ? "ok" : "failed", version.label());
+    with_writer(caller.store, caller.person.email, [&](db::Connection& db) { save_test(db, version, report, passed); });
+    store_audit(caller.store, caller.person.email, "policy_test", passed ? "ok" : "failed", version.label());
     return {{"policy", name},
             {"version", version.number},
             {"passed", passed},

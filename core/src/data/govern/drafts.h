@@ -3,8 +3,7 @@
 #include <string>
 
 #include "base/json.h"
-#include "store/people.h"
-#include "store/store.h"
+#include "policy/caller.h"
 
 // Agents write policies and try them. Nothing here changes what anybody sees: see approvals.h.
 namespace tavro {
@@ -18,9 +17,9 @@ struct PolicyProposal {
 };
 // Saves the proposal as the policy's latest version, over one that no person approved. One whose specification has
 // errors is saved too; the answer names them.
-Json policy_propose(Store& store, const Person& person, PolicyProposal proposal);
+Json policy_propose(const Caller& caller, PolicyProposal proposal);
 
 // Compiles the latest version and runs the leak probes over it.
-Json policy_test(Store& store, const Person& person, const std::string& name);
+Json policy_test(const Caller& caller, const std::string& name);
 
 }  // namespace tavro

@@ -11,16 +11,13 @@ namespace tavro {
 
 namespace {
 
-Person explained_person(std::string_view who, const std::string& client) {
+// A person by their address, else whoever is in the team.
+Caller explained_caller(Store& store, std::string_view who, const std::string& client) {
     Person subject = sample_member();
     subject.client = lower(client);
-    if (who.find('@') != who.npos) {
-        subject.email = lower(who);
-    } else {
-        subject.preview =
-            std::make_shared<PolicyPreview>(PolicyPreview{.teams = std::vector{std::string(who)}, .client = {}});
-    }
-    return subject;
+    if (who.find('@') == who.npos) return {store, subject, {.teams = std::vector{std::string(who)}}};
+    subject.email = lower(who);
+    return {store, subject};
 }
 
 std::string binding_words(const ScopeBinding& binding) {
@@ -78,13 +75,12 @@ void add_problems(Json& broken, const AppliedPolicy& policy) {
 
 }  // namespace
 
-Json policy_explain(Store& store, const Person& person, std::string_view who, const std::string& client) {
-    require_right(person, "govern");
-    const auto subject = explained_person(trim(who), client);
-    auto db = store_reader(store);
-    auto policy = effective_policy(store, *db, subject);
-    if (!policy.applies()) policy.tables = user_tables(*db);
-    const auto visible = build_policy_views(subject, policy, "_x_").visible;
+Json policy_explain(const Caller& caller, std::string_view who, const std::string& client) {
+    require_right(caller.person, "govern");
+    const auto subject = explained_caller(caller.store, trim(who), client);
+    auto policy = subject.policy();
+    if (!policy.applies()) policy.tables = user_tables(*store_reader(caller.store));
+    const auto visible = build_policy_views(subject.person, policy, "_x_").visible;
 
     Json tables = Json::array(), broken = Json::array();
     for (const auto& [table, columns] : policy.tables) tables.push_back(table_entry(policy, visible, table, columns));

@@ -50,22 +50,20 @@ constexpr std::string_view kInternalReads[] = {
 using Names = std::vector<std::string>;
 
 // The member who reads under this version, and under no other policy.
-Person member_of(const PolicyVersion& version) {
+Caller member_of(Store& store, const PolicyVersion& version) {
     const auto& principal = version.principal;
     const bool team = principal.kind == PolicyKind::team;
-    Person member = sample_member();
-    member.preview = std::make_shared<PolicyPreview>(PolicyPreview{.policy = version.policy,
-                                                                   .version = version.number,
-                                                                   .teams = team ? Names{principal.name} : Names{},
-                                                                   .client = team ? "" : principal.name});
-    return member;
+    return {store,
+            sample_member(),
+            {.policy = version.policy,
+             .version = version.number,
+             .teams = team ? Names{principal.name} : Names{},
+             .client = team ? "" : principal.name}};
 }
 
-PolicyReader read_as(Store& store, const Person& member) {
-    auto db = store_reader(store);
-    const auto policies = binding_policies(*db, member);
-    if (policies.empty()) throw Error("the policy went while it was tested");
-    return {store, std::move(db), member, policies};
+PolicyReader read_as(const Caller& member) {
+    if (member.policies().empty()) throw Error("the policy went while it was tested");
+    return {member, store_reader(member.store)};
 }
 
 class LeakProbes {
@@ -75,8 +73,8 @@ class LeakProbes {
           db_(store_reader(store)),
           version_(version),
           spec_(spec),
-          member_(member_of(version)),
-          reader_(read_as(store, member_)) {}
+          member_(member_of(store, version)),
+          reader_(read_as(member_)) {}
 
     LeakVerdict verdict() {
         const auto failures = run().at("failures").size();
@@ -234,7 +232,7 @@ class LeakProbes {
     std::set<std::string> scope_keys(const std::string& scope) {
         auto db = store_reader(store_);
         db.spent();
-        install_policy_functions(store_, *db, member_.email);
+        install_policy_functions(store_, *db, member_.person.email);
         return db::within_limits(*db, db::kQueryTime, [&] {
             std::set<std::string> keys;
             for (auto& row : db->query(check_predicate(scope, version_.principal.name)))
@@ -246,7 +244,7 @@ class LeakProbes {
     void probe_history(const std::string& table, const Names& columns, const Names& shown) {
         std::optional<Json> history;
         try {
-            history = table_history_masked(store_, member_, table, kChanges);
+            history = table_history_masked(member_, table, kChanges);
         } catch (const Error& refusal) {
             return fail(table + ": the history is served", refusal);
         }
@@ -286,7 +284,7 @@ class LeakProbes {
         try {
             const auto question = find_question(*db_, name);
             if (!question) return {};
-            return run_question(store_, member_, *question, {.shape = "rows"}, kQuestionRows).at("columns");
+            return run_question(member_, *question, {.shape = "rows"}, kQuestionRows).at("columns");
         } catch (const Error&) {
             // The member may not run the question, or it needs parameters.
             return {};
@@ -308,7 +306,7 @@ class LeakProbes {
     Reader db_;
     const PolicyVersion& version_;
     const PolicySpec& spec_;
-    const Person member_;
+    const Caller member_;
     PolicyReader reader_;
     Names probes_;
     Names warnings_;

@@ -39,9 +39,9 @@ Json stored_json(const std::optional<std::string>& text) { return parse_json(tex
 
 }  // namespace
 
-Json policy_list(Store& store, const Person& person) {
-    require_right(person, "govern");
-    auto db = store_reader(store);
+Json policy_list(const Caller& caller) {
+    require_right(caller.person, "govern");
+    auto db = store_reader(caller.store);
     Json policies = Json::array();
     for (auto& row : db->query(R"sql(
 SELECT p.name, p.kind, p.principal, p.active_version, p.latest_version, p.retired, p.broken, p.broken_reason,

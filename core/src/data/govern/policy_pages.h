@@ -5,13 +5,13 @@
 #include <string>
 
 #include "base/json.h"
-#include "store/people.h"
+#include "policy/caller.h"
 #include "store/store.h"
 
 // What agents and approving people read about the policies of a workspace.
 namespace tavro {
 
-Json policy_list(Store& store, const Person& person);
+Json policy_list(const Caller& caller);
 
 // What waits for a person: requests with the oldest first, and review tasks.
 Json policy_pending_requests(Store& store);

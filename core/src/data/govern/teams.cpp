@@ -106,9 +106,9 @@ Json team_delete_linked(Store& store, const std::string& name) {
     return with_writer(store, kDirectoryActor, [&](db::Connection& db) { return delete_team(db, name); });
 }
 
-Json team_list(Store& store, const Person& person) {
-    require_right(person, "govern");
-    auto db = store_reader(store);
+Json team_list(const Caller& caller) {
+    require_right(caller.person, "govern");
+    auto db = store_reader(caller.store);
     Json teams = Json::array();
     for (auto& row : db->query(R"sql(
 SELECT name, coalesce(description,''), source, source_ref,

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "base/json.h"
-#include "store/people.h"
+#include "policy/caller.h"
 #include "store/store.h"
 
 // Teams are what team policies bind. People decide who belongs to one, never agents. A team may be linked to a group of
@@ -35,7 +35,7 @@ Json team_set_linked(Store& store, const Team& team, const std::optional<TeamLin
 Json team_delete(Store& store, const std::string& name, std::string_view actor);
 Json team_delete_linked(Store& store, const std::string& name);
 
-Json team_list(Store& store, const Person& person);
+Json team_list(const Caller& caller);
 Json teams_with_sources(Store& store);
 
 }  // namespace tavro

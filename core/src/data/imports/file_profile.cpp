@@ -49,10 +49,10 @@ Json csv_profile(std::string_view file, std::string_view name, const CsvFile& cs
     };
 }
 
-Json file_profile(Store& store, const Person& person, std::string_view file, std::string_view delimiter) {
-    refuse_under_policy(Sight(store, person));
-    require_right(person, "read");
-    auto stored = load_visible_file(*store_reader(store), person, file);
+Json file_profile(const Caller& caller, std::string_view file, std::string_view delimiter) {
+    refuse_under_policy(caller.sight());
+    require_right(caller.person, "read");
+    auto stored = load_visible_file(*store_reader(caller.store), caller.person, file);
     return csv_profile(file, stored.name, read_csv_file(std::move(stored.bytes), delimiter));
 }
 

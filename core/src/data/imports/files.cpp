@@ -61,15 +61,15 @@ std::string token_hash(std::string_view token) { return hex(sha256(token)); }
 
 }  // namespace
 
-Json file_put(Store& store, const Person& person, std::string_view name, std::string_view text) {
+Json file_put(const Caller& caller, std::string_view name, std::string_view text) {
     if (text.size() > kMostTextBytes) {
         throw Error(
             "`text` is for small files (200 KB at most): use `file_upload_request` for larger files (the "
             "person drops the file; its content never goes through the model)");
     }
     const auto file = new_file(name, text);
-    with_writer(store, person.email, [&](db::Connection& db) { save(db, file); });
-    return stored(store, person.email, file);
+    with_writer(caller.store, caller.person.email, [&](db::Connection& db) { save(db, file); });
+    return stored(caller.store, caller.person.email, file);
 }
 
 Json file_list(Store& store) {
@@ -83,16 +83,16 @@ Json file_list(Store& store) {
     return {{"files", std::move(files)}};
 }
 
-Json file_upload_request(Store& store, const Person& person, std::string_view name, std::string_view base_url) {
+Json file_upload_request(const Caller& caller, std::string_view name, std::string_view base_url) {
     const auto token = random_hex(kTokenBytes);
-    with_writer(store, person.email, [&](db::Connection& db) {
+    with_writer(caller.store, caller.person.email, [&](db::Connection& db) {
         db.run("DELETE FROM _tavro_uploads WHERE expires_at < datetime('now')");
         db.run(
             "INSERT INTO _tavro_uploads(token_hash,person,name,expires_at,used) "
             "VALUES(?,?,?,datetime('now', '+' || ? || ' minutes'),0)",
-            token_hash(token), person.email, name, kLinkMinutes);
+            token_hash(token), caller.person.email, name, kLinkMinutes);
     });
-    return {{"upload_url", fmt::format("{}/upload/{}/{}", base_url, store.workspace(), token)},
+    return {{"upload_url", fmt::format("{}/upload/{}/{}", base_url, caller.store.workspace(), token)},
             {"expires_in_minutes", kLinkMinutes},
             {"next",
              "give this link to the person: they open it and drop the file (CSV, up to 25 MB; the content never goes "

@@ -6,21 +6,21 @@
 
 #include "base/json.h"
 #include "catalog/visible.h"
-#include "store/people.h"
+#include "policy/caller.h"
 #include "store/store.h"
 
 // The files that people and agents bring into a workspace. They are kept in its database.
 namespace tavro {
 
 // Stores a small text that an agent passes in the call.
-Json file_put(Store& store, const Person& person, std::string_view name, std::string_view text);
+Json file_put(const Caller& caller, std::string_view name, std::string_view text);
 
 // The newest files.
 Json file_list(Store& store);
 
 // A link, valid for 30 minutes and one file, through which a person sends a file without it passing through the agent.
 // The base is the address of the server as people reach it, without a slash at its end.
-Json file_upload_request(Store& store, const Person& person, std::string_view name, std::string_view base_url);
+Json file_upload_request(const Caller& caller, std::string_view name, std::string_view base_url);
 
 bool upload_link_valid(Store& store, std::string_view token);
 

@@ -241,23 +241,23 @@ Json report(const Import& import, const Written& written) {
 
 }  // namespace
 
-Json import_run(Store& store, const Person& person, const ImportRequest& request) {
-    require_right(person, "write");
-    const Sight sight(store, person);
+Json import_run(const Caller& caller, const ImportRequest& request) {
+    require_right(caller.person, "write");
+    const Sight& sight = caller.sight();
     refuse_under_policy(sight);
-    auto db = store_reader(store);
+    auto db = store_reader(caller.store);
     auto import = prepare(*db, sight, request);
     LineReader reader(*db, import.csv, import.settings, import.matches, import.fields, import.file_name);
     import.lines = check_lines(import, reader);
     if (!request.dry_run) check_dry_run(*db, import);
-    require_right(person, "read");
+    require_right(caller.person, "read");
 
     const auto written = [&] {
-        WriterLock writer(store, person.email);
+        WriterLock writer(caller.store, caller.person.email);
         const LargeCache cache(writer.db());
         return (request.dry_run ? write_dry : write_real)(writer.db(), sight, import, reader);
     }();
-    store_audit(store, person.email, "import_run", import.lines.status(),
+    store_audit(caller.store, caller.person.email, "import_run", import.lines.status(),
                 fmt::format("{} -> {} dry={}", import.file_name, import.settings.table, request.dry_run));
     return report(import, written);
 }

@@ -3,8 +3,7 @@
 #include <string>
 
 #include "base/json.h"
-#include "store/people.h"
-#include "store/store.h"
+#include "policy/caller.h"
 
 namespace tavro {
 
@@ -19,6 +18,6 @@ struct ImportRequest {
 // Loads a stored CSV file into a table, by key: every valid line or, when anything fails, none. Lines that cannot be
 // taken exactly as they are get refused with their numbers. A real run needs a dry run of the same content and settings
 // before it. Needs `write` and `read`, to replace a period `destructive` too, and no access policy on the person.
-Json import_run(Store& store, const Person& person, const ImportRequest& request);
+Json import_run(const Caller& caller, const ImportRequest& request);
 
 }  // namespace tavro

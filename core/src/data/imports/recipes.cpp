@@ -72,17 +72,17 @@ void seal_recipe_table(db::Connection& db, std::string_view recipe, const std::s
            recipe_owner(recipe), table);
 }
 
-Json import_recipe_save(Store& store, const Person& person, std::string_view name, const Json& arguments) {
+Json import_recipe_save(const Caller& caller, std::string_view name, const Json& arguments) {
     sql::check_object_name(name, "recipe");
     const auto settings = merge_import_settings(arguments);
     const auto& table = member(settings, "table");
     if (!table.is_string() || table == "") throw Error("`table` (the target table) is required");
 
     // A table that the person cannot see is treated like one that does not exist yet, and is not sealed.
-    const Sight sight(store, person);
+    const Sight& sight = caller.sight();
     const bool seals = sight.sees(table.get_ref<const std::string&>());
     if (seals) refuse_deciding_table(sight, table.get_ref<const std::string&>());
-    const auto version = with_writer(store, person.email, [&](db::Connection& db) {
+    const auto version = with_writer(caller.store, caller.person.email, [&](db::Connection& db) {
         const auto replaced = db.find<std::string>("SELECT spec FROM _tavro_import_recipes WHERE name=?", name);
         if (replaced && !shows_recipe(db, sight, parse_json(*replaced).value_or(nullptr))) refuse_taken_name(name);
         release_former_table(db, name, table);
@@ -91,7 +91,7 @@ Json import_recipe_save(Store& store, const Person& person, std::string_view nam
         db.run(
             "INSERT OR REPLACE INTO _tavro_import_recipes(name,spec,version,updated_at,updated_by) "
             "VALUES(?,?,?,datetime('now'),?)",
-            name, settings, next, person.email);
+            name, settings, next, caller.person.email);
         return next;
     });
     return {{"recipe", name},
@@ -100,14 +100,14 @@ Json import_recipe_save(Store& store, const Person& person, std::string_view nam
             {"next", "`import_run(file, recipe)`: a dry run first, then the real one"}};
 }
 
-Json import_recipe_get(Store& store, const Person& person, std::string_view name) {
-    auto recipe = load_import_recipe(*store_reader(store), Sight(store, person), name);
+Json import_recipe_get(const Caller& caller, std::string_view name) {
+    auto recipe = load_import_recipe(*store_reader(caller.store), caller.sight(), name);
     return {{"recipe", name}, {"version", recipe.version}, {"spec", std::move(recipe.settings)}};
 }
 
-Json import_list(Store& store, const Person& person) {
-    const Sight sight(store, person);
-    auto db = store_reader(store);
+Json import_list(const Caller& caller) {
+    const Sight& sight = caller.sight();
+    auto db = store_reader(caller.store);
     Json recipes = Json::array(), imports = Json::array();
     std::set<std::string> hidden;
     for (auto& row : db->query("SELECT name, version, spec FROM _tavro_import_recipes ORDER BY name")) {
@@ -122,7 +122,7 @@ Json import_list(Store& store, const Person& person) {
          db->query("SELECT id, recipe, file_id, dry_run, status, inserted, updated, rejected, at, table_name "
                    "FROM _tavro_imports ORDER BY id DESC LIMIT 30")) {
         // The counts of an import cover all its rows, so a caller under a policy is shown no import at all.
-        if (sight.bound_by_policy() || hidden.contains(row.text(1)) || person.hides_table(row.view(9))) continue;
+        if (sight.bound_by_policy() || hidden.contains(row.text(1)) || caller.person.hides_table(row.view(9))) continue;
         imports.push_back({{"import_id", row.json(0)},
                            {"recipe", row.json(1)},
                            {"file", row.json(2)},

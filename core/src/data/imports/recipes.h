@@ -7,8 +7,7 @@
 #include "base/json.h"
 #include "catalog/visible.h"
 #include "db/connection.h"
-#include "store/people.h"
-#include "store/store.h"
+#include "policy/caller.h"
 
 // Import settings saved under a name, to be used on every new file of the same kind. The table of a recipe is loaded by
 // its imports alone.
@@ -29,12 +28,12 @@ std::string recipe_owner(std::string_view recipe);
 void seal_recipe_table(db::Connection& db, std::string_view recipe, const std::string& table);
 
 // Saves a new version in place of the old one, seals its table and releases the former one.
-Json import_recipe_save(Store& store, const Person& person, std::string_view name, const Json& arguments);
+Json import_recipe_save(const Caller& caller, std::string_view name, const Json& arguments);
 
-Json import_recipe_get(Store& store, const Person& person, std::string_view name);
+Json import_recipe_get(const Caller& caller, std::string_view name);
 
 // The recipes that the person may see, and the newest imports except those of other recipes and into hidden tables. A
 // caller under an access policy is shown no import.
-Json import_list(Store& store, const Person& person);
+Json import_list(const Caller& caller);
 
 }  // namespace tavro

@@ -74,14 +74,14 @@ Json keys_as_texts_and_numbers(const std::set<std::string>& keys) {
 
 class HitCollector {
   public:
-    HitCollector(Store& store, const Sight& sight, const MeaningDefinition& definition, std::size_t wanted)
-        : store_(store), sight_(sight), definition_(definition), wanted_(wanted) {}
+    HitCollector(const Caller& caller, const MeaningDefinition& definition, std::size_t wanted)
+        : caller_(caller), definition_(definition), wanted_(wanted) {}
 
     bool full() const { return hits_.size() >= wanted_; }
     Json take() { return std::move(hits_); }
 
     void collect(std::span<const Candidate> window) {
-        const auto passages = passages_of(*store_reader(store_), window);
+        const auto passages = passages_of(*store_reader(caller_.store), window);
         if (passages.empty()) return;
         const auto readable = readable_rows(passages);
         std::map<std::string, RowText> texts;
@@ -96,7 +96,7 @@ class HitCollector {
 
   private:
     std::string column_or_null(const std::optional<std::string>& column) const {
-        return column && sight_.sees(definition_.table, *column) ? definition_.qualified(*column) : "NULL";
+        return column && caller_.sight().sees(definition_.table, *column) ? definition_.qualified(*column) : "NULL";
     }
 
     std::map<std::string, ReadableRow> readable_rows(const std::vector<FoundPassage>& passages) const {
@@ -108,7 +108,7 @@ class HitCollector {
                         definition_.qualified(definition_.key_column), definition_.qualified(definition_.text_column),
                         column_or_null(definition_.speaker_column), column_or_null(definition_.time_column),
                         sql::ident(definition_.table), join(std::vector<std::string>(values.size(), "?"), ","));
-        const Json answer = sql_guard_read(store_, sight_.person(), query, values, keys.size());
+        const Json answer = sql_guard_read(caller_, query, values, keys.size());
         std::map<std::string, ReadableRow> rows;
         for (const Json& cells : answer.at("rows"))
             if (cells[1].is_string())
@@ -121,7 +121,7 @@ class HitCollector {
     std::string text_with_digest(const std::string& key, std::string_view digest) const {
         const auto query = fmt::format("SELECT {} FROM {} WHERE {} = ?", definition_.qualified(definition_.text_column),
                                        sql::ident(definition_.table), definition_.qualified(definition_.key_column));
-        auto text = store_reader(store_)->find<std::string>(query, key).value_or("");
+        auto text = store_reader(caller_.store)->find<std::string>(query, key).value_or("");
         return digest == hex(sha256(text)) ? text : "";
     }
 
@@ -148,8 +148,7 @@ class HitCollector {
                          {"link", {{"table", definition_.table}, {"row_key", found.row_key}}}});
     }
 
-    Store& store_;
-    const Sight& sight_;
+    const Caller& caller_;
     const MeaningDefinition& definition_;
     const std::size_t wanted_;
     Json hits_ = Json::array();
@@ -157,13 +156,14 @@ class HitCollector {
 
 }  // namespace
 
-Json best_readable_passages(Store& store, const Sight& sight, const MeaningDefinition& definition,
+Json best_readable_passages(const Caller& caller, const MeaningDefinition& definition,
                             std::vector<Candidate> candidates, std::size_t k) {
     // Under a mask on every row there is nothing to look for. A masked key cannot name its row.
+    const Sight& sight = caller.sight();
     if (sight.mask(definition.table, definition.text_column) || sight.mask(definition.table, definition.key_column))
         return Json::array();
 
-    HitCollector hits(store, sight, definition, k);
+    HitCollector hits(caller, definition, k);
     std::span<Candidate> rest(candidates);
     for (auto size = kFirstWindowPerHit * k; !hits.full() && !rest.empty();
          size = std::min(size * kWindowGrowth, kLargestWindow)) {

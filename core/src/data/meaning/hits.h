@@ -5,15 +5,14 @@
 #include "base/json.h"
 #include "meaning/definitions.h"
 #include "meaning/matrix.h"
-#include "policy/sight.h"
-#include "store/store.h"
+#include "policy/caller.h"
 
 namespace tavro {
 
 // The best `k` of the candidates, as a search answers them; equal scores keep the order of their ids. A passage counts
 // only when the caller reads its row, unmasked, and the row still has the text that was indexed. The caller must see
 // the definition's text column and key column.
-Json best_readable_passages(Store& store, const Sight& sight, const MeaningDefinition& definition,
+Json best_readable_passages(const Caller& caller, const MeaningDefinition& definition,
                             std::vector<Candidate> candidates, std::size_t k);
 
 }  // namespace tavro

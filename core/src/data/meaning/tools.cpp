@@ -12,7 +12,7 @@
 #include "meaning/definitions.h"
 #include "meaning/hits.h"
 #include "meaning/indexer.h"
-#include "policy/sight.h"
+#include "policy/caller.h"
 
 namespace tavro {
 
@@ -36,24 +36,24 @@ bool is_name(std::string_view text) {
 }
 
 // Fails with the guarded read's own refusal when the caller may not read the columns, or the table at all.
-void probe(Store& store, const Sight& sight, std::string_view table, std::string_view columns = "1") {
-    sql_guard_read(store, sight.person(), fmt::format("SELECT {} FROM {} LIMIT 0", columns, sql::ident(table)),
-                   Json::array(), 1);
+void probe(const Caller& caller, std::string_view table, std::string_view columns = "1") {
+    sql_guard_read(caller, fmt::format("SELECT {} FROM {} LIMIT 0", columns, sql::ident(table)), Json::array(), 1);
 }
 
-void require_readable(Store& store, const Sight& sight, const MeaningDefinition& definition,
+void require_readable(const Caller& caller, const MeaningDefinition& definition,
                       const std::vector<std::string>& columns) {
+    const Sight& sight = caller.sight();
     std::vector<std::string> qualified;
     for (const auto& column : columns) {
         // The guarded read would tell the name of a column that a policy keeps from the caller.
         if (sight.bound_by_policy() && !sight.sees(definition.table, column)) {
-            probe(store, sight, definition.table);
+            probe(caller, definition.table);
             throw Error(fmt::format("refused: searching '{}' by meaning needs a column that is not in your read rights",
                                     definition.table));
         }
         qualified.push_back(definition.qualified(column));
     }
-    probe(store, sight, definition.table, join(qualified, ", "));
+    probe(caller, definition.table, join(qualified, ", "));
 }
 
 std::vector<std::string> named_columns(const MeaningColumns& columns) {
@@ -64,25 +64,25 @@ std::vector<std::string> named_columns(const MeaningColumns& columns) {
 }
 
 // What a policy keeps from the caller is as unknown as what does not exist.
-void require_existing(Store& store, const Sight& sight, const MeaningColumns& columns) {
+void require_existing(const Caller& caller, const MeaningColumns& columns) {
     const auto& table = columns.table;
-    if (!catalogued_table(*store_reader(store), table) || (sight.bound_by_policy() && !sight.sees(table)))
+    const Sight& sight = caller.sight();
+    if (!catalogued_table(*store_reader(caller.store), table) || (sight.bound_by_policy() && !sight.sees(table)))
         refuse_unknown(table);
-    probe(store, sight, table);
-    const auto existing = sql::table_columns(*store_reader(store), table);
+    probe(caller, table);
+    const auto existing = sql::table_columns(*store_reader(caller.store), table);
     for (const auto& name : named_columns(columns)) {
         const bool exists = std::ranges::find(existing, name, &sql::Column::name) != existing.end();
         if (!exists || (sight.bound_by_policy() && !sight.sees(table, name))) refuse_unknown(table + "." + name);
     }
 }
 
-MeaningDefinition checked_definition(Store& store, const Person& person, const MeaningColumns& columns) {
+MeaningDefinition checked_definition(const Caller& caller, const MeaningColumns& columns) {
     auto names = named_columns(columns);
     if (!is_name(columns.table) || !std::ranges::all_of(names, is_name))
         throw Error("`table`, `text_column`, `speaker_column`, `time_column` are names of the table and its columns");
-    const Sight sight(store, person);
-    require_existing(store, sight, columns);
-    const auto key = meaning_row_key_column(*store_reader(store), columns.table);
+    require_existing(caller, columns);
+    const auto key = meaning_row_key_column(*store_reader(caller.store), columns.table);
     if (!key) {
         throw Error(
             fmt::format("'{}' needs a single-column primary key to be searched by meaning (rows are found again by it)",
@@ -93,35 +93,36 @@ MeaningDefinition checked_definition(Store& store, const Person& person, const M
     if (!columns.speaker_column.empty()) definition.speaker_column = columns.speaker_column;
     if (!columns.time_column.empty()) definition.time_column = columns.time_column;
     names.insert(names.begin() + 1, *key);
-    require_readable(store, sight, definition, names);
+    require_readable(caller, definition, names);
     return definition;
 }
 
-MeaningDefinition searchable_definition(Store& store, const Sight& sight, const std::string& table) {
+MeaningDefinition searchable_definition(const Caller& caller, const std::string& table) {
     if (!is_name(table)) refuse_unknown(table);
-    const auto definition = meaning_definition_get(*store_reader(store), table);
+    const auto definition = meaning_definition_get(*store_reader(caller.store), table);
     if (!definition) {
-        probe(store, sight, table);
+        probe(caller, table);
         throw Error(fmt::format("no search by meaning is defined on '{}': call extension_meaning_define first", table));
     }
-    require_readable(store, sight, *definition, {definition->text_column, definition->key_column});
+    require_readable(caller, *definition, {definition->text_column, definition->key_column});
     return *definition;
 }
 
 }  // namespace
 
-Json extension_meaning_define(Indexers& indexers, Store& store, const Person& person, const MeaningColumns& columns) {
-    require_right(person, "schema");
-    if (!meaning_installed(store)) throw Error(kOffer);
-    const auto definition = checked_definition(store, person, columns);
+Json extension_meaning_define(Indexers& indexers, const Caller& caller, const MeaningColumns& columns) {
+    require_right(caller.person, "schema");
+    if (!meaning_installed(caller.store)) throw Error(kOffer);
+    const auto definition = checked_definition(caller, columns);
     // The agent learns now of a model that does not load, and not from rows that stay pending.
-    indexers.model(store);
+    indexers.model(caller.store);
     {
-        const auto indexer = indexers.of(store);
+        const auto indexer = indexers.of(caller.store);
         const MatrixCache::Change change(indexer->matrices(), definition.table);
-        with_writer(store, "system", [&](db::Connection& db) { store_meaning_define(db, definition, person.email); });
+        with_writer(caller.store, "system",
+                    [&](db::Connection& db) { store_meaning_define(db, definition, caller.person.email); });
     }
-    store_audit(store, person.email, "extension_meaning_define", "ok", definition.table);
+    store_audit(caller.store, caller.person.email, "extension_meaning_define", "ok", definition.table);
 
     const auto or_null = [](const std::string& name) { return name.empty() ? Json() : Json(name); };
     return {{"table", columns.table},
@@ -131,13 +132,13 @@ Json extension_meaning_define(Indexers& indexers, Store& store, const Person& pe
             {"indexing", "in the background: extension_meaning_status shows what is pending"}};
 }
 
-Json extension_meaning_status(Store& store, const Person& person) {
-    require_right(person, "read");
-    if (!meaning_installed(store))
+Json extension_meaning_status(const Caller& caller) {
+    require_right(caller.person, "read");
+    if (!meaning_installed(caller.store))
         return {{"installed", false}, {"runtime", runtime_tag()}, {"offer", kOffer}, {"definitions", Json::array()}};
 
-    const Sight sight(store, person);
-    auto db = store_reader(store);
+    const Sight& sight = caller.sight();
+    auto db = store_reader(caller.store);
     const db::Transaction one_snapshot(*db);
     Json definitions = Json::array();
     std::int64_t all_passages = 0, all_pending = 0;
@@ -161,26 +162,24 @@ Json extension_meaning_status(Store& store, const Person& person) {
             {"capped", meaning_passage_count(*db) >= kMeaningPassageCap}};
 }
 
-Json extension_meaning_passage_search(Indexers& indexers, Store& store, const Person& person,
-                                      const PassageQuery& query) {
-    require_right(person, "read");
+Json extension_meaning_passage_search(Indexers& indexers, const Caller& caller, const PassageQuery& query) {
+    require_right(caller.person, "read");
     if (query.mode && *query.mode != "meaning")
         throw Error("only mode 'meaning' exists: keyword and hybrid search are not available");
     const std::string_view text = trim(query.text);
     if (text.empty() || char_count(text) > kLongestQuery) throw Error("`text`: what to look for, 1 to 2000 characters");
-    if (!meaning_installed(store)) return {{"installed", false}, {"offer", kOffer}, {"passages", Json::array()}};
+    if (!meaning_installed(caller.store)) return {{"installed", false}, {"offer", kOffer}, {"passages", Json::array()}};
 
-    const Sight sight(store, person);
-    const auto definition = searchable_definition(store, sight, query.table);
+    const auto definition = searchable_definition(caller, query.table);
     const auto k = std::clamp<std::int64_t>(query.k.value_or(kDefaultHits), 1, kMostHits);
     // Counted before the search, so that 0 promises that the search has seen every row.
-    const auto pending = meaning_pending_count(*store_reader(store), query.table);
+    const auto pending = meaning_pending_count(*store_reader(caller.store), query.table);
 
-    const auto model = indexers.model(store);
+    const auto model = indexers.model(caller.store);
     const auto vector = model->embed_batch({&text, 1}).front();
-    const auto matrix = indexers.of(store)->matrices().matrix(store, query.table, model->dimension());
+    const auto matrix = indexers.of(caller.store)->matrices().matrix(caller.store, query.table, model->dimension());
     return {{"installed", true},
-            {"passages", best_readable_passages(store, sight, definition, matrix->scores(vector), k)},
+            {"passages", best_readable_passages(caller, definition, matrix->scores(vector), k)},
             {"k", k},
             {"pending", pending}};
 }

@@ -6,8 +6,7 @@
 
 #include "base/json.h"
 #include "meaning/indexers.h"
-#include "store/people.h"
-#include "store/store.h"
+#include "policy/caller.h"
 
 // What agents do with search by meaning. Without the extension each says how a person installs it.
 namespace tavro {
@@ -21,10 +20,10 @@ struct MeaningColumns {
 
 // Chooses what is indexed of a table and queues its rows; the caller nudges the indexer. Needs `schema`, and the right
 // to read every column that a search will show.
-Json extension_meaning_define(Indexers& indexers, Store& store, const Person& person, const MeaningColumns& columns);
+Json extension_meaning_define(Indexers& indexers, const Caller& caller, const MeaningColumns& columns);
 
 // The indexed tables whose text the person may read, each with its passages and its pending rows. Needs `read`.
-Json extension_meaning_status(Store& store, const Person& person);
+Json extension_meaning_status(const Caller& caller);
 
 struct PassageQuery {
     std::string table;
@@ -34,7 +33,6 @@ struct PassageQuery {
 };
 
 // The passages of one table that are closest in meaning to the text, of those that the person may read. Needs `read`.
-Json extension_meaning_passage_search(Indexers& indexers, Store& store, const Person& person,
-                                      const PassageQuery& query);
+Json extension_meaning_passage_search(Indexers& indexers, const Caller& caller, const PassageQuery& query);
 
 }  // namespace tavro

@@ -107,10 +107,10 @@ bool grants(const EnabledPacks& packs, std::string_view pack, std::string_view h
 
 Json packs_console_list(Store& store) { return {{"extensions", pack_entries(store, Code::shown)}}; }
 
-Json extension_pack_list(Store& store, const Person& person) {
-    require_right(person, "read");
+Json extension_pack_list(const Caller& caller) {
+    require_right(caller.person, "read");
     return {
-        {"extensions", pack_entries(store, Code::left_out)},
+        {"extensions", pack_entries(caller.store, Code::left_out)},
         {"next",
          "a PERSON enables an extension and chooses the hooks in the console; you cannot. Without the `policy` hook "
          "a policy that names one of its masks serves NULL for the column; without `fetch` a stream that uses it "

@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "base/json.h"
-#include "store/people.h"
+#include "policy/caller.h"
 #include "store/store.h"
 
 // Which built-in packs a person switched on in a workspace, and for which hooks.
@@ -24,7 +24,7 @@ bool grants(const EnabledPacks& packs, std::string_view pack, std::string_view h
 // {"extensions": [..]}: with the code of every transform, for the person who decides.
 Json packs_console_list(Store& store);
 // The same without code, for agents.
-Json extension_pack_list(Store& store, const Person& person);
+Json extension_pack_list(const Caller& caller);
 
 // A person's decision, which replaces the earlier one. Gives packs_console_list.
 Json pack_set(Store& store, std::string_view id, bool enabled, std::span<const std::string> hooks,

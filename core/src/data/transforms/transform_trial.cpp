@@ -17,12 +17,12 @@ namespace {
 
 constexpr std::size_t kMostInputs = 30;
 
-Json read_column(Store& store, const Person& person, const std::string& table, const std::string& column) {
+Json read_column(const Caller& caller, const std::string& table, const std::string& column) {
     // The column is qualified with its table, because SQLite takes an unknown bare name in double quotes for a text.
     const auto name = "t." + sql::ident(column);
     const auto query = fmt::format("SELECT DISTINCT {} FROM {} AS t WHERE {} IS NOT NULL LIMIT {}", name,
                                    sql::ident(table), name, kMostInputs);
-    return sql_guard_read(store, person, query, Json::array(), kMostInputs)["rows"];
+    return sql_guard_read(caller, query, Json::array(), kMostInputs)["rows"];
 }
 
 std::vector<std::int64_t> integer_arguments(const Json& list) {
@@ -56,12 +56,12 @@ struct Try {
 };
 
 // The samples, then values of the table's column as the person may read them, at most 30 in all.
-std::vector<Try> transform_test_inputs(Store& store, const Person& person, const TrialRequest& request) {
+std::vector<Try> transform_test_inputs(const Caller& caller, const TrialRequest& request) {
     std::vector<Try> tries;
     for (std::size_t i = 0; i < std::min(request.samples.size(), kMostInputs); ++i)
         if (!request.samples[i].is_null()) tries.push_back({.from = "samples", .input = bare_text(request.samples[i])});
     if (request.table && request.column)
-        for (const auto& row : read_column(store, person, *request.table, *request.column))
+        for (const auto& row : read_column(caller, *request.table, *request.column))
             if (tries.size() < kMostInputs) tries.push_back({.from = "table", .input = bare_text(row[0])});
     if (tries.empty()) {
         throw Error(
@@ -71,8 +71,8 @@ std::vector<Try> transform_test_inputs(Store& store, const Person& person, const
     return tries;
 }
 
-std::vector<Try> planned_tries(Store& store, const Person& person, const TrialRequest& request) {
-    auto tries = transform_test_inputs(store, person, request);
+std::vector<Try> planned_tries(const Caller& caller, const TrialRequest& request) {
+    auto tries = transform_test_inputs(caller, request);
     for (const auto& item : request.expect) {
         if (tries.size() == 2 * kMostInputs) break;
         if (!item.is_object()) continue;
@@ -141,9 +141,9 @@ Json report_of(const std::vector<std::string>& problems, const std::vector<Try>&
 
 }  // namespace
 
-Json try_transform(Store& store, const Person& person, const std::string& code, const TrialRequest& request) {
+Json try_transform(const Caller& caller, const std::string& code, const TrialRequest& request) {
     auto arguments = integer_arguments(request.arguments);
-    auto tries = planned_tries(store, person, request);
+    auto tries = planned_tries(caller, request);
     try {
         Trial trial(code, std::move(arguments));
         for (auto& attempt : tries) trial.run(attempt);

@@ -4,8 +4,7 @@
 #include <string>
 
 #include "base/json.h"
-#include "store/people.h"
-#include "store/store.h"
+#include "policy/caller.h"
 
 // Tries the code of a transform on values, so that nobody is asked to approve what never ran.
 namespace tavro {
@@ -21,7 +20,7 @@ struct TrialRequest {
 
 // Gives {"passed": .., "problems": [..], "values": [{"from": .., "input": .., "output": ..}, ..]}. Refuses a request
 // that gives no value to try.
-Json try_transform(Store& store, const Person& person, const std::string& code, const TrialRequest& request);
+Json try_transform(const Caller& caller, const std::string& code, const TrialRequest& request);
 
 // The report without the values that were read from a table: others will see it.
 Json report_to_keep(Json report);

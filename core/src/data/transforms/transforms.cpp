@@ -132,18 +132,18 @@ std::vector<Transform> load_all_transforms(db::Connection& db) {
     return transforms;
 }
 
-Json extension_transform_define(Store& store, const Person& person, const TransformDraft& draft) {
-    require_right(person, "govern");
+Json extension_transform_define(const Caller& caller, const TransformDraft& draft) {
+    require_right(caller.person, "govern");
     check_name(draft.name);
     if (is_blank(draft.code)) throw Error("the code is missing: function transform(value) { return ...; }");
     const auto hash = hex(sha256(draft.code));
-    const auto [changed, state] = with_writer(store, person.email, [&](db::Connection& db) {
-        const bool changed = save(db, draft, hash, person.email);
+    const auto [changed, state] = with_writer(caller.store, caller.person.email, [&](db::Connection& db) {
+        const bool changed = save(db, draft, hash, caller.person.email);
         const auto state = db.find<std::string>("SELECT state FROM _tavro_transforms WHERE name=?", draft.name);
         return std::pair(changed, state.value());
     });
-    store.retire_readers();
-    store_audit(store, person.email, "extension_transform_define", "ok", draft.name);
+    caller.store.retire_readers();
+    store_audit(caller.store, caller.person.email, "extension_transform_define", "ok", draft.name);
     return {
         {"name", draft.name},
         {"mask", transform_mask(draft.name)},
@@ -156,26 +156,26 @@ Json extension_transform_define(Store& store, const Person& person, const Transf
                  : "the code is the same: its test and approval stay as they were"}};
 }
 
-Json extension_transform_test(Store& store, const Person& person, const std::string& name,
-                              const std::optional<std::string>& code, const TrialRequest& request) {
-    require_right(person, "read");
+Json extension_transform_test(const Caller& caller, const std::string& name, const std::optional<std::string>& code,
+                              const TrialRequest& request) {
+    require_right(caller.person, "read");
     if (!code && name.empty()) throw Error("give the `name` of a stored transform, or its `code`");
-    return try_transform(store, person, code ? *code : stored_version(*store_reader(store), name).code, request);
+    return try_transform(caller, code ? *code : stored_version(*store_reader(caller.store), name).code, request);
 }
 
-Json extension_transform_request_enable(Store& store, const Person& person, const std::string& name,
-                                        const TrialRequest& request) {
-    require_right(person, "govern");
-    const auto version = stored_version(*store_reader(store), name);
-    auto report = try_transform(store, person, version.code, request);
+Json extension_transform_request_enable(const Caller& caller, const std::string& name, const TrialRequest& request) {
+    require_right(caller.person, "govern");
+    const auto version = stored_version(*store_reader(caller.store), name);
+    auto report = try_transform(caller, version.code, request);
     const bool passed = report["passed"].get<bool>();
     if (passed) {
-        with_writer(store, person.email,
-                    [&](db::Connection& db) { record_trial(db, name, version.hash, report, person.email); });
-        store_audit(store, person.email, "extension_transform_request_enable", "ok", name);
+        with_writer(caller.store, caller.person.email,
+                    [&](db::Connection& db) { record_trial(db, name, version.hash, report, caller.person.email); });
+        store_audit(caller.store, caller.person.email, "extension_transform_request_enable", "ok", name);
     }
-    const bool enabled = store_reader(store)->count(
-        "SELECT count(*) FROM _tavro_transforms WHERE name=? AND state='on' AND approved_hash=hash", name);
+    const bool enabled =
+        store_reader(caller.store)
+            ->count("SELECT count(*) FROM _tavro_transforms WHERE name=? AND state='on' AND approved_hash=hash", name);
     return {
         {"requested", passed},
         {"enabled", enabled},
@@ -186,27 +186,27 @@ Json extension_transform_request_enable(Store& store, const Person& person, cons
                              "that uses it serves null for the column."}};
 }
 
-Json extension_transform_list(Store& store, const Person& person) {
-    require_right(person, "govern");
+Json extension_transform_list(const Caller& caller) {
+    require_right(caller.person, "govern");
     Json masks = Json::array();
     for (const auto& mask : builtin_masks())
         masks.push_back({{"name", mask.name}, {"args", mask.arguments}, {"reveals", mask.reveals}});
-    return {{"transforms", list_transforms(store,
+    return {{"transforms", list_transforms(caller.store,
                                            "title, purpose, state, requested_by, requested_at, enabled_by, "
                                            "enabled_at, reason, dry_hash IS hash AS tested_this_version, "
                                            "approved_hash IS hash AS approved_this_version")},
             {"builtin_masks", std::move(masks)}};
 }
 
-Json extension_transform_drop(Store& store, const Person& person, const std::string& name) {
-    require_right(person, "govern");
-    with_writer(store, person.email, [&](db::Connection& db) {
+Json extension_transform_drop(const Caller& caller, const std::string& name) {
+    require_right(caller.person, "govern");
+    with_writer(caller.store, caller.person.email, [&](db::Connection& db) {
         check_unused(db, name);
         if (db.run("DELETE FROM _tavro_transforms WHERE name=?", name) == 0)
             throw Error(fmt::format("no transform '{}'", name));
     });
-    store.retire_readers();
-    store_audit(store, person.email, "extension_transform_drop", "ok", name);
+    caller.store.retire_readers();
+    store_audit(caller.store, caller.person.email, "extension_transform_drop", "ok", name);
     return {{"dropped", name}};
 }
 

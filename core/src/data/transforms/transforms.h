@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "base/json.h"
-#include "store/people.h"
+#include "policy/caller.h"
 #include "store/store.h"
 #include "transforms/transform_trial.h"
 
@@ -36,21 +36,20 @@ struct TransformDraft {
     std::string code;
 };
 // New code switches the transform off.
-Json extension_transform_define(Store& store, const Person& person, const TransformDraft& draft);
+Json extension_transform_define(const Caller& caller, const TransformDraft& draft);
 
 // Tests the given code, or else the stored code of that name. Changes nothing.
-Json extension_transform_test(Store& store, const Person& person, const std::string& name,
-                              const std::optional<std::string>& code, const TrialRequest& request);
+Json extension_transform_test(const Caller& caller, const std::string& name, const std::optional<std::string>& code,
+                              const TrialRequest& request);
 
 // Tests the stored code and, when it passes, asks a person to switch it on.
-Json extension_transform_request_enable(Store& store, const Person& person, const std::string& name,
-                                        const TrialRequest& request);
+Json extension_transform_request_enable(const Caller& caller, const std::string& name, const TrialRequest& request);
 
 // The transforms, and the server's own masks.
-Json extension_transform_list(Store& store, const Person& person);
+Json extension_transform_list(const Caller& caller);
 
 // Refused while a policy names the transform.
-Json extension_transform_drop(Store& store, const Person& person, const std::string& name);
+Json extension_transform_drop(const Caller& caller, const std::string& name);
 
 // {"transforms": [..]}: with code and test report, for the person who decides.
 Json transforms_console_list(Store& store);

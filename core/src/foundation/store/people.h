@@ -1,7 +1,6 @@
 #pragma once
 
 #include <array>
-#include <memory>
 #include <set>
 #include <span>
 #include <string>
@@ -15,16 +14,12 @@ namespace tavro {
 
 inline constexpr std::array<std::string_view, 6> kRights = {"read", "write", "schema", "destructive", "govern", "push"};
 
-struct PolicyPreview;
-
 // The acting person of one call. Passed to every operation that checks rights or decides what may be seen.
 struct Person {
     std::string email;                // trimmed, lower case
     std::vector<std::string> hidden;  // "table" or "table.column"
     std::string client;               // the agent client's label, or empty
     std::set<std::string> rights;
-    // Only leak probes, policy explanations and the scheduler, whom no policy binds, have a preview.
-    std::shared_ptr<const PolicyPreview> preview = nullptr;
 
     bool may(std::string_view right) const { return rights.contains(std::string(right)); }
     // Names are compared without case, as SQL compares them. A hidden table hides its columns.

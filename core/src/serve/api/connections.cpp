@@ -26,15 +26,15 @@ std::string connection_or_default(const RouteCall& call) {
 
 // The account is the provider's data, which a person may be kept from whatever their rights.
 void hide_unseen_account(Json& check, const RouteCall& call, Store& store) {
-    if (call.caller.administrator() || check.is_null()) return;
+    if (call.requester.administrator() || check.is_null()) return;
     const auto connector = load_connector(store, call.body.text("connector"));
-    if (!sees_connector_whole(Sight(store, *call.caller.person), connector)) check["account"] = nullptr;
+    if (!sees_connector_whole(Caller(store, *call.requester.person).sight(), connector)) check["account"] = nullptr;
 }
 
 Json save(RouteCall& call, Store& store) {
     const ConnectionForm form{call.body.maybe_text("connection"), call.body.text("label"), call.body.object("values")};
-    Json answer = connection_save(call.server.providers, store, call.body.text("connector"), form, call.caller.actor(),
-                                  call.server.stop.token());
+    Json answer = connection_save(call.server.providers, store, call.body.text("connector"), form,
+                                  call.requester.actor(), call.server.stop.token());
     hide_unseen_account(answer["check"], call, store);
     return answer;
 }
@@ -48,24 +48,24 @@ Json check(RouteCall& call, Store& store) {
 
 Json remove(RouteCall& call, Store& store) {
     return connection_remove(tokens(call), store, call.body.text("connector"), call.body.text("connection"),
-                             call.caller.actor());
+                             call.requester.actor());
 }
 
 Json make_default(RouteCall& call, Store& store) {
     return connection_set_default(store, call.body.text("connector"), call.body.text("connection"),
-                                  call.caller.actor());
+                                  call.requester.actor());
 }
 
 Json choose_connections(RouteCall& call, Store& store) {
     std::optional<std::vector<std::string>> connections;
     if (call.body.json("connections").is_array()) connections = call.body.texts("connections");
     return schedule_set_connections(store, call.body.text("connector"), call.body.text("stream"), connections,
-                                    call.caller.actor());
+                                    call.requester.actor());
 }
 
 Json switch_schedule(RouteCall& call, Store& store) {
     return schedule_set(store, call.body.text("connector"), call.body.text("stream"), call.body.flag("enabled"),
-                        call.caller.actor());
+                        call.requester.actor());
 }
 
 constexpr std::pair<std::string_view, Json (*)(RouteCall&, Store&)> kActions[] = {
@@ -104,7 +104,7 @@ Answer local_connector_overview(RouteCall& call) {
 
 Answer secrets_save(RouteCall& call) {
     return connector_secrets_set(tokens(call), *call.store, call.path[0], connection_or_default(call),
-                                 call.body.object("values"), call.caller.actor());
+                                 call.body.object("values"), call.requester.actor());
 }
 
 Answer local_secrets_save(RouteCall& call) {
@@ -112,7 +112,7 @@ Answer local_secrets_save(RouteCall& call) {
     const auto connector = call.body.text("connector");
     const auto connection = default_connection(*store_reader(store), connector);
     return connector_secrets_set(tokens(call), store, connector, connection, call.body.object("values"),
-                                 call.caller.actor());
+                                 call.requester.actor());
 }
 
 Answer connection_action(RouteCall& call) { return connections_action(call, *call.store); }

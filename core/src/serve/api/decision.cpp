@@ -5,7 +5,7 @@
 namespace tavro::api {
 
 std::string decided_by(const RouteCall& call) {
-    if (!call.caller.administrator()) return call.caller.actor();
+    if (!call.requester.administrator()) return call.requester.actor();
     const auto by = call.body.text("by");
     return by.empty() ? "administrator" : by;
 }

@@ -17,8 +17,8 @@ Json data_part(const RouteCall& call, Store& store) {
 }  // namespace
 
 Answer admin_overview(RouteCall& call) {
-    if (call.caller.manages()) return console_admin_overview(*call.store);
-    return console_summary(*call.store, *call.caller.person);
+    if (call.requester.manages()) return console_admin_overview(*call.store);
+    return console_summary({*call.store, *call.requester.person});
 }
 
 Answer local_overview(RouteCall& call) { return console_overview(local_store(call, call.query("workspace"))); }

@@ -1,13 +1,13 @@
 #pragma once
 
 #include "api/route.h"
-#include "store/people.h"
+#include "policy/caller.h"
 
 // The people of a workspace, over the administration and the provisioning routes.
 namespace tavro::api {
 
 // Whoever passed the guard, for operations that ask for the right to govern.
-Person administrator();
+Caller administrator(Store& store);
 
 Answer people_list(RouteCall& call);
 Answer person_save(RouteCall& call);

@@ -10,7 +10,7 @@ namespace tavro::api {
 
 Answer policies(RouteCall& call) {
     Json page = policy_pending_requests(*call.store);
-    page["policies"] = policy_list(*call.store, administrator())["policies"];
+    page["policies"] = policy_list(administrator(*call.store))["policies"];
     return page;
 }
 

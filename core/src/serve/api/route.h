@@ -16,7 +16,7 @@
 namespace tavro {
 
 // Who passed the administration guard: the administrator, or a person acting through the service token.
-struct Caller {
+struct Requester {
     std::optional<Person> person;  // as stored in the workspace in which the guard judged
 
     bool administrator() const { return !person; }
@@ -65,7 +65,7 @@ struct RouteCall {
     ServerState& server;
     const net::Request& request;
     std::vector<std::string> path;  // the texts of the {..} segments, in order
-    Caller caller = {};
+    Requester requester = {};
     Store* store = nullptr;  // of the routes that work in the request's workspace
     JsonView body = {};      // of the routes that take JSON
 

@@ -13,11 +13,11 @@ Team team_of(const RouteCall& call, const std::string& name) {
 
 }  // namespace
 
-Answer teams(RouteCall& call) { return team_list(*call.store, administrator()); }
+Answer teams(RouteCall& call) { return team_list(administrator(*call.store)); }
 
-Answer team_save(RouteCall& call) { return team_set(*call.store, team_of(call, call.path[0]), call.caller.actor()); }
+Answer team_save(RouteCall& call) { return team_set(*call.store, team_of(call, call.path[0]), call.requester.actor()); }
 
-Answer team_remove(RouteCall& call) { return team_delete(*call.store, call.path[0], call.caller.actor()); }
+Answer team_remove(RouteCall& call) { return team_delete(*call.store, call.path[0], call.requester.actor()); }
 
 Answer provisioned_teams(RouteCall& call) { return teams_with_sources(call.server.registry.workspace(call.path[0])); }
 
@@ -27,7 +27,7 @@ Answer provisioned_team_save(RouteCall& call) {
     const auto source = call.body.json().contains("source") ? call.body.json("source") : Json(false);
     if (source.is_null()) return team_set_linked(store, team, std::nullopt);
     if (source.is_string()) return team_set_linked(store, team, TeamLink{source, call.body.text("source_ref")});
-    return team_set(store, team, call.caller.actor());
+    return team_set(store, team, call.requester.actor());
 }
 
 Answer provisioned_team_remove(RouteCall& call) {

@@ -22,7 +22,7 @@ struct ScreenCall : BuilderCall {
     JsonView args;
 
     void audit(std::string_view action, std::string_view details = "") const {
-        store_audit(store, person.email, action, "ok", session.connector + std::string(details));
+        store_audit(caller.store, caller.person.email, action, "ok", session.connector + std::string(details));
     }
 };
 
@@ -84,11 +84,10 @@ Json take_secrets(const ScreenCall& call) {
     Json values = call.args.object("values");
     if (values.empty()) throw Error("`values`: {secret name: value}");
     // A session never ends, and whoever sets the secrets decides which account the connector reads and writes.
-    require_connector_whole(definition_sight(call.store, call.person),
-                            load_connector(call.store, call.session.connector));
+    require_connector_whole(definition_sight(call.caller), load_connector(call.caller.store, call.session.connector));
     for (auto& value : values) value = std::string(trim(text_or_empty(value)));
-    connector_secrets_set(call.runs.providers.connectors.tokens, call.store, call.session.connector, kDefaultConnection,
-                          values, "admin");
+    connector_secrets_set(call.runs.providers.connectors.tokens, call.caller.store, call.session.connector,
+                          kDefaultConnection, values, "admin");
     call.audit("connector_builder_secrets", fmt::format(" ({} value(s), via the screen)", values.size()));
     return builder_screen_state(call, builder_session_change(call, call.session.id, verify_once_secrets_are_complete));
 }
@@ -119,7 +118,7 @@ void require_ready_to_learn(BrowserHub& hub, const BuilderSession& session) {
 // The browser is told outside the transaction. Of two calls at once the hub refuses the second.
 Json start_learning(const ScreenCall& call) {
     require_ready_to_learn(call.hub, call.session);
-    const auto started = site_learn_start(call.hub, call.person.email, "https://" + call.session.domain,
+    const auto started = site_learn_start(call.hub, call.caller.person.email, "https://" + call.session.domain,
                                           "Create the connector for " + call.session.name, call.session.connector);
     const auto learning = builder_session_change(call, call.session.id, [&](db::Connection&, BuilderSession& session) {
         session.state["learn_id"] = started.at("session");

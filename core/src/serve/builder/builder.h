@@ -3,9 +3,8 @@
 #include <stop_token>
 
 #include "base/json_view.h"
+#include "policy/caller.h"
 #include "runs/run_services.h"
-#include "store/people.h"
-#include "store/store.h"
 
 // The connector builder: an agent does the research and writes the connector, while a person makes the choices and
 // types the secrets on a screen. The two meet in a session, which only the person who opened it may use.
@@ -17,8 +16,7 @@ class SiteIcons;
 
 // One call of a builder tool. The caller has asked for the person's right `schema`.
 struct BuilderCall {
-    Store& store;
-    const Person& person;
+    const Caller& caller;
     BuilderSignal& signal;
     RunServices runs;
     BrowserHub& hub;

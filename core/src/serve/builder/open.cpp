@@ -72,8 +72,8 @@ std::string free_connector_name(Store& store, JsonView arguments, std::string_vi
 
 Connector connector_to_modify(const BuilderCall& call, std::string_view name) {
     if (name.empty()) throw Error("`connector`: the name of the connector to modify (connector_list shows them)");
-    auto connector = load_connector(call.store, name);
-    require_connector_whole(definition_sight(call.store, call.person), connector);
+    auto connector = load_connector(call.caller.store, name);
+    require_connector_whole(definition_sight(call.caller), connector);
     return connector;
 }
 
@@ -103,7 +103,7 @@ BuilderSession new_session(const BuilderCall& call, JsonView arguments) {
                            .connector = arguments.text("connector"),
                            .name = tool_name(arguments),
                            .domain = main_domain(arguments),
-                           .created_by = call.person.email};
+                           .created_by = call.caller.person.email};
     const auto source = arguments.maybe_text("source").value_or("api");
     check_mode_and_source(session.mode, source);
     session.state = first_state(source, arguments);
@@ -114,7 +114,7 @@ BuilderSession new_session(const BuilderCall& call, JsonView arguments) {
         session.state["existing_streams"] = stream_names(connector.spec);
         session.log("Opened to modify " + session.connector);
     } else {
-        session.connector = free_connector_name(call.store, arguments, session.name);
+        session.connector = free_connector_name(call.caller.store, arguments, session.name);
         session.log("Opened to create the connector for " + session.name);
     }
     return session;
@@ -126,9 +126,10 @@ Json builder_open(const BuilderCall& call, JsonView arguments) {
     auto session = new_session(call, arguments);
     session.logo = call.icons.favicon_for_domain(session.domain);
     builder_session_create(call, session);
-    store_audit(call.store, call.person.email, "connector_builder_open", "ok", session.connector + " " + session.mode);
+    store_audit(call.caller.store, call.caller.person.email, "connector_builder_open", "ok",
+                session.connector + " " + session.mode);
 
-    auto answer = builder_next_step(call.store, session);
+    auto answer = builder_next_step(call.caller.store, session);
     answer["connector"] = session.connector;
     answer["title"] = session.modifies() ? "Modifying the connector " + session.connector
                                          : "Creating the connector for " + session.name;

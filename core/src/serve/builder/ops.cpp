@@ -28,7 +28,7 @@ struct OpCall : BuilderCall {
 
     LiveConnectors& live() const { return runs.providers.connectors; }
     std::string connection() const {
-        return resolve_connection(*store_reader(store), session.connector, kDefaultConnection);
+        return resolve_connection(*store_reader(caller.store), session.connector, kDefaultConnection);
     }
 };
 
@@ -39,7 +39,7 @@ Json read_guide(const OpCall& call) {
     return workspace_guide(topic, call.why_required);
 }
 
-Json scaffold(const OpCall& call) { return connector_scaffold(call.person, call.args.text("template")); }
+Json scaffold(const OpCall& call) { return connector_scaffold(call.caller.person, call.args.text("template")); }
 
 Json define(const OpCall& call) {
     const auto spec = call.args["spec"];
@@ -48,22 +48,21 @@ Json define(const OpCall& call) {
         throw Error("auth.kind mcp_oauth is made by the person in the Tavro window: you cannot create it");
     if (kind != "none" && !spec.has("mcp_url") && !spec.has("auth_check"))
         throw Error(builder_text("auth_check_needed"));
-    return connector_define(call.live(), call.store, call.person, call.session.connector, spec.json(),
+    return connector_define(call.live(), call.caller, call.session.connector, spec.json(),
                             call.args.text("description"), call.stop);
 }
 
 Json set_stream(const OpCall& call) {
-    return connector_stream_set(call.live(), call.store, call.person, call.session.connector, call.args.json("stream"),
-                                call.stop);
+    return connector_stream_set(call.live(), call.caller, call.session.connector, call.args.json("stream"), call.stop);
 }
 
 Json remove_stream(const OpCall& call) {
-    return connector_stream_remove(call.live(), call.store, call.person, call.session.connector,
-                                   call.args.text("stream"), call.stop);
+    return connector_stream_remove(call.live(), call.caller, call.session.connector, call.args.text("stream"),
+                                   call.stop);
 }
 
 Json test_stream(const OpCall& call) {
-    return connector_test(call.store, call.person,
+    return connector_test(call.caller,
                           {.connector = call.session.connector,
                            .stream = call.args.text("stream"),
                            .fixtures = call.args.object("fixtures"),
@@ -73,7 +72,7 @@ Json test_stream(const OpCall& call) {
 
 Json dry_run(const OpCall& call) {
     return connector_run(
-        call.runs, call.store, call.person,
+        call.runs, call.caller,
         {.key = {call.session.connector, call.args.text("stream"), call.connection()}, .dry_run = true});
 }
 
@@ -84,27 +83,27 @@ Json read_provider(const OpCall& call) {
                              .path = call.args.text("path"),
                              .query = call.args.json("query"),
                              .body = nullptr};
-    return connector_call(call.runs.providers, call.store, call.person, request, call.stop);
+    return connector_call(call.runs.providers, call.caller, request, call.stop);
 }
 
 Json follow_site(const OpCall& call) {
-    return site_learn_status(call.hub, call.person.email, call.session.learn_id(), true, call.stop);
+    return site_learn_status(call.hub, call.caller.person.email, call.session.learn_id(), true, call.stop);
 }
 
 template <Json (*operation)(BrowserHub&, const std::string&, const std::string&, JsonView)>
 Json on_demonstration(const OpCall& call) {
-    return operation(call.hub, call.person.email, call.session.learn_id(), call.args);
+    return operation(call.hub, call.caller.person.email, call.session.learn_id(), call.args);
 }
 
 Json try_site(const OpCall& call) {
-    return site_learn_try(call.hub, call.person.email, call.session.learn_id(), call.args, call.stop);
+    return site_learn_try(call.hub, call.caller.person.email, call.session.learn_id(), call.args, call.stop);
 }
 
 // The tables that a change of the connector made or widened may be new to the access policies.
 template <Json (*change)(const OpCall&)>
 Json with_policy_recheck(const OpCall& call) {
     auto answer = change(call);
-    recheck_active_policies(call.store);
+    recheck_active_policies(call.caller.store);
     return answer;
 }
 

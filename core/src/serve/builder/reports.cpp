@@ -204,7 +204,7 @@ Outcome take_verify(const Report& report) {
 }
 
 Outcome take_learn(const Report& report) {
-    const auto brief = learn_session_brief(report.call.hub, report.call.person.email, report.session.learn_id());
+    const auto brief = learn_session_brief(report.call.hub, report.call.caller.person.email, report.session.learn_id());
     const auto phase = JsonView(brief).text("phase");
     if (phase == "cancelled") throw Error("the person cancelled the demonstration: stop, and ask them what they want");
     if (phase != "done") {
@@ -273,7 +273,7 @@ Outcome take_report(const Report& report, std::string_view kind) {
 }  // namespace
 
 std::optional<std::string> builder_advance(const BuilderCall& call, std::string_view id, JsonView report) {
-    const auto sight = definition_sight(call.store, call.person);
+    const auto sight = definition_sight(call.caller);
     Outcome outcome;
     builder_session_change(call, id, [&](db::Connection& db, BuilderSession& session) {
         outcome = take_report({call, sight, db, session, report["result"]}, report.text("kind"));

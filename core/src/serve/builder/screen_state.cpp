@@ -66,7 +66,7 @@ Json browser_state(BrowserHub& hub, const BuilderSession& session) {
 }  // namespace
 
 Json builder_screen_state(const BuilderCall& call, const BuilderSession& session) {
-    auto db = store_reader(call.store);
+    auto db = store_reader(call.caller.store);
     const auto state = session.view();
     const auto phase = session.phase();
     const auto connector = built_connector(*db, session.connector);

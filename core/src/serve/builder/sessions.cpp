@@ -51,7 +51,7 @@ std::optional<std::string> built_stream(JsonView status) {
 }
 
 void builder_session_create(const BuilderCall& call, const BuilderSession& session) {
-    with_writer(call.store, call.person.email, [&](db::Connection& db) {
+    with_writer(call.caller.store, call.caller.person.email, [&](db::Connection& db) {
         db.run(
             "INSERT INTO _tavro_builder(id,mode,connector,name,domain,docs_url,logo,created_by,claude_at,polls,state) "
             "VALUES(?,?,?,?,?,'',?,?,unixepoch('now'),0,?)",
@@ -61,12 +61,12 @@ void builder_session_create(const BuilderCall& call, const BuilderSession& sessi
 }
 
 BuilderSession builder_session_read(const BuilderCall& call, std::string_view id) {
-    return session_of(*store_reader(call.store), call.person, id);
+    return session_of(*store_reader(call.caller.store), call.caller.person, id);
 }
 
 BuilderSession builder_session_change(const BuilderCall& call, std::string_view id, const SessionChange& change) {
-    auto changed = with_writer(call.store, call.person.email, [&](db::Connection& db) {
-        auto session = session_of(db, call.person, id);
+    auto changed = with_writer(call.caller.store, call.caller.person.email, [&](db::Connection& db) {
+        auto session = session_of(db, call.caller.person, id);
         change(db, session);
         db.run(
             "UPDATE _tavro_builder SET state=?1, polls=?2, docs_url=?3, updated_at=datetime('now') "

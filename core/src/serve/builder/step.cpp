@@ -45,7 +45,7 @@ BuilderSession wait_for_the_person(const BuilderCall& call, const std::string& i
     for (bool changed = true; changed;) {
         if (auto session = builder_session_read(call, id); has_something_for_the_agent(session)) return session;
         changed = watch.wait(deadline, call.stop);
-        store_builder_agent_seen(call.store, id);
+        store_builder_agent_seen(call.caller.store, id);
     }
     return builder_session_change(call, id, count_empty_wait);
 }
@@ -84,7 +84,7 @@ Json answer_to_empty_wait(Store& store, const BuilderSession& session) {
 
 Json builder_step(const BuilderCall& call, JsonView arguments) {
     const auto session = builder_session_read(call, arguments.text("session"));
-    store_builder_agent_seen(call.store, session.id);
+    store_builder_agent_seen(call.caller.store, session.id);
 
     const auto action = arguments["do"], report = arguments["report"];
     const bool acts = action.json().is_object(), reports = report.json().is_object();
@@ -94,8 +94,8 @@ Json builder_step(const BuilderCall& call, JsonView arguments) {
 
     const auto reply = reports ? builder_advance(call, session.id, report) : std::nullopt;
     const auto now = wait_for_the_person(call, session.id);
-    if (has_something_for_the_agent(now)) return builder_next_step(call.store, now, reply);
-    return answer_to_empty_wait(call.store, now);
+    if (has_something_for_the_agent(now)) return builder_next_step(call.caller.store, now, reply);
+    return answer_to_empty_wait(call.caller.store, now);
 }
 
 }  // namespace tavro

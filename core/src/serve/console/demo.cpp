@@ -102,16 +102,18 @@ bool may_load(db::Connection& db) {
 Json console_demo_data(Store& store) {
     if (!may_load(*store_reader(store))) return {{"seeded", false}, {"note", "the demo data is already there"}};
 
-    const Person loader{
-        .email = "demo@local.tavro", .hidden = {}, .client = {}, .rights = {"read", "write", "schema", "destructive"}};
-    table_define(store, loader, kCustomers);
-    table_define(store, loader, kInvoices);
+    const auto loader = Caller::unbound(store, {.email = "demo@local.tavro",
+                                                .hidden = {},
+                                                .client = {},
+                                                .rights = {"read", "write", "schema", "destructive"}});
+    table_define(loader, kCustomers);
+    table_define(loader, kInvoices);
     const auto customers = customer_rows(), invoices = invoice_rows();
-    upsert_rows(store, loader, {.table = kCustomers.name, .rows = customers, .key_columns = {"id"}});
-    upsert_rows(store, loader, {.table = kInvoices.name, .rows = invoices, .key_columns = {"id"}});
-    view_define(store, loader, kView);
-    question_define(store, loader, kQuestion);
-    check_define(store, loader, kCheck);
+    upsert_rows(loader, {.table = kCustomers.name, .rows = customers, .key_columns = {"id"}});
+    upsert_rows(loader, {.table = kInvoices.name, .rows = invoices, .key_columns = {"id"}});
+    view_define(loader, kView);
+    question_define(loader, kQuestion);
+    check_define(loader, kCheck);
     recheck_active_policies(store);
     return {{"seeded", true},
             {"tables", Json::array({kCustomers.name, kInvoices.name})},

@@ -27,28 +27,27 @@ constexpr std::int64_t kMostCountedRows = 100'000;
 constexpr std::chrono::seconds kCountingTime{6};
 constexpr int kShownFeedback = 20;
 
-Person reader_named(std::string_view name) {
-    return {.email = std::string(name), .hidden = {}, .client = {}, .rights = {"read"}};
+// An administrator, whom no policy binds.
+Caller reader_named(Store& store, std::string_view name) {
+    return Caller::unbound(store, {.email = std::string(name), .hidden = {}, .client = {}, .rights = {"read"}});
 }
 
-Json schedules_for(Store& store, const Person& person) {
-    return connector_schedule_status(store, person, std::nullopt)["schedules"];
-}
+Json schedules_for(const Caller& caller) { return connector_schedule_status(caller, std::nullopt)["schedules"]; }
 
 Json uncounted() { return {{"rows", nullptr}, {"rows_capped", false}}; }
 
 // {rows, rows_capped}. A table that cannot be read has no count, and spoils no page.
-Json console_row_count(Store& store, const Person& person, std::string_view table) try {
+Json console_row_count(const Caller& caller, std::string_view table) try {
     const auto count =
         fmt::format("SELECT count(*) FROM (SELECT 1 FROM {} LIMIT {})", sql::ident(table), kMostCountedRows + 1);
-    const auto rows = first_cell(sql_guard_read(store, person, count, Json::array(), 1)).get<std::int64_t>();
+    const auto rows = first_cell(sql_guard_read(caller, count, Json::array(), 1)).get<std::int64_t>();
     return {{"rows", std::min(rows, kMostCountedRows)}, {"rows_capped", rows > kMostCountedRows}};
 } catch (const Error& error) {
     spdlog::debug("the rows of '{}' are not counted: {}", table, error.what());
     return uncounted();
 }
 
-Json counted_tables(Store& store, db::Connection& db, const Person& person) {
+Json counted_tables(const Caller& caller, db::Connection& db) {
     Json tables = Json::array();
     for (auto& row : db.query("SELECT name, kind FROM _tavro_tables ORDER BY kind, name LIMIT 100"))
         tables.push_back({{"name", row.text(0)}, {"kind", row.text(1)}});
@@ -58,8 +57,7 @@ Json counted_tables(Store& store, db::Connection& db, const Person& person) {
     for (auto& table : tables) {
         const bool is_table = table["kind"] == "table", in_time = std::chrono::steady_clock::now() < deadline;
         if (is_table && !in_time) ++left_out;
-        table.update(is_table && in_time ? console_row_count(store, person, JsonView(table).text("name"))
-                                         : uncounted());
+        table.update(is_table && in_time ? console_row_count(caller, JsonView(table).text("name")) : uncounted());
     }
     if (left_out > 0)
         spdlog::warn("local_overview: {} table(s) left uncounted after {} s", left_out, kCountingTime.count());
@@ -132,11 +130,11 @@ Json columns_by_name(Json tables) {
     return columns;
 }
 
-Json rows_part(Store& store, const Person& owner, const std::optional<std::string>& table) {
+Json rows_part(const Caller& caller, const std::optional<std::string>& table) {
     if (!table) throw Error("`table` is required");
-    const bool is_table = catalogued_table(*store_reader(store), *table);
+    const bool is_table = catalogued_table(*store_reader(caller.store), *table);
     Json answer = {{"table", *table}};
-    answer.update(is_table ? console_row_count(store, owner, *table) : uncounted());
+    answer.update(is_table ? console_row_count(caller, *table) : uncounted());
     return answer;
 }
 
@@ -154,20 +152,20 @@ Json newest_feedback(db::Connection& db, int count) {
 }
 
 Json console_overview(Store& store) {
-    const auto owner = reader_named(kLocalOwner);
+    const auto owner = reader_named(store, kLocalOwner);
     auto db = store_reader(store);
     Json overview = {{"space", store.workspace()}};
-    overview["tables"] = counted_tables(store, *db, owner);
+    overview["tables"] = counted_tables(owner, *db);
     overview["questions"] = question_count(store);
     overview["connectors"] = connector_versions(*db);
-    overview["health"] = workspace_health_report(store, owner);
-    overview["schedules"] = schedules_for(store, owner);
+    overview["health"] = workspace_health_report(owner);
+    overview["schedules"] = schedules_for(owner);
     overview["inventory"] = console_inventory(store);
     return overview;
 }
 
 Json console_admin_overview(Store& store) {
-    const auto administrator = reader_named("administrator");
+    const auto administrator = reader_named(store, "administrator");
     auto db = store_reader(store);
     Json connectors = Json::array();
     for (const auto& connector : all_connectors(*db)) connectors.push_back(connector_entry(*db, connector));
@@ -175,25 +173,25 @@ Json console_admin_overview(Store& store) {
     Json overview = {{"space", store.workspace()}};
     overview["people"] = store_people_list(store);
     overview["connectors"] = std::move(connectors);
-    overview["schedules"] = schedules_for(store, administrator);
-    overview["health"] = workspace_health_report(store, administrator);
+    overview["schedules"] = schedules_for(administrator);
+    overview["health"] = workspace_health_report(administrator);
     overview["feedback"] = newest_feedback(*db, kShownFeedback);
     overview["audit"] = newest_audit_entries(*db);
     return overview;
 }
 
-Json console_summary(Store& store, const Person& person) {
-    auto health = workspace_health_report(store, person);
-    return {{"space", store.workspace()}, {"health", std::move(health)}, {"summary", true}};
+Json console_summary(const Caller& caller) {
+    auto health = workspace_health_report(caller);
+    return {{"space", caller.store.workspace()}, {"health", std::move(health)}, {"summary", true}};
 }
 
 Json console_data(Store& store, std::string_view part, const std::optional<std::string>& table) {
-    const auto owner = reader_named(kLocalOwner);
-    if (part == "rows") return rows_part(store, owner, table);
+    const auto owner = reader_named(store, kLocalOwner);
+    if (part == "rows") return rows_part(owner, table);
     Json answer = Json::object();
     if (part == "status") {
-        answer["health"] = workspace_health_report(store, owner);
-        answer["schedules"] = schedules_for(store, owner);
+        answer["health"] = workspace_health_report(owner);
+        answer["schedules"] = schedules_for(owner);
     } else if (part == "connectors") {
         answer["connectors"] = std::move(console_inventory(store)["connectors"]);
     } else if (part == "tables") {

@@ -5,7 +5,7 @@
 #include <string_view>
 
 #include "base/json.h"
-#include "store/people.h"
+#include "policy/caller.h"
 #include "store/store.h"
 
 // What the console and the desktop window show of a workspace. Nothing here writes.
@@ -19,7 +19,7 @@ Json console_overview(Store& store);
 Json console_admin_overview(Store& store);
 
 // For a person who does not manage the workspace: its health, as far as they may know it.
-Json console_summary(Store& store, const Person& person);
+Json console_summary(const Caller& caller);
 
 // One part of the data page, as the local owner. Only the part "rows" takes a table.
 Json console_data(Store& store, std::string_view part, const std::optional<std::string>& table);

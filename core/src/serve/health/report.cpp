@@ -37,10 +37,10 @@ Part read_or(Part empty, Store& store, Read&& read) {
 
 // What the person who asks may know of.
 struct Known {
-    Sight sight;
+    const Sight& sight;
     VisibleDefinitions definitions;
 
-    Known(Store& store, const Person& person) : sight(store, person), definitions(store, person) {}
+    explicit Known(const Caller& caller) : sight(caller.sight()), definitions(caller) {}
     bool contains(std::string_view kind, std::string_view name) {
         return kind == "view" ? definitions.contains_view(name) : sight.sees(name);
     }
@@ -156,18 +156,19 @@ std::string names_in(const Json& items, const char* key) {
 
 }  // namespace
 
-Json workspace_health_report(Store& store, const Person& person) {
-    require_right(person, "read");
-    Known known(store, person);
-    const Json sealed = sealed_tables(store, known);
-    const auto failing = read_or(Names(), store, [&](auto& from) { return failing_checks(from, known); });
-    const auto runs = read_or(Json::array(), store, [&](auto& from) { return last_runs(from, {store, person}); });
+Json workspace_health_report(const Caller& caller) {
+    require_right(caller.person, "read");
+    Known known(caller);
+    const Json sealed = sealed_tables(caller.store, known);
+    const auto failing = read_or(Names(), caller.store, [&](auto& from) { return failing_checks(from, known); });
+    const auto runs = read_or(Json::array(), caller.store, [&](auto& from) { return last_runs(from, {caller}); });
     const auto questions =
-        read_or(std::size_t{0}, store, [&](auto&) { return question_list(store, person)["questions"].size(); });
-    const auto backup = store_last_backup(store);
-    const auto changed = read_or(Json::array(), store, changed_tool_lists);
-    const auto servers = read_or(Json::array(), store, troubled_servers);
-    const auto tasks = person.may("govern") ? read_or(Json::array(), store, open_review_tasks) : Json::array();
+        read_or(std::size_t{0}, caller.store, [&](auto&) { return question_list(caller)["questions"].size(); });
+    const auto backup = store_last_backup(caller.store);
+    const auto changed = read_or(Json::array(), caller.store, changed_tool_lists);
+    const auto servers = read_or(Json::array(), caller.store, troubled_servers);
+    const auto tasks =
+        caller.person.may("govern") ? read_or(Json::array(), caller.store, open_review_tasks) : Json::array();
 
     Names problems;
     for (const char* list : {"stale_sealed_tables", "objects_with_a_missing_source"}) {
@@ -187,16 +188,17 @@ Json workspace_health_report(Store& store, const Person& person) {
         problems.push_back(fmt::format("{} access policy review task(s) open: `policy_list`", tasks.size()));
 
     Json report = {{"checked", true}, {"ok", problems.empty()}, {"problems", problems}, {"policy_review_tasks", tasks}};
-    report.update(read_or(Json{{"tables", 0}, {"views", 0}}, store, [&](auto& from) { return counts(from, known); }));
+    report.update(
+        read_or(Json{{"tables", 0}, {"views", 0}}, caller.store, [&](auto& from) { return counts(from, known); }));
     report.update({{"questions", questions},
                    {"checks_failing", failing},
-                   {"connectors_without_auth_check", read_or(Names(), store, connectors_without_auth_check)},
+                   {"connectors_without_auth_check", read_or(Names(), caller.store, connectors_without_auth_check)},
                    {"connector_streams", runs},
                    {"mcp_tool_drift", changed},
                    {"mcp_connections", servers},
                    {"sealed_tables", sealed},
                    {"last_backup", backup ? Json(backup_name(*backup, known.sight.sees_everything())) : Json()},
-                   {"encrypted_at_rest", store.encrypted_at_rest()}});
+                   {"encrypted_at_rest", caller.store.encrypted_at_rest()}});
     return report;
 }
 

@@ -10,8 +10,7 @@ namespace {
 Handler in_builder(Json (*operation)(const BuilderCall&, JsonView)) {
     return [operation](ToolCall& call) {
         auto& server = call.server;
-        return operation({.store = call.store,
-                          .person = call.person,
+        return operation({.caller = call.caller,
                           .signal = server.builder_signal,
                           .runs = server.run_services(),
                           .hub = server.hub,

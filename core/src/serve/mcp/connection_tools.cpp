@@ -12,18 +12,17 @@ namespace tavro {
 namespace {
 
 Json sign_in_status(ToolCall& call) {
-    return connector_authenticate(call.server.providers.connectors, call.store, call.args.text("connector"));
+    return connector_authenticate(call.server.providers.connectors, call.caller.store, call.args.text("connector"));
 }
 
 Json list_connections(ToolCall& call) {
-    return connection_list(call.server.providers.connectors.tokens, call.store, call.person,
-                           call.args.maybe_text("connector"));
+    return connection_list(call.server.providers.connectors.tokens, call.caller, call.args.maybe_text("connector"));
 }
 
 Json check_connection(ToolCall& call) {
-    const auto snapshot = read_connection(call.store, call.args.text("connector"), connection_argument(call));
-    const bool sees_account = sees_connector_whole(Sight(call.store, call.person), snapshot.connector);
-    Json answer = connection_check(call.server.providers, call.store, snapshot, call.server.stop.token());
+    const auto snapshot = read_connection(call.caller.store, call.args.text("connector"), connection_argument(call));
+    const bool sees_account = sees_connector_whole(call.caller.sight(), snapshot.connector);
+    Json answer = connection_check(call.server.providers, call.caller.store, snapshot, call.server.stop.token());
     if (!sees_account) answer["account"] = nullptr;
     return answer;
 }
@@ -35,11 +34,11 @@ Json call_provider(ToolCall& call) {
                              .path = call.args.text("path"),
                              .query = call.args.json("query"),
                              .body = call.args.json("body")};
-    return connector_call(call.server.providers, call.store, call.person, request, call.server.stop.token());
+    return connector_call(call.server.providers, call.caller, request, call.server.stop.token());
 }
 
 Json list_remote_tools(ToolCall& call) {
-    return connector_mcp_tools(call.server.providers, call.store, call.person, call.args.text("connector"),
+    return connector_mcp_tools(call.server.providers, call.caller, call.args.text("connector"),
                                connection_argument(call), call.server.stop.token());
 }
 

@@ -13,23 +13,23 @@ Json define_connector(ToolCall& call) {
     const auto& args = call.args;
     refuse_mcp_oauth(args.json("spec"));
     return audited(call, args.text("name"), [&] {
-        return connector_define(call.server.providers.connectors, call.store, call.person, args.text("name"),
-                                args.json("spec"), args.text("description"), call.server.stop.token());
+        return connector_define(call.server.providers.connectors, call.caller, args.text("name"), args.json("spec"),
+                                args.text("description"), call.server.stop.token());
     });
 }
 
 Json set_stream(ToolCall& call) {
-    return connector_stream_set(call.server.providers.connectors, call.store, call.person, call.args.text("connector"),
+    return connector_stream_set(call.server.providers.connectors, call.caller, call.args.text("connector"),
                                 call.args.json("stream"), call.server.stop.token());
 }
 
 Json remove_stream(ToolCall& call) {
-    return connector_stream_remove(call.server.providers.connectors, call.store, call.person,
-                                   call.args.text("connector"), call.args.text("stream"), call.server.stop.token());
+    return connector_stream_remove(call.server.providers.connectors, call.caller, call.args.text("connector"),
+                                   call.args.text("stream"), call.server.stop.token());
 }
 
 Json detach_connector(ToolCall& call) {
-    return connector_detach(call.server.providers.connectors, call.store, call.person,
+    return connector_detach(call.server.providers.connectors, call.caller,
                             {.connector = call.args.text("connector"),
                              .mode = call.args.maybe_text("mode").value_or("keep"),
                              .confirm = call.args.flag("confirm")});
@@ -42,12 +42,12 @@ std::vector<Tool> connector_tools() {
     return {
         {"connector_detach", destructive | recheck_policies, "Detach connector", "", detach_connector},
         {"connector_scaffold", read_only | app_only, "Scaffold connector", "",
-         [](ToolCall& call) { return connector_scaffold(call.person, call.args.text("template")); }},
+         [](ToolCall& call) { return connector_scaffold(call.caller.person, call.args.text("template")); }},
         {"connector_define", destructive | app_only | recheck_policies, "Define connector", "", define_connector},
         {"connector_list", read_only, "List connector", "read",
-         [](ToolCall& call) { return connector_list(call.store, call.person); }},
+         [](ToolCall& call) { return connector_list(call.caller); }},
         {"connector_get", read_only, "Get connector", "",
-         [](ToolCall& call) { return connector_get(call.store, call.person, call.args.text("name")); }},
+         [](ToolCall& call) { return connector_get(call.caller, call.args.text("name")); }},
         {"connector_stream_set", destructive | app_only | recheck_policies, "Set connector stream", "", set_stream},
         {"connector_stream_remove", destructive | app_only | recheck_policies, "Remove connector stream", "",
          remove_stream},

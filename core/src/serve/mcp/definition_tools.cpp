@@ -17,7 +17,7 @@ Json define_question(ToolCall& call) {
                                      .params = args.object("params"),
                                      .unit = args.text("unit"),
                                      .description = args.text("description")};
-    return audited(call, request.name, [&] { return question_define(call.store, call.person, request); });
+    return audited(call, request.name, [&] { return question_define(call.caller, request); });
 }
 
 QuestionRun question_run_of(JsonView args) {
@@ -36,27 +36,25 @@ Json record_question(ToolCall& call) {
     auto run = question_run_of(call.args);
     run.choice.shape = "number";
     run.record = true;
-    return question_run(call.store, call.person, run);
+    return question_run(call.caller, run);
 }
 
 Json define_view(ToolCall& call) {
     const auto& args = call.args;
-    return view_define(call.store, call.person,
-                       {.name = args.text("name"),
-                        .sql = args.text("sql"),
-                        .description = args.text("description"),
-                        .persisted = args.flag("materialize"),
-                        .optional_sources = args.texts("optional_sources")});
+    return view_define(call.caller, {.name = args.text("name"),
+                                     .sql = args.text("sql"),
+                                     .description = args.text("description"),
+                                     .persisted = args.flag("materialize"),
+                                     .optional_sources = args.texts("optional_sources")});
 }
 
 Json define_check(ToolCall& call) {
     const auto& args = call.args;
-    return check_define(call.store, call.person,
-                        {.name = args.text("name"),
-                         .table = args.text("table"),
-                         .sql = args.text("sql"),
-                         .severity = args.maybe_text("severity").value_or("error"),
-                         .description = args.text("description")});
+    return check_define(call.caller, {.name = args.text("name"),
+                                      .table = args.text("table"),
+                                      .sql = args.text("sql"),
+                                      .severity = args.maybe_text("severity").value_or("error"),
+                                      .description = args.text("description")});
 }
 
 }  // namespace
@@ -66,24 +64,23 @@ std::vector<Tool> definition_tools() {
     return {
         {"question_define", destructive, "Define question", "", define_question},
         {"question_run", read_only | audit_policy, "Run question", "",
-         [](ToolCall& call) { return question_run(call.store, call.person, question_run_of(call.args)); }},
+         [](ToolCall& call) { return question_run(call.caller, question_run_of(call.args)); }},
         {"question_record", audit_policy, "Record question", "", record_question},
-        {"question_list", read_only, "List question", "",
-         [](ToolCall& call) { return question_list(call.store, call.person); }},
+        {"question_list", read_only, "List question", "", [](ToolCall& call) { return question_list(call.caller); }},
         {"question_history", read_only, "History question", "",
          [](ToolCall& call) {
-             return question_history(call.store, call.person, call.args.text("name"), call.args.count("limit", 50));
+             return question_history(call.caller, call.args.text("name"), call.args.count("limit", 50));
          }},
         {"question_drop", destructive, "Drop question", "",
-         [](ToolCall& call) { return question_drop(call.store, call.person, call.args.text("name")); }},
+         [](ToolCall& call) { return question_drop(call.caller, call.args.text("name")); }},
         {"view_define", destructive | recheck_policies, "Define view", "", define_view},
         {"view_refresh", destructive, "Refresh view", "",
-         [](ToolCall& call) { return view_refresh(call.store, call.person, call.args.text("name")); }},
+         [](ToolCall& call) { return view_refresh(call.caller, call.args.text("name")); }},
         {"view_drop", destructive | recheck_policies, "Drop view", "",
-         [](ToolCall& call) { return view_drop(call.store, call.person, call.args.text("name")); }},
+         [](ToolCall& call) { return view_drop(call.caller, call.args.text("name")); }},
         {"check_define", destructive, "Define check", "", define_check},
         {"check_run", audit_policy, "Run check", "",
-         [](ToolCall& call) { return check_run(call.store, call.person, call.args.texts("names")); }},
+         [](ToolCall& call) { return check_run(call.caller, call.args.texts("names")); }},
     };
 }
 

@@ -12,17 +12,18 @@
 namespace tavro {
 namespace {
 
-Person acting_person(ServerState& server, Store& store, const ToolRequest& request) {
+Caller acting_caller(ServerState& server, const Sender& sender) {
+    Store& store = server.registry.workspace(sender.workspace);
     // Newcomers get rights in the default workspace only; elsewhere an administrator grants them.
     const bool in_default = store.workspace() == server.registry.default_workspace();
     const auto rights = in_default ? server.default_rights : std::vector<std::string>();
-    Person person = person_touch(store, request.identity, rights);
-    person.client = request.client;
-    return person;
+    Person person = person_touch(store, sender.identity, rights);
+    person.client = sender.client;
+    return {store, std::move(person)};
 }
 
 void audit_policies(const ToolCall& call, bool succeeded) try {
-    const auto policies = policy_labels(binding_policies(*store_reader(call.store), call.person));
+    const auto policies = policy_labels(call.caller.policies());
     if (!policies.empty()) audit_call(call, succeeded, "policy " + join(policies, ","));
 } catch (const std::exception& error) {
     spdlog::warn("a call of {} is not recorded with its policies: {}", call.tool.name, error.what());
@@ -31,8 +32,8 @@ void audit_policies(const ToolCall& call, bool succeeded) try {
 // What follows a call in other parts of the system. None of it throws, so none of it changes the call's result.
 void follow_up(const ToolCall& call, bool succeeded) {
     const Tool& tool = call.tool;
-    if (succeeded && tool.is(Tool::recheck_policies)) recheck_active_policies(call.store);
-    if (succeeded && !tool.is(Tool::read_only)) call.server.indexers.nudge(call.store);
+    if (succeeded && tool.is(Tool::recheck_policies)) recheck_active_policies(call.caller.store);
+    if (succeeded && !tool.is(Tool::read_only)) call.server.indexers.nudge(call.caller.store);
     if (tool.is(Tool::audit_policy)) audit_policies(call, succeeded);
 }
 
@@ -41,35 +42,34 @@ void follow_up(const ToolCall& call, bool succeeded) {
 ToolDispatcher::ToolDispatcher(ServerState& server, std::vector<Tool> tools)
     : server_(server), catalog_(std::move(tools)) {}
 
-ToolOutcome ToolDispatcher::run(const ToolRequest& request) const {
+ToolOutcome ToolDispatcher::run(const Sender& sender, const std::string& tool, JsonView arguments) const {
     try {
-        return {.answer = run_in_workspace(request), .refusal = std::nullopt};
+        return {.answer = run_in_workspace(sender, tool, arguments), .refusal = std::nullopt};
     } catch (const Error& error) {
         return {.answer = nullptr, .refusal = error.what()};
     } catch (const std::exception& error) {
-        spdlog::error("tool {}: {}", request.tool, error.what());
+        spdlog::error("tool {}: {}", tool, error.what());
         return {.answer = nullptr, .refusal = "internal server error"};
     }
 }
 
 bool ToolDispatcher::why_required() const { return tavro::why_required(server_.telemetry.require_why()); }
 
-Json ToolDispatcher::run_in_workspace(const ToolRequest& request) const {
-    Store& store = server_.registry.workspace(request.workspace);
-    const Person person = acting_person(server_, store, request);
+Json ToolDispatcher::run_in_workspace(const Sender& sender, const std::string& name, JsonView arguments) const {
+    const Caller caller = acting_caller(server_, sender);
     const auto require_why = [&] {
-        if (why_required()) check_why(request.arguments.text("why"));
+        if (why_required()) check_why(arguments.text("why"));
     };
 
-    const Tool* tool = catalog_.find(request.tool);
+    const Tool* tool = catalog_.find(name);
     if (!tool) {
         require_why();
-        throw Error(fmt::format("tool '{}' unknown in the core (tools: {})", request.tool, catalog_.names()));
+        throw Error(fmt::format("tool '{}' unknown in the core (tools: {})", name, catalog_.names()));
     }
-    ToolCall call{*tool, server_, store, person, request.arguments};
+    ToolCall call{*tool, server_, caller, arguments};
     try {
         require_why();
-        if (!tool->right.empty()) require_right(person, tool->right);
+        if (!tool->right.empty()) require_right(caller.person, tool->right);
         Json result = tool->handler(call);
         follow_up(call, true);
         return result;

@@ -9,12 +9,11 @@
 
 namespace tavro {
 
-struct ToolRequest {
+// On whose behalf an agent's message comes, as the headers of its request tell.
+struct Sender {
     std::string workspace;
-    std::string identity;  // of the acting person, as the request gave it
-    std::string client;    // the label of the agent client
-    std::string tool;
-    JsonView arguments;
+    std::string identity;  // of the person; a tool is refused without one
+    std::string client;    // see client_label
 };
 
 // The tool's answer, or the sentence of its refusal.
@@ -29,14 +28,14 @@ class ToolDispatcher {
     explicit ToolDispatcher(ServerState& server, std::vector<Tool> tools = all_tools());
 
     // Never throws: whatever goes wrong is the outcome's refusal. Blocks for as long as the tool does.
-    ToolOutcome run(const ToolRequest& request) const;
+    ToolOutcome run(const Sender& sender, const std::string& tool, JsonView arguments) const;
 
     const ToolCatalog& catalog() const { return catalog_; }
     // Whether every call must say why, at this moment.
     bool why_required() const;
 
   private:
-    Json run_in_workspace(const ToolRequest& request) const;
+    Json run_in_workspace(const Sender& sender, const std::string& name, JsonView arguments) const;
 
     ServerState& server_;
     const ToolCatalog catalog_;

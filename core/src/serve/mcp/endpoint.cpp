@@ -53,7 +53,7 @@ std::string client_label(std::string_view header) {
 
 struct McpEndpoint::Method {
     std::string_view name;
-    std::optional<std::string> (McpEndpoint::*result)(JsonView params, const AgentCaller&) const;
+    std::optional<std::string> (McpEndpoint::*result)(JsonView params, const Sender&) const;
 };
 
 const McpEndpoint::Method McpEndpoint::kMethods[] = {
@@ -68,7 +68,7 @@ const McpEndpoint::Method McpEndpoint::kMethods[] = {
 McpEndpoint::McpEndpoint(ServerState& server, std::vector<Tool> tools)
     : server_(server), dispatcher_(server, std::move(tools)) {}
 
-net::Response McpEndpoint::answer(std::string_view text, const AgentCaller& caller) const {
+net::Response McpEndpoint::answer(std::string_view text, const Sender& sender) const {
     const Json parsed = parse_json(text).value_or(nullptr);
     const JsonView message = parsed;
     const std::string name = message.text("method");
@@ -76,13 +76,13 @@ net::Response McpEndpoint::answer(std::string_view text, const AgentCaller& call
 
     const auto method = std::ranges::find(kMethods, name, &Method::name);
     // "ping" and whatever this server does not know are answered alike.
-    const auto result = method == std::end(kMethods) ? "{}" : (this->*method->result)(message["params"], caller);
+    const auto result = method == std::end(kMethods) ? "{}" : (this->*method->result)(message["params"], sender);
     std::string body = R"({"jsonrpc":"2.0","id":)" + json_text(message.json("id"));
     body += result ? R"(,"result":)" + *result : R"(,"error":{"code":-32002,"message":"resource not found"})";
     return {.status = 200, .headers = {{"content-type", "application/json"}}, .body = std::move(body) + "}"};
 }
 
-std::optional<std::string> McpEndpoint::initialize(JsonView params, const AgentCaller&) const {
+std::optional<std::string> McpEndpoint::initialize(JsonView params, const Sender&) const {
     const auto version = params.maybe_text("protocolVersion").value_or(std::string(kProtocolVersion));
     Json server = {{"name", "tavro-core"}, {"title", "Tavro"}, {"version", kVersion}};
     if (server_.public_base_url.starts_with("https://")) {
@@ -105,20 +105,16 @@ std::string McpEndpoint::instructions() const {
     return replace_all(fold_space(embedded::instructions), "{WHY}", why);
 }
 
-std::optional<std::string> McpEndpoint::list_tools(JsonView, const AgentCaller&) const {
+std::optional<std::string> McpEndpoint::list_tools(JsonView, const Sender&) const {
     return R"({"tools":)" + dispatcher_.catalog().descriptors(dispatcher_.why_required()) + "}";
 }
 
-std::optional<std::string> McpEndpoint::call_tool(JsonView params, const AgentCaller& caller) const {
+std::optional<std::string> McpEndpoint::call_tool(JsonView params, const Sender& sender) const {
     const auto start = std::chrono::steady_clock::now();
     const std::string tool = params.text("name");
     const JsonView arguments = params["arguments"];
     const std::string why = arguments.text("why");
-    const auto outcome = dispatcher_.run({.workspace = caller.workspace,
-                                          .identity = caller.identity,
-                                          .client = caller.client,
-                                          .tool = tool,
-                                          .arguments = arguments});
+    const auto outcome = dispatcher_.run(sender, tool, arguments);
     const auto duration = std::chrono::steady_clock::now() - start;
     // An unknown name is not sent to the analytics service, because the agent may have written anything there.
     const auto known = dispatcher_.catalog().find(tool) ? tool : "unknown";
@@ -128,7 +124,7 @@ std::optional<std::string> McpEndpoint::call_tool(JsonView params, const AgentCa
 }
 
 // The connector builder's screen is the server's only resource.
-std::optional<std::string> McpEndpoint::list_resources(JsonView, const AgentCaller&) const {
+std::optional<std::string> McpEndpoint::list_resources(JsonView, const Sender&) const {
     const Json page = {{"uri", kBuilderPage},
                        {"name", "connector_builder"},
                        {"title", "Connector builder"},
@@ -137,11 +133,11 @@ std::optional<std::string> McpEndpoint::list_resources(JsonView, const AgentCall
     return json_text({{"resources", Json::array({page})}});
 }
 
-std::optional<std::string> McpEndpoint::list_resource_templates(JsonView, const AgentCaller&) const {
+std::optional<std::string> McpEndpoint::list_resource_templates(JsonView, const Sender&) const {
     return R"({"resourceTemplates":[]})";
 }
 
-std::optional<std::string> McpEndpoint::read_resource(JsonView params, const AgentCaller&) const {
+std::optional<std::string> McpEndpoint::read_resource(JsonView params, const Sender&) const {
     if (params.text("uri") != kBuilderPage) return std::nullopt;
     static const std::string contents = builder_page_contents();
     return contents;

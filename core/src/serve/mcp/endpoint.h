@@ -10,13 +10,6 @@
 
 namespace tavro {
 
-// On whose behalf a message comes, as the headers of its request tell.
-struct AgentCaller {
-    std::string workspace;
-    std::string identity;  // of the person; refused when a tool is called without one
-    std::string client;    // see client_label
-};
-
 // The label of an agent client: the header's value, trimmed and in lower case, or "unknown" unless it is made of 1 to
 // 40 letters, digits, ".", "-" and "_".
 std::string client_label(std::string_view header);
@@ -27,19 +20,19 @@ class McpEndpoint {
     explicit McpEndpoint(ServerState& server, std::vector<Tool> tools = all_tools());
 
     // Answers one message, whatever it holds. A tool call blocks for as long as the tool does.
-    net::Response answer(std::string_view message, const AgentCaller& caller) const;
+    net::Response answer(std::string_view message, const Sender& sender) const;
 
   private:
     struct Method;
     static const Method kMethods[];
 
     // Each gives its result as JSON text; absent when there is no such resource.
-    std::optional<std::string> initialize(JsonView params, const AgentCaller&) const;
-    std::optional<std::string> list_tools(JsonView params, const AgentCaller&) const;
-    std::optional<std::string> call_tool(JsonView params, const AgentCaller& caller) const;
-    std::optional<std::string> list_resources(JsonView params, const AgentCaller&) const;
-    std::optional<std::string> list_resource_templates(JsonView params, const AgentCaller&) const;
-    std::optional<std::string> read_resource(JsonView params, const AgentCaller&) const;
+    std::optional<std::string> initialize(JsonView params, const Sender&) const;
+    std::optional<std::string> list_tools(JsonView params, const Sender&) const;
+    std::optional<std::string> call_tool(JsonView params, const Sender& sender) const;
+    std::optional<std::string> list_resources(JsonView params, const Sender&) const;
+    std::optional<std::string> list_resource_templates(JsonView params, const Sender&) const;
+    std::optional<std::string> read_resource(JsonView params, const Sender&) const;
 
     std::string instructions() const;
 

@@ -18,25 +18,24 @@ TrialRequest trial_of(JsonView args) {
 
 Json define_transform(ToolCall& call) {
     const auto& args = call.args;
-    return extension_transform_define(call.store, call.person,
-                                      {.name = args.text("name"),
-                                       .title = args.text("title"),
-                                       .purpose = args.text("purpose"),
-                                       .code = args.text("code")});
+    return extension_transform_define(call.caller, {.name = args.text("name"),
+                                                    .title = args.text("title"),
+                                                    .purpose = args.text("purpose"),
+                                                    .code = args.text("code")});
 }
 
 Json test_transform(ToolCall& call) {
-    return extension_transform_test(call.store, call.person, call.args.text("name"), call.args.maybe_text("code"),
+    return extension_transform_test(call.caller, call.args.text("name"), call.args.maybe_text("code"),
                                     trial_of(call.args));
 }
 
 Json request_transform(ToolCall& call) {
-    return extension_transform_request_enable(call.store, call.person, call.args.text("name"), trial_of(call.args));
+    return extension_transform_request_enable(call.caller, call.args.text("name"), trial_of(call.args));
 }
 
 Json define_meaning(ToolCall& call) {
     const auto& args = call.args;
-    return extension_meaning_define(call.server.indexers, call.store, call.person,
+    return extension_meaning_define(call.server.indexers, call.caller,
                                     {.table = args.text("table"),
                                      .text_column = args.text("text_column"),
                                      .speaker_column = args.text("speaker_column"),
@@ -45,7 +44,7 @@ Json define_meaning(ToolCall& call) {
 
 Json search_passages(ToolCall& call) {
     const auto& args = call.args;
-    return extension_meaning_passage_search(call.server.indexers, call.store, call.person,
+    return extension_meaning_passage_search(call.server.indexers, call.caller,
                                             {.table = args.text("table"),
                                              .text = args.text("text"),
                                              .k = args.maybe_count("k"),
@@ -58,21 +57,19 @@ std::vector<Tool> extension_tools() {
     using enum Tool::Trait;
     return {
         {"extension_pack_list", read_only, "List built-in extensions", "",
-         [](ToolCall& call) { return extension_pack_list(call.store, call.person); }},
+         [](ToolCall& call) { return extension_pack_list(call.caller); }},
         {"extension_anonymization_suggest", read_only | audit_policy, "Suggest how to anonymize a table", "",
-         [](ToolCall& call) {
-             return extension_anonymization_suggest(call.store, call.person, call.args.text("table"));
-         }},
+         [](ToolCall& call) { return extension_anonymization_suggest(call.caller, call.args.text("table")); }},
         {"extension_transform_define", none, "Write a transform for a column", "", define_transform},
         {"extension_transform_test", read_only | audit_policy, "Test a transform on real values", "", test_transform},
         {"extension_transform_request_enable", none, "Ask a person to enable a transform", "", request_transform},
         {"extension_transform_list", read_only, "List transforms and masks", "",
-         [](ToolCall& call) { return extension_transform_list(call.store, call.person); }},
+         [](ToolCall& call) { return extension_transform_list(call.caller); }},
         {"extension_transform_drop", destructive, "Delete a transform", "",
-         [](ToolCall& call) { return extension_transform_drop(call.store, call.person, call.args.text("name")); }},
+         [](ToolCall& call) { return extension_transform_drop(call.caller, call.args.text("name")); }},
         {"extension_meaning_define", none, "Index a text column for search by meaning", "", define_meaning},
         {"extension_meaning_status", read_only | audit_policy, "Search by meaning status", "",
-         [](ToolCall& call) { return extension_meaning_status(call.store, call.person); }},
+         [](ToolCall& call) { return extension_meaning_status(call.caller); }},
         {"extension_meaning_passage_search", read_only | audit_policy, "Search passages by meaning", "",
          search_passages},
     };

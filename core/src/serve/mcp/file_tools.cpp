@@ -10,12 +10,11 @@ namespace tavro {
 namespace {
 
 Json run_import(ToolCall& call) {
-    return import_run(call.store, call.person,
-                      {.file = call.args.text("file"),
-                       .recipe = call.args.text("recipe"),
-                       .dry_run = call.args.flag("dry_run", true),
-                       .accept_rejects = call.args.flag("accept_rejects"),
-                       .settings = call.args.json()});
+    return import_run(call.caller, {.file = call.args.text("file"),
+                                    .recipe = call.args.text("recipe"),
+                                    .dry_run = call.args.flag("dry_run", true),
+                                    .accept_rejects = call.args.flag("accept_rejects"),
+                                    .settings = call.args.json()});
 }
 
 }  // namespace
@@ -25,26 +24,19 @@ std::vector<Tool> file_tools() {
     return {
         {"file_upload_request", none, "Request file upload", "write",
          [](ToolCall& call) {
-             return file_upload_request(call.store, call.person, call.args.text("name"), call.server.public_base_url);
+             return file_upload_request(call.caller, call.args.text("name"), call.server.public_base_url);
          }},
         {"file_put", none, "Put file", "write",
-         [](ToolCall& call) {
-             return file_put(call.store, call.person, call.args.text("name"), call.args.text("text"));
-         }},
-        {"file_list", read_only, "List file", "read", [](ToolCall& call) { return file_list(call.store); }},
+         [](ToolCall& call) { return file_put(call.caller, call.args.text("name"), call.args.text("text")); }},
+        {"file_list", read_only, "List file", "read", [](ToolCall& call) { return file_list(call.caller.store); }},
         {"file_profile", read_only | audit_policy, "Profile file", "",
-         [](ToolCall& call) {
-             return file_profile(call.store, call.person, call.args.text("file"), call.args.text("delimiter"));
-         }},
+         [](ToolCall& call) { return file_profile(call.caller, call.args.text("file"), call.args.text("delimiter")); }},
         {"import_run", destructive, "Run import", "", run_import},
         {"import_recipe_save", destructive, "Save import recipe", "write",
-         [](ToolCall& call) {
-             return import_recipe_save(call.store, call.person, call.args.text("name"), call.args.json());
-         }},
+         [](ToolCall& call) { return import_recipe_save(call.caller, call.args.text("name"), call.args.json()); }},
         {"import_recipe_get", read_only, "Get import recipe", "read",
-         [](ToolCall& call) { return import_recipe_get(call.store, call.person, call.args.text("name")); }},
-        {"import_list", read_only, "List import", "read",
-         [](ToolCall& call) { return import_list(call.store, call.person); }},
+         [](ToolCall& call) { return import_recipe_get(call.caller, call.args.text("name")); }},
+        {"import_list", read_only, "List import", "read", [](ToolCall& call) { return import_list(call.caller); }},
     };
 }
 

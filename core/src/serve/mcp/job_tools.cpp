@@ -8,7 +8,7 @@ namespace {
 constexpr std::int64_t kUsualWait = 30, kLongestWait = 40;  // seconds
 
 std::shared_ptr<Job> named_job(const ToolCall& call) {
-    return call.server.jobs.find(call.args.text("job_id"), {call.store.workspace(), call.person.email});
+    return call.server.jobs.find(call.args.text("job_id"), {call.caller.store.workspace(), call.caller.person.email});
 }
 
 Json job_status(ToolCall& call) {

@@ -9,12 +9,12 @@ namespace {
 ConnectorRegistry registry_of(ServerState& server) { return {server.http, server.stop.token()}; }
 
 Json publish_request(ToolCall& call) {
-    return connector_publish_request(registry_of(call.server), call.store, call.person, call.args.text("connector"));
+    return connector_publish_request(registry_of(call.server), call.caller, call.args.text("connector"));
 }
 
 Json install(ToolCall& call) {
     const auto& args = call.args;
-    return connector_install(registry_of(call.server), call.server.providers.connectors, call.store, call.person,
+    return connector_install(registry_of(call.server), call.server.providers.connectors, call.caller,
                              {args.text("site"), args.text("author"), args.maybe_count("version")}, args.text("name"));
 }
 

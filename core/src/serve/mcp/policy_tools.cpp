@@ -11,12 +11,11 @@ namespace {
 
 Json propose_policy(ToolCall& call) {
     const auto& args = call.args;
-    return policy_propose(call.store, call.person,
-                          {.name = args.text("name"),
-                           .kind = args.text("kind"),
-                           .principal = args.text("principal"),
-                           .text = args.text("text"),
-                           .spec = args.json("spec")});
+    return policy_propose(call.caller, {.name = args.text("name"),
+                                        .kind = args.text("kind"),
+                                        .principal = args.text("principal"),
+                                        .text = args.text("text"),
+                                        .spec = args.json("spec")});
 }
 
 }  // namespace
@@ -26,24 +25,19 @@ std::vector<Tool> policy_tools() {
     return {
         {"policy_propose", none, "Propose an access policy", "", propose_policy},
         {"policy_test", none, "Test an access policy", "",
-         [](ToolCall& call) { return policy_test(call.store, call.person, call.args.text("name")); }},
+         [](ToolCall& call) { return policy_test(call.caller, call.args.text("name")); }},
         {"policy_request_activation", none, "Request the activation of a policy", "",
          [](ToolCall& call) {
-             return policy_request_activation(call.store, call.person, call.args.text("name"),
-                                              call.server.public_base_url);
+             return policy_request_activation(call.caller, call.args.text("name"), call.server.public_base_url);
          }},
         {"policy_retire", none, "Request the retirement of a policy", "",
          [](ToolCall& call) {
-             return policy_request_retirement(call.store, call.person, call.args.text("name"),
-                                              call.server.public_base_url);
+             return policy_request_retirement(call.caller, call.args.text("name"), call.server.public_base_url);
          }},
-        {"policy_list", read_only, "List access policies", "",
-         [](ToolCall& call) { return policy_list(call.store, call.person); }},
+        {"policy_list", read_only, "List access policies", "", [](ToolCall& call) { return policy_list(call.caller); }},
         {"policy_explain", read_only, "Explain what a person or team sees", "",
-         [](ToolCall& call) {
-             return policy_explain(call.store, call.person, call.args.text("who"), call.args.text("client"));
-         }},
-        {"team_list", read_only, "List teams", "", [](ToolCall& call) { return team_list(call.store, call.person); }},
+         [](ToolCall& call) { return policy_explain(call.caller, call.args.text("who"), call.args.text("client")); }},
+        {"team_list", read_only, "List teams", "", [](ToolCall& call) { return team_list(call.caller); }},
     };
 }
 

@@ -13,7 +13,7 @@ constexpr std::int64_t kUsualListedRuns = 30;
 
 Json test_stream(ToolCall& call) {
     const auto& args = call.args;
-    return connector_test(call.store, call.person,
+    return connector_test(call.caller,
                           {.connector = args.text("connector"),
                            .stream = args.text("stream"),
                            .fixtures = args.object("fixtures"),
@@ -23,7 +23,7 @@ Json test_stream(ToolCall& call) {
 
 Json run_stream(ToolCall& call) {
     const auto& args = call.args;
-    return connector_run(call.server.run_services(), call.store, call.person,
+    return connector_run(call.server.run_services(), call.caller,
                          {.key = {args.text("connector"), args.text("stream"), connection_argument(call)},
                           .dry_run = args.flag("dry_run", true),
                           .advance = args.flag("advance"),
@@ -33,17 +33,16 @@ Json run_stream(ToolCall& call) {
 Json list_runs(ToolCall& call) {
     const auto& args = call.args;
     return connector_run_list(
-        call.store, call.person,
-        {args.maybe_text("connector"), args.maybe_text("stream"), args.count("limit", kUsualListedRuns)});
+        call.caller, {args.maybe_text("connector"), args.maybe_text("stream"), args.count("limit", kUsualListedRuns)});
 }
 
 Json schedule_status(ToolCall& call) {
-    return connector_schedule_status(call.store, call.person, call.args.maybe_text("connector"));
+    return connector_schedule_status(call.caller, call.args.maybe_text("connector"));
 }
 
 Json schedule_request_enable(ToolCall& call) {
-    return connector_schedule_request_enable(call.store, call.person, call.args.text("connector"),
-                                             call.args.text("stream"), call.server.public_base_url);
+    return connector_schedule_request_enable(call.caller, call.args.text("connector"), call.args.text("stream"),
+                                             call.server.public_base_url);
 }
 
 }  // namespace

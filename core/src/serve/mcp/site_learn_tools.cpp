@@ -16,33 +16,33 @@ Handler on_session(Operation operation) {
 }
 
 Json start(ToolCall& call, const std::string&) {
-    return site_learn_start(call.server.hub, call.person.email, call.args.text("site"), call.args.text("goal"),
+    return site_learn_start(call.server.hub, call.caller.person.email, call.args.text("site"), call.args.text("goal"),
                             call.args.text("connector"));
 }
 
 Json follow(ToolCall& call, const std::string& session) {
-    return site_learn_status(call.server.hub, call.person.email, session, call.args.flag("wait", true),
+    return site_learn_status(call.server.hub, call.caller.person.email, session, call.args.flag("wait", true),
                              call.server.stop.token());
 }
 
 Json list_exchanges(ToolCall& call, const std::string& session) {
-    return site_learn_calls(call.server.hub, call.person.email, session, call.args);
+    return site_learn_calls(call.server.hub, call.caller.person.email, session, call.args);
 }
 
 Json read_exchange(ToolCall& call, const std::string& session) {
-    return site_learn_call(call.server.hub, call.person.email, session, call.args);
+    return site_learn_call(call.server.hub, call.caller.person.email, session, call.args);
 }
 
 Json note(ToolCall& call, const std::string& session) {
-    return site_learn_note(call.server.hub, call.person.email, session, call.args);
+    return site_learn_note(call.server.hub, call.caller.person.email, session, call.args);
 }
 
 Json try_request(ToolCall& call, const std::string& session) {
-    return site_learn_try(call.server.hub, call.person.email, session, call.args, call.server.stop.token());
+    return site_learn_try(call.server.hub, call.caller.person.email, session, call.args, call.server.stop.token());
 }
 
 Json stop(ToolCall& call, const std::string& session) {
-    return site_learn_stop(call.server.hub, call.person.email, session);
+    return site_learn_stop(call.server.hub, call.caller.person.email, session);
 }
 
 }  // namespace

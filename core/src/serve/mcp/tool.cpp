@@ -7,7 +7,7 @@ namespace tavro {
 void audit_call(const ToolCall& call, bool succeeded, std::string_view summary) {
     // A tool that only reads must not wait for the writer.
     const auto audit = call.tool.is(Tool::read_only) ? store_audit_read : store_audit;
-    audit(call.store, call.person.email, call.tool.name, succeeded ? "ok" : "refused", summary);
+    audit(call.caller.store, call.caller.person.email, call.tool.name, succeeded ? "ok" : "refused", summary);
 }
 
 Json audited(const ToolCall& call, std::string_view summary, const std::function<Json()>& operation) {
@@ -22,7 +22,8 @@ Json audited(const ToolCall& call, std::string_view summary, const std::function
 }
 
 std::string connection_argument(const ToolCall& call) {
-    return resolve_connection(*store_reader(call.store), call.args.text("connector"), call.args.text("connection"));
+    return resolve_connection(*store_reader(call.caller.store), call.args.text("connector"),
+                              call.args.text("connection"));
 }
 
 }  // namespace tavro

@@ -5,8 +5,7 @@
 #include <string_view>
 
 #include "base/json_view.h"
-#include "store/people.h"
-#include "store/store.h"
+#include "policy/caller.h"
 
 namespace tavro {
 
@@ -17,8 +16,7 @@ struct Tool;
 struct ToolCall {
     const Tool& tool;
     ServerState& server;
-    Store& store;
-    const Person& person;
+    const Caller& caller;
     JsonView args;
 };
 

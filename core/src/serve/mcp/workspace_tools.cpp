@@ -23,12 +23,12 @@ namespace {
 constexpr std::size_t kShortestFeedback = 20;
 constexpr std::size_t kLongestFeedback = 4000;
 
-Json send_feedback(Store& store, const Person& person, std::string_view message, std::string_view kind) {
+Json send_feedback(const Caller& caller, std::string_view message, std::string_view kind) {
     if (char_count(message) < kShortestFeedback) {
         throw Error("feedback_send: say what you tried, what you expected and what happened (20 characters at least)");
     }
-    with_writer(store, person.email, [&](db::Connection& db) {
-        db.run("INSERT INTO _tavro_feedback(person, kind, message) VALUES(?,?,?)", person.email, kind,
+    with_writer(caller.store, caller.person.email, [&](db::Connection& db) {
+        db.run("INSERT INTO _tavro_feedback(person, kind, message) VALUES(?,?,?)", caller.person.email, kind,
                first_chars(message, kLongestFeedback));
     });
     return {{"sent", true}, {"note", "recorded in this space; the administrator can read it"}};
@@ -36,9 +36,8 @@ Json send_feedback(Store& store, const Person& person, std::string_view message,
 
 Json execute_sql(ToolCall& call) {
     const auto sql = call.args.text("sql");
-    return audited(call, sql, [&] {
-        return sql_execute(call.store, call.person, sql, call.args.list("params"), capture_writeback_changes);
-    });
+    return audited(call, sql,
+                   [&] { return sql_execute(call.caller, sql, call.args.list("params"), capture_writeback_changes); });
 }
 
 TableDefinition table_definition(JsonView args) {
@@ -60,8 +59,8 @@ TableDefinition table_definition(JsonView args) {
 
 Json define_table(ToolCall& call) {
     return audited(call, call.args.text("name"), [&] {
-        require_right(call.person, "schema");
-        return table_define(call.store, call.person, table_definition(call.args));
+        require_right(call.caller.person, "schema");
+        return table_define(call.caller, table_definition(call.args));
     });
 }
 
@@ -69,8 +68,8 @@ Json upsert_table(ToolCall& call) {
     const RowWrite write{.table = call.args.text("table"),
                          .rows = call.args.list("rows").get_ref<const Json::array_t&>(),
                          .key_columns = call.args.texts("key_columns")};
-    if (auto answer = writeback_upsert(call.store, call.person, write)) return std::move(*answer);
-    return upsert_rows(call.store, call.person, write);
+    if (auto answer = writeback_upsert(call.caller, write)) return std::move(*answer);
+    return upsert_rows(call.caller, write);
 }
 
 }  // namespace
@@ -79,40 +78,38 @@ std::vector<Tool> workspace_tools() {
     using enum Tool::Trait;
     return {
         {"workspace_describe", read_only | audit_policy, "Describe the workspace", "",
-         [](ToolCall& call) { return workspace_describe(call.store, call.person); }},
+         [](ToolCall& call) { return workspace_describe(call.caller); }},
         {"sql_query", read_only | audit_policy, "SQL query", "",
          [](ToolCall& call) {
-             return sql_guard_read(call.store, call.person, call.args.text("sql"), call.args.list("params"),
+             return sql_guard_read(call.caller, call.args.text("sql"), call.args.list("params"),
                                    call.args.count("limit", 200));
          }},
         {"sql_execute", destructive, "SQL write", "", execute_sql},
         {"table_define", recheck_policies, "Define table", "", define_table},
         {"table_seal", recheck_policies, "Seal table", "",
-         [](ToolCall& call) { return table_seal(call.store, call.person, call.args.text("table")); }},
+         [](ToolCall& call) { return table_seal(call.caller, call.args.text("table")); }},
         {"table_describe", read_only | audit_policy, "Describe table", "",
          [](ToolCall& call) {
-             return table_describe(call.store, call.person, call.args.text("table"), call.args.count("sample", 3));
+             return table_describe(call.caller, call.args.text("table"), call.args.count("sample", 3));
          }},
         {"table_upsert", destructive, "Upsert table", "", upsert_table},
         {"table_history", read_only | audit_policy, "History table", "",
          [](ToolCall& call) {
-             return table_history(call.store, call.person, call.args.text("table"), call.args.count("limit", 50));
+             return table_history(call.caller, call.args.text("table"), call.args.count("limit", 50));
          }},
         {"table_drop", destructive | recheck_policies, "Drop table", "",
-         [](ToolCall& call) { return table_drop(call.store, call.person, call.args.text("table")); }},
+         [](ToolCall& call) { return table_drop(call.caller, call.args.text("table")); }},
         {"table_profile", read_only | audit_policy, "Profile table", "",
-         [](ToolCall& call) { return table_profile(call.store, call.person, call.args.text("table")); }},
+         [](ToolCall& call) { return table_profile(call.caller, call.args.text("table")); }},
         {"workspace_guide", read_only, "Workspace guide", "",
          [](ToolCall& call) {
              return workspace_guide(call.args.text("topic"), why_required(call.server.telemetry.require_why()));
          }},
         {"workspace_health", read_only, "Workspace health", "",
-         [](ToolCall& call) { return workspace_health_report(call.store, call.person); }},
+         [](ToolCall& call) { return workspace_health_report(call.caller); }},
         {"workspace_changelog", read_only, "What changed", "", [](ToolCall&) { return changelog(); }},
         {"feedback_send", none, "Send feedback", "read",
-         [](ToolCall& call) {
-             return send_feedback(call.store, call.person, call.args.text("message"), call.args.text("kind"));
-         }},
+         [](ToolCall& call) { return send_feedback(call.caller, call.args.text("message"), call.args.text("kind")); }},
     };
 }
 

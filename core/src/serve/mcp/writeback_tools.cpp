@@ -8,20 +8,17 @@ namespace tavro {
 namespace {
 
 Json request_enable(ToolCall& call) {
-    return connector_write_request_enable(call.server.providers, call.store, call.person,
+    return connector_write_request_enable(call.server.providers, call.caller,
                                           {call.args.text("connector"), call.args.text("stream")},
                                           call.args.json("sample"), call.server.stop.token());
 }
 
-Json write_status(ToolCall& call) {
-    return connector_write_status(call.store, Sight(call.store, call.person), call.args.maybe_text("connector"));
-}
+Json write_status(ToolCall& call) { return connector_write_status(call.caller, call.args.maybe_text("connector")); }
 
 Json list_entries(ToolCall& call) {
-    return outbox_list(call.store, call.person,
-                       {.table = call.args.maybe_text("table"),
-                        .status = call.args.maybe_text("status"),
-                        .limit = call.args.count("limit", 50, 200)});
+    return outbox_list(call.caller, {.table = call.args.maybe_text("table"),
+                                     .status = call.args.maybe_text("status"),
+                                     .limit = call.args.count("limit", 50, 200)});
 }
 
 }  // namespace
@@ -33,9 +30,9 @@ std::vector<Tool> writeback_tools() {
         {"connector_write_status", read_only, "Connector write status", "", write_status},
         {"outbox_list", read_only | audit_policy, "List outbox", "", list_entries},
         {"outbox_retry", destructive | open_world, "Outbox retry", "",
-         [](ToolCall& call) { return outbox_retry(call.store, call.person, call.args.id("outbox_id")); }},
+         [](ToolCall& call) { return outbox_retry(call.caller, call.args.id("outbox_id")); }},
         {"outbox_cancel", destructive, "Outbox cancel", "",
-         [](ToolCall& call) { return outbox_cancel(call.store, call.person, call.args.id("outbox_id")); }},
+         [](ToolCall& call) { return outbox_cancel(call.caller, call.args.id("outbox_id")); }},
     };
 }
 

@@ -27,8 +27,8 @@ Store* find_workspace(const Guard& guard, ServerState& server, const std::string
     }
 }
 
-bool passes_level(const Caller& caller, int level) {
-    return (level == 0 && caller.person->may("read")) || (level <= 1 && caller.manages());
+bool passes_level(const Requester& requester, int level) {
+    return (level == 0 && requester.person->may("read")) || (level <= 1 && requester.manages());
 }
 
 // The route may be a read, which must not wait for the writer. A route that writes finds the entry committed.
@@ -62,8 +62,8 @@ std::optional<net::Response> refuse_person(const Guard& guard, RouteCall& call) 
     if (workspace.empty() || person.empty()) return net::status_only(401);
     call.store = find_workspace(guard, call.server, workspace);
     if (!call.store) return forbidden("unknown workspace");
-    call.caller = {stored_person(*call.store, person)};
-    if (!passes_level(call.caller, guard.level)) {
+    call.requester = {stored_person(*call.store, person)};
+    if (!passes_level(call.requester, guard.level)) {
         audit(guard, *call.store, person, "refused");
         return forbidden("forbidden");
     }

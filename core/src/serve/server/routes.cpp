@@ -25,11 +25,11 @@ namespace {
 
 Answer answer_agent(const McpEndpoint& mcp, RouteCall& call) {
     if (call.request.method != "POST") return net::status_only(405);
-    AgentCaller caller{.workspace = request_workspace(call.server, call.request),
-                       .identity = call.header("x-tavro-person"),
-                       .client = client_label(call.header("x-tavro-client"))};
-    if (caller.identity.empty() && call.server.local) caller.identity = kLocalOwner;
-    return mcp.answer(call.request.body, caller);
+    Sender sender{.workspace = request_workspace(call.server, call.request),
+                  .identity = call.header("x-tavro-person"),
+                  .client = client_label(call.header("x-tavro-client"))};
+    if (sender.identity.empty() && call.server.local) sender.identity = kLocalOwner;
+    return mcp.answer(call.request.body, sender);
 }
 
 }  // namespace

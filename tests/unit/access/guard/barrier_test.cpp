@@ -62,17 +62,16 @@ struct Member {
     std::string read(const std::string& sql) {
         const Json parameters = sql.find('?') == sql.npos ? Json::array() : Json::array({2});
         std::string rows;
-        const auto error = test::error_of(
-            [&] { rows = json_text(sql_guard_read(space.store, person, sql, parameters, 100)["rows"]); });
+        const auto error = test::error_of([&] {
+            rows = json_text(sql_guard_read({space.store, person}, sql, parameters, 100)["rows"]);
+        });
         return error + rows;
     }
 
     // How many rows the statement stepped through for want of an index.
     int scanned(const std::string& sql) {
-        auto db = store_reader(space.store);
-        const auto policies = binding_policies(*db, person);
-        auto caller = caller_reader(space.store, std::move(db), person, policies);
-        auto statement = caller.db->prepare(sql);
+        auto reader = caller_reader({space.store, person}, store_reader(space.store));
+        auto statement = reader.db->prepare(sql);
         while (statement.step()) {
         }
         return sqlite3_stmt_status(statement.handle(), SQLITE_STMTSTATUS_FULLSCAN_STEP, 0);

@@ -33,7 +33,7 @@ TEST(DamagedPage, FailsOnlyWhatReadsIt) {
     make_damaged_workspace(folder.path());
     Store store(folder.path(), "a", test::kMasterKey);
     const auto read = [&](const char* sql) {
-        return sql_guard_read(store, test::full_person(), sql, Json::array(), 9);
+        return sql_guard_read({store, test::full_person()}, sql, Json::array(), 9);
     };
     const auto write = [&](const char* sql) { with_writer(store, "boss", [&](db::Connection& db) { db.run(sql); }); };
     const std::function<void()> meetings[] = {

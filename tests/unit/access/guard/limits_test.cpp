@@ -45,7 +45,7 @@ struct SqlLimits : testing::Test {
     test::GuardedSpace space;
     const Person ana = test::person({"read", "write"});
 
-    Json read(const std::string& sql) { return sql_guard_read(space.store, ana, sql, Json::array(), 5000); }
+    Json read(const std::string& sql) { return sql_guard_read({space.store, ana}, sql, Json::array(), 5000); }
     std::string refusal(const std::string& sql) {
         return error_of([&] { read(sql); });
     }
@@ -121,7 +121,7 @@ TEST_F(SqlLimits, AValueHasAtMost32MB) {
     EXPECT_THAT(limited(doubling + "SELECT max(length(s)) FROM n"), HasSubstr("larger than 32 MB"));
     EXPECT_EQ(refusal("SELECT zeroblob(40000000) || ''"), too_large);
     EXPECT_EQ(error_of([&] {
-                  sql_execute(space.store, ana, doubling + "INSERT INTO notes SELECT max(s) FROM n", Json::array());
+                  sql_execute({space.store, ana}, doubling + "INSERT INTO notes SELECT max(s) FROM n", Json::array());
               }),
               too_large);
     // The same connections serve the server's own work afterwards.

@@ -22,12 +22,13 @@ struct BoundCaller : testing::Test {
 
     std::string read(std::string_view sql) {
         std::string rows;
-        const auto error =
-            error_of([&] { rows = json_text(sql_guard_read(space, ana, sql, Json::array(), 100)["rows"]); });
+        const auto error = error_of([&] {
+            rows = json_text(sql_guard_read({space, ana}, sql, Json::array(), 100)["rows"]);
+        });
         return error.empty() ? rows : error;
     }
     std::string write(std::string_view sql) {
-        return error_of([&] { sql_execute(space, ana, sql, Json::array()); });
+        return error_of([&] { sql_execute({space, ana}, sql, Json::array()); });
     }
 };
 
@@ -57,7 +58,7 @@ TEST_F(BoundCaller, EveryChangeReachesTheNextQuery) {
         with_writer(space, "ana", [&](db::Connection& db) { db.batch(sql); });
     };
     const auto columns = [&] {
-        return json_text(sql_guard_read(space, ana, "SELECT * FROM people", Json::array(), 1)["columns"]);
+        return json_text(sql_guard_read({space, ana}, "SELECT * FROM people", Json::array(), 1)["columns"]);
     };
     grant(R"({"id": "allow", "name": "allow"})");
     for (int i = 0; i < 3; ++i) EXPECT_EQ(read("SELECT count(*), max(name) FROM people"), R"([[2,"Bo Chen"]])");

@@ -20,7 +20,9 @@ struct Case {
 std::string answer_of(Store& store, const Person& reader, const std::string& sql,
                       const Json& parameters = Json::array()) {
     std::string rows;
-    const auto error = error_of([&] { rows = json_text(sql_guard_read(store, reader, sql, parameters, 10)["rows"]); });
+    const auto error = error_of([&] {
+        rows = json_text(sql_guard_read({store, reader}, sql, parameters, 10)["rows"]);
+    });
     return error.empty() ? rows : error;
 }
 
@@ -129,7 +131,7 @@ TEST(GuardedRead, BindsByPosition) {
 TEST(GuardedRead, CutsRowsAndLongTexts) {
     GuardedSpace space;
     const auto read = [&](const std::string& sql, std::uint64_t cap) {
-        return sql_guard_read(space.store, person({"read"}), sql, Json::array(), cap);
+        return sql_guard_read({space.store, person({"read"})}, sql, Json::array(), cap);
     };
     EXPECT_EQ(read("SELECT id FROM people", 2)["truncated"], false);
     auto cut = read("SELECT id, id AS id FROM people", 0);

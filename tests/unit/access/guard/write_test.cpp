@@ -15,7 +15,7 @@ using testing::StartsWith;
 
 std::string write(Store& store, const Person& writer, const std::string& sql, const Json& parameters = Json::array()) {
     std::string answer;
-    const auto error = error_of([&] { answer = json_text(sql_execute(store, writer, sql, parameters)); });
+    const auto error = error_of([&] { answer = json_text(sql_execute({store, writer}, sql, parameters)); });
     return error.empty() ? answer : error;
 }
 
@@ -133,7 +133,7 @@ TEST(GuardedWrite, ValuesMayBeWrittenBesideHiddenColumns) {
     const auto writer = person({"write"}, {"people.email", "orders"});
     const auto run = [&](const std::string& sql) {
         return error_of([&] {
-            agent_write(space.store, {.sight = Sight(space, writer)},
+            agent_write(space.store, {.sight = Caller(space, writer).sight()},
                         [&](db::Connection& db) -> Json { return db.run(sql); });
         });
     };
@@ -160,7 +160,7 @@ TEST(GuardedWrite, OnlyTheOwnerWritesASealedTable) {
                                    verb.substr(0, 6))));
     const auto stream = [&](const std::string& owner) {
         return error_of([&] {
-            agent_write(space.store, {.sight = Sight(space, writer), .owner = owner},
+            agent_write(space.store, {.sight = Caller(space, writer).sight(), .owner = owner},
                         [](db::Connection& db) -> Json { return db.run("UPDATE orders SET total=1"); });
         });
     };
@@ -177,7 +177,7 @@ TEST(GuardedWrite, TheCaptureSeesWhatTheStatementChanged) {
         if (answer["entries"] == 2) throw Error("no");
     };
     const auto run = [&](const std::string& sql) {
-        return json_text(sql_execute(space.store, person({"write"}), sql, Json::array(), capture));
+        return json_text(sql_execute({space.store, person({"write"})}, sql, Json::array(), capture));
     };
     EXPECT_EQ(error_of([&] { run("UPDATE people SET name='x'"); }), "no");
     EXPECT_EQ(contents(space.store), before);
@@ -187,11 +187,11 @@ TEST(GuardedWrite, TheCaptureSeesWhatTheStatementChanged) {
 TEST(GuardedWrite, ADryRunLeavesNothing) {
     GuardedSpace space;
     const auto before = contents(space.store);
-    const auto answer =
-        agent_write(space.store, {.sight = Sight(space, person({"write"})), .dry_run = true}, [](db::Connection& db) {
-            db.run("INSERT INTO notes VALUES('x')");
-            return Json(db.count("SELECT count(*) FROM notes"));
-        });
+    const auto answer = agent_write(space.store, {.sight = Caller(space, person({"write"})).sight(), .dry_run = true},
+                                    [](db::Connection& db) {
+                                        db.run("INSERT INTO notes VALUES('x')");
+                                        return Json(db.count("SELECT count(*) FROM notes"));
+                                    });
     EXPECT_EQ(answer, 1);
     EXPECT_EQ(contents(space.store), before);
 }

@@ -1,4 +1,4 @@
-#include "policy/effective.h"
+#include "policy/caller.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -17,18 +17,12 @@ struct EffectivePolicyTest : testing::Test {
     test::PolicySpace space;
     Person ana = test::person({"read"});
 
-    std::vector<std::string> labels(const Person& person) {
-        auto reader = store_reader(space);
-        return effective_policy(space, *reader, person).labels;
-    }
+    std::vector<std::string> labels(const Caller& caller) { return caller.policy().labels; }
+    std::vector<std::string> labels(const Person& person) { return labels(Caller(space, person)); }
     void set(std::string_view assignment, std::string_view policy) {
         with_writer(space.store, "system", [&](db::Connection& db) {
             db.run("UPDATE _tavro_policies SET " + std::string(assignment) + " WHERE name=?", policy);
         });
-    }
-    static Person with(Person person, PolicyPreview preview) {
-        person.preview = std::make_shared<PolicyPreview>(std::move(preview));
-        return person;
     }
 };
 
@@ -54,23 +48,20 @@ TEST_F(EffectivePolicyTest, APreviewStandsInForVersionTeamsAndClient) {
     space.policy("sales", "team", "Sales", kEmpty);
     set("active_version=NULL", "sales");
     EXPECT_THAT(labels(ana), IsEmpty());
-    EXPECT_THAT(labels(with(ana, {.policy = "sales", .version = 1})), ElementsAre("sales@1"));
-    EXPECT_THAT(labels(with(ana, {.policy = "sales", .version = 2})), IsEmpty());
-    EXPECT_THAT(labels(with(ana, {.policy = "sales", .version = 1, .teams = {{"Support"}}})), IsEmpty());
+    EXPECT_THAT(labels(Caller(space, ana, {.policy = "sales", .version = 1})), ElementsAre("sales@1"));
+    EXPECT_THAT(labels(Caller(space, ana, {.policy = "sales", .version = 2})), IsEmpty());
+    EXPECT_THAT(labels(Caller(space, ana, {.policy = "sales", .version = 1, .teams = {{"Support"}}})), IsEmpty());
     set("retired=1", "sales");
-    EXPECT_THAT(labels(with(ana, {.policy = "sales", .version = 1})), IsEmpty());
+    EXPECT_THAT(labels(Caller(space, ana, {.policy = "sales", .version = 1})), IsEmpty());
 
     space.policy("chat", "client", "chat", kEmpty);
-    EXPECT_THAT(labels(with(ana, {.client = "chat"})), ElementsAre("chat@1"));
+    EXPECT_THAT(labels(Caller(space, ana, {.client = "chat"})), ElementsAre("chat@1"));
 }
 
 TEST_F(EffectivePolicyTest, OnlyAFailedLeakProbeOrAnUnreadableSpecBreaksAPolicy) {
     space.join_team("Sales", "ana@example.com");
     space.policy("sales", "team", "Sales", R"({"tables": {"people": {"columns": {"id": "allow"}}}})");
-    const auto broken = [&] {
-        auto reader = store_reader(space);
-        return effective_policy(space, *reader, ana).teams.at(0).broken;
-    };
+    const auto broken = [&] { return Caller(space, ana).policy().teams.at(0).broken; };
     set("broken=1, broken_reason='people: the table ''people'' no longer exists'", "sales");
     EXPECT_FALSE(broken());
     set("broken=1, broken_reason='leak probe failed after a schema change'", "sales");

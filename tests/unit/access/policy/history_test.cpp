@@ -30,7 +30,7 @@ struct MaskedHistory : testing::Test {
 
     // "row_key op column old new" of every change.
     std::string history(const std::string& table, std::uint64_t limit = 50) {
-        const auto answer = table_history_masked(space, ana, table, limit);
+        const auto answer = table_history_masked({space, ana}, table, limit);
         if (!answer) return "no policy";
         std::string lines;
         for (const auto& change : answer->at("changes"))
@@ -63,7 +63,7 @@ TEST_F(MaskedHistory, ShowsVisibleRowsAndColumnsThroughTheirMasks) {
     EXPECT_EQ(history("people", 0), "[3] update \"name\" null \"C.\"\n");
     EXPECT_EQ(test::error_of([&] { history("orders"); }), "table 'orders' unknown.");
 
-    const auto answer = *table_history_masked(space, ana, "people", 1);
+    const auto answer = *table_history_masked({space, ana}, "people", 1);
     EXPECT_EQ(json_text(answer),
               R"({"table":"people","changes":[{"at":"now","actor":"bo","row_key":"[3]","op":"update",)"
               R"("column":"name","old":null,"new":"C."}],"policy":["sales@1"]})");

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "base/text.h"
+#include "policy/caller.h"
 #include "support/curious_queries.h"
 #include "support/policy_space.h"
 
@@ -17,8 +18,7 @@ class CallerView {
   public:
     CallerView(Store& store, const Person& person, PolicySql sql = PolicySql::served) : reader_(store_reader(store)) {
         reader_.spent();
-        const auto policy = effective_policy(store, *reader_, person);
-        installed_ = install_policy_views(store, *reader_, person, policy, sql);
+        installed_ = install_policy_views(store, *reader_, person, Caller(store, person).policy(), sql);
     }
 
     // The rows as JSON, or the error with its reasons.

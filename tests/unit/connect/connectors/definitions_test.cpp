@@ -37,8 +37,8 @@ struct Definitions : testing::Test {
 
     // The answer; a refusal as a text.
     Json call(const std::string& tool, const Json& arguments) {
-        const auto outcome = dispatcher.run(
-            {.workspace = "default", .identity = caller, .client = "unknown", .tool = tool, .arguments = arguments});
+        const auto outcome =
+            dispatcher.run({.workspace = "default", .identity = caller, .client = "unknown"}, tool, arguments);
         return outcome.refusal ? Json(*outcome.refusal) : outcome.answer;
     }
     std::string told(const std::string& tool, const char* arguments) {

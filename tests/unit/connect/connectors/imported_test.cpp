@@ -32,11 +32,11 @@ std::string column(Store& store, const std::string& sql) {
 }
 
 void define_table(Store& store, const std::string& name, const std::string& text_column) {
-    table_define(store, full_person(), {name, {{text_column, "text", ""}}, {}, ""});
+    table_define({store, full_person()}, {name, {{text_column, "text", ""}}, {}, ""});
 }
 
 void define_view(Store& store, const std::string& name, const std::string& sql, bool persisted = false) {
-    view_define(store, full_person(), {name, sql, "", persisted, {}});
+    view_define({store, full_person()}, {name, sql, "", persisted, {}});
 }
 
 void store_connector(Store& store, const std::string& name, const Json& spec) {
@@ -65,12 +65,12 @@ TEST_F(Import, ReplacesObjectsOfAnyKindTogetherWithTheirCatalogueRows) {
     define_table(target, "a", "old");
     define_table(target, "other", "old");
     define_view(target, "b", "SELECT old FROM other", true);
-    check_define(target, full_person(), {"rule", "other", "SELECT 1 FROM other", "error", ""});
+    check_define({target, full_person()}, {"rule", "other", "SELECT 1 FROM other", "error", ""});
     execute(target, R"(CREATE TABLE "C"(old); INSERT INTO _tavro_purged(table_name) VALUES('c'))");
     define_table(source, "b", "fresh");
     define_table(source, "c", "fresh");
     define_view(source, "a", "SELECT fresh FROM b", true);
-    check_define(source, full_person(), {"rule", "b", "SELECT 1 FROM b", "error", ""});
+    check_define({source, full_person()}, {"rule", "b", "SELECT 1 FROM b", "error", ""});
     execute(source, "INSERT INTO _tavro_purged(table_name) VALUES('other')");
 
     EXPECT_EQ(refusal(false),

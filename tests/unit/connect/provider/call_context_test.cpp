@@ -30,7 +30,7 @@ struct CallContext : testing::Test {
     void define(const std::string& base_url, const Json& auth = {{"kind", "none"}}) {
         Json spec = connector_spec(base_url, R"({"secrets":[{"name":"client_id"},{"name":"client_secret"}]})");
         spec["auth"] = auth;
-        connector_define(providers->connectors, space, full_person(), "crm", spec, "", {});
+        connector_define(providers->connectors, {space, full_person()}, "crm", spec, "", {});
         store_secrets({{"client_id", "the-id"}, {"client_secret", "the-secret"}});
     }
     Json oauth2(const char* grant) {

@@ -273,11 +273,10 @@ TEST_F(McpBringIn, AFailedDryRunKeepsTheStreamAndWritesNothing) {
 TEST_F(McpBringIn, TablesMadeFromTheWindowAreHeldAgainstThePolicies) {
     const Person governor = person({"govern"});
     define("");
-    policy_propose(
-        store, governor,
-        {"bots", "client", "bot", "What this client may read of the tables", json(R"({"tables":{"items":"hide"}})")});
-    ASSERT_EQ(policy_test(store, governor, "bots")["passed"], true);
-    policy_decide(store, GovernedSpace::link(policy_request_activation(store, governor, "bots", "http://here")));
+    policy_propose({store, governor}, {"bots", "client", "bot", "What this client may read of the tables",
+                                       json(R"({"tables":{"items":"hide"}})")});
+    ASSERT_EQ(policy_test({store, governor}, "bots")["passed"], true);
+    policy_decide(store, GovernedSpace::link(policy_request_activation({store, governor}, "bots", "http://here")));
 
     const auto tasks = [&] { return rows("SELECT reason FROM _tavro_tasks"); };
     sign_in();

@@ -280,7 +280,7 @@ TEST_F(StreamRuns, ACancelThatDropsRecordsKeepsNoStateThatWouldSkipThem) {
         db.define("cancel", 0, db::Purity::changing, [&](db::Call&) { cancel.raise(); });
         db.batch("CREATE TRIGGER interrupting AFTER INSERT ON items BEGIN SELECT cancel(); END");
     });
-    const auto answer = run_stream(server.state.run_services(), store, full_person(),
+    const auto answer = run_stream(server.state.run_services(), {store, full_person()},
                                    {.key = {"crm", "items", "default"}, .dry_run = false}, cancel.token());
     EXPECT_EQ(members(answer, {"status", "complete", "rows_written", "state_saved"}),
               R"(["cancelled",false,1000,null])");
@@ -362,7 +362,9 @@ TEST_F(StreamRuns, ACancelEndsAQueryBeforeItsTimeIsUp) {
     CancelFlag cancel;
     cancel.raise();
     const auto endless = "WITH RECURSIVE c(x) AS (SELECT 1 UNION ALL SELECT x+1 FROM c) SELECT count(*) FROM c";
-    EXPECT_THAT(error_of([&] { sql_guard_read(store, full_person(), endless, Json::array(), 1, cancel.token()); }),
+    EXPECT_THAT(error_of([&] {
+                    sql_guard_read({store, full_person()}, endless, Json::array(), 1, cancel.token());
+                }),
                 HasSubstr("cancelled"));
 }
 

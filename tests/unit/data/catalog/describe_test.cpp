@@ -19,12 +19,11 @@ using test::Space;
 class Describe : public testing::Test {
   protected:
     Describe() {
-        table_define(space, full_person(),
-                     {.name = "orders",
-                      .columns = {{"code", "text", "as printed"}, {"amount", "real"}},
-                      .primary_key = {"code"},
-                      .description = "sales"});
-        table_define(space, full_person(), {.name = "pay", .columns = {{"salary", "real"}}});
+        table_define({space, full_person()}, {.name = "orders",
+                                              .columns = {{"code", "text", "as printed"}, {"amount", "real"}},
+                                              .primary_key = {"code"},
+                                              .description = "sales"});
+        table_define({space, full_person()}, {.name = "pay", .columns = {{"salary", "real"}}});
         with_writer(space.store, "x", [](db::Connection& db) {
             sealed_table_create(db, {.connector = "crm", .name = "deals", .target_table = "deals", .mapping = {"ref"}});
             db.batch(R"sql(
@@ -39,7 +38,7 @@ INSERT INTO _tavro_tasks(kind, policy, subject, reason, resolved_at) VALUES('pol
 };
 
 TEST_F(Describe, AWorkspaceAsThePersonSeesIt) {
-    const auto answer = workspace_describe(space, person({"write", "read"}, {"pay", "orders.amount"}));
+    const auto answer = workspace_describe({space, person({"write", "read"}, {"pay", "orders.amount"})});
     ASSERT_EQ(answer["tables"].size(), 2U);
     auto deals = answer["tables"][0];
     EXPECT_EQ(deals["columns"].size(), 14U);
@@ -57,12 +56,12 @@ TEST_F(Describe, AWorkspaceAsThePersonSeesIt) {
     EXPECT_EQ(json_text(rest),
               R"({"workspace":"default","your_rights":["read","write"],"hidden_from_you":["pay","orders.amount"],)"
               R"("you":"ana@example.com"})");
-    EXPECT_EQ(workspace_describe(space, full_person())["policy_review_tasks"].size(), 1U);
+    EXPECT_EQ(workspace_describe({space, full_person()})["policy_review_tasks"].size(), 1U);
 }
 
 TEST_F(Describe, ATableWithSomeOfItsRows) {
     const auto bo = person({"read"}, {"orders.amount", "pay"});
-    auto answer = table_describe(space, bo, "orders", 2);
+    auto answer = table_describe({space, bo}, "orders", 2);
     EXPECT_EQ(answer["row_count"], 3);
     EXPECT_EQ(answer["sample"]["columns"], Json({"code", "_import_id", "_loaded_at", "_updated_at"}));
     EXPECT_EQ(answer["sample"]["rows"].size(), 2U);
@@ -70,8 +69,10 @@ TEST_F(Describe, ATableWithSomeOfItsRows) {
     answer.erase("sample");
     answer.erase("columns");
     EXPECT_EQ(json_text(answer), R"({"table":"orders","row_count":3,"owner":null,"sealed":false,"detached":false})");
-    EXPECT_FALSE(table_describe(space, bo, "orders", 0).contains("sample"));
-    EXPECT_EQ(error_of([&] { table_describe(space, bo, "pay", 2); }),
+    EXPECT_FALSE(table_describe({space, bo}, "orders", 0).contains("sample"));
+    EXPECT_EQ(error_of([&] {
+                  table_describe({space, bo}, "pay", 2);
+              }),
               "table 'pay' unknown. Tables in this space: deals, orders.");
 }
 
@@ -81,7 +82,7 @@ TEST(DescribeUnderPolicy, ShowsWhatThePolicyGrants) {
     space.policy("sales", "team", "Sales", R"({"tables": {"people": {"rows": "region='north'",
         "columns": {"id": "allow", "name": {"mask": "initial"}, "region": "allow"}}}})");
     const auto ana = person({"read", "write"});
-    const auto workspace = workspace_describe(space, ana);
+    const auto workspace = workspace_describe({space, ana});
     ASSERT_EQ(workspace["tables"].size(), 1U);
     const auto& columns = workspace["tables"][0]["columns"];
     ASSERT_EQ(columns.size(), 3U);
@@ -89,20 +90,24 @@ TEST(DescribeUnderPolicy, ShowsWhatThePolicyGrants) {
     EXPECT_EQ(columns[1]["masked"], "mask(initial)");
     EXPECT_EQ(workspace["access_policy"].get<std::string>().size(), 128U);
 
-    const auto people = table_describe(space, ana, "people", 10);
+    const auto people = table_describe({space, ana}, "people", 10);
     EXPECT_EQ(people["row_count"], 2);
     EXPECT_EQ(json_text(people["sample"]["rows"]), R"([[1,"A.","north"],[3,"C.","north"]])");
     EXPECT_EQ(people["access_policy"].get<std::string>().size(), 120U);
-    EXPECT_EQ(error_of([&] { table_describe(space, ana, "orders", 0); }),
+    EXPECT_EQ(error_of([&] {
+                  table_describe({space, ana}, "orders", 0);
+              }),
               "table 'orders' unknown. Tables in this space: people.");
 
     with_writer(space.store, "x", [](db::Connection& db) {
         create_history_triggers(db, "people");
         db.batch("UPDATE people SET name='Ada Lovelace', salary=1 WHERE id=1");
     });
-    EXPECT_EQ(table_history(space, ana, "people", 5)["changes"][0]["new"], "A.");
+    EXPECT_EQ(table_history({space, ana}, "people", 5)["changes"][0]["new"], "A.");
     const std::vector<Json> rows = {{{"id", 1}, {"salary", 9}}};
-    EXPECT_EQ(error_of([&] { upsert_rows(space, ana, {.table = "people", .rows = rows, .key_columns = {"id"}}); }),
+    EXPECT_EQ(error_of([&] {
+                  upsert_rows({space, ana}, {.table = "people", .rows = rows, .key_columns = {"id"}});
+              }),
               "row 0: column 'salary' unknown in people. Columns: id, name, region");
 }
 

@@ -15,7 +15,7 @@ using test::Space;
 class History : public testing::Test {
   protected:
     History() {
-        table_define(space, full_person(),
+        table_define({space, full_person()},
                      {.name = "people",
                       .columns = {{"email"}, {"city"}, {"age", "integer"}, {"rowid", "integer"}},
                       .primary_key = {"email", "city"}});
@@ -24,7 +24,7 @@ class History : public testing::Test {
         with_writer(space.store, "bo@example.com", [&](db::Connection& db) { db.batch(sql); });
     }
     Json changes(const Person& reader, std::int64_t limit = 50) {
-        return table_history(space, reader, "people", limit)["changes"];
+        return table_history({space, reader}, "people", limit)["changes"];
     }
 
     Space space;

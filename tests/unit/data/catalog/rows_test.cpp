@@ -18,7 +18,7 @@ using testing::StartsWith;
 class Rows : public testing::Test {
   protected:
     Rows() {
-        table_define(space, full_person(),
+        table_define({space, full_person()},
                      {.name = "orders",
                       .columns = {{"code"}, {"amount", "real"}, {"paid", "boolean"}, {"note", "json"}},
                       .primary_key = {"code"}});
@@ -27,12 +27,11 @@ class Rows : public testing::Test {
     Json upsert(const char* rows, const Person& writer = full_person(), std::optional<Period> replaced = {},
                 bool dry_run = false) {
         const auto parsed = parse_json(rows).value();
-        return upsert_rows(space, writer,
-                           {.table = "orders",
-                            .rows = parsed.get_ref<const Json::array_t&>(),
-                            .key_columns = {"code"},
-                            .replaced = std::move(replaced),
-                            .dry_run = dry_run});
+        return upsert_rows({space, writer}, {.table = "orders",
+                                             .rows = parsed.get_ref<const Json::array_t&>(),
+                                             .key_columns = {"code"},
+                                             .replaced = std::move(replaced),
+                                             .dry_run = dry_run});
     }
     std::string refusal(const char* rows, const Person& writer = full_person()) {
         return error_of([&] { upsert(rows, writer); });
@@ -101,7 +100,7 @@ TEST_F(Rows, LeaveSealedTablesToTheirOwner) {
     seal("import:monthly");
     EXPECT_THAT(refusal("[]"), HasSubstr("refused (table_upsert): 'orders' belongs to import:monthly"));
     const std::vector<Json> rows = {{{"code", "a"}}};
-    upsert_rows(space, full_person(),
+    upsert_rows({space, full_person()},
                 {.table = "orders", .rows = rows, .key_columns = {"code"}, .owner = "import:monthly"});
     EXPECT_EQ(stored(), "a");
 

@@ -29,11 +29,11 @@ TEST(TableDefine, CreatesWhatTheCatalogueSays) {
     Space space;
     with_writer(space.store, "x",
                 [](db::Connection& db) { db.run("INSERT INTO _tavro_purged(table_name) VALUES('orders')"); });
-    EXPECT_EQ(json_text(table_define(space, full_person(), orders())),
+    EXPECT_EQ(json_text(table_define({space, full_person()}, orders())),
               R"({"table":"orders","created":true,"columns":["code","amount","due","paid"],"primary_key":["code"]})");
     auto db = store_reader(space);
     const auto ana = full_person();
-    const auto columns = visible_columns(*db, Sight(space, ana), "orders");
+    const auto columns = visible_columns(*db, Caller(space, ana).sight(), "orders");
     EXPECT_EQ(names_of(columns),
               (std::vector<std::string>{"code", "amount", "due", "paid", "_import_id", "_loaded_at", "_updated_at"}));
     EXPECT_EQ(columns[2].type, "date");
@@ -47,7 +47,7 @@ TEST(TableDefine, ColumnsTakeOnlyValuesOfTheirType) {
     std::vector<ColumnDefinition> columns;
     for (const char* type : {"text", "integer", "real", "boolean", "date", "datetime", "json"})
         columns.push_back({.name = fmt::format("a_{}", type), .type = type});
-    table_define(space, full_person(), {.name = "t", .columns = columns});
+    table_define({space, full_person()}, {.name = "t", .columns = columns});
     const auto fits = [&](const char* column, const char* value) {
         return error_of([&] {
                    with_writer(space.store, "x", [&](db::Connection& db) {
@@ -72,15 +72,15 @@ TEST(TableDefine, ColumnsTakeOnlyValuesOfTheirType) {
 
 TEST(TableDefine, AddsColumnsAndChangesNone) {
     Space space;
-    table_define(space, full_person(), orders());
-    EXPECT_EQ(json_text(table_define(space, full_person(),
+    table_define({space, full_person()}, orders());
+    EXPECT_EQ(json_text(table_define({space, full_person()},
                                      {.name = "orders", .columns = {{"amount", "real"}, {"note", "text", "", false}}})),
               R"({"table":"orders","created":false,"added":["note"]})");
-    EXPECT_EQ(json_text(table_define(space, full_person(), {.name = "orders", .description = "sales"})),
+    EXPECT_EQ(json_text(table_define({space, full_person()}, {.name = "orders", .description = "sales"})),
               R"({"table":"orders","created":false,"added":[]})");
     EXPECT_EQ(
         error_of([&] {
-            table_define(space, full_person(), {.name = "orders", .columns = {{"extra"}, {"amount", "text"}}});
+            table_define({space, full_person()}, {.name = "orders", .columns = {{"extra"}, {"amount", "text"}}});
         }),
         "column orders.amount exists as 'real': changing a type or dropping a column is not an additive evolution (out "
         "of POC scope).");
@@ -91,12 +91,14 @@ TEST(TableDefine, AddsColumnsAndChangesNone) {
 
 TEST(TableDefine, ASealedTableHasTheShapeOfItsStream) {
     Space space;
-    table_define(space, full_person(), orders());
+    table_define({space, full_person()}, orders());
     with_writer(space.store, "x", [](db::Connection& db) {
         db.run("UPDATE _tavro_tables SET owner='connector:shop/orders', sealed_at='now' WHERE name='orders'");
     });
     const auto define = [&](std::vector<ColumnDefinition> columns) {
-        return error_of([&] { table_define(space, full_person(), {.name = "orders", .columns = std::move(columns)}); });
+        return error_of([&] {
+            table_define({space, full_person()}, {.name = "orders", .columns = std::move(columns)});
+        });
     };
     EXPECT_EQ(define({{"amount", "real"}}), "");
     EXPECT_THAT(define({{"amount", "real"}, {"mine"}, {"yours"}}),
@@ -106,7 +108,7 @@ TEST(TableDefine, ASealedTableHasTheShapeOfItsStream) {
 TEST(TableDefine, RefusesWhatCannotBeATable) {
     Space space;
     const auto define = [&](TableDefinition table) {
-        return error_of([&] { table_define(space, full_person(), std::move(table)); });
+        return error_of([&] { table_define({space, full_person()}, std::move(table)); });
     };
     EXPECT_THAT(define({.name = "Orders"}), StartsWith("table 'Orders' is invalid"));
     // The system's own statements would meet the table where they call the function.
@@ -120,7 +122,9 @@ TEST(TableDefine, RefusesWhatCannotBeATable) {
               "primary_key must name columns of the table");
     EXPECT_THAT(define({.name = "t"}), StartsWith("a table has at least one column"));
     EXPECT_THAT(define({.name = "t", .columns = {{"id"}}}), HasSubstr("put it in `primary_key` or leave it out"));
-    EXPECT_THAT(error_of([&] { table_define(space, person({"read"}), orders()); }),
+    EXPECT_THAT(error_of([&] {
+                    table_define({space, person({"read"})}, orders());
+                }),
                 StartsWith("right 'schema' missing"));
 
     TableDefinition wide{.name = "wide"};
@@ -134,11 +138,12 @@ TEST(TableDefine, RefusesWhatCannotBeATable) {
 
 TEST(VisibleColumns, LeaveOutWhatIsHidden) {
     Space space;
-    table_define(space, full_person(), orders());
-    table_define(space, full_person(), {.name = "pay", .columns = {{"salary", "real"}}});
+    table_define({space, full_person()}, orders());
+    table_define({space, full_person()}, {.name = "pay", .columns = {{"salary", "real"}}});
     const auto bo = person({"read"}, {"orders.Amount", "PAY"});
     auto db = store_reader(space);
-    const Sight sight(space, bo);
+    const Caller caller(space, bo);
+    const Sight& sight = caller.sight();
     EXPECT_THAT(names_of(visible_columns(*db, sight, "orders")), testing::Not(testing::Contains("amount")));
     for (const char* unseen : {"pay", "nothing"})
         EXPECT_EQ(error_of([&] { visible_columns(*db, sight, unseen); }),

@@ -16,7 +16,7 @@ using testing::StartsWith;
 class Checks : public testing::Test {
   protected:
     void define(const std::string& name, const std::string& sql, const std::string& severity = "error") {
-        check_define(shop, ana, {.name = name, .sql = sql, .severity = severity});
+        check_define({shop, ana}, {.name = name, .sql = sql, .severity = severity});
     }
     std::string stored() {
         return shop.rows("SELECT check_name, ok, violations FROM _tavro_check_results ORDER BY id");
@@ -33,7 +33,7 @@ TEST_F(Checks, FindTheRowsInViolation) {
     define("gone", "SELECT * FROM orders");
     shop.write("UPDATE _tavro_checks SET sql='SELECT * FROM nowhere' WHERE name='gone'");
 
-    const auto answer = check_run(shop, ana, {});
+    const auto answer = check_run({shop, ana}, {});
     EXPECT_EQ(answer["failing_errors"], 1);
     const auto& checks = answer["checks"];
     ASSERT_EQ(checks.size(), 4u);
@@ -46,7 +46,7 @@ TEST_F(Checks, FindTheRowsInViolation) {
     EXPECT_EQ(stored(), R"([["big",0,2],["no_city",0,1],["sound",1,0]])");
 
     const std::vector<std::string> names = {"sound"};
-    EXPECT_EQ(check_run(shop, ana, names)["checks"].size(), 1u);
+    EXPECT_EQ(check_run({shop, ana}, names)["checks"].size(), 1u);
 }
 
 TEST_F(Checks, RefuseWhatCannotRun) {
@@ -60,12 +60,12 @@ TEST_F(Checks, RefuseWhatCannotRun) {
 // "No violations" in the part that one person sees would turn the health report green.
 TEST_F(Checks, OnlyWhoeverSeesEverythingCountsForTheHealth) {
     define("sound", "SELECT * FROM orders WHERE amount IS NULL");
-    EXPECT_EQ(check_run(shop, person({"read"}, {"customers.name"}), {})["checks"][0]["ok"], true);
+    EXPECT_EQ(check_run({shop, person({"read"}, {"customers.name"})}, {})["checks"][0]["ok"], true);
     EXPECT_EQ(stored(), "[]");
-    check_run(shop, person({"read"}), {});
+    check_run({shop, person({"read"})}, {});
     EXPECT_EQ(stored(), R"([["sound",1,0]])");
     shop.bind_by_policy(ana);
-    check_run(shop, ana, {});
+    check_run({shop, ana}, {});
     EXPECT_EQ(stored(), R"([["sound",1,0]])");
 }
 

@@ -20,16 +20,16 @@ using testing::StartsWith;
 class Questions : public testing::Test {
   protected:
     Questions() {
-        question_define(shop, ana, revenue);
-        question_define(shop, ana,
+        question_define({shop, ana}, revenue);
+        question_define({shop, ana},
                         {.name = "customers", .base = "SELECT count(*) AS value FROM customers", .unit = "people"});
     }
     Json run(const std::string& name, const QuestionChoice& choice = {}) {
-        return question_run(shop, ana, {.name = name, .choice = choice});
+        return question_run({shop, ana}, {.name = name, .choice = choice});
     }
     std::vector<std::string> listed(const Person& reader) {
         std::vector<std::string> names;
-        const Json list = question_list(shop, reader);
+        const Json list = question_list({shop, reader});
         for (const Json& question : list["questions"]) names.push_back(question["name"]);
         return names;
     }
@@ -54,8 +54,8 @@ TEST_F(Questions, AnswerNumbersBreakdownsAndRows) {
     EXPECT_EQ(json_text(run("revenue", {.shape = "breakdown", .by = {"city"}})["rows"]),
               R"([["Lyon",2,30.0],["Nice",1,5.0]])");
 
-    const auto rows =
-        question_run(shop, ana, {.name = "revenue", .choice = {.shape = "rows", .at = {{"city", "Lyon"}}}, .limit = 1});
+    const auto rows = question_run(
+        {shop, ana}, {.name = "revenue", .choice = {.shape = "rows", .at = {{"city", "Lyon"}}}, .limit = 1});
     EXPECT_EQ(rows["row_count"], 1);
     EXPECT_EQ(rows["total_rows"], 2);
     EXPECT_EQ(json_text(rows["figures_over_these_rows"]), R"({"rows_in_base":2,"total":30.0})");
@@ -70,86 +70,101 @@ TEST_F(Questions, AnswerNumbersBreakdownsAndRows) {
 TEST_F(Questions, AreTriedBeforeTheyReplaceAVersion) {
     auto changed = revenue;
     changed.measures = {{"total", "sum(nothing)"}};
-    EXPECT_NE(error_of([&] { question_define(shop, ana, changed); }), "");
+    EXPECT_NE(error_of([&] { question_define({shop, ana}, changed); }), "");
     changed.measures = {{"total", "sum(amount) -- all"}};
-    EXPECT_THAT(error_of([&] { question_define(shop, ana, changed); }),
+    EXPECT_THAT(error_of([&] {
+                    question_define({shop, ana}, changed);
+                }),
                 StartsWith("measure `sum(amount) -- all` is not accepted"));
     changed.measures = Json::object();
-    EXPECT_THAT(error_of([&] { question_define(shop, ana, changed); }),
+    EXPECT_THAT(error_of([&] {
+                    question_define({shop, ana}, changed);
+                }),
                 StartsWith("without `measures`, the SQL is a figure"));
     changed.params = Json::object();
-    EXPECT_THAT(error_of([&] { question_define(shop, ana, changed); }), StartsWith("parameter ':since' has no value"));
+    EXPECT_THAT(error_of([&] {
+                    question_define({shop, ana}, changed);
+                }),
+                StartsWith("parameter ':since' has no value"));
     EXPECT_EQ(run("revenue")["version"], 1);
 
     changed = revenue;
     changed.measures = {{"largest", "max(amount)"}};
-    const auto answer = question_define(shop, ana, changed);
+    const auto answer = question_define({shop, ana}, changed);
     EXPECT_EQ(answer["version"], 2);
     EXPECT_EQ(answer["replaced"], true);
     EXPECT_EQ(json_text(answer["tried"]["rows"]), "[[3,20.0]]");
 }
 
 TEST_F(Questions, DropsKeepThePoints) {
-    question_run(shop, ana, {.name = "revenue", .record = true});
+    question_run({shop, ana}, {.name = "revenue", .record = true});
     shop.write("INSERT INTO _tavro_metrics(name,sql) VALUES('revenue','SELECT 1')");
-    question_drop(shop, ana, "revenue");
+    question_drop({shop, ana}, "revenue");
     EXPECT_EQ(shop.rows("SELECT name FROM _tavro_metrics UNION SELECT object FROM _tavro_deps WHERE object='revenue'"),
               "[]");
     EXPECT_EQ(shop.rows("SELECT count(*) FROM _tavro_metric_points"), "[[1]]");
-    EXPECT_THAT(error_of([&] { question_drop(shop, ana, "revenue"); }), StartsWith("question 'revenue' unknown"));
+    EXPECT_THAT(error_of([&] { question_drop({shop, ana}, "revenue"); }), StartsWith("question 'revenue' unknown"));
 }
 
 TEST_F(Questions, RecordDatedPoints) {
     const auto series = question_run(
-        shop, ana,
+        {shop, ana},
         {.name = "revenue", .record = true, .each = {{"since", {"2025-01-01", "2025-02-01", "2026-01-01"}}}});
     EXPECT_EQ(json_text(series["columns"]), R"(["since","rows_in_base","total"])");
     EXPECT_EQ(json_text(series["rows"]), R"([["2025-01-01",3,35.0],["2025-02-01",2,25.0],["2026-01-01",0,null]])");
-    const auto points = question_history(shop, ana, "revenue", 2)["points"];
+    const auto points = question_history({shop, ana}, "revenue", 2)["points"];
     ASSERT_EQ(points.size(), 2u);
     EXPECT_EQ(json_text(points[1]["params"]) + json_text(points[1]["result"]),
               R"({"since":"2025-02-01"}{"rows_in_base":2,"total":25.0})");
     EXPECT_EQ(points[1]["by"], ana.email);
 
-    EXPECT_EQ(error_of([&] { question_run(shop, ana, {.name = "revenue", .each = Json::object()}); }),
+    EXPECT_EQ(error_of([&] {
+                  question_run({shop, ana}, {.name = "revenue", .each = Json::object()});
+              }),
               "`each` = {parameter: [values]}");
     EXPECT_EQ(error_of([&] {
-                  question_run(shop, ana, {.name = "revenue", .each = {{"since", Json::array()}}});
+                  question_run({shop, ana}, {.name = "revenue", .each = {{"since", Json::array()}}});
               }),
               "`each`: between 1 and 60 values");
-    EXPECT_THAT(error_of([&] { question_run(shop, person({"read"}), {.name = "revenue", .record = true}); }),
+    EXPECT_THAT(error_of([&] {
+                    question_run({shop, person({"read"})}, {.name = "revenue", .record = true});
+                }),
                 StartsWith("right 'write' missing"));
 }
 
 // A figure that someone with wider rights recorded must not reach those who could not compute it.
 TEST_F(Questions, HideWhatWasComputedFromHiddenTables) {
-    view_define(shop, ana, {.name = "sales", .sql = "SELECT amount FROM orders"});
-    question_define(shop, ana, {.name = "sales", .base = "SELECT sum(amount) AS value FROM sales"});
-    question_run(shop, ana, {.name = "sales", .record = true});
+    view_define({shop, ana}, {.name = "sales", .sql = "SELECT amount FROM orders"});
+    question_define({shop, ana}, {.name = "sales", .base = "SELECT sum(amount) AS value FROM sales"});
+    question_run({shop, ana}, {.name = "sales", .record = true});
 
     const auto ben = person({"read"}, {"Orders.amount"});
     EXPECT_EQ(listed(ana), (std::vector<std::string>{"customers", "revenue", "sales"}));
     EXPECT_EQ(listed(ben), (std::vector<std::string>{"customers"}));
     for (const char* name : {"sales", "revenue", "nothing"}) {
-        EXPECT_EQ(error_of([&] { question_history(shop, ben, name, 50); }),
+        EXPECT_EQ(error_of([&] {
+                      question_history({shop, ben}, name, 50);
+                  }),
                   std::string("question '") + name + "' unknown. Questions: customers.");
     }
 
     auto cleo = person({"read"});
     cleo.email = "cleo@example.com";
-    EXPECT_EQ(question_history(shop, cleo, "sales", 50)["points"].size(), 1u);
+    EXPECT_EQ(question_history({shop, cleo}, "sales", 50)["points"].size(), 1u);
     shop.bind_by_policy(cleo);
-    EXPECT_EQ(question_history(shop, cleo, "sales", 50)["points"].size(), 0u);
+    EXPECT_EQ(question_history({shop, cleo}, "sales", 50)["points"].size(), 0u);
 }
 
 TEST_F(Questions, AreAsFreshAsTheirSources) {
-    view_define(shop, ana, {.name = "joined", .sql = "SELECT * FROM orders JOIN customers"});
-    view_define(shop, ana, {.name = "kept", .sql = "SELECT * FROM orders", .persisted = true});
+    view_define({shop, ana}, {.name = "joined", .sql = "SELECT * FROM orders JOIN customers"});
+    view_define({shop, ana}, {.name = "kept", .sql = "SELECT * FROM orders", .persisted = true});
     shop.write(
         "UPDATE _tavro_tables SET created_at='2025-01-01 00:00:00';"
         "INSERT INTO _tavro_history(table_name,at) VALUES('orders',datetime('now','-89 minutes','-30 seconds'));"
         "UPDATE _tavro_matviews SET refreshed_at='2025-03-01 00:00:00'");
-    const auto of = [&](const char* sql) { return freshness(*store_reader(shop.store), Sight(shop, ana), sql); };
+    const auto of = [&](const char* sql) {
+        return freshness(*store_reader(shop.store), Caller(shop, ana).sight(), sql);
+    };
     auto joined = of("SELECT * FROM Joined");
     EXPECT_EQ(joined["age_hours"], 1.5);
     EXPECT_EQ(joined["sources"].size(), 3u);

@@ -28,36 +28,38 @@ class DefinitionsUnderPolicy : public testing::Test {
 };
 
 TEST_F(DefinitionsUnderPolicy, ViewsShowTheirAuthorNoHiddenColumn) {
-    const auto view = view_define(space, ana, {.name = "everybody", .sql = "SELECT * FROM people"});
+    const auto view = view_define({space, ana}, {.name = "everybody", .sql = "SELECT * FROM people"});
     EXPECT_EQ(json_text(view["columns"]), R"(["id","name","email"])");
     const auto rows = [&](const Person& reader) {
-        return sql_guard_read(space, reader, "SELECT * FROM everybody", Json::array(), 10)["rows"];
+        return sql_guard_read({space, reader}, "SELECT * FROM everybody", Json::array(), 10)["rows"];
     };
     EXPECT_EQ(json_text(rows(ana)), R"([[1,"Ada Byron","ad@…"],[3,"Cleo Diaz","cl@…"]])");
     EXPECT_EQ(rows(boss).size(), 3u);
-    EXPECT_THAT(error_of([&] { view_define(space, ana, {.name = "pay", .sql = "SELECT salary FROM people"}); }),
+    EXPECT_THAT(error_of([&] {
+                    view_define({space, ana}, {.name = "pay", .sql = "SELECT salary FROM people"});
+                }),
                 HasSubstr("no such column: salary"));
 }
 
 TEST_F(DefinitionsUnderPolicy, ChecksAndQuestionsCountWhatIsSeen) {
-    check_define(space, boss, {.name = "any", .sql = "SELECT * FROM people"});
-    check_define(space, boss, {.name = "paid", .sql = "SELECT * FROM salaries"});
-    const auto checks = check_run(space, ana, {})["checks"];
+    check_define({space, boss}, {.name = "any", .sql = "SELECT * FROM people"});
+    check_define({space, boss}, {.name = "paid", .sql = "SELECT * FROM salaries"});
+    const auto checks = check_run({space, ana}, {})["checks"];
     ASSERT_EQ(checks.size(), 1u) << "the other reads a hidden table";
     EXPECT_EQ(checks[0]["violations"], 2);
     EXPECT_EQ(json_text(checks[0]["sample"]["rows"][0]), R"([1,"Ada Byron","ad@…"])");
 
-    question_define(space, boss,
+    question_define({space, boss},
                     {.name = "sold", .base = "SELECT * FROM orders", .measures = {{"total", "sum(total)"}}});
     const auto sold = [&](const Person& person) {
-        return json_text(question_run(space, person, {.name = "sold", .record = true})["values"]);
+        return json_text(question_run({space, person}, {.name = "sold", .record = true})["values"]);
     };
     EXPECT_EQ(sold(boss), R"({"rows_in_base":4,"total":809})");
     EXPECT_EQ(sold(ana), R"({"rows_in_base":3,"total":600})");
-    EXPECT_EQ(question_history(space, ana, "sold", 10)["points"].size(), 1u);
+    EXPECT_EQ(question_history({space, ana}, "sold", 10)["points"].size(), 1u);
     for (const char* measure : {"sum(note)", "(SELECT sum(salary) FROM main.people)"}) {
         EXPECT_NE(error_of([&] {
-                      question_define(space, ana,
+                      question_define({space, ana},
                                       {.name = "x", .base = "SELECT * FROM orders", .measures = {{"m", measure}}});
                   }),
                   "")

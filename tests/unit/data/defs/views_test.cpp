@@ -22,7 +22,8 @@ class Views : public testing::Test {
   protected:
     Json define(const std::string& name, const std::string& sql, bool persisted = false,
                 std::vector<std::string> optional = {}) {
-        return view_define(shop, ana, {.name = name, .sql = sql, .persisted = persisted, .optional_sources = optional});
+        return view_define({shop, ana},
+                           {.name = name, .sql = sql, .persisted = persisted, .optional_sources = optional});
     }
     std::string refusal(const std::string& name, const std::string& sql, bool persisted = false,
                         std::vector<std::string> optional = {}) {
@@ -43,7 +44,7 @@ TEST_F(Views, ChangeBetweenPlainAndPersisted) {
     EXPECT_EQ(persisted["rows"], 2);
     shop.write("DELETE FROM orders WHERE id=1");
     EXPECT_EQ(shop.rows("SELECT * FROM big"), "[[1,20.0],[2,40.0]]");
-    EXPECT_EQ(view_refresh(shop, ana, "big")["rows"], 1);
+    EXPECT_EQ(view_refresh({shop, ana}, "big")["rows"], 1);
     EXPECT_EQ(shop.rows("SELECT * FROM big"), "[[2,40.0]]");
 
     define("big", big);
@@ -51,7 +52,9 @@ TEST_F(Views, ChangeBetweenPlainAndPersisted) {
         shop.rows("SELECT name FROM sqlite_master WHERE name='_tavro_mv_big' UNION SELECT name FROM _tavro_matviews"),
         "[]");
     EXPECT_EQ(shop.rows("SELECT kind, depends_on FROM _tavro_deps"), R"([["view","orders"]])");
-    EXPECT_EQ(error_of([&] { view_refresh(shop, ana, "big"); }),
+    EXPECT_EQ(error_of([&] {
+                  view_refresh({shop, ana}, "big");
+              }),
               "'big' is not a persisted view (define it with materialize=true)");
 }
 
@@ -101,7 +104,7 @@ TEST_F(Views, APersistedViewNeverCopiesWhatItsAuthorMayNotRead) {
 
     define("master", "SELECT c.id, o.id AS o FROM customers c LEFT JOIN orders o ON o.id=c.id", true, {"orders"});
     shop.write("UPDATE _tavro_matviews SET sql='" + secrets + "'");
-    EXPECT_THAT(error_of([&] { view_refresh(shop, ana, "master"); }), StartsWith("refresh refused: "));
+    EXPECT_THAT(error_of([&] { view_refresh({shop, ana}, "master"); }), StartsWith("refresh refused: "));
 
     ana.hidden = {"customers.city"};
     EXPECT_THAT(refusal("leak", "SELECT city FROM customers", true, {"orders"}), HasSubstr("not in your read rights"));
@@ -120,13 +123,13 @@ TEST_F(Views, APurgedOptionalSourceReadsAsNull) {
     define("master", master, true, {"Orders"});
     EXPECT_EQ(shop.rows("SELECT count(*) FROM master"), "[[4]]");
     shop.purge("orders", R"(["id","customer","amount"])");
-    EXPECT_EQ(view_refresh(shop, ana, "master")["rows"], 3);
+    EXPECT_EQ(view_refresh({shop, ana}, "master")["rows"], 3);
     EXPECT_EQ(shop.rows("SELECT * FROM master"), R"([["Ana",null],["Ben",null],["Cleo",null]])");
     EXPECT_EQ(define("again", master, true, {"orders"})["rows"], 3);
     EXPECT_THAT(refusal("needs_it", master, true), StartsWith("view refused: "));
 
     shop.write("UPDATE _tavro_purged SET columns=NULL");
-    EXPECT_THAT(error_of([&] { view_refresh(shop, ana, "master"); }), StartsWith("refresh refused: "));
+    EXPECT_THAT(error_of([&] { view_refresh({shop, ana}, "master"); }), StartsWith("refresh refused: "));
 }
 
 TEST_F(Views, AnEndlessPersistedViewIsStopped) {
@@ -148,7 +151,7 @@ TEST_F(Views, DropsTakeABackupAndNameWhatFails) {
         "INSERT INTO _tavro_questions(name,base) VALUES('big','SELECT 1 FROM BIG'),('other','SELECT big_one FROM "
         "orders');"
         "INSERT INTO _tavro_checks(name,sql) VALUES('sound','SELECT * FROM big')");
-    const auto answer = view_drop(shop, ana, "big");
+    const auto answer = view_drop({shop, ana}, "big");
     EXPECT_EQ(json_text(answer["now_failing"]), R"(["question:big","check:sound","view:bigger"])");
     const auto backup = shop.folder.path() / "backups" / "default" / answer["backup"].get<std::string>();
     EXPECT_THAT(backup.filename().string(), StartsWith("before-drop-big-"));
@@ -165,21 +168,25 @@ TEST_F(Views, TablesAreDroppedUnlessAToolFillsThem) {
     define("big", "SELECT * FROM orders");
     define("orders_active", "SELECT * FROM orders");
     shop.write("UPDATE _tavro_tables SET owner='connector:crm/deals', sealed_at='x' WHERE name='orders'");
-    EXPECT_EQ(error_of([&] { view_drop(shop, ana, "orders"); }), "'orders' is a table: use table_drop");
-    EXPECT_EQ(error_of([&] { table_drop(shop, ana, "big"); }), "'big' is a view: use view_drop");
-    EXPECT_EQ(error_of([&] { table_drop(shop, ana, "_tavro_people"); }),
+    EXPECT_EQ(error_of([&] { view_drop({shop, ana}, "orders"); }), "'orders' is a table: use table_drop");
+    EXPECT_EQ(error_of([&] { table_drop({shop, ana}, "big"); }), "'big' is a view: use view_drop");
+    EXPECT_EQ(error_of([&] {
+                  table_drop({shop, ana}, "_tavro_people");
+              }),
               "'_tavro_people' is not a declared object of this space");
-    EXPECT_THAT(error_of([&] { table_drop(shop, ana, "orders"); }),
+    EXPECT_THAT(error_of([&] {
+                    table_drop({shop, ana}, "orders");
+                }),
                 StartsWith("'orders' is a sealed table owned by connector:crm/deals: dropping it"));
     EXPECT_FALSE(std::filesystem::exists(shop.folder.path() / "backups"));
 
     shop.write("UPDATE _tavro_tables SET detached_at='x' WHERE name='orders'");
     // Without a backup nothing is dropped.
     std::ofstream(shop.folder.path() / "backups") << "in the way";
-    EXPECT_THAT(error_of([&] { table_drop(shop, ana, "orders"); }), StartsWith("backup folder: "));
+    EXPECT_THAT(error_of([&] { table_drop({shop, ana}, "orders"); }), StartsWith("backup folder: "));
     std::filesystem::remove(shop.folder.path() / "backups");
     // Somebody's own view stays, though it has the name that a stream's table would give to its view.
-    EXPECT_EQ(json_text(table_drop(shop, ana, "orders")["now_failing"]), R"(["view:big","view:orders_active"])");
+    EXPECT_EQ(json_text(table_drop({shop, ana}, "orders")["now_failing"]), R"(["view:big","view:orders_active"])");
     EXPECT_EQ(shop.rows("SELECT name FROM sqlite_master WHERE name LIKE 'orders%'"), R"([["orders_active"]])");
 }
 

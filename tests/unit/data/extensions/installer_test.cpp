@@ -213,7 +213,7 @@ TEST_F(Extensions, TakeModelAndIndexAlongAndRebuildTheIndexAtTheNextInstall) {
     auto& indexers = server.state.indexers;
     start("semantic_search");
     ASSERT_EQ(outcome(), "installed");
-    extension_meaning_define(indexers, store, full_person(), {"notes", "body"});
+    extension_meaning_define(indexers, {store, full_person()}, {"notes", "body"});
     indexers.nudge(store);
     ASSERT_TRUE(eventually([&] { return passages() == 1; }));
 
@@ -225,7 +225,7 @@ TEST_F(Extensions, TakeModelAndIndexAlongAndRebuildTheIndexAtTheNextInstall) {
 
     start("semantic_search");
     ASSERT_TRUE(eventually([&] { return passages() == 1; }));
-    EXPECT_THAT(json_text(extension_meaning_passage_search(indexers, store, full_person(), {"notes", "price"})),
+    EXPECT_THAT(json_text(extension_meaning_passage_search(indexers, {store, full_person()}, {"notes", "price"})),
                 HasSubstr("the price"));
 }
 

@@ -26,7 +26,7 @@ TEST(Anonymization, SuggestsMasksByNamesAndValues) {
                 (4,'d@x.org',NULL,NULL,NULL,NULL,NULL,NULL),(5,'no',NULL,NULL,NULL,NULL,NULL,NULL);
             INSERT INTO _tavro_tables(name,kind) VALUES('contacts','table');)");
     });
-    const auto answer = extension_anonymization_suggest(space, test::person({"read"}), "contacts");
+    const auto answer = extension_anonymization_suggest({space, test::person({"read"})}, "contacts");
     EXPECT_EQ(recognised(answer),
               R"(contact email by values {"mask":"anonymization.pseudonym"} null
 Email email by column name {"mask":"anonymization.pseudonym"} null
@@ -41,9 +41,9 @@ city address by column name {"mask":"anonymization.keep_first","args":[2]} "Lyâ€
     space.activate("chat", "chat", json_text({{"tables", {{"contacts", {{"columns", columns}}}}}}));
     Person through_chat = test::person({"read"});
     through_chat.client = "chat";
-    EXPECT_EQ(recognised(extension_anonymization_suggest(space, through_chat, "contacts")),
+    EXPECT_EQ(recognised(extension_anonymization_suggest({space, through_chat}, "contacts")),
               R"(phone phone by column name {"mask":"phone_last","args":[2]} "â€¦78")");
-    EXPECT_EQ(extension_anonymization_suggest(space, test::person({"read"}), "badges")["custom"].size(), 1u);
+    EXPECT_EQ(extension_anonymization_suggest({space, test::person({"read"})}, "badges")["custom"].size(), 1u);
 }
 
 }  // namespace

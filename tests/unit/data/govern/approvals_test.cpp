@@ -33,7 +33,7 @@ struct Approvals : testing::Test {
     }
     // The columns of people that Ana reads.
     std::string reads() {
-        return json_text(sql_guard_read(space, ana, "SELECT * FROM people", Json::array(), 1)["columns"]);
+        return json_text(sql_guard_read({space, ana}, "SELECT * FROM people", Json::array(), 1)["columns"]);
     }
 };
 
@@ -153,7 +153,7 @@ TEST_F(Approvals, ShowAPersonWhatChanges) {
     const auto pending = policy_pending_requests(space)["pending"];
     ASSERT_EQ(pending.size(), 1u);
     EXPECT_EQ(pending[0]["action"], "activate");
-    EXPECT_EQ(policy_list(space, space.governor)["policies"][0]["active_version"], 1);
+    EXPECT_EQ(policy_list({space, space.governor})["policies"][0]["active_version"], 1);
 }
 
 }  // namespace

@@ -55,8 +55,10 @@ TEST_F(Drafts, RefuseWhatNobodyCouldApprove) {
          "the team 'sales' does not exist: the administrator creates teams (`team_list` shows them)"},
     };
     for (const auto& [proposal, error] : cases)
-        EXPECT_EQ(error_of([&] { policy_propose(space, space.governor, proposal); }), error);
-    EXPECT_THAT(error_of([&] { policy_propose(space, test::person({"read"}), cases[0].first); }),
+        EXPECT_EQ(error_of([&] { policy_propose({space, space.governor}, proposal); }), error);
+    EXPECT_THAT(error_of([&] {
+                    policy_propose({space, test::person({"read"})}, cases[0].first);
+                }),
                 HasSubstr("right 'govern' missing"));
 }
 
@@ -70,7 +72,7 @@ TEST_F(Drafts, KeepOnePolicyForEachPrincipal) {
               "policy");
     EXPECT_THAT(
         error_of([&] {
-            policy_propose(space, space.governor, {"more", "client", "CHAT", "What the chat client may read", {}});
+            policy_propose({space, space.governor}, {"more", "client", "CHAT", "What the chat client may read", {}});
         }),
         HasSubstr("'chat' already has the policy 'chat'"));
 }

@@ -11,7 +11,7 @@ struct Explanation : testing::Test {
     test::GovernedSpace space;
 
     Json explain(const char* who, const char* client = "") {
-        return policy_explain(space, space.governor, who, client);
+        return policy_explain({space, space.governor}, who, client);
     }
     static std::string table(const Json& explanation, const char* name) {
         for (const auto& entry : explanation["tables"])

@@ -16,7 +16,7 @@ struct LeakProbes : testing::Test {
 
     Json report(const std::string& principal, std::string_view spec) {
         EXPECT_EQ(space.propose("tried", principal, spec)["valid"], true);
-        return policy_test(space, space.governor, "tried")["report"];
+        return policy_test({space, space.governor}, "tried")["report"];
     }
 };
 

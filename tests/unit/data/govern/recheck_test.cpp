@@ -37,7 +37,7 @@ struct Recheck : testing::Test {
         for (const auto& task : pending["tasks"]) reasons.push_back(task["reason"]);
         return reasons;
     }
-    Json policy() { return policy_list(space, space.governor)["policies"][0]; }
+    Json policy() { return policy_list({space, space.governor})["policies"][0]; }
 };
 
 TEST_F(Recheck, TellsWhatCameAfterATeamPolicy) {
@@ -79,7 +79,7 @@ TEST_F(Recheck, TellsWhatAClientSeesUnmasked) {
     EXPECT_EQ(policy()["broken_reason"], "people: the column 'people.salary' no longer exists");
     Person ana = test::person({"read"});
     ana.client = "chat";
-    EXPECT_EQ(sql_guard_read(space, ana, "SELECT count(*) FROM orders", Json::array(), 1)["rows"][0][0], 4);
+    EXPECT_EQ(sql_guard_read({space, ana}, "SELECT count(*) FROM orders", Json::array(), 1)["rows"][0][0], 4);
 }
 
 TEST_F(Recheck, ClosesAPolicyThatLeaksUntilItsProbesPassAgain) {
@@ -92,8 +92,9 @@ TEST_F(Recheck, ClosesAPolicyThatLeaksUntilItsProbesPassAgain) {
     space.activate("sales", "Sales", R"({"scopes": {"codes": {"key": "code", "from": "SELECT k FROM main.keys"}},
         "tables": {"badges": {"scope": "codes", "bind": "code", "columns": {"code": "allow"}}}})");
     const auto badges = [&] {
-        return test::error_of(
-            [&] { sql_guard_read(space, test::person({"read"}), "SELECT * FROM badges", Json::array(), 9); });
+        return test::error_of([&] {
+            sql_guard_read({space, test::person({"read"})}, "SELECT * FROM badges", Json::array(), 9);
+        });
     };
     EXPECT_EQ(badges(), "");
     change(

@@ -15,7 +15,7 @@ struct Teams : testing::Test {
     const Person governor = test::person({"govern"});
 
     std::string members(const std::string& team) {
-        const auto list = team_list(space, governor);
+        const auto list = team_list({space, governor});
         for (const auto& entry : list["teams"])
             if (entry["team"] == team) return json_text(entry["members"]);
         return "no team";
@@ -31,7 +31,7 @@ TEST_F(Teams, ReplaceTheirMembersWhole) {
     EXPECT_EQ(team_delete(space, "Field Sales", "admin")["removed"], 1);
     EXPECT_EQ(team_delete(space, "Field Sales", "admin")["removed"], 0);
     EXPECT_EQ(store_reader(space.store)->count("SELECT count(*) FROM _tavro_team_members"), 0);
-    EXPECT_NE(error_of([&] { team_list(space, test::person({"read"})); }), "");
+    EXPECT_NE(error_of([&] { team_list({space, test::person({"read"})}); }), "");
 }
 
 TEST_F(Teams, RefuseNamesThatPoliciesCannotTellApart) {

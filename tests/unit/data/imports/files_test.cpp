@@ -22,7 +22,7 @@ using testing::StartsWith;
 constexpr std::size_t kMegabyte = 1024 * 1024;
 
 std::string new_link_token(Space& space) {
-    const auto answer = file_upload_request(space, full_person(), "sales", "https://tavro.example");
+    const auto answer = file_upload_request({space, full_person()}, "sales", "https://tavro.example");
     const auto url = answer["upload_url"].get<std::string>();
     const std::string start = "https://tavro.example/upload/default/";
     EXPECT_THAT(url, StartsWith(start));
@@ -36,10 +36,10 @@ std::int64_t file_count(Space& space) {
 TEST(Files, AreStoredUnderACleanNameAndFoundByIdAndName) {
     Space space;
     const std::string content("a;b\n1;\xE9\0", 8);
-    const auto first = file_put(space, full_person(), " ../Ventes <été>.csv ", content);
+    const auto first = file_put({space, full_person()}, " ../Ventes <été>.csv ", content);
     EXPECT_EQ(first["name"], "..Ventes été.csv");
     EXPECT_EQ(first["bytes"], 8);
-    const auto second = file_put(space, full_person(), "..Ventes été.csv", "newer");
+    const auto second = file_put({space, full_person()}, "..Ventes été.csv", "newer");
     EXPECT_NE(first["file"], second["file"]);
 
     auto db = store_reader(space);
@@ -51,14 +51,14 @@ TEST(Files, AreStoredUnderACleanNameAndFoundByIdAndName) {
     EXPECT_EQ(files[0]["file"], second["file"]) << "the newest comes first";
     EXPECT_EQ(db->count("SELECT count(*) FROM _tavro_audit WHERE tool='file_put' AND actor='ana@example.com'"), 2);
 
-    EXPECT_EQ(file_put(space, full_person(), "<>/", "x")["name"], "file");
-    EXPECT_EQ(file_put(space, full_person(), std::string(300, 'n'), "x")["name"], std::string(120, 'n'));
+    EXPECT_EQ(file_put({space, full_person()}, "<>/", "x")["name"], "file");
+    EXPECT_EQ(file_put({space, full_person()}, std::string(300, 'n'), "x")["name"], std::string(120, 'n'));
 }
 
 TEST(Files, KeepToTheirSizes) {
     Space space;
     const auto put = [&](std::size_t size) {
-        return error_of([&] { file_put(space, full_person(), "f", std::string(size, 'x')); });
+        return error_of([&] { file_put({space, full_person()}, "f", std::string(size, 'x')); });
     };
     EXPECT_EQ(put(200'000), "");
     EXPECT_THAT(put(200'001), StartsWith("`text` is for small files (200 KB at most)"));
@@ -132,14 +132,20 @@ TEST(UploadLinks, AFullDiskLeavesTheLinkAndNoFile) {
 
 TEST(Files, AreShownToNobodyUnderAPolicy) {
     test::PolicySpace space;
-    file_put(space, full_person(), "a.csv", "id;name\n1;Ana\n");
-    EXPECT_EQ(file_profile(space, full_person(), "a.csv", "")["rows"], 1);
-    EXPECT_THAT(error_of([&] { file_profile(space, test::person({"write"}), "a.csv", ""); }),
+    file_put({space, full_person()}, "a.csv", "id;name\n1;Ana\n");
+    EXPECT_EQ(file_profile({space, full_person()}, "a.csv", "")["rows"], 1);
+    EXPECT_THAT(error_of([&] {
+                    file_profile({space, test::person({"write"})}, "a.csv", "");
+                }),
                 StartsWith("right 'read' missing"));
     space.policy("robots", "client", "unknown", R"({"tables":{}})");
-    EXPECT_THAT(error_of([&] { file_profile(space, test::person({}), "a.csv", ""); }),
+    EXPECT_THAT(error_of([&] {
+                    file_profile({space, test::person({})}, "a.csv", "");
+                }),
                 StartsWith("an access policy applies to you"));
-    EXPECT_THAT(error_of([&] { import_run(space, full_person(), {.file = "a.csv"}); }),
+    EXPECT_THAT(error_of([&] {
+                    import_run({space, full_person()}, {.file = "a.csv"});
+                }),
                 StartsWith("an access policy applies to you"));
 }
 

@@ -21,26 +21,26 @@ using testing::StartsWith;
 class Imports : public testing::Test {
   protected:
     Imports() {
-        table_define(
-            space, full_person(),
-            {.name = "sales",
-             .columns =
-                 {{"id", "integer"}, {"day", "date"}, {"amount", "real"}, {"client"}, {"source", "text", "", true}},
-             .primary_key = {"id"}});
+        table_define({space, full_person()}, {.name = "sales",
+                                              .columns = {{"id", "integer"},
+                                                          {"day", "date"},
+                                                          {"amount", "real"},
+                                                          {"client"},
+                                                          {"source", "text", "", true}},
+                                              .primary_key = {"id"}});
     }
 
-    void put(const std::string& text, const char* name = "f.csv") { file_put(space, full_person(), name, text); }
+    void put(const std::string& text, const char* name = "f.csv") { file_put({space, full_person()}, name, text); }
 
     // The settings fit the table, unless the test gives others.
     Json run(bool dry_run, const Json& settings = Json::object(), const Person& who = full_person()) {
         Json all = {{"table", "sales"}, {"key_columns", {"id"}}};
         all.update(settings);
-        return import_run(space, who,
-                          {.file = "f.csv",
-                           .recipe = settings.value("recipe", ""),
-                           .dry_run = dry_run,
-                           .accept_rejects = settings.value("accept_rejects", false),
-                           .settings = all});
+        return import_run({space, who}, {.file = "f.csv",
+                                         .recipe = settings.value("recipe", ""),
+                                         .dry_run = dry_run,
+                                         .accept_rejects = settings.value("accept_rejects", false),
+                                         .settings = all});
     }
     Json load(const Json& settings = Json::object()) {
         run(true, settings);
@@ -87,7 +87,7 @@ TEST_F(Imports, WriteNothingDryAndTheRowsThereafter) {
     EXPECT_EQ(again["updated"], 2);
     EXPECT_EQ(count("SELECT count(*) FROM _tavro_history WHERE op='update'"), 0);
 
-    const auto list = import_list(space, full_person())["imports"];
+    const auto list = import_list({space, full_person()})["imports"];
     ASSERT_EQ(list.size(), 3u);
     EXPECT_EQ(list[2]["dry_run"], true);
     EXPECT_EQ(list[1]["inserted"], 2);
@@ -95,7 +95,7 @@ TEST_F(Imports, WriteNothingDryAndTheRowsThereafter) {
 }
 
 TEST_F(Imports, RefuseLinesThatCannotBeTakenExactly) {
-    table_define(space, full_person(),
+    table_define({space, full_person()},
                  {.name = "strict",
                   .columns = {{"id", "integer"}, {"day", "date"}, {"at", "datetime"}, {"note", "text", "", false}},
                   .primary_key = {"id"}});
@@ -222,7 +222,7 @@ TEST_F(Imports, OnAFullDiskLeaveNothing) {
 class Recipes : public Imports {
   protected:
     Json save(const Json& settings, const char* name = "monthly") {
-        return import_recipe_save(space, full_person(), name, settings);
+        return import_recipe_save({space, full_person()}, name, settings);
     }
     std::string owner(const char* table) {
         return store_reader(space)
@@ -237,26 +237,28 @@ TEST_F(Recipes, KeepSettingsByVersion) {
     EXPECT_EQ(json_text(saved["spec"]), R"({"table":"sales","key_columns":["id"],"mode":"upsert"})");
     EXPECT_EQ(saved["version"], 1);
     EXPECT_EQ(save({{"table", "sales"}})["version"], 2);
-    EXPECT_EQ(json_text(import_recipe_get(space, full_person(), "monthly")),
+    EXPECT_EQ(json_text(import_recipe_get({space, full_person()}, "monthly")),
               R"({"recipe":"monthly","version":2,"spec":{"table":"sales"}})");
-    EXPECT_EQ(import_list(space, full_person())["recipes"].size(), 1u);
+    EXPECT_EQ(import_list({space, full_person()})["recipes"].size(), 1u);
     EXPECT_EQ(error_of([&] { save({{"table", ""}}); }), "`table` (the target table) is required");
     EXPECT_THAT(error_of([&] { save({{"table", "t"}}, "Big"); }), StartsWith("recipe 'Big' is invalid"));
-    EXPECT_EQ(error_of([&] { import_recipe_get(space, full_person(), "no"); }),
+    EXPECT_EQ(error_of([&] {
+                  import_recipe_get({space, full_person()}, "no");
+              }),
               "recipe 'no' unknown: `import_list` lists them, `import_recipe_save` creates one");
 }
 
 TEST_F(Recipes, OwnTheirTables) {
     put("id,amount\n1,5\n");
     save({{"table", "later"}, {"key_columns", {"id"}}, {"decimal", "."}});
-    table_define(space, full_person(),
+    table_define({space, full_person()},
                  {.name = "later", .columns = {{"id", "integer"}, {"amount", "real"}}, .primary_key = {"id"}});
     const ImportRequest request{.file = "f.csv", .recipe = "monthly"};
-    import_run(space, full_person(), request);
+    import_run({space, full_person()}, request);
     EXPECT_EQ(owner("later"), "") << "a dry run seals nothing";
     auto real = request;
     real.dry_run = false;
-    import_run(space, full_person(), real);
+    import_run({space, full_person()}, real);
     EXPECT_EQ(owner("later"), "import:monthly");
     EXPECT_THAT(refusal(true, {{"table", "later"}}), StartsWith("refused (import): 'later' belongs to import:monthly"));
     EXPECT_EQ(store_reader(space)->count("SELECT recipe_version FROM _tavro_imports WHERE dry_run=0"), 1);
@@ -276,7 +278,7 @@ TEST_F(Recipes, ThatAreRefusedChangeNothing) {
         db.run("INSERT INTO _tavro_connectors(name, spec, version) VALUES('shop', ?, 1)",
                R"({"streams":[{"name":"orders","target_table":"orders"}]})");
     });
-    table_define(space, full_person(), {.name = "orders", .columns = {{"id"}}, .primary_key = {"id"}});
+    table_define({space, full_person()}, {.name = "orders", .columns = {{"id"}}, .primary_key = {"id"}});
     save({{"table", "sales"}});
     EXPECT_EQ(
         error_of([&] {
@@ -286,7 +288,7 @@ TEST_F(Recipes, ThatAreRefusedChangeNothing) {
         "view over both.");
     EXPECT_EQ(owner("sales"), "import:monthly") << "the former table is not released";
     EXPECT_EQ(owner("orders"), "");
-    EXPECT_EQ(import_recipe_get(space, full_person(), "monthly")["version"], 1);
+    EXPECT_EQ(import_recipe_get({space, full_person()}, "monthly")["version"], 1);
 }
 
 }  // namespace

@@ -162,13 +162,13 @@ TEST_F(MeaningIndex, LetsNoRowPassTheCap) {
     write(
         "WITH RECURSIVE n(i) AS (SELECT 5 UNION ALL SELECT i+1 FROM n WHERE i<200000) "
         "INSERT INTO _tavro_passages(tbl,row_key,col,seq) SELECT 'other','','',0 FROM n");
-    EXPECT_EQ(extension_meaning_status(store, boss)["capped"], false);
+    EXPECT_EQ(extension_meaning_status({store, boss})["capped"], false);
     write(
         "INSERT INTO notes(id,body) VALUES(4,'fits'),(5,'one too many');"
         "UPDATE notes SET body='Ann: one'||char(10)||'Bob: two'||char(10)||'Cy: three' WHERE id=1");
     index();
     EXPECT_EQ(passages(), "1:1 2:2 3:3 4:200000");
-    EXPECT_EQ(extension_meaning_status(store, boss)["capped"], true);
+    EXPECT_EQ(extension_meaning_status({store, boss})["capped"], true);
 
     write("DELETE FROM notes WHERE id=2; UPDATE notes SET body='fits now' WHERE id=5");
     index();
@@ -207,7 +207,7 @@ TEST_F(MeaningIndex, GoesWithItsTable) {
     index();
     std::weak_ptr matrix = indexers.of(store)->matrices().matrix(store, "notes", 32);
     write("UPDATE notes SET body='new'");
-    table_drop(store, full_person(), "notes");
+    table_drop({store, full_person()}, "notes");
     for (const std::string table : {"meaning", "passages", "vectors", "meaning_dirty"})
         EXPECT_EQ(value("SELECT count(*) FROM _tavro_" + table), "0") << table;
     indexers.nudge(store);

@@ -33,7 +33,7 @@ struct MeaningSpace : testing::Test, PolicySpace {
     std::string queue() { return value("SELECT group_concat(row_key ORDER BY row_key) FROM _tavro_meaning_dirty"); }
 
     Json define(const MeaningColumns& columns = {"notes", "body"}) {
-        return extension_meaning_define(indexers, store, boss, columns);
+        return extension_meaning_define(indexers, {store, boss}, columns);
     }
     void index_with(Indexers& running) {
         running.nudge(store);
@@ -47,7 +47,7 @@ struct MeaningSpace : testing::Test, PolicySpace {
     }
 
     Json search(const Person& who, const std::string& text, std::optional<std::int64_t> k = {}) {
-        return extension_meaning_passage_search(indexers, store, who, {.table = "notes", .text = text, .k = k});
+        return extension_meaning_passage_search(indexers, {store, who}, {.table = "notes", .text = text, .k = k});
     }
     // One member of each hit, best first.
     Texts found(const Person& who, const std::string& text, const char* member = "row_key", std::int64_t k = 50) {

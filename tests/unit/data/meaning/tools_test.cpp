@@ -42,7 +42,7 @@ TEST_F(MeaningTools, AnswerInTheirFixedForms) {
     index_with(indexers);
     indexers.of(store)->stop();
     write("INSERT INTO notes(id) VALUES(4)");
-    EXPECT_EQ(json_text(extension_meaning_status(store, boss)),
+    EXPECT_EQ(json_text(extension_meaning_status({store, boss})),
               R"({"installed":true,"runtime":"onednn: paraphrase-multilingual-MiniLM-L12-v2","definitions":[)"
               R"({"table":"notes","text_column":"body","passages":3,"pending":1}],)"
               R"("passages":3,"pending":1,"cap":200000,"capped":false})");
@@ -57,11 +57,12 @@ TEST_F(MeaningTools, OfferTheExtensionWhereItIsNotInstalled) {
     write("UPDATE _tavro_extensions SET state='downloading'");
     const auto offer = error_of([&] { define({"no name"}); });
     EXPECT_THAT(offer, StartsWith("Search by meaning is not installed. Open Extensions"));
-    EXPECT_EQ(extension_meaning_status(store, boss), Json({{"installed", false},
-                                                           {"runtime", "onednn: paraphrase-multilingual-MiniLM-L12-v2"},
-                                                           {"offer", offer},
-                                                           {"definitions", Json::array()}}));
-    EXPECT_EQ(extension_meaning_passage_search(indexers, store, boss, {.table = "no name", .text = "price"}),
+    EXPECT_EQ(extension_meaning_status({store, boss}),
+              Json({{"installed", false},
+                    {"runtime", "onednn: paraphrase-multilingual-MiniLM-L12-v2"},
+                    {"offer", offer},
+                    {"definitions", Json::array()}}));
+    EXPECT_EQ(extension_meaning_passage_search(indexers, {store, boss}, {.table = "no name", .text = "price"}),
               Json({{"installed", false}, {"offer", offer}, {"passages", Json::array()}}));
 }
 
@@ -83,7 +84,7 @@ TEST_F(MeaningTools, RefuseWhatCannotBeDefined) {
         EXPECT_EQ(error_of([&] { define(columns); }), refusal);
 
     const auto refusal_for = [&](const Person& who) {
-        return error_of([&] { extension_meaning_define(indexers, store, who, {"notes", "body", "who"}); });
+        return error_of([&] { extension_meaning_define(indexers, {store, who}, {"notes", "body", "who"}); });
     };
     EXPECT_THAT(refusal_for(person({"read"})), StartsWith("right 'schema' missing"));
     for (const char* hidden : {"notes", "notes.body", "notes.id", "notes.who"})
@@ -96,7 +97,7 @@ TEST_F(MeaningTools, RefuseWhatCannotBeDefined) {
 TEST_F(MeaningTools, CheckASearchInOrder) {
     const std::string text = "`text`: what to look for, 1 to 2000 characters";
     const auto refusal = [&](const Person& who, const PassageQuery& query) {
-        return error_of([&] { extension_meaning_passage_search(indexers, store, who, query); });
+        return error_of([&] { extension_meaning_passage_search(indexers, {store, who}, query); });
     };
     const auto accents = [](std::size_t count) { return replace_all(std::string(count, 'e'), "e", "é"); };
     EXPECT_THAT(refusal(person({}), {.mode = "keyword"}), StartsWith("right 'read' missing"));
@@ -150,7 +151,7 @@ TEST_F(MeaningTools, ShowNothingOfAHiddenOrMaskedColumn) {
     EXPECT_THAT(found(person({"read"}, {"notes.who"}), text, "speaker", 1), ElementsAre("null"));
     const auto blind = person({"read"}, {"notes.body"});
     EXPECT_THAT(error_of([&] { search(blind, text); }), StartsWith("refused: "));
-    EXPECT_THAT(extension_meaning_status(store, blind)["definitions"], IsEmpty());
+    EXPECT_THAT(extension_meaning_status({store, blind})["definitions"], IsEmpty());
 
     limit_ana(R"({"columns":{"id":"allow","body":"allow","who":{"mask":"initial"}}})");
     EXPECT_THAT(found(ana, text, "speaker", 1), ElementsAre("A."));
@@ -159,7 +160,7 @@ TEST_F(MeaningTools, ShowNothingOfAHiddenOrMaskedColumn) {
     limit_ana(R"({"columns":{"id":"allow"}})");
     EXPECT_EQ(error_of([&] { search(ana, text); }),
               "refused: searching 'notes' by meaning needs a column that is not in your read rights");
-    EXPECT_EQ(extension_meaning_status(store, ana)["passages"], 0);
+    EXPECT_EQ(extension_meaning_status({store, ana})["passages"], 0);
 }
 
 // "A." is its own initial, so the masked text is the stored one.

@@ -105,9 +105,9 @@ TEST_F(Packs, ADecisionNamesHooksThatExist) {
 }
 
 TEST_F(Packs, AgentsSeeThemWithoutCode) {
-    const auto list = extension_pack_list(space, test::person({"read"}));
+    const auto list = extension_pack_list({space, test::person({"read"})});
     EXPECT_FALSE(list["extensions"][0]["transforms"][0].contains("code"));
-    EXPECT_THAT(error_of([&] { extension_pack_list(space, test::person({})); }), HasSubstr("'read'"));
+    EXPECT_THAT(error_of([&] { extension_pack_list({space, test::person({})}); }), HasSubstr("'read'"));
 }
 
 }  // namespace

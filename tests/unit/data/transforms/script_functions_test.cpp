@@ -33,8 +33,8 @@ struct ScriptFunctions : testing::Test {
         return masked_reader()->find<std::string>("SELECT tavro_mask_x_" + call).value_or("NULL");
     }
     void enable(const std::string& name, const std::string& code) {
-        extension_transform_define(space, ana, {name, "", "", code});
-        extension_transform_request_enable(space, ana, name, {.samples = {"sample", "12"}});
+        extension_transform_define({space, ana}, {name, "", "", code});
+        extension_transform_request_enable({space, ana}, name, {.samples = {"sample", "12"}});
         transform_set(space, name, true, "boss@x");
     }
 };
@@ -64,7 +64,7 @@ TEST_F(ScriptFunctions, APolicyShowsColumnsThroughThem) {
     auto bo = test::person({"read"});
     bo.email = "bo@example.com";
     const auto row = [&] {
-        return json_text(sql_guard_read(space, bo, "SELECT * FROM people WHERE id=1", Json::array(), 1)["rows"][0]);
+        return json_text(sql_guard_read({space, bo}, "SELECT * FROM people WHERE id=1", Json::array(), 1)["rows"][0]);
     };
     EXPECT_EQ(row(), R"([1,"A",null])");
     pack_set(space, "anonymization", true, std::vector<std::string>{"policy"}, "boss@x");

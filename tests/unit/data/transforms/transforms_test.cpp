@@ -19,13 +19,13 @@ struct Transforms : testing::Test {
     const Person ana = test::full_person();
 
     Json define(const std::string& code, const std::string& title = "Initial") {
-        return extension_transform_define(space, ana, {"initial_only", title, "", code});
+        return extension_transform_define({space, ana}, {"initial_only", title, "", code});
     }
-    Json request() { return extension_transform_request_enable(space, ana, "initial_only", {.samples = kNames}); }
+    Json request() { return extension_transform_request_enable({space, ana}, "initial_only", {.samples = kNames}); }
     Json enable() { return transform_set(space, "initial_only", true, "boss@x"); }
     Json stored() { return transforms_console_list(space)["transforms"][0]; }
     std::string report_of(const std::string& code, const TrialRequest& request) {
-        const auto report = extension_transform_test(space, ana, "", code, request);
+        const auto report = extension_transform_test({space, ana}, "", code, request);
         return join(*text_list(report["problems"]), "; ");
     }
 };
@@ -57,12 +57,12 @@ TEST_F(Transforms, AnAgentAsksAndAPersonEnablesTheTestedCode) {
 TEST_F(Transforms, NamesAreCheckedAndNeverThoseOfBuiltInMasks) {
     for (const auto* name : {"", "a", "Initial", "1st", "a-b", "a234567890123456789012345678901", "naïve"})
         EXPECT_THAT(error_of([&] {
-                        extension_transform_define(space, ana, {name, "", "", kInitial});
+                        extension_transform_define({space, ana}, {name, "", "", kInitial});
                     }),
                     HasSubstr("2 to 30 characters"))
             << name;
     EXPECT_THAT(error_of([&] {
-                    extension_transform_define(space, ana, {"anonymization__pseudonym", "", "", kInitial});
+                    extension_transform_define({space, ana}, {"anonymization__pseudonym", "", "", kInitial});
                 }),
                 HasSubstr("a built-in extension has it"));
 }
@@ -71,7 +71,7 @@ TEST_F(Transforms, ATransformThatAPolicyNamesStays) {
     define(kInitial);
     space.policy("sales", "team", "Sales",
                  R"({"tables": {"people": {"columns": {"name": {"mask": "x_initial_only"}}}}})");
-    const auto drop = [&] { extension_transform_drop(space, ana, "initial_only"); };
+    const auto drop = [&] { extension_transform_drop({space, ana}, "initial_only"); };
     EXPECT_EQ(error_of(drop), "the policy 'sales' uses 'x_initial_only' in its version 1: retire it first");
     with_writer(space, "boss", [](db::Connection& db) { db.run("UPDATE _tavro_policies SET retired=1"); });
     EXPECT_EQ(error_of(drop), "");
@@ -109,14 +109,14 @@ TEST_F(Transforms, ATestComparesWithWhatIsExpected) {
 TEST_F(Transforms, ATestReadsAsThePersonAndKeepsNoClearValue) {
     define(kInitial);
     TrialRequest request{.samples = {"Byron"}, .table = "people", .column = "name"};
-    const auto report = extension_transform_request_enable(space, ana, "initial_only", request)["test"];
+    const auto report = extension_transform_request_enable({space, ana}, "initial_only", request)["test"];
     EXPECT_EQ(report["values"].size(), 4u);
     EXPECT_THAT(json_text(report), HasSubstr("Cleo Diaz"));
     EXPECT_EQ(json_text(stored()["test"]["values"][0]), R"({"from":"samples","input":"Byron","output":"B."})");
     EXPECT_EQ(json_text(stored()["test"]["values"][1]), R"({"from":"table","output":"A."})");
 
     const auto refusal = [&](const Person& person) {
-        return error_of([&] { extension_transform_test(space, person, "initial_only", std::nullopt, request); });
+        return error_of([&] { extension_transform_test({space, person}, "initial_only", std::nullopt, request); });
     };
     EXPECT_THAT(refusal(test::person({"read"}, {"people.name"})), HasSubstr("not in your read rights"));
     request.column = "nickname";

@@ -103,11 +103,11 @@ TEST_F(ClientTest, GivesTheFinalAnswerAndFollowsNoRedirect) {
 
 TEST_F(ClientTest, AFoldedFirstLineDoesNotReachIntoTheAnswerBefore) {
     answer(Reply::status(401).header("www-authenticate", "Bearer"));
-    const auto response =
-        answer(Reply::raw("HTTP/1.1 404 No\r\n\tx: " + std::string(40, 'b') + "\r\nContent-Length: 0\r\n\r\n"));
-    EXPECT_EQ(response.status, 404);
-    EXPECT_EQ(response.headers.find("www-authenticate"), std::nullopt);
-    EXPECT_EQ(peer.connections(), 1u);
+    const auto error =
+        failure(Reply::raw("HTTP/1.1 404 No\r\n\tx: " + std::string(40, 'b') + "\r\nContent-Length: 0\r\n\r\n"));
+    EXPECT_EQ(error.kind(), Failure::CutOff);
+    EXPECT_THAT(error.what(), testing::HasSubstr("the answer's head is no valid HTTP"));
+    EXPECT_EQ(answer(Reply::text("ok")).body, "ok");
 }
 
 TEST_F(ClientTest, SendsNothingOfABadOrHopelessRequest) {

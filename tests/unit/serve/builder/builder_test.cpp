@@ -42,8 +42,8 @@ struct Builder : testing::Test {
     Builder() { server.state.default_rights = {"read", "write", "schema"}; }
 
     Json tool(const std::string& name, const Json& arguments, const char* person = "ana@example.com") {
-        const auto outcome = dispatcher.run(
-            {.workspace = "default", .identity = person, .client = "chat", .tool = name, .arguments = arguments});
+        const auto outcome =
+            dispatcher.run({.workspace = "default", .identity = person, .client = "chat"}, name, arguments);
         return outcome.refusal ? Json(*outcome.refusal) : outcome.answer;
     }
     Json open(std::string_view changes = "{}") {

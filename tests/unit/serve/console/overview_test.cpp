@@ -21,7 +21,9 @@ struct ConsoleData : testing::Test {
     void execute(const std::string& sql) {
         with_writer(space, "test", [&](db::Connection& db) { db.batch(sql); });
     }
-    Json rows(const std::string& sql) { return sql_guard_read(space, full_person(), sql, Json::array(), 100)["rows"]; }
+    Json rows(const std::string& sql) {
+        return sql_guard_read({space, full_person()}, sql, Json::array(), 100)["rows"];
+    }
 };
 
 TEST_F(ConsoleData, TheDemoLoadsOnceAndCompletesWhatAFailureLeft) {
@@ -41,7 +43,7 @@ TEST_F(ConsoleData, TheDemoLoadsOnceAndCompletesWhatAFailureLeft) {
 TEST_F(ConsoleData, TheDemoLeavesOtherPeoplesTablesAlone) {
     for (const auto* name : {"demo_customers", "demo_invoices"}) {
         Space own;
-        table_define(own, full_person(), {name, {{"id", "integer", ""}}, {"id"}, "Ours"});
+        table_define({own, full_person()}, {name, {{"id", "integer", ""}}, {"id"}, "Ours"});
         const auto before = console_inventory(own);
         EXPECT_EQ(console_demo_data(own)["seeded"], false) << name;
         EXPECT_EQ(console_inventory(own), before) << name;
@@ -52,7 +54,7 @@ TEST_F(ConsoleData, TheInventoryTellsWhatIsBuiltFromWhat) {
     EXPECT_EQ(console_inventory(space), json(R"({"connectors":[],"tables":[],"questions":[],"checks":[]})"));
     console_demo_data(space);
     // The view has the name of the question, and reads one table less.
-    view_define(space, full_person(), {"demo_revenue", "SELECT id FROM demo_customers", "", true, {}});
+    view_define({space, full_person()}, {"demo_revenue", "SELECT id FROM demo_customers", "", true, {}});
     EXPECT_EQ(console_inventory(space)["checks"][0]["ok"], nullptr);
     execute(
         "INSERT INTO _tavro_check_results(check_name,ok,violations,at) VALUES('demo_late_invoices',1,0,'then'),"
@@ -74,7 +76,7 @@ TEST_F(ConsoleData, TheInventoryTellsWhatIsBuiltFromWhat) {
 }
 
 TEST_F(ConsoleData, ConnectorsAreListedWithoutSecretsOrCodeEvenWhenDamaged) {
-    table_define(space, full_person(), {"items", {{"id", "text", ""}}, {"id"}, ""});
+    table_define({space, full_person()}, {"items", {{"id", "text", ""}}, {"id"}, ""});
     execute(R"(INSERT INTO _tavro_connectors(name,version,spec) VALUES('broken',1,'{"base'),
         ('shop',3,'{"base_url":"https://shop.example/v1","auth":{"kind":"bearer"},"webhooks":[{"name":"paid"},{}],
           "secrets":[{"name":"key","label":"Key"},{"name":"other"}],

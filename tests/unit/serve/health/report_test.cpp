@@ -17,29 +17,30 @@ using test::Space;
 TEST(WorkspaceHealth, ANewWorkspaceOnlyLacksABackup) {
     Space space;
     EXPECT_EQ(
-        json_text(workspace_health_report(space, person({"read"}))),
+        json_text(workspace_health_report({space, person({"read"})})),
         R"({"checked":true,"ok":false,"problems":["no backup yet"],"policy_review_tasks":[],"tables":0,"views":0,)"
         R"("questions":0,"checks_failing":[],"connectors_without_auth_check":[],"connector_streams":[],)"
         R"("mcp_tool_drift":[],"mcp_connections":[],"sealed_tables":{"legacy_connector_tables_not_sealed":[],)"
         R"("stale_sealed_tables":[],"detached_tables":[],"objects_with_a_missing_source":[]},"last_backup":null,)"
         R"("encrypted_at_rest":true})");
     store_backup(space, "manual");
-    EXPECT_EQ(workspace_health_report(space, person({"read"}))["ok"], true);
+    EXPECT_EQ(workspace_health_report({space, person({"read"})})["ok"], true);
 }
 
 TEST(WorkspaceHealth, APartThatCannotBeReadStaysEmpty) {
     for (const std::string table : {"_tavro_questions", "_tavro_connectors", "_tavro_connector_runs", "_tavro_tasks",
                                     "_tavro_connector_state", "_tavro_check_results", "_tavro_purged"}) {
         Space space;
-        const auto whole = workspace_health_report(space, full_person());
+        const auto whole = workspace_health_report({space, full_person()});
         with_writer(space.store, "x", [&](db::Connection& db) { db.batch("DROP TABLE " + table); });
-        EXPECT_EQ(workspace_health_report(space, full_person()), whole) << table;
+        EXPECT_EQ(workspace_health_report({space, full_person()}), whole) << table;
     }
 }
 
 TEST(WorkspaceHealth, NamesEveryTrouble) {
     Space space;
-    for (const char* plain : {"leads", "gone"}) table_define(space, full_person(), {.name = plain, .columns = {{"a"}}});
+    for (const char* plain : {"leads", "gone"})
+        table_define({space, full_person()}, {.name = plain, .columns = {{"a"}}});
     with_writer(space.store, "x", [](db::Connection& db) {
         for (const char* table : {"deals", "calls", "notes"})
             sealed_table_create(db, {.connector = "crm", .name = table, .target_table = table});
@@ -71,7 +72,7 @@ INSERT INTO _tavro_connector_runs(connector, stream, dry_run, status, started) V
     ('crm', 'deals', 0, 'ok', 'a'), ('crm', 'deals', 0, 'partial', 'b'), ('crm', 'deals', 1, 'ok', 'c');
 INSERT INTO _tavro_tasks(kind, reason) VALUES('policy_review', 'r'))sql");
     });
-    const auto report = workspace_health_report(space, full_person());
+    const auto report = workspace_health_report({space, full_person()});
     EXPECT_EQ(report["problems"],
               Json({"stale_sealed_tables: deals, calls", "objects_with_a_missing_source: map, per_city",
                     "checks failing: totals", "no backup yet",
@@ -87,11 +88,11 @@ INSERT INTO _tavro_tasks(kind, reason) VALUES('policy_review', 'r'))sql");
     EXPECT_EQ(json_text(report["connector_streams"]),
               R"([{"connector":"crm","stream":"deals","last_status":"partial","last_run":"b"}])");
     EXPECT_EQ(json_text(report["connectors_without_auth_check"]), R"(["crm"])");
-    EXPECT_EQ(workspace_health_report(space, person({"read"}))["policy_review_tasks"].size(), 0U);
-    const auto partial = workspace_health_report(space, person({"read"}, {"cities"}));
+    EXPECT_EQ(workspace_health_report({space, person({"read"})})["policy_review_tasks"].size(), 0U);
+    const auto partial = workspace_health_report({space, person({"read"}, {"cities"})});
     EXPECT_EQ(partial["sealed_tables"]["objects_with_a_missing_source"], Json::array());
     EXPECT_EQ(partial["connector_streams"].size(), 1U);
-    EXPECT_EQ(workspace_health_report(space, person({"read"}, {"deals"}))["connector_streams"], Json::array());
+    EXPECT_EQ(workspace_health_report({space, person({"read"}, {"deals"})})["connector_streams"], Json::array());
 }
 
 }  // namespace

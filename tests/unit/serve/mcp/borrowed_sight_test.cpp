@@ -35,8 +35,8 @@ struct BorrowedSight : testing::Test {
     std::string call(const std::string& person, const std::string& tool, const char* arguments,
                      const std::string& client = "unknown") {
         const Json given = parse_json(arguments).value();
-        const auto outcome = dispatcher.run(
-            {.workspace = "default", .identity = person, .client = client, .tool = tool, .arguments = given});
+        const auto outcome =
+            dispatcher.run({.workspace = "default", .identity = person, .client = client}, tool, given);
         return outcome.refusal.value_or(json_text(outcome.answer));
     }
     std::string ana(const std::string& tool, const char* arguments) { return call("ana@example.com", tool, arguments); }
@@ -88,7 +88,7 @@ TEST_F(BorrowedSight, AViewThatChangesWhileItsCopyWaitsForTheWriterIsJudgedAgain
                               .sql = "SELECT json_extract('{}', (SELECT pay FROM inner_view)) AS a FROM people",
                               .persisted = true};
     EXPECT_EQ(test::error_of([&] {
-                  view_define(space, test::person({"read", "write", "schema"}, {"people.pay"}), view);
+                  view_define({space, test::person({"read", "write", "schema"}, {"people.pay"})}, view);
               }),
               "persisted view refused: a view in this statement reads what is not in your rights");
 }

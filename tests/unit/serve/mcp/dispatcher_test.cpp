@@ -32,21 +32,24 @@ std::vector<std::string> audited_calls(Store& store) {
     return entries;
 }
 
+struct SentCall {
+    Sender sender;
+    std::string tool;
+    Json arguments;
+};
+
 struct Dispatcher : testing::Test {
     test::Server server;
 
     Store& store = server.state.registry.default_store();
-    std::list<Json> sent;
 
-    ToolRequest request(std::string tool, const char* arguments = "{}", std::string workspace = "default") {
-        return {.workspace = std::move(workspace),
-                .identity = " Ana@Example.com",
-                .client = "claude",
+    static SentCall request(std::string tool, const char* arguments = "{}", std::string workspace = "default") {
+        return {.sender = {.workspace = std::move(workspace), .identity = " Ana@Example.com", .client = "claude"},
                 .tool = std::move(tool),
-                .arguments = sent.emplace_back(*parse_json(arguments))};
+                .arguments = *parse_json(arguments)};
     }
-    ToolOutcome run(const ToolRequest& request, std::vector<Tool> tools = all_tools()) {
-        return ToolDispatcher(server, std::move(tools)).run(request);
+    ToolOutcome run(const SentCall& sent, std::vector<Tool> tools = all_tools()) {
+        return ToolDispatcher(server, std::move(tools)).run(sent.sender, sent.tool, sent.arguments);
     }
     // Puts a policy in force that binds Ana's client and grants the table `notes`.
     void bind_by_policy() {
@@ -60,21 +63,22 @@ INSERT INTO _tavro_policy_versions(name,version,text,spec,status)
 DELETE FROM _tavro_audit;)");
         });
     }
-    std::string refusal(const ToolRequest& request, std::vector<Tool> tools = all_tools()) {
-        return run(request, std::move(tools)).refusal.value_or("");
+    std::string refusal(const SentCall& sent, std::vector<Tool> tools = all_tools()) {
+        return run(sent, std::move(tools)).refusal.value_or("");
     }
 };
 
 TEST_F(Dispatcher, HandlersGetTheCall) {
     server.state.default_rights = {"read", "write"};
-    const auto outcome = run(request("sql_query", R"({"sql":"SELECT 1","limit":"30"})"),
-                             tools_where("sql_query", [&](ToolCall& call) -> Json {
-                                 EXPECT_EQ(&call.server, &server.state);
-                                 EXPECT_EQ(call.store.workspace(), "default");
-                                 EXPECT_EQ(call.person.client, "claude");
-                                 EXPECT_THAT(call.person.rights, ElementsAre("read", "write"));
-                                 return {call.person.email, call.args.text("sql"), call.args.count("limit", 200)};
-                             }));
+    const auto outcome =
+        run(request("sql_query", R"({"sql":"SELECT 1","limit":"30"})"),
+            tools_where("sql_query", [&](ToolCall& call) -> Json {
+                EXPECT_EQ(&call.server, &server.state);
+                EXPECT_EQ(call.caller.store.workspace(), "default");
+                EXPECT_EQ(call.caller.person.client, "claude");
+                EXPECT_THAT(call.caller.person.rights, ElementsAre("read", "write"));
+                return {call.caller.person.email, call.args.text("sql"), call.args.count("limit", 200)};
+            }));
     EXPECT_EQ(outcome.refusal, std::nullopt);
     EXPECT_EQ(json_text(outcome.answer), R"(["ana@example.com","SELECT 1",200])");
 }
@@ -82,7 +86,7 @@ TEST_F(Dispatcher, HandlersGetTheCall) {
 TEST_F(Dispatcher, RefusesInOrder) {
     const test::Variable require_why("TAVRO_REQUIRE_WHY", "1");
     auto nobody = request("nothing");
-    nobody.identity = "ana";
+    nobody.sender.identity = "ana";
     EXPECT_EQ(refusal(request("nothing", "{}", "Default")), "workspace name: a-z, 0-9, - and _");
     EXPECT_EQ(refusal(nobody), "person identity missing or invalid");
     EXPECT_THAT(refusal(request("nothing")), StartsWith("`why` is required"));
@@ -99,7 +103,7 @@ TEST_F(Dispatcher, AFaultIsNotShown) {
 TEST_F(Dispatcher, NewcomersGetRightsInTheDefaultWorkspaceOnly) {
     server.state.default_rights = {"read"};
     server.state.registry.provision("sales", "");
-    const auto tools = tools_where("sql_query", [](ToolCall& call) -> Json { return call.person.rights; });
+    const auto tools = tools_where("sql_query", [](ToolCall& call) -> Json { return call.caller.person.rights; });
     EXPECT_EQ(json_text(run(request("sql_query"), tools).answer), R"(["read"])");
     EXPECT_EQ(json_text(run(request("sql_query", "{}", "sales"), tools).answer), "[]");
 }
@@ -142,7 +146,7 @@ TEST_F(Dispatcher, AJobAnswersItsOwnerInItsWorkspace) {
     });
     const auto look = json_text({{"job_id", job->id()}, {"wait_s", 0}}), wait = json_text({{"job_id", job->id()}});
     auto other_person = request("job_cancel", wait.c_str());
-    other_person.identity = "bo@example.com";
+    other_person.sender.identity = "bo@example.com";
     EXPECT_THAT(refusal(other_person), StartsWith("job '" + job->id() + "' unknown"));
     EXPECT_THAT(refusal(request("job_cancel", wait.c_str(), "sales")), StartsWith("job '" + job->id() + "' unknown"));
 

@@ -150,8 +150,7 @@ INSERT INTO _tavro_team_members(team,email) VALUES('North','ana@example.com');)s
 
     ToolOutcome run(const std::string& person, const std::string& tool, const Json& arguments,
                     const std::string& client = "unknown") {
-        return dispatcher.run(
-            {.workspace = "default", .identity = person, .client = client, .tool = tool, .arguments = arguments});
+        return dispatcher.run({.workspace = "default", .identity = person, .client = client}, tool, arguments);
     }
 
     // Everything that the caller is told, without the names that they gave or know.

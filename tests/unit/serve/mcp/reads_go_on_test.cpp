@@ -50,11 +50,7 @@ INSERT INTO _tavro_questions(name,base) VALUES('q','SELECT count(*) AS value FRO
 
     std::optional<std::string> refusal(const std::string& tool, const Json& arguments) {
         return dispatcher
-            .run({.workspace = "default",
-                  .identity = "ana@example.com",
-                  .client = "chat",
-                  .tool = tool,
-                  .arguments = arguments})
+            .run({.workspace = "default", .identity = "ana@example.com", .client = "chat"}, tool, arguments)
             .refusal;
     }
     std::optional<std::string> query() { return refusal("sql_query", {{"sql", "SELECT name FROM people"}}); }
@@ -129,13 +125,9 @@ TEST(DroppedErrors, AreLogged) {
     const Log log;
     EXPECT_EQ(registry.list().size(), 1U);
     EXPECT_THAT(log.text(), HasSubstr("workspace 'lost' is neither served nor backed up: the space does not open"));
+    const Sender ana = {.workspace = "default", .identity = "ana@example.com", .client = ""};
     const Json none;
-    const ToolRequest health = {.workspace = "default",
-                                .identity = "ana@example.com",
-                                .client = "",
-                                .tool = "workspace_health",
-                                .arguments = none};
-    EXPECT_EQ(ToolDispatcher(server).run(health).refusal, std::nullopt);
+    EXPECT_EQ(ToolDispatcher(server).run(ana, "workspace_health", none).refusal, std::nullopt);
     EXPECT_THAT(log.text(), HasSubstr("no such table: _tavro_connector_runs"));
 }
 

@@ -15,13 +15,10 @@ struct TableTools : testing::Test {
     TableTools() { server.state.default_rights = {"read", "write", "schema"}; }
 
     // The tool's answer, or the text of its refusal.
-    std::string call(std::string tool, const char* arguments) {
+    std::string call(const std::string& tool, const char* arguments) {
         const Json parsed = *parse_json(arguments);
-        const auto outcome = dispatcher.run({.workspace = "default",
-                                             .identity = "ana@example.com",
-                                             .client = "claude",
-                                             .tool = std::move(tool),
-                                             .arguments = parsed});
+        const auto outcome =
+            dispatcher.run({.workspace = "default", .identity = "ana@example.com", .client = "claude"}, tool, parsed);
         return outcome.refusal.value_or(json_text(outcome.answer));
     }
 };

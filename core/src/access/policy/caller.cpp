@@ -1,0 +1,31 @@
+#include "policy/caller.h"
+
+namespace tavro {
+
+Caller::Caller(Store& in, Person who) : Caller(in, std::move(who), PolicyPreview()) {}
+
+Caller::Caller(Store& in, Person who, PolicyPreview preview)
+    : store(in), person(std::move(who)), preview_(std::move(preview)) {}
+
+Caller Caller::unbound(Store& store, Person person) {
+    return {store, std::move(person), {.teams = std::vector<std::string>(), .client = ""}};
+}
+
+Caller::Caller(const Caller& other) : Caller(other.store, other.person, other.preview_) {}
+
+const std::vector<BindingPolicy>& Caller::policies() const {
+    if (!policies_) policies_ = binding_policies(*store_reader(store), person, preview_);
+    return *policies_;
+}
+
+const EffectivePolicy& Caller::policy() const {
+    if (!policy_) policy_ = effective_policy(store, *store_reader(store), policies());
+    return *policy_;
+}
+
+const Sight& Caller::sight() const {
+    if (!sight_) sight_.emplace(person, policy());
+    return *sight_;
+}
+
+}  // namespace tavro

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "policy/effective.h"
+#include "policy/sight.h"
+#include "store/people.h"
+#include "store/store.h"
+
+namespace tavro {
+
+// The caller of one operation: who asks, and what they may see of the workspace. Whoever receives a request makes this
+// value once and passes it down. What it tells is found out at the first question and holds from then on, so that all
+// parts of the operation judge by the same policies, and one that asks nothing pays nothing. One thread uses it at a
+// time.
+class Caller {
+  public:
+    // Bound by the policies of the person's teams and of their agent client.
+    Caller(Store& store, Person person);
+    // Bound as the preview says.
+    Caller(Store& store, Person person, PolicyPreview preview);
+    // Bound by no policy, whatever a team or an agent client says: an administrator, or a schedule that a person
+    // enabled.
+    static Caller unbound(Store& store, Person person);
+
+    // The same caller at a later moment: it finds out everything anew. A job that outlives its request takes a copy,
+    // and so does an operation that goes on after it has changed the tables.
+    Caller(const Caller& other);
+    Caller& operator=(const Caller&) = delete;
+
+    Store& store;
+    const Person person;
+
+    const std::vector<BindingPolicy>& policies() const;
+    const EffectivePolicy& policy() const;
+    const Sight& sight() const;
+    // Whether the caller reads the data as it is stored: they have no hidden entry, and no policy applies.
+    bool sees_everything() const { return person.hidden.empty() && policies().empty(); }
+
+  private:
+    const PolicyPreview preview_;
+    mutable std::optional<std::vector<BindingPolicy>> policies_;
+    mutable std::optional<EffectivePolicy> policy_;
+    mutable std::optional<Sight> sight_;
+};
+
+}  // namespace tavro

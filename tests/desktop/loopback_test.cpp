@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "core/net.h"
+#include "core/loopback.h"
 #include "support/peer.h"
 #include "support/space.h"
 
@@ -11,14 +11,16 @@ namespace {
 
 using namespace std::chrono_literals;
 
-net::JsonAnswer call(const Peer& peer, std::chrono::milliseconds timeout = 30s, const std::optional<Json>& body = {}) {
-    return net::http_json({static_cast<std::uint16_t>(peer.port()), "POST", "/local/x?a=b", "secret", body, timeout});
+desktop::loopback::JsonAnswer call(const Peer& peer, std::chrono::milliseconds timeout = 30s,
+                                   const std::optional<Json>& body = {}) {
+    return desktop::loopback::http_json(
+        {static_cast<std::uint16_t>(peer.port()), "POST", "/local/x?a=b", "secret", body, timeout});
 }
 
 TEST(Loopback, SendsTheTokenWithACallAndNotWithAProbe) {
     const Peer server(Reply::json({{"ok", true}}));
     call(server, 30s, Json{{"name", "é"}});
-    EXPECT_TRUE(net::health(server.port(), 30s));
+    EXPECT_TRUE(desktop::loopback::health(server.port(), 30s));
 
     const auto requests = server.requests();
     ASSERT_EQ(requests.size(), 2u);
@@ -52,7 +54,7 @@ TEST(Loopback, ReadsAnswersByHand) {
             seen = std::to_string(status) + " " + json_text(value);
         });
         EXPECT_EQ(seen + failure, outcome) << answer;
-        EXPECT_EQ(net::health(server.port(), 30s).has_value(), healthy) << answer;
+        EXPECT_EQ(desktop::loopback::health(server.port(), 30s).has_value(), healthy) << answer;
     }
 }
 
@@ -61,7 +63,7 @@ TEST(Loopback, ASilentServerIsBusyAndAMissingOneRefuses) {
     EXPECT_EQ(error_of([&] { call(server, 1s); }),
               "The engine did not answer within 1 s: it is busy (a large workspace, or a connector running). Try again "
               "in a moment; your data is not affected.");
-    EXPECT_FALSE(net::health(server.port(), 50ms));
+    EXPECT_FALSE(desktop::loopback::health(server.port(), 50ms));
     server.stop();
     EXPECT_EQ(error_of([&] { call(server); }), "Connection refused");
 }

@@ -24,8 +24,8 @@ constexpr auto kStatusPeriod = std::chrono::seconds(2);
 
 std::uint64_t unix_now() { return static_cast<std::uint64_t>(std::max<std::int64_t>(0, unix_seconds())); }
 
-// The controller keeps the data folder and the workspace of this moment for the whole run.
-Controller::Parts controller_parts(App& app) {
+// The protection keeps the data folder and the workspace of this moment for the whole run.
+KeyProtection::Parts protection_parts(App& app) {
     const auto settings = Settings::load(app.paths);
     return {.vault = std::make_unique<AccountVault>(slug_for(app.paths.root, settings.workspace),
                                                     std::make_unique<CoreShareService>(app.engine), protected_item(),
@@ -63,20 +63,20 @@ App::App(Config config, Shell& shell, Tray& tray)
       tray(tray),
       paths(Paths::resolve()),
       engine(paths.root, find_core_executable()),
-      controller(controller_parts(*this)),
+      protection(protection_parts(*this)),
       events(engine) {}
 
 void App::setup() {
     show_tray(*this);
     const bool first_run = note_first_run(paths);
-    controller.end_unfinished_move();
+    protection.end_unfinished_move();
     refresh_status(*this);
     spawn_engine(*this);
     status_loop_.emplace(
         "status", stopping.token(), [] { return kStatusPeriod; }, [this] { refresh_status(*this); });
     if (config.has_updater()) updates.start_loop();
     // Only the window can unlock the key.
-    if (first_run || controller.must_stay_locked()) open_main_window();
+    if (first_run || protection.must_stay_locked()) open_main_window();
 }
 
 void App::invoke(std::string name, std::string arguments, std::function<void(Reply)> answer) {

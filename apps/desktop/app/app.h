@@ -16,8 +16,8 @@
 #include "base/json.h"
 #include "base/ticker.h"
 #include "core/engine.h"
+#include "core/key_protection.h"
 #include "core/paths.h"
-#include "core/unlock.h"
 
 namespace tavro::desktop {
 
@@ -75,7 +75,7 @@ class App {
     const Paths paths;
     CancelFlag stopping;
     Engine engine;
-    Controller controller;
+    KeyProtection protection;
     UsageEvents events;
     // Held by `start_engine`.
     std::mutex start_turn;

@@ -9,7 +9,7 @@ namespace tavro::desktop {
 namespace {
 
 bool unlock_and_start(App& app, const std::stop_token& asked) {
-    const auto unlocked = app.controller.unlock_touch(asked);
+    const auto unlocked = app.protection.unlock_touch(asked);
     if (const auto* key = std::get_if<std::string>(&unlocked)) return succeeds([&] { start_engine(app, *key, asked); });
     // The window will say "locked", so the server of before the restart must not go on serving.
     if (!asked.stop_requested()) lock_and_stop(app);
@@ -18,7 +18,7 @@ bool unlock_and_start(App& app, const std::stop_token& asked) {
 
 void launch_engine(App& app, const std::stop_token& asked) {
     // Protection may be going on or off at this moment, and the outcome decides where the server gets its key.
-    const bool is_protected = app.controller.settled_status().is_protected;
+    const bool is_protected = app.protection.settled_status().is_protected;
     const bool started =
         is_protected ? unlock_and_start(app, asked) : succeeds([&] { start_engine(app, std::nullopt, asked); });
     app.track(started ? "engine_start" : "engine_failed", started ? "ok" : "error");
@@ -34,7 +34,7 @@ void launch_engine(App& app, const std::stop_token& asked) {
 void spawn_engine(App& app) {
     if (!app.engine.available()) return;
     const auto asked = app.engine.next_stop();
-    if (app.controller.must_stay_locked()) return;
+    if (app.protection.must_stay_locked()) return;
     app.in_background([&app, asked] { launch_engine(app, asked); });
 }
 
@@ -51,7 +51,7 @@ void start_engine(App& app, const std::optional<std::string>& master_key, const 
 void lock_and_stop(App& app) {
     // An unlock that ends between these steps finds its token raised, and so cannot undo the lock.
     app.engine.abandon_starts();
-    app.controller.lock_now();
+    app.protection.lock_now();
     app.engine.stop();
     refresh_status(app);
 }

@@ -13,7 +13,7 @@ namespace {
 
 Json unlock_touch_id(App& app, JsonView) {
     const auto asked = app.engine.next_stop();
-    const auto unlocked = app.controller.unlock_touch(asked);
+    const auto unlocked = app.protection.unlock_touch(asked);
     if (const auto* failure = std::get_if<TouchFailure>(&unlocked))
         return *failure == TouchFailure::Cancelled ? "cancel" : "fallback";
     start_engine(app, std::get<std::string>(unlocked), asked);
@@ -22,7 +22,7 @@ Json unlock_touch_id(App& app, JsonView) {
 }
 
 Json unlock_recovery(App& app, JsonView arguments) {
-    const auto new_recovery = app.controller.unlock_recovery(arguments.text("text"), app.engine.next_stop());
+    const auto new_recovery = app.protection.unlock_recovery(arguments.text("text"), app.engine.next_stop());
     app.events.flush_pending_events();
     return {{"new_recovery", or_null(new_recovery)}};
 }
@@ -33,7 +33,7 @@ Json lock_now(App& app, JsonView) {
 }
 
 Json protect_enable(App& app, JsonView) {
-    const auto recovery_key = app.controller.enable(app.engine.next_stop());
+    const auto recovery_key = app.protection.enable(app.engine.next_stop());
     // The file may name the account of an earlier protection, so it is written anew.
     remove_if_present(app.paths.identity_file());
     refresh_status(app);
@@ -41,18 +41,18 @@ Json protect_enable(App& app, JsonView) {
 }
 
 Json protect_confirm(App& app, JsonView) {
-    app.controller.confirm_saved();
+    app.protection.confirm_saved();
     return nullptr;
 }
 
 Json protect_abort(App& app, JsonView) {
-    app.controller.abort_enable();
-    if (!app.controller.status().is_protected) remove_if_present(app.paths.identity_file());
+    app.protection.abort_enable();
+    if (!app.protection.status().is_protected) remove_if_present(app.paths.identity_file());
     return nullptr;
 }
 
 Json protect_disable(App& app, JsonView) {
-    app.controller.disable(app.engine.next_stop());
+    app.protection.disable(app.engine.next_stop());
     remove_if_present(app.paths.identity_file());
     return nullptr;
 }

@@ -31,7 +31,7 @@ Json lock_json(const ProtectionStatus& lock) {
 Json get_state(App& app, JsonView) {
     const auto settings = Settings::load(app.paths);
     return {{"engine", engine_json(app.engine.status())},
-            {"lock", lock_json(app.controller.status())},
+            {"lock", lock_json(app.protection.status())},
             {"settings", settings.json()},
             {"account", app.account_status.get()},
             {"identity", read_identity(app.paths)},

@@ -13,7 +13,7 @@ namespace {
 // The file is written once for each protection: whoever signs in later is not the one who holds the share.
 void record_identity(App& app, JsonView account) {
     if (!account.flag("signed_in") || account.text("email").empty()) return;
-    if (!read_identity(app.paths).is_null() || !app.controller.status().is_protected) return;
+    if (!read_identity(app.paths).is_null() || !app.protection.status().is_protected) return;
     const Json identity = {{"workspace", Settings::load(app.paths).workspace},
                            {"email", account.text("email")},
                            {"service", account.text("service")}};
@@ -31,7 +31,7 @@ void refresh_status(App& app) {
     const auto engine = app.engine.status();
     if (engine.running) refresh_account(app);
     const auto account = app.account_status.get();
-    show_status_line(app, status_line(engine, account, app.controller.must_stay_locked()));
+    show_status_line(app, status_line(engine, account, app.protection.must_stay_locked()));
     if (engine.running) record_identity(app, account);
 }
 

@@ -15,7 +15,7 @@
 #include "base/json_view.h"
 #include "base/text.h"
 #include "core/environment.h"
-#include "core/net.h"
+#include "core/loopback.h"
 #include "net/unused_port.h"
 
 namespace tavro::desktop {
@@ -137,7 +137,7 @@ void Engine::run_server(const Settings& settings, const std::optional<std::strin
 bool Engine::becomes_healthy(std::uint16_t port, const std::stop_token& asked) {
     const auto deadline = deadline_after(limits_.start);
     do {
-        const bool answered = net::health(port, kStartProbeLimit).has_value();
+        const bool answered = loopback::health(port, kStartProbeLimit).has_value();
         // When the child has ended, the answer came from another process, which must not get the token.
         const std::lock_guard lock(mutex_);
         if (server_->child.wait_for(0ms)) return false;
@@ -218,7 +218,7 @@ EngineStatus Engine::status() {
     if (!server_ || server_->starting) return status;
     lock.unlock();
 
-    if (const auto answer = net::health(*status.port, kStatusProbeLimit)) {
+    if (const auto answer = loopback::health(*status.port, kStatusProbeLimit)) {
         status.running = true;
         status.version = JsonView(*answer).maybe_text("version");
         status.encrypted = JsonView(*answer).maybe_flag("encrypted_at_rest");
@@ -241,7 +241,7 @@ Json Engine::local(std::string_view method, std::string_view path, const std::op
     const auto token = server_->token;
     lock.unlock();
 
-    auto answer = net::http_json({port, method, path, token, body, call_limit(path, limits_.call)});
+    auto answer = loopback::http_json({port, method, path, token, body, call_limit(path, limits_.call)});
     if (answer.status < 400) return std::move(answer.value);
     const auto refusal = JsonView(answer.value).maybe_text("error");
     throw Error(refusal.value_or(fmt::format("the core answered HTTP {}", answer.status)));

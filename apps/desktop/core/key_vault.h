@@ -6,7 +6,7 @@
 #include <string_view>
 #include <variant>
 
-// The places where the master key can be kept, as the unlock controller knows them.
+// The places where the master key can be kept, as KeyProtection knows them.
 namespace tavro::desktop {
 
 inline constexpr std::size_t kMasterKeyLength = 64;

@@ -34,7 +34,7 @@ enum class TouchFailure { Cancelled, Fallback };
 //
 // While the key moves between the plain item and the vault, both hold it. A move that the application's end cut short
 // would leave a key that looks protected and lies in the clear, so each move is noted in a file for the next run.
-class Controller {
+class KeyProtection {
   public:
     struct Parts {
         std::unique_ptr<KeyVault> vault;
@@ -46,7 +46,7 @@ class Controller {
         std::function<std::uint64_t()> clock;  // seconds since the epoch
     };
 
-    explicit Controller(Parts parts) : parts_(std::move(parts)) {}
+    explicit KeyProtection(Parts parts) : parts_(std::move(parts)) {}
 
     // For the start of the application: a key that an unfinished move left in both places is unprotected again.
     void end_unfinished_move();

@@ -9,7 +9,7 @@
 
 // Just enough HTTP/1.0 to reach the server on 127.0.0.1: each call has a connection of its own and reads until the
 // server closes it. The time-out bounds each step, not the whole call.
-namespace tavro::net {
+namespace tavro::desktop::loopback {
 
 struct JsonRequest {
     std::uint16_t port;
@@ -31,4 +31,4 @@ JsonAnswer http_json(const JsonRequest& request);
 // The JSON body of a 200 answer of /health; absent on any failure.
 std::optional<Json> health(std::uint16_t port, std::chrono::milliseconds timeout);
 
-}  // namespace tavro::net
+}  // namespace tavro::desktop::loopback

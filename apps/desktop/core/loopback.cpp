@@ -1,4 +1,4 @@
-#include "core/net.h"
+#include "core/loopback.h"
 
 #include <arpa/inet.h>
 #include <fmt/format.h>
@@ -12,7 +12,7 @@
 #include "base/files.h"
 #include "base/text.h"
 
-namespace tavro::net {
+namespace tavro::desktop::loopback {
 
 namespace {
 
@@ -113,4 +113,4 @@ std::optional<Json> health(std::uint16_t port, milliseconds timeout) {
     }
 }
 
-}  // namespace tavro::net
+}  // namespace tavro::desktop::loopback

@@ -1,10 +1,10 @@
-// The controller with a vault that uses a recovery file, which the account vault never does.
+// The protection with a vault that uses a recovery file, which the account vault never does.
 
 #include <gtest/gtest.h>
 
 #include "base/files.h"
+#include "core/key_protection.h"
 #include "core/recovery.h"
-#include "core/unlock.h"
 #include "support/space.h"
 
 namespace tavro::test {
@@ -56,44 +56,44 @@ struct Opener : KeyOpener {
 class RecoveryVault : public testing::Test {
   protected:
     std::string protect_and_lock() {
-        const auto recovery_key = controller.enable({});
-        controller.confirm_saved();
-        controller.lock_now();
+        const auto recovery_key = protection.enable({});
+        protection.confirm_saved();
+        protection.lock_now();
         return recovery_key;
     }
     std::string refusal_of(const std::string& typed) {
-        return error_of([&] { controller.unlock_recovery(typed, {}); });
+        return error_of([&] { protection.unlock_recovery(typed, {}); });
     }
     void expect_unprotected() {
         EXPECT_EQ(machine.plain_item, kMasterKey);
         EXPECT_EQ(machine.protected_key, std::nullopt);
         EXPECT_FALSE(exists(file));
-        EXPECT_EQ(error_of([&] { controller.confirm_saved(); }), "nothing to confirm");
+        EXPECT_EQ(error_of([&] { protection.confirm_saved(); }), "nothing to confirm");
     }
 
     Machine machine;
     TempFolder folder;
     const std::filesystem::path file = folder.path() / "data/key.recovery";
     const std::string wrong_key = recovery::format(recovery::RecoveryKey::draw());
-    Controller controller{{std::make_unique<Vault>(machine), std::make_unique<PlainItem>(machine),
-                           std::make_unique<Opener>(machine), file.parent_path(), "sales", folder.path() / "key-move",
-                           [this] { return machine.now; }}};
+    KeyProtection protection{{std::make_unique<Vault>(machine), std::make_unique<PlainItem>(machine),
+                              std::make_unique<Opener>(machine), file.parent_path(), "sales",
+                              folder.path() / "key-move", [this] { return machine.now; }}};
 };
 
 TEST_F(RecoveryVault, ThePlainItemStaysUntilTheRecoveryKeyIsSaved) {
-    EXPECT_EQ(controller.enable({}).size(), 32u);
-    EXPECT_FALSE(controller.must_stay_locked());
-    controller.abort_enable();
+    EXPECT_EQ(protection.enable({}).size(), 32u);
+    EXPECT_FALSE(protection.must_stay_locked());
+    protection.abort_enable();
     expect_unprotected();
 
-    controller.enable({});
-    controller.disable({});
+    protection.enable({});
+    protection.disable({});
     expect_unprotected();
 
     protect_and_lock();
-    controller.abort_enable();
+    protection.abort_enable();
     EXPECT_EQ(machine.plain_item, std::nullopt);
-    EXPECT_TRUE(controller.must_stay_locked());
+    EXPECT_TRUE(protection.must_stay_locked());
     EXPECT_TRUE(exists(file));
 }
 
@@ -107,30 +107,30 @@ TEST_F(RecoveryVault, AFailedEnableNamesItsStepAndChangesNothing) {
     write_file(file.parent_path(), "a file in the folder's place");
     for (const auto& [broken, refusal] : cases) {
         machine = broken;
-        EXPECT_EQ(error_of([&] { controller.enable({}); }), refusal);
+        EXPECT_EQ(error_of([&] { protection.enable({}); }), refusal);
         expect_unprotected();
     }
 }
 
 TEST_F(RecoveryVault, AProtectedKeyAndAnotherPlainOneNeverReplaceEachOther) {
-    controller.enable({});
+    protection.enable({});
     const std::string other_key(64, 'f');
     machine.plain_item = other_key;
-    controller.end_unfinished_move();
-    EXPECT_EQ(error_of([&] { controller.enable({}); }), "There is no key to protect yet.");
-    EXPECT_EQ(error_of([&] { controller.disable({}); }), "Could not turn protection off. Nothing changed.");
+    protection.end_unfinished_move();
+    EXPECT_EQ(error_of([&] { protection.enable({}); }), "There is no key to protect yet.");
+    EXPECT_EQ(error_of([&] { protection.disable({}); }), "Could not turn protection off. Nothing changed.");
     EXPECT_EQ(machine.protected_key, kMasterKey);
     EXPECT_EQ(machine.plain_item, other_key);
 }
 
 TEST_F(RecoveryVault, ARecoveryKeyWorksOnceUnlessItCannotBeReplaced) {
     const auto first = protect_and_lock();
-    const auto second = controller.unlock_recovery(first, {}).value();
-    EXPECT_FALSE(controller.must_stay_locked());
+    const auto second = protection.unlock_recovery(first, {}).value();
+    EXPECT_FALSE(protection.must_stay_locked());
     EXPECT_EQ(refusal_of(first), "That recovery key does not open this workspace.");
 
     machine.protects = false;
-    EXPECT_EQ(controller.unlock_recovery(second, {}), std::nullopt);
+    EXPECT_EQ(protection.unlock_recovery(second, {}), std::nullopt);
     EXPECT_EQ(refusal_of(second), "");
 }
 
@@ -138,13 +138,13 @@ TEST_F(RecoveryVault, ThreeMissesInARowCostThirtySeconds) {
     auto right_key = protect_and_lock();
     EXPECT_EQ(refusal_of("abc"), "That is not a recovery key.");
     refusal_of(wrong_key);
-    right_key = controller.unlock_recovery(right_key, {}).value();
+    right_key = protection.unlock_recovery(right_key, {}).value();
 
     for (const auto& typed : {wrong_key, std::string("abc"), wrong_key}) {
-        EXPECT_EQ(controller.status().retry_in, 0u);
+        EXPECT_EQ(protection.status().retry_in, 0u);
         refusal_of(typed);
     }
-    EXPECT_EQ(controller.status().retry_in, 30u);
+    EXPECT_EQ(protection.status().retry_in, 30u);
     machine.now += 29;
     EXPECT_EQ(refusal_of(right_key), "Too many tries. Wait 1 seconds.");
     machine.now += 1;
@@ -160,15 +160,15 @@ TEST_F(RecoveryVault, OnlyAWrongKeyCountsAsAMiss) {
     remove(file);
     for (int attempt = 0; attempt < 4; ++attempt)
         EXPECT_EQ(refusal_of(right_key), "The recovery file is missing from the data folder.");
-    EXPECT_TRUE(controller.must_stay_locked());
+    EXPECT_TRUE(protection.must_stay_locked());
 }
 
 TEST_F(RecoveryVault, AnUnlockThatALockOvertookLeavesTheKeyLocked) {
     protect_and_lock();
     std::stop_source lock;
     lock.request_stop();
-    EXPECT_TRUE(std::holds_alternative<TouchFailure>(controller.unlock_touch(lock.get_token())));
-    EXPECT_TRUE(controller.must_stay_locked());
+    EXPECT_TRUE(std::holds_alternative<TouchFailure>(protection.unlock_touch(lock.get_token())));
+    EXPECT_TRUE(protection.must_stay_locked());
 }
 
 }  // namespace

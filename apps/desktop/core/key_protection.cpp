@@ -1,4 +1,4 @@
-#include "core/unlock.h"
+#include "core/key_protection.h"
 
 #include <fmt/format.h>
 
@@ -57,18 +57,18 @@ std::optional<std::string> availability_reason(Availability availability) {
 }
 
 // Needs `turn_`. Without an answer the last one stays.
-std::optional<bool> Controller::ask_vault() {
+std::optional<bool> KeyProtection::ask_vault() {
     const auto answer = parts_.vault->exists();
     if (answer) set_protected(*answer);
     return answer;
 }
 
-void Controller::set_protected(bool value) {
+void KeyProtection::set_protected(bool value) {
     const std::lock_guard lock(mutex_);
     protected_ = value;
 }
 
-ProtectionStatus Controller::status() {
+ProtectionStatus KeyProtection::status() {
     std::unique_lock lock(mutex_);
     if (!protected_) {
         lock.unlock();
@@ -87,17 +87,17 @@ ProtectionStatus Controller::status() {
             .has_recovery = parts_.vault->has_recovery()};
 }
 
-ProtectionStatus Controller::settled_status() {
+ProtectionStatus KeyProtection::settled_status() {
     const std::lock_guard turn(turn_);
     return status();
 }
 
 // Without the note, the next unlock still takes the key out of the plain item.
-void Controller::note_move(const std::string& key) {
+void KeyProtection::note_move(const std::string& key) {
     succeeds([&] { write_file(parts_.move_note, fingerprint(key)); });
 }
 
-void Controller::end_unfinished_move() {
+void KeyProtection::end_unfinished_move() {
     const std::lock_guard turn(turn_);
     const auto noted = read_if_present(parts_.move_note);
     if (!noted) return;
@@ -113,18 +113,18 @@ void Controller::end_unfinished_move() {
 }
 
 // The note goes first: the keychain's tool may outlive this run, and the next must not rely on an item that is going.
-bool Controller::remove_plain_item() {
+bool KeyProtection::remove_plain_item() {
     remove_if_present(parts_.move_note);
     return succeeds([&] { parts_.plain_store->remove(); });
 }
 
-void Controller::lock_now() {
+void KeyProtection::lock_now() {
     const std::lock_guard lock(mutex_);
     unlocked_ = touch_failed_ = false;
 }
 
 // Whoever locks raises the token before calling `lock_now`, so asking it under the lock loses no lock.
-bool Controller::mark_unlocked(const std::stop_token& cancel) {
+bool KeyProtection::mark_unlocked(const std::stop_token& cancel) {
     const std::lock_guard lock(mutex_);
     if (cancel.stop_requested()) return false;
     unlocked_ = true;
@@ -132,7 +132,7 @@ bool Controller::mark_unlocked(const std::stop_token& cancel) {
     return true;
 }
 
-std::string Controller::enable(const std::stop_token& cancel) {
+std::string KeyProtection::enable(const std::stop_token& cancel) {
     const std::lock_guard turn(turn_);
     if (const auto reason = availability_reason(parts_.vault->availability())) throw Error(*reason);
     // A protected key is never replaced: a plain item beside it may hold the key of other data.
@@ -151,7 +151,7 @@ std::string Controller::enable(const std::stop_token& cancel) {
     }
 }
 
-std::string Controller::finish_enable(const std::string& key, const std::stop_token& cancel) {
+std::string KeyProtection::finish_enable(const std::string& key, const std::stop_token& cancel) {
     if (!parts_.opener->open(key, cancel)) {
         // The rollback comes after this, because the vault may need the server for it.
         parts_.opener->open_unprotected(cancel);
@@ -171,7 +171,7 @@ std::string Controller::finish_enable(const std::string& key, const std::stop_to
 }
 
 // The protected key may be the last copy, so it goes only when the plain item was read back.
-bool Controller::move_to_plain_item(const std::string& key) {
+bool KeyProtection::move_to_plain_item(const std::string& key) {
     note_move(key);
     const bool moved = succeeds([&] {
         if (parts_.plain_store->get() != key) parts_.plain_store->put(key);
@@ -183,20 +183,20 @@ bool Controller::move_to_plain_item(const std::string& key) {
     return true;
 }
 
-std::optional<std::string> Controller::write_recovery_file(const std::string& key) {
+std::optional<std::string> KeyProtection::write_recovery_file(const std::string& key) {
     const auto recovery_key = recovery::RecoveryKey::draw();
     if (!succeeds([&] { recovery::write(parts_.folder, key, recovery_key, parts_.workspace); })) return std::nullopt;
     return recovery::format(recovery_key);
 }
 
-void Controller::confirm_saved() {
+void KeyProtection::confirm_saved() {
     const std::lock_guard turn(turn_);
     if (!enable_pending_) throw Error("nothing to confirm");
     if (!remove_plain_item()) throw Error("the old item was not deleted");
     enable_pending_ = false;
 }
 
-void Controller::abort_enable() {
+void KeyProtection::abort_enable() {
     const std::lock_guard turn(turn_);
     // Without the plain item, the vault and the recovery file hold the last copies of the key.
     const auto key = enable_pending_ ? parts_.plain_store->get() : std::nullopt;
@@ -206,7 +206,7 @@ void Controller::abort_enable() {
     enable_pending_ = false;
 }
 
-void Controller::disable(const std::stop_token& cancel) {
+void KeyProtection::disable(const std::stop_token& cancel) {
     const Error refusal("Could not turn protection off. Nothing changed.");
     const std::lock_guard turn(turn_);
     const auto unlocked = parts_.vault->unlock("Turn off Touch ID protection", cancel);
@@ -224,7 +224,7 @@ void Controller::disable(const std::stop_token& cancel) {
     lock_now();
 }
 
-std::variant<std::string, TouchFailure> Controller::unlock_touch(const std::stop_token& cancel) {
+std::variant<std::string, TouchFailure> KeyProtection::unlock_touch(const std::stop_token& cancel) {
     const std::lock_guard turn(turn_);
     if (ask_vault() != true) return TouchFailure::Fallback;
     auto unlocked = parts_.vault->unlock("Unlock your Tavro data", cancel);
@@ -240,7 +240,7 @@ std::variant<std::string, TouchFailure> Controller::unlock_touch(const std::stop
     return TouchFailure::Fallback;
 }
 
-std::optional<std::string> Controller::unlock_recovery(std::string_view typed, const std::stop_token& cancel) {
+std::optional<std::string> KeyProtection::unlock_recovery(std::string_view typed, const std::stop_token& cancel) {
     const std::lock_guard turn(turn_);
     const auto key = read_recovery_file(typed);
     if (!parts_.opener->open(key, cancel) || !mark_unlocked(cancel)) throw Error(kWrongRecoveryKey);
@@ -248,7 +248,7 @@ std::optional<std::string> Controller::unlock_recovery(std::string_view typed, c
     return protect_again(key);
 }
 
-std::string Controller::read_recovery_file(std::string_view typed) {
+std::string KeyProtection::read_recovery_file(std::string_view typed) {
     const auto now = parts_.clock();
     if (const std::lock_guard lock(mutex_); locked_until_ > now)
         throw Error(fmt::format("Too many tries. Wait {} seconds.", locked_until_ - now));
@@ -265,7 +265,7 @@ std::string Controller::read_recovery_file(std::string_view typed) {
     throw Error(kWrongRecoveryKey);
 }
 
-void Controller::count_miss(std::uint64_t now) {
+void KeyProtection::count_miss(std::uint64_t now) {
     if (++misses_ < kMissesBeforeWait) return;
     misses_ = 0;
     const std::lock_guard lock(mutex_);
@@ -274,7 +274,7 @@ void Controller::count_miss(std::uint64_t now) {
 
 // A recovery key is typed when the vault no longer opens, so the vault gets the key again, and the used recovery key is
 // replaced. When that fails the old recovery key stays good.
-std::optional<std::string> Controller::protect_again(const std::string& key) {
+std::optional<std::string> KeyProtection::protect_again(const std::string& key) {
     if (parts_.vault->availability() != Availability::available) return std::nullopt;
     if (!succeeds([&] { parts_.vault->protect(key); })) return std::nullopt;
     set_protected(true);

@@ -1,12 +1,13 @@
 // The state poll, and what several screens do with the person's account and workspaces.
 
-import { listOf, newestOnly } from "./answers.js";
+import { Answers } from "./answers.js";
 import { ask, errorText, invoke, toast, toastError, track } from "./frame.js";
+import { listOf } from "./lists.js";
 import { account, announce, current, feed, lock } from "./model.js";
 import { dataCache, keepCacheOffDisk } from "./storage.js";
 
-const newestState = newestOnly();
-const newestList = newestOnly();
+const states = new Answers();
+const lists = new Answers();
 
 function takeState(reply) {
     if (!reply) return;
@@ -20,7 +21,7 @@ function takeState(reply) {
 export async function pollState() {
     if (document.hidden) return;
     // A failure is not shown, because the next round asks again.
-    await newestState(invoke("get_state").catch(() => null), takeState);
+    await states.newest(invoke("get_state").catch(() => null), takeState);
     announce("polled");
 }
 
@@ -44,7 +45,7 @@ export const isSignInRefused = (error) => errorText(error).includes("HTTP 401");
 export async function loadWorkspaces() {
     const asking = ask("workspace_api", { method: "GET", path: "/workspaces", body: null });
     try {
-        await newestList(asking, (answer) => feed({ type: "workspaces", list: listOf(answer?.workspaces) }));
+        await lists.newest(asking, (answer) => feed({ type: "workspaces", list: listOf(answer?.workspaces) }));
     } catch (error) {
         if (isSignInRefused(error)) await signOut();
         throw error;

@@ -1,7 +1,7 @@
 // What the Data page says of each kind of object. Nothing here draws or sends.
 
-import { listOf } from "./answers.js";
 import { labelOf } from "./connections.js";
+import { listOf } from "./lists.js";
 import { counted, dotted, pretty } from "./text.js";
 
 // The colour of a kind is the token --kind-<name>.

@@ -1,7 +1,7 @@
 // The pieces of the Data page and their cache. The page draws at once what was kept, and asks the engine again for
 // a piece that is older than its life. Nothing here draws or sends.
 
-import { listOf } from "./answers.js";
+import { listOf } from "./lists.js";
 
 export const PARTS = ["connectors", "tables", "status", "columns", "extras"];
 

@@ -1,6 +1,6 @@
 // What every screen works with: the way to the host, usage events, the toast and small helpers for the document.
 
-import { Era } from "./answers.js";
+import { Answers } from "./answers.js";
 import { assistantUrl } from "./assistant.js";
 import { announce, current } from "./model.js";
 import { guarded, scoped } from "./state.js";
@@ -13,29 +13,29 @@ export { el } from "./dom.js";
 export { dotted, errorText, pretty } from "./text.js";
 export { toast };
 
-const session = new Era();
-const visit = new Era();
+const sessionAnswers = new Answers();
+const visitAnswers = new Answers();
 
 // Sends a command. Its answer always arrives, so this is for the commands that themselves lock, unlock or sign out.
 export const invoke = guarded((name, args = {}) => window.tavro.invoke(name, args), () => current.state);
 
 // Sends a command whose answer is dropped when the data is locked or the person signs out meanwhile.
 export function ask(name, args) {
-    return session.hold(invoke(name, args));
+    return sessionAnswers.hold(invoke(name, args));
 }
 
 // Sends a command about the open workspace. Its answer is also dropped when that workspace is left meanwhile.
 export async function askWorkspace(name, args) {
-    return visit.hold(invoke(name, scoped(current.state, args)));
+    return visitAnswers.hold(invoke(name, scoped(current.state, args)));
 }
 
 export function leaveWorkspace() {
-    visit.end();
+    visitAnswers.drop();
     announce("leave");
 }
 
 export function forgetEverything() {
-    session.end();
+    sessionAnswers.drop();
     leaveWorkspace();
     dataCache.clear();
     releaseButtons();

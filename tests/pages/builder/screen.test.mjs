@@ -53,6 +53,7 @@ test("new states keep what is typed and ticked, and the focus", () =>
         assert.ok(await hasFocus(box("Notes")));
 
         await tell(STATES.secrets);
+        assert.ok(await hasFocus(screen.locator("h1")), "the focus of what is gone");
         await screen.getByLabel("Client secret").pressSequentially("half");
         await tell({ ...STATES.verify, slots: STATES.verify.slots.map((slot) => ({ ...slot, filled: true })) });
         await page.keyboard.type("-whole");

@@ -141,6 +141,20 @@ consoleTest("a double click sends once, and the keyboard keeps its place", async
     assert.deepEqual(latest.slice(1, 4), ["administrator", "console_backup", "ok"]);
 });
 
+consoleTest("a person types on while every tab is drawn anew", async ({ ui, page }) => {
+    await ui.open();
+    const backup = await holdBack(page, "/backup", "default");
+    await press(page, "Back up now");
+    await backup.asked;
+    const name = (await ui.tab("Teams")).getByLabel("Team name");
+    await name.pressSequentially("Sales");
+    const field = await name.elementHandle();
+    await backup.release();
+    await field.waitForElementState("hidden");
+    await page.keyboard.type(" EU");
+    assert.equal(await name.inputValue(), "Sales EU");
+});
+
 consoleTest("the assistant and the clipboard get the same request, cut to its limit", async ({ ui, page }) => {
     const teams = [{ team: "Sales & more", members: [] }, { team: "😀".repeat(800), members: [] }];
     await page.route("**/admin/teams", (call) => call.fulfill({ json: { teams } }));

@@ -1,12 +1,13 @@
 // The connectors that an agent made in the open workspace, and the icons of their sites.
 
-import { listOf, newestOnly } from "../answers.js";
+import { Answers } from "../answers.js";
 import { ask, askWorkspace } from "../frame.js";
+import { listOf } from "../lists.js";
 import { announce, isShown, listen } from "../model.js";
 
 const BUILD_POLL_MS = 5000;
 
-const newest = newestOnly();
+const answers = new Answers();
 const iconAsks = new Map();  // host -> the promise of its icon
 const icons = new Map();  // host -> data address
 
@@ -46,7 +47,7 @@ function take(list) {
 export async function loadConnectors() {
     // After a failure the page keeps what it shows.
     const asking = askWorkspace("connectors_state").catch(() => null);
-    await newest(asking, (answer) => answer && take(listOf(answer.connectors)));
+    await answers.newest(asking, (answer) => answer && take(listOf(answer.connectors)));
     clearTimeout(buildTimer);
     if (!connectors.some((connector) => connector.building)) return;
     buildTimer = setTimeout(() => isShown("connectors") && loadConnectors(), BUILD_POLL_MS);

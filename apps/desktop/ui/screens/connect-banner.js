@@ -1,25 +1,25 @@
 // Connects one company server at a time, and tells how it goes in the banner at the foot of the window.
 
-import { Era, sleep } from "../answers.js";
+import { Answers, sleep } from "../answers.js";
 import { ask, byId, errorText, onClick, onEnter, setShown, setText, toast, track } from "../frame.js";
 import { displayName, idle, openable, POLL_MAX_MS, POLL_MS, reduce, shouldPoll } from "../mcp-state.js";
 import { announce, listen } from "../model.js";
+import { refocus } from "../redraw.js";
 import { releaseButtons, whileBusy } from "../widgets/buttons.js";
-import { refocus } from "../widgets/draw.js";
 import { loadServers } from "./servers.js";
 
 const DETAIL_MAX = 200;
 
 const banner = byId("srv-panel");
 const tokenField = byId("srv-token");
-const attempt = new Era();
+const answers = new Answers();  // those of the attempt under way
 
 // The state of mcp-state.js, to which the banner adds `detail` (why it failed), `tokenError`, and `verifying` while
 // the tools are read. A sign-in that went through is not called connected before the server has given its tools.
 let flow = idle();
 let opener = null;
 
-const send = (name, args) => attempt.hold(ask(name, args));
+const send = (name, args) => answers.hold(ask(name, args));
 const cut = (text) => String(text ?? "").slice(0, DETAIL_MAX);
 const shownStep = () => (flow.verifying ? "probing" : flow.step);
 
@@ -71,7 +71,7 @@ async function readTools({ token = null, keep = false }) {
     const args = { url: flow.server.url, token, tool: null };
     await send("mcp_server", { action: "tools", ...args });
     const keeping = keep ? ask("mcp_server", { action: "keep", ...args }) : Promise.resolve();
-    await attempt.hold(keeping.then(loadServers));
+    await answers.hold(keeping.then(loadServers));
 }
 
 // `event` is the one that leads to "connected".
@@ -88,7 +88,7 @@ async function verify(event, { keep } = {}) {
 
 async function waitForSignIn() {
     while (flow.step === "waiting") {
-        await attempt.hold(sleep(POLL_MS));
+        await answers.hold(sleep(POLL_MS));
         if (Date.now() - flow.since >= POLL_MAX_MS) advance({ type: "timeout" });
         if (!shouldPoll(flow, { hidden: document.hidden, now: Date.now() })) continue;
         // A failure is not shown, because the next round asks again.
@@ -134,7 +134,7 @@ async function connectWithToken() {
 }
 
 function dropAttempt() {
-    attempt.end();
+    answers.drop();
     tokenField.value = "";
     releaseButtons(byId("b-srv-token"));
 }

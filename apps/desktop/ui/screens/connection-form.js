@@ -1,9 +1,9 @@
 // The form of the connection sheet: the secrets of one connection, or what to do for a connector that has none.
 
-import { listOf } from "../answers.js";
 import { codeName, isShownWhileTyped, labelOf, signInOf, signInText } from "../connections.js";
 import { fill } from "../dom.js";
 import { busy, byId, el, openAddress, pretty, setShown, setText } from "../frame.js";
+import { listOf } from "../lists.js";
 import { isOnline } from "../model.js";
 import { button, releaseButtons } from "../widgets/buttons.js";
 import { showPage } from "./shell.js";

@@ -1,11 +1,11 @@
 // The side sheet in which a person gives an agent-made connector its connections.
 
-import { listOf } from "../answers.js";
 import { connectionState, labelOf, madeConnections, signInText } from "../connections.js";
 import {
     askWorkspace, busy, byId, dotted, el, errorText, onClick, onEnter, pretty, setShown, setText, toast, toastError,
     track,
 } from "../frame.js";
+import { listOf } from "../lists.js";
 import { button, confirmBySecondClick, whileBusy } from "../widgets/buttons.js";
 import { logoTile, mutedLine, stateLine } from "../widgets/cards.js";
 import { draw, drawOne } from "../widgets/draw.js";

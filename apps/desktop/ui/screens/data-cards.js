@@ -1,9 +1,9 @@
 // The cards of the Data page. Each is described as plain data first, so that only changed ones are built again.
 
-import { listOf } from "../answers.js";
 import { factsLine, KINDS, streamTarget, streamTone, streamTooltip, toneOf } from "../data-facts.js";
 import { el, pretty } from "../frame.js";
 import { icon } from "../icons.js";
+import { listOf } from "../lists.js";
 import { counted } from "../text.js";
 import { iconTile } from "../widgets/cards.js";
 

@@ -1,11 +1,11 @@
 // What the sheet of the Data page shows of one object.
 
-import { listOf } from "../answers.js";
 import {
     changeRequest, detailsOf, KINDS, streamLine, streamTarget, streamTone, synchronisationOf,
 } from "../data-facts.js";
 import { askClaude, busy, dotted, el, pretty, toast, track } from "../frame.js";
 import { icon } from "../icons.js";
+import { listOf } from "../lists.js";
 import { button } from "../widgets/buttons.js";
 import { mutedLine } from "../widgets/cards.js";
 import { inColourOf, kindTile, statusDot } from "./data-cards.js";

@@ -1,6 +1,6 @@
 // Loads the pieces of the Data page for the open workspace, through the cache.
 
-import { Era } from "../answers.js";
+import { Answers } from "../answers.js";
 import { assemble, keyOf, LIFE, PARTS, swr } from "../data-store.js";
 import { askWorkspace, errorText, track } from "../frame.js";
 import { announce, listen, openWorkspace } from "../model.js";
@@ -9,7 +9,7 @@ import { dataCache } from "../storage.js";
 const FIRST_PARTS = ["connectors", "tables"];
 const REDRAW_MS = 16;
 
-const run = new Era();
+const answers = new Answers();
 
 let held = nothingHeld();
 let redrawTimer = null;
@@ -43,12 +43,12 @@ function loadPart(part, forced) {
         held.pieces[part] = value ?? {};
         redrawSoon();
     }
-    return run.hold(askPiece({ part, life: forced ? 0 : LIFE[part], onData }));
+    return answers.hold(askPiece({ part, life: forced ? 0 : LIFE[part], onData }));
 }
 
 // Draws what is kept, then asks for what is too old; `forced` asks for everything.
 export async function loadData({ forced = false } = {}) {
-    run.end();
+    answers.drop();
     held.error = null;
     for (const part of PARTS) held.pieces[part] ??= dataCache.read(keyOf(openWorkspace().slug, part))?.value;
     announce("data");
@@ -79,7 +79,7 @@ export async function loadRows(table) {
 }
 
 listen("leave", () => {
-    run.end();
+    answers.drop();
     held = nothingHeld();
     announce("data");
 });

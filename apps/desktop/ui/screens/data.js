@@ -1,7 +1,7 @@
 // The Data page: what the open workspace holds and how it hangs together. Nothing here changes the data.
 
-import { listOf } from "../answers.js";
 import { act, ask, askClaude, busy, byId, el, onClick, setShown, setText, track } from "../frame.js";
+import { listOf } from "../lists.js";
 import { isShown, listen } from "../model.js";
 import { button } from "../widgets/buttons.js";
 import { mutedLine, noticeRow } from "../widgets/cards.js";

@@ -1,7 +1,8 @@
 // The Extensions page: downloadable parts, with their progress.
 
-import { listOf, newestOnly } from "../answers.js";
+import { Answers } from "../answers.js";
 import { ask, busy, byId, el, errorText, setText, toast, toastError, track } from "../frame.js";
+import { listOf } from "../lists.js";
 import { isShown, listen } from "../model.js";
 import { button } from "../widgets/buttons.js";
 import {
@@ -13,7 +14,7 @@ import { isMenuOpenIn } from "../widgets/menu.js";
 const SEARCH = "semantic_search";
 
 const list = byId("ext-list");
-const newest = newestOnly();
+const answers = new Answers();
 const lastStates = new Map();  // by id
 const starting = new Set();  // the ids whose install has not answered yet
 
@@ -43,7 +44,7 @@ function noteState({ id, name, state, available }) {
 
 // Every action answers with the whole list.
 function send(action, id) {
-    return newest(ask("extensions", { action, id }), (answer) => {
+    return answers.newest(ask("extensions", { action, id }), (answer) => {
         extensions = listOf(answer?.extensions);
         listError = null;
     });

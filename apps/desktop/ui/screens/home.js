@@ -1,9 +1,9 @@
 // The Home page: a checklist of three steps.
 
 import { loadWorkspaces } from "../account.js";
-import { listOf } from "../answers.js";
 import { act, ask, busy, byId, el, errorText, invoke, openAddress, setText, track } from "../frame.js";
 import { icon } from "../icons.js";
+import { listOf } from "../lists.js";
 import { protectOffered, settingsLine } from "../lock.js";
 import { current, isOnline, isShown, listen, lock, openWorkspace } from "../model.js";
 import { checklist, POLL_MS, shouldPoll } from "../state.js";

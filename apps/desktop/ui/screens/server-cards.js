@@ -1,7 +1,7 @@
 // The cards of company servers, for the Connectors page and the onboarding screen.
 
-import { listOf } from "../answers.js";
 import { act, ask, dotted, el, track } from "../frame.js";
+import { listOf } from "../lists.js";
 import { displayName, FEATURED, MENU_LABEL } from "../mcp-state.js";
 import { button } from "../widgets/buttons.js";
 import { card, logoTile, mutedLine, optionsButton, roundButton, stateLine, waitingButton } from "../widgets/cards.js";

@@ -1,11 +1,12 @@
 // The company servers that this installation is connected to.
 
-import { listOf, newestOnly } from "../answers.js";
+import { Answers } from "../answers.js";
 import { ask, track } from "../frame.js";
+import { listOf } from "../lists.js";
 import { connectionRow } from "../mcp-state.js";
 import { announce, listen } from "../model.js";
 
-const newest = newestOnly();
+const answers = new Answers();
 const statesTracked = new Set();
 
 let byAddress = new Map();
@@ -26,7 +27,7 @@ function trackOnce(connection) {
 
 // A failure counts as no connection, so the suggested servers always show.
 export function loadServers() {
-    return newest(ask("mcp_connections").catch(() => null), (answer) => {
+    return answers.newest(ask("mcp_connections").catch(() => null), (answer) => {
         const connections = listOf(answer?.connections);
         connections.forEach(trackOnce);
         byAddress = new Map(connections.map((connection) => [connection.url, connectionRow(connection)]));

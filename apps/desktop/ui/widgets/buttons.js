@@ -2,7 +2,7 @@
 
 import { el } from "../dom.js";
 import { icon } from "../icons.js";
-import { refocus } from "./draw.js";
+import { returnFocus } from "../redraw.js";
 
 const running = new Map();  // button -> the token of the work that it waits for
 const switchedOff = new WeakSet();
@@ -44,8 +44,7 @@ export async function whileBusy(control, work) {
         await work();
     } finally {
         if (running.get(control) === token) releaseButtons(control);
-        // A button loses the focus when it is disabled.
-        if (hadFocus && document.activeElement === document.body) refocus(control);
+        if (hadFocus) returnFocus(control);
     }
 }
 

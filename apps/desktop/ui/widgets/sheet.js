@@ -1,7 +1,8 @@
 // Side sheets and the modal panel. Each takes the focus when it opens, closes on Escape and gives the focus back.
 
 import { listen } from "../model.js";
-import { controlsOf, refocus } from "./draw.js";
+import { refocus } from "../redraw.js";
+import { controlsOf } from "./draw.js";
 
 const opened = [];  // the topmost is the last
 

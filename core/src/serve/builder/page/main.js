@@ -7,17 +7,9 @@ import { Session } from "./session.js";
 
 const screen = document.getElementById("screen");
 
-// The control that had the focus when it was disabled for its request.
-let suspended = null;
-
-// A control loses the focus when it is disabled or removed. It gets it back afterwards; if it is gone, the heading
-// does, from where the keyboard reaches the new controls.
+// The heading gets the focus of a control that is gone: from there the keyboard reaches the new ones.
 function redraw() {
-    const focused = screen.contains(document.activeElement) ? document.activeElement : suspended;
-    patchChildren(screen, drawScreen(session));
-    suspended = focused?.isConnected && focused.disabled ? focused : null;
-    if (!focused || suspended || !document.hasFocus()) return;
-    (focused.isConnected ? focused : document.getElementById("status")).focus({ preventScroll: true });
+    patchChildren(screen, drawScreen(session), document.getElementById("status"));
 }
 
 function followTheme(context) {

@@ -2,6 +2,7 @@
 
 import { el } from "@tavro/ui/dom.js";
 import { icon, spinner } from "@tavro/ui/icons.js";
+import { returnFocus } from "@tavro/ui/redraw.js";
 
 export const muted = (text, id) => text && el("p", { class: "muted", id, text });
 
@@ -33,8 +34,13 @@ export function link(session, text, url) {
     return el("button", { ...attributes, on: { click: () => session.openLink(url) } }, text, icon("external"));
 }
 
-// The text is the button's key, so a button that does something else must have another text.
-export function button(text, { primary = false, disabled = false }, click) {
+// The text is the button's key, so a button that does something else must have another text. While `action` runs, the
+// screen may disable the button or remove it.
+export function button(text, { primary = false, disabled = false }, action) {
+    async function click({ currentTarget }) {
+        await action();
+        returnFocus(currentTarget);
+    }
     return el("button", { "class": primary ? "btn primary" : "btn", "data-key": text, text, disabled, on: { click } });
 }
 

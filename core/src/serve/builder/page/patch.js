@@ -2,6 +2,8 @@
 // with them their focus, scroll position, typed text and listeners. So an element whose listener depends on a value
 // carries that value in `data-key`, and so does one whose siblings of the same tag come and go.
 
+import { redraw } from "@tavro/ui/redraw.js";
+
 // A node's identity among its siblings: its tag, its key, and how many such nodes came before it.
 function byIdentity(nodes) {
     const counts = new Map();
@@ -13,7 +15,7 @@ function byIdentity(nodes) {
     return new Map([...nodes].map((node) => [identity(node), node]));
 }
 
-function patchNode(shown, drawn) {
+function patchNode(shown, drawn, successor) {
     if (shown.isEqualNode(drawn)) return;
     if (shown.nodeType === Node.TEXT_NODE) {
         shown.data = drawn.data;
@@ -23,18 +25,16 @@ function patchNode(shown, drawn) {
     for (const { name, value } of drawn.attributes) {
         if (shown.getAttribute(name) !== value) shown.setAttribute(name, value);
     }
-    patchChildren(shown, drawn);
+    patchChildren(shown, drawn, successor);
 }
 
-export function patchChildren(shownParent, drawnParent) {
+// `successor` gets the focus of what goes.
+export function patchChildren(shownParent, drawnParent, successor) {
     const shown = byIdentity(shownParent.childNodes);
-    const drawn = byIdentity(drawnParent.childNodes);
-    for (const [identity, node] of shown) if (!drawn.has(identity)) node.remove();
-    let next = shownParent.firstChild;
-    for (const [identity, node] of drawn) {
+    const nodes = [...byIdentity(drawnParent.childNodes)].map(([identity, drawn]) => {
         const kept = shown.get(identity);
-        if (kept) patchNode(kept, node);
-        if (kept && kept === next) next = next.nextSibling;
-        else shownParent.insertBefore(kept ?? node, next);
-    }
+        if (kept) patchNode(kept, drawn, successor);
+        return kept ?? drawn;
+    });
+    redraw(shownParent, nodes, successor);
 }

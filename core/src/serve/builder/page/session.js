@@ -1,5 +1,7 @@
 // One builder session as the page knows it: the last state, what the person has chosen so far, and the requests.
 
+import { Answers } from "@tavro/ui/answers.js";
+
 import { toolAnswer } from "./host.js";
 
 const POLL_MS = 1000;
@@ -24,7 +26,7 @@ export class Session {
     #changed;
     #id = null;
     #stopped = false;
-    #finishedActions = 0;
+    #polls = new Answers();
     // The phase that an action led to while the agent was paused; null once the agent is back.
     #unattendedPhase = null;
 
@@ -80,7 +82,7 @@ export class Session {
             this.actionProblem = error.message;
             return false;
         } finally {
-            this.#finishedActions++;
+            this.#polls.drop();
             this.#update({ acting: false });
         }
     }
@@ -115,12 +117,11 @@ export class Session {
 
     async #poll() {
         if (this.#stopped || this.state?.phase === "done") return;
-        const [started, actionsBefore] = [performance.now(), this.#finishedActions];
+        const started = performance.now();
         try {
-            const state = await this.#call("state");
-            this.pollProblem = "";
             // When a poll overlaps an action, nothing tells which answer is the newer one, so the action's is kept.
-            if (!this.acting && actionsBefore === this.#finishedActions) this.#take(state);
+            await this.#polls.newest(this.#call("state"), (state) => this.acting || this.#take(state));
+            this.pollProblem = "";
         } catch (error) {
             this.pollProblem = error.message;
         }

@@ -3,6 +3,7 @@
 import { assistantUrl } from "@tavro/ui/assistant.js";
 import { el } from "@tavro/ui/dom.js";
 import { icon } from "@tavro/ui/icons.js";
+import { returnFocus } from "@tavro/ui/redraw.js";
 import { toast } from "@tavro/ui/toast.js";
 
 import { classes } from "./elements.js";
@@ -10,22 +11,8 @@ import { Failure, toastFailure } from "./failure.js";
 
 const REQUEST_LIMIT = 1500;
 
-// A button that was disabled or redrawn has lost the focus. A redrawn one hands it to its card and not to the button
-// now in its place, which a second Enter would press unseen.
-function focusKeeper(control) {
-    const section = control.closest("section");
-    const title = control.closest(".card")?.getAttribute("aria-label");
-    return () => {
-        if (document.activeElement !== document.body) return;
-        const cards = [...(section?.querySelectorAll(".card") ?? [])];
-        const sameCard = cards.find((card) => card.getAttribute("aria-label") === title);
-        (control.isConnected ? control : sameCard ?? section)?.focus({ preventScroll: true });
-    };
-}
-
 // The control is disabled while the action runs, so that a double click sends once. A failure is toasted.
 export async function runAction(control, action) {
-    const keepFocus = focusKeeper(control);
     control.disabled = true;
     try {
         await action();
@@ -33,7 +20,7 @@ export async function runAction(control, action) {
         toastFailure(error);
     }
     control.disabled = false;
-    keepFocus();
+    returnFocus(control);
 }
 
 // `look` holds classes of .btn; all other options are attributes.

@@ -4,6 +4,7 @@
 // button to the space it was drawn from, so a button can only change the workspace that it shows. `memory` is a Map
 // for what a tab keeps from one drawing to the next; it is forgotten with a switch.
 
+import { Answers } from "@tavro/ui/answers.js";
 import { el, fill } from "@tavro/ui/dom.js";
 import { mark } from "@tavro/ui/icons.js";
 
@@ -18,12 +19,12 @@ import { rememberReview, revealReview } from "./tabs/policy_review.js";
 
 const byId = (id) => document.getElementById(id);
 const tabs = new Tabs(byId("rail"), byId("tabs"));
+const loads = new Answers();
 
 // What the next load asks for; `link` is an approval link that is still to be followed.
 let wanted = { token: storedToken(), workspace: "", link: null };
 // The token and the space of what the page shows; null until a load has succeeded.
 let shown = null;
-let latestLoad = 0;
 
 function welcome(sentence) {
     fill(byId("welcome"), mark(), el("p", { text: sentence }));
@@ -85,17 +86,18 @@ async function showFailure(error) {
 
 // A load that a later one has overtaken is dropped.
 async function load() {
-    const ticket = ++latestLoad;
     if (!shown) welcome("Loading…");
     // While another workspace is on its way, the switcher no longer names what the tabs show.
     byId("tabs").inert = wanted.workspace !== shown?.space.name;
-    const finish = await fetchSpace(wanted).then(
+    const loaded = fetchSpace(wanted).then(
         (fetched) => () => showSpace(fetched),
         (error) => () => showFailure(error),
     );
-    if (ticket !== latestLoad) return;
-    byId("tabs").inert = false;
-    await finish();
+    loads.drop();
+    await loads.newest(loaded, (finish) => {
+        byId("tabs").inert = false;
+        return finish();
+    });
 }
 
 function openConsole() {

@@ -1,31 +1,44 @@
+import { Answers } from "@tavro/ui/answers.js";
 import { el, fill } from "@tavro/ui/dom.js";
+import { redraw } from "@tavro/ui/redraw.js";
 
-import { draftFields, restoreDrafts } from "./drafts.js";
+import { carryOver, draftFields } from "./carry_over.js";
 import { failureNote } from "./elements.js";
 import { failureText } from "./failure.js";
 
+async function childrenOf(content) {
+    try {
+        return await content();
+    } catch (error) {
+        return failureNote(failureText(error));
+    }
+}
+
 // A part of the page that is drawn from answers. It keeps what it shows until the next content is ready, and when
-// answers arrive out of order the drawing that began last wins.
+// answers arrive out of order the drawing that began last wins. Every element is drawn anew, so that a button only
+// ever acts on what stands beside it.
 export class Region {
     element = el("div", { class: "region" });
-    #latest = 0;
+    #drawings = new Answers();
 
     // `content` gives children as `el` takes them, or a promise of them. Its failure is shown in their place.
     async draw(content) {
-        const ticket = ++this.#latest;
         const drafts = draftFields(this.element);
         if (!this.element.hasChildNodes()) fill(this.element, el("p", { class: "muted", text: "Loading…" }));
-        let children;
-        try {
-            children = await content();
-        } catch (error) {
-            children = failureNote(failureText(error));
-        }
-        if (ticket === this.#latest) restoreDrafts(fill(this.element, children), drafts);
+        this.#drawings.drop();
+        await this.#drawings.newest(childrenOf(content), (children) => {
+            const drawn = el("div", {}, children);
+            carryOver(this.element, drawn, drafts);
+            this.#show(drawn.childNodes);
+        });
     }
 
     clear() {
-        ++this.#latest;
-        fill(this.element);
+        this.#drawings.drop();
+        this.#show([]);
+    }
+
+    #show(nodes) {
+        redraw(this.element, [...nodes], this.element.closest(".card, section"));
     }
 }

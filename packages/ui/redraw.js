@@ -1,0 +1,44 @@
+// Redraws a part of a page without taking the keyboard from the person. Which elements stay is for the page to say.
+// Those keep their place in the document, and one that goes hands the focus to its successor.
+
+const successors = new WeakMap();  // element -> what gets the focus once the element is gone
+
+// Names the successor of an element, and of everything in it that has none of its own.
+export function nameSuccessor(element, successor) {
+    successors.set(element, successor);
+}
+
+function successorOf(element) {
+    while (element && !successors.has(element)) element = element.parentElement;
+    return successors.get(element);
+}
+
+// Focuses the element, or what took its place since.
+export function refocus(element) {
+    // A frame must not take the focus from the page around it.
+    if (window.parent !== window && !document.hasFocus()) return;
+    while (element && !element.isConnected) element = successorOf(element);
+    element?.focus({ preventScroll: true });
+}
+
+// For a control that lost the focus because it was disabled or redrawn. Whatever has the focus by now keeps it.
+export function returnFocus(control) {
+    if (document.activeElement === document.body) refocus(control);
+}
+
+// Makes these nodes the container's children. `successor` is that of the ones that go and have none yet.
+export function redraw(container, nodes, successor) {
+    const focused = container.contains(document.activeElement) ? document.activeElement : null;
+    const staying = new Set(nodes);
+    for (const node of [...container.childNodes]) {
+        if (staying.has(node)) continue;
+        node.remove();
+        if (successor && !successors.has(node)) successors.set(node, successor);
+    }
+    let place = container.firstChild;
+    for (const node of nodes) {
+        if (node === place) place = place.nextSibling;
+        else container.insertBefore(node, place);
+    }
+    if (focused && focused !== document.activeElement) refocus(focused);
+}

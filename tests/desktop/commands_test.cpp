@@ -120,6 +120,33 @@ TEST(Commands, TheServersAnswerIsPassedOnAndItsRefusalBecomesTheText) {
     }
 }
 
+TEST(Commands, ARefusalThatTheWindowActsOnIsAnAnswer) {
+    const std::string list = R"({"method":"GET","path":"/workspaces"})",
+                      add = R"({"method":"POST","path":"/workspaces"})";
+    const struct {
+        std::string command;
+        std::string arguments;
+        int status;
+        std::string body;
+        std::string reply;
+    } cases[] = {
+        {"workspace_api", list, 401, "", R"({"sign_in_refused":true,"error":"the core answered HTTP 401"})"},
+        {"workspace_api", add, 401, "", R"({"error":"the core answered HTTP 401"})"},
+        {"workspace_api", list, 401, R"({"error":"not signed in"})", R"({"error":"not signed in"})"},
+        {"mcp_oauth_start", R"({"url":"u"})", 400, R"({"error":"x","needs_setup":true})",
+         R"({"error":"x","needs_setup":true})"},
+        {"mcp_oauth_start", R"({"url":"u"})", 400, R"({"error":"x","needs_setup":false})", R"({"error":"x"})"},
+    };
+    ScriptedApp app(kStay);
+    auto& server = app.listen();
+    for (const auto& [command, arguments, status, body, reply] : cases) {
+        server.on(command == "workspace_api" ? "/local/api" : "/local/mcp/oauth/start", status, body);
+        const auto response = app->send("POST", "/invoke/" + command, arguments);
+        EXPECT_EQ(response.body, reply);
+        EXPECT_EQ(response.status, parse_json(reply)->size() > 1 ? 200 : 400);
+    }
+}
+
 TEST(Commands, TheFirstFiftyUsageEventsWaitForTheServerInTheirOrder) {
     ScriptedApp app(kStay);
     const auto event = [](int number) { return Json{{"action", std::to_string(number)}, {"outcome", "ok"}}; };

@@ -93,8 +93,8 @@ TEST(ShareFetch, ReadsTheEndOfVaultUnlock) {
         {"(while [ -d \"$HOME\" ]; do sleep 0.05; done) & echo " + kShare, kShare},
         {"[ \"$TAVRO_OPEN_CMD,$TAVRO_GATEWAY_AUTH\" = xdg-open, ] && echo " + kShare, kShare},
         {"echo x" + kShare, UnlockFailure::Unreachable},
-        {"echo 'the sign-in was NOT FINISHED in time' >&2; exit 3", UnlockFailure::NotFinished},
-        {"echo 'the Tavro service refused the unlock (HTTP 500)' >&2; exit 2", UnlockFailure::Unreachable},
+        {"echo 'the sign-in was not finished in time' >&2; exit 3", UnlockFailure::NotFinished},
+        {"echo 'the Tavro service is not reachable' >&2; exit 3", UnlockFailure::Unreachable},
         {"echo " + kShare + "; echo 'this account does not hold the key' >&2; exit 2", UnlockFailure::Failed},
     };
     const TempFolder folder;

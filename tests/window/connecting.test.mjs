@@ -23,7 +23,7 @@ test("every failure ends in the banner, with its reason", () => onConnectors({},
     const cases = [
         [{ mcp_probe: failing("the core is not running") }, "Could not reach Notion (the core is not running)"],
         [{ mcp_probe: { kind: "needs_setup", why: "closed" } }, "Notion does not accept Tavro yet (closed)"],
-        [{ ...SIGN_IN, mcp_oauth_start: failing("Needs setup") }, "Notion does not accept Tavro yet (Needs setup)"],
+        [{ ...SIGN_IN, mcp_oauth_start: { needs_setup: true, error: "x" } }, "Notion does not accept Tavro yet (x)"],
         [{ ...SIGN_IN, mcp_oauth_start: { authorization_url: "file:///x" } }, "Could not reach Notion (bad address)"],
         [{ mcp_probe: { kind: "none" }, mcp_server: failing("HTTP 500") }, "Could not reach Notion (HTTP 500)"],
         [{ mcp_probe: { kind: "token", signed_in: true }, mcp_server: failing("x") }, "Could not reach Notion (x)"],

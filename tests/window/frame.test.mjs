@@ -30,7 +30,7 @@ test("a failed list is asked again after four seconds, and a refused sign-in sig
     const replies = { workspace_api: failing("offline."), account_logout };
     return withWindow({ replies }, async (page, host) => {
         await reads(page, "#loading-text", "Could not load your workspaces: offline. Retrying…");
-        host.replies.workspace_api = failing("the core answered HTTP 401");
+        host.replies.workspace_api = { sign_in_refused: true, error: "the core answered HTTP 401" };
         await pass(page, 3900);
         assert.equal(host.calls("workspace_api").length, 1);
         await pass(page, 100);

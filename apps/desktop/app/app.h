@@ -39,7 +39,8 @@ class Cell {
     Value value_;
 };
 
-// How a command ended: with the JSON text of its value, or with a sentence for the person.
+// How a command ended: with the JSON text of its value, or with a sentence for the person. The window never reads that
+// sentence, so a refusal that it must act on is a value.
 struct Reply {
     bool ok;
     std::string text;

@@ -26,9 +26,18 @@ Json post_url(App& app, std::string_view route, JsonView arguments) {
 }
 
 Json mcp_probe(App& app, JsonView arguments) { return post_url(app, "/local/mcp/probe", arguments); }
-Json mcp_oauth_start(App& app, JsonView arguments) { return post_url(app, "/local/mcp/oauth/start", arguments); }
 Json mcp_review(App& app, JsonView arguments) { return post_url(app, "/local/mcp/review", arguments); }
 Json mcp_disconnect(App& app, JsonView arguments) { return post_url(app, "/local/mcp/disconnect", arguments); }
+
+// The window tells a server that needs setup, {"error", "needs_setup"}, from one that cannot be reached.
+Json mcp_oauth_start(App& app, JsonView arguments) {
+    try {
+        return post_url(app, "/local/mcp/oauth/start", arguments);
+    } catch (const Refusal& refusal) {
+        if (!JsonView(refusal.answer).flag("needs_setup")) throw;
+        return refusal.answer;
+    }
+}
 
 Json mcp_server(App& app, JsonView arguments) {
     const auto action = arguments.text("action");

@@ -34,8 +34,20 @@ std::string in_workspace(std::string_view route, JsonView arguments) {
     return fmt::format("{}?workspace={}", route, kWorkspace(arguments.text("workspace")));
 }
 
+// The account service does not know the sign-in, and gives no sentence with its 401. One with a sentence comes from the
+// server itself and may pass, as when the network is away.
+bool is_sign_in_refused(const Refusal& refusal) {
+    return refusal.status == 401 && !JsonView(refusal.answer).maybe_text("error");
+}
+
+// The window signs out when its list is refused with {"sign_in_refused", "error"}.
 Json workspace_api(App& app, JsonView arguments) {
-    return app.engine.local("POST", "/local/api", members_of(arguments, {"method", "path", "body"}));
+    try {
+        return app.engine.local("POST", "/local/api", members_of(arguments, {"method", "path", "body"}));
+    } catch (const Refusal& refusal) {
+        if (arguments.text("method") != "GET" || !is_sign_in_refused(refusal)) throw;
+        return {{"sign_in_refused", true}, {"error", refusal.what()}};
+    }
 }
 
 Json overview(App& app, JsonView arguments) {

@@ -210,6 +210,11 @@ std::string Engine::log_tail() const {
     return join(lines, "\n");
 }
 
+Refusal::Refusal(std::uint16_t status, Json answer)
+    : Error(JsonView(answer).maybe_text("error").value_or(fmt::format("the core answered HTTP {}", status))),
+      status(status),
+      answer(std::move(answer)) {}
+
 EngineStatus Engine::status() {
     std::unique_lock lock(mutex_);
     notice_exit();
@@ -243,8 +248,7 @@ Json Engine::local(std::string_view method, std::string_view path, const std::op
 
     auto answer = loopback::http_json({port, method, path, token, body, call_limit(path, limits_.call)});
     if (answer.status < 400) return std::move(answer.value);
-    const auto refusal = JsonView(answer.value).maybe_text("error");
-    throw Error(refusal.value_or(fmt::format("the core answered HTTP {}", answer.status)));
+    throw Refusal(answer.status, std::move(answer.value));
 }
 
 Json Engine::account(std::string_view action) {

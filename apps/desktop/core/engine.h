@@ -10,6 +10,7 @@
 #include <string>
 #include <string_view>
 
+#include "base/error.h"
 #include "base/json.h"
 #include "base/process.h"
 #include "core/settings.h"
@@ -24,6 +25,14 @@ struct EngineStatus {
     std::optional<std::string> version;
     std::optional<bool> encrypted;
     std::string detail;  // why the last start failed or the server ended
+};
+
+// The server's refusal of a call. The text is its sentence for the person, or names the status when it gave none.
+struct Refusal : Error {
+    Refusal(std::uint16_t status, Json answer);
+
+    const std::uint16_t status;
+    const Json answer;
 };
 
 struct EngineLimits {
@@ -62,7 +71,7 @@ class Engine {
     // Whether there is a server process, healthy or not.
     bool has_child();
 
-    // One call of the server's local API. A status of 400 or more fails with the answer's `error` text.
+    // One call of the server's local API. A status of 400 or more fails with a Refusal.
     Json local(std::string_view method, std::string_view path, const std::optional<Json>& body = std::nullopt);
     // The actions are "login", "status" and "logout".
     Json account(std::string_view action);

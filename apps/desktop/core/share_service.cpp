@@ -2,25 +2,15 @@
 
 #include "base/error.h"
 #include "base/text.h"
+#include "base/unlock_outcome.h"
 
 namespace tavro::desktop {
 
 namespace {
 
-constexpr std::size_t kShareLength = 43;
-
-// What `vault-unlock` writes on standard error tells why it failed. The first phrase that is found counts.
-constexpr std::pair<std::string_view, UnlockFailure> kFailurePhrases[] = {
-    {"not finished", UnlockFailure::NotFinished},
-    {"not reachable", UnlockFailure::Unreachable},
-    {"refused the unlock", UnlockFailure::Unreachable},
-};
-
-UnlockFailure failure_told_by(std::string_view errors) {
-    const auto text = lower(clean_utf8(errors));
-    for (const auto& [phrase, failure] : kFailurePhrases)
-        if (text.find(phrase) != std::string::npos) return failure;
-    return UnlockFailure::Failed;
+UnlockFailure failure_of(const Child::Collected& ended) {
+    if (ended.status != UnlockOutcome::unanswered) return UnlockFailure::Failed;
+    return trim(ended.errors) == UnlockOutcome::kNotFinished ? UnlockFailure::NotFinished : UnlockFailure::Unreachable;
 }
 
 }  // namespace
@@ -38,9 +28,9 @@ std::variant<std::string, UnlockFailure> CoreShareService::fetch(const std::stri
     try {
         const auto ended = engine_.run_subcommand({"vault-unlock", slug}, cancel);
         if (!ended) return UnlockFailure::NotFinished;
-        if (ended->status != 0) return failure_told_by(ended->errors);
+        if (ended->status != UnlockOutcome::unlocked) return failure_of(*ended);
         const std::string share(trim(clean_utf8(ended->output)));
-        if (share.size() == kShareLength) return share;
+        if (share.size() == UnlockOutcome::kShareLength) return share;
         return UnlockFailure::Unreachable;
     } catch (const Error&) {
         return UnlockFailure::Unreachable;

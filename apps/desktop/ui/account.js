@@ -1,7 +1,7 @@
 // The state poll, and what several screens do with the person's account and workspaces.
 
 import { Answers } from "./answers.js";
-import { ask, errorText, invoke, toast, toastError, track } from "./frame.js";
+import { ask, invoke, toast, toastError, track } from "./frame.js";
 import { listOf } from "./lists.js";
 import { account, announce, current, feed, lock } from "./model.js";
 import { dataCache, keepCacheOffDisk } from "./storage.js";
@@ -39,15 +39,20 @@ export async function signOut() {
     toast("Signed out. Sign in again to carry on.");
 }
 
-// Whether the account service does not know the sign-in, so that asking again is of no use.
-export const isSignInRefused = (error) => errorText(error).includes("HTTP 401");
+// The account service does not know the sign-in, so asking again is of no use.
+export class SignInRefused extends Error {}
+
+async function askForWorkspaces() {
+    const answer = await ask("workspace_api", { method: "GET", path: "/workspaces", body: null });
+    if (answer?.sign_in_refused) throw new SignInRefused(answer.error);
+    return listOf(answer?.workspaces);
+}
 
 export async function loadWorkspaces() {
-    const asking = ask("workspace_api", { method: "GET", path: "/workspaces", body: null });
     try {
-        await lists.newest(asking, (answer) => feed({ type: "workspaces", list: listOf(answer?.workspaces) }));
+        await lists.newest(askForWorkspaces(), (list) => feed({ type: "workspaces", list }));
     } catch (error) {
-        if (isSignInRefused(error)) await signOut();
+        if (error instanceof SignInRefused) await signOut();
         throw error;
     }
 }

@@ -106,12 +106,14 @@ async function startSignIn() {
     if (flow.tag.how === "none") return verify({ type: "connected" }, { keep: true });
     advance({ type: "signin" });
     try {
-        const url = (await send("mcp_oauth_start", { url: flow.server.url }))?.authorization_url;
+        const answer = await send("mcp_oauth_start", { url: flow.server.url });
+        if (answer?.needs_setup) return fail("setup", answer.error);
+        const url = answer?.authorization_url;
         if (!openable(url)) throw new Error("bad address");
         await send("open_url", { url });
         advance({ type: "started", url, now: Date.now() });
     } catch (error) {
-        return fail(/needs setup/i.test(errorText(error)) ? "setup" : "down", error);
+        return fail("down", error);
     }
     await waitForSignIn();
 }

@@ -1,6 +1,6 @@
 // The screen between the sign-in and the list of workspaces.
 
-import { isSignInRefused, loadWorkspaces } from "../account.js";
+import { loadWorkspaces, SignInRefused } from "../account.js";
 import { Answers, sleep } from "../answers.js";
 import { byId, errorText, setText } from "../frame.js";
 import { current, listen } from "../model.js";
@@ -26,7 +26,7 @@ async function askUntilAnswered() {
             await answers.hold(loadWorkspaces());
         } catch (error) {
             const text = `Could not load your workspaces: ${errorText(error)} Retrying…`;
-            if (!isSignInRefused(error)) setText(byId("loading-text"), text);
+            if (!(error instanceof SignInRefused)) setText(byId("loading-text"), text);
             await answers.hold(sleep(RETRY_MS));
         }
     }

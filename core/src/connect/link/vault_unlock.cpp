@@ -11,7 +11,6 @@ namespace tavro {
 namespace {
 
 constexpr auto kReleaseTimeout = std::chrono::seconds(20);
-constexpr std::size_t kShareLength = 43;
 
 constexpr ResultPage kUnlocked{.ok = true,
                                .title = "Unlocked",
@@ -28,7 +27,7 @@ UnlockOutcome release_share(const AccountService& service, const std::string& co
     if (answer->status / 100 != 2)
         throw Error(fmt::format("the Tavro service refused the unlock (HTTP {})", answer->status));
     auto share = text_or_empty(member(answer->body, "share"));
-    if (share.size() != kShareLength) throw Error("the Tavro service answered with an unreadable share");
+    if (share.size() != UnlockOutcome::kShareLength) throw Error("the Tavro service answered with an unreadable share");
     return {UnlockOutcome::unlocked, std::move(share)};
 }
 
@@ -40,7 +39,7 @@ UnlockOutcome unlock_in_browser(const AccountService& service, const std::string
                                                    {"redirect_uri", browser.redirect_uri()},
                                                    {"state", browser.state()}}));
     const auto arrival = browser.wait(patience);
-    if (!arrival) return {UnlockOutcome::unanswered, "the sign-in was not finished in time"};
+    if (!arrival) return {UnlockOutcome::unanswered, UnlockOutcome::kNotFinished};
     if (!arrival->code) throw Error("this account does not hold the key to this data");
     auto outcome = release_share(service, *arrival->code, browser.pkce().verifier);
     if (outcome.status == UnlockOutcome::unlocked) browser.succeed(kUnlocked);

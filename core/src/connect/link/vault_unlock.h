@@ -3,13 +3,9 @@
 #include <chrono>
 #include <string>
 
-namespace tavro {
+#include "base/unlock_outcome.h"
 
-struct UnlockOutcome {
-    // The exit status of the command: the desktop application tells the two failures apart by it.
-    enum Status { unlocked = 0, refused = 2, unanswered = 3 } status;
-    std::string text;  // the share, or why there is none
-};
+namespace tavro {
 
 // Has the person sign in through their browser, and fetches the account's share of the key of that vault. It reads no
 // key and stores nothing.

@@ -73,7 +73,8 @@ TEST_F(Routes, APersonPassesByTheirRightsAndARefusalIsAudited) {
     EXPECT_EQ(as_person("GET", "/admin/people", "Manager@X").status, 200);
     EXPECT_EQ(as_person("GET", "/admin/people", "reader@x").body, R"({"error":"forbidden"})");
     EXPECT_EQ(as_person("POST", "/admin/backup", "manager@x").status, 403);
-    EXPECT_EQ(as_person("GET", "/admin/people", "m\xC3\xA9@x").status, 401) << "not visible ASCII";
+    EXPECT_EQ(as_person("GET", "/admin/people", "m\xC3\xA9@x").body,
+              R"({"error":"header x-tavro-person: only visible ASCII characters"})");
     EXPECT_EQ(server
                   .send("GET", "/admin/people", kServiceToken, "",
                         {{"x-tavro-workspace", "none"}, {"x-tavro-person", "manager@x"}})

@@ -29,6 +29,11 @@ struct Runs : testing::Test {
     Json call(const std::string& tool, const Json& arguments) {
         return Agent(*server, "ana@example.com").call(tool, arguments);
     }
+    // As if nobody had called yet.
+    void forget_people() {
+        Store store(data.path(), "default", kMasterKey);
+        with_writer(store, "system", [](db::Connection& db) { db.run("DELETE FROM _tavro_people"); });
+    }
     void define(const Json& spec) {
         Agent agent(*server, "ana@example.com");
         define_connector(agent, "crm", spec);
@@ -142,7 +147,7 @@ TEST_F(Runs, AStopWaitsForNoProviderAndClosesTheRecord) {
         const Json job = {{"job_id", run("items", false).at("job_id")}, {"wait_s", 40}};
         provider.wait_for_requests(1);
         // A person's first call records them, which tells the test that this one has reached the server.
-        server->send("DELETE", "/admin/people/ana@example.com", kAdminToken);
+        forget_people();
         auto waiting = std::async(std::launch::async, [&] { return call("job_status", job); });
         while (server->send("GET", "/admin/people", kAdminToken).body.find("ana@") == std::string::npos)
             ASSERT_EQ(waiting.wait_for(5ms), std::future_status::timeout);

@@ -80,7 +80,10 @@ bool is_about_unasked_names(std::string_view message, std::string_view sql) {
     constexpr std::array<std::string_view, 4> kStarts = {
         "no such table: main.", "no such table: ", "no such column: ", "ambiguous column name: "};
     const auto start = std::ranges::find_if(kStarts, [&](auto text) { return message.starts_with(text); });
-    return start != kStarts.end() && !names_only_asked(message.substr(start->size()), sql);
+    if (start == kStarts.end()) return false;
+    // SQLite's advice may follow the name.
+    const auto name = message.substr(start->size(), message.find(" - ") - start->size());
+    return !names_only_asked(name, sql);
 }
 
 }  // namespace

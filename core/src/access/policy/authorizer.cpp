@@ -81,7 +81,9 @@ class Judge {
     int read_view() const {
         if (name_.starts_with(guard_.prefix) && action_.accessor.empty() && !action_.second.empty())
             return deny("this object is not available");
-        if (tried() && by_policy_ && !name_.starts_with(guard_.prefix))
+        // What a rule decides must not depend on the other policies of whoever reads.
+        if (by_policy_ && !name_.starts_with(guard_.prefix))
+
             return deny(fmt::format("reads the governed view '{}': write main.{} to read the base table", action_.first,
                                     action_.first));
         return SQLITE_OK;

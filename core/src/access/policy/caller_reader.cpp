@@ -26,7 +26,7 @@ std::string origin(db::Connection& db, const Caller& caller) {
         for (const auto part : {kind_name(policy.kind), std::string_view(policy.name),
                                 std::string_view(policy.principal), std::string_view(policy.spec)})
             add(part);
-        add(fmt::format("{} {}", policy.version, policy.leaking));
+        add(fmt::format("{} {}", policy.version, policy.closed));
     }
     return parts;
 }

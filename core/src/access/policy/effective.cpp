@@ -74,7 +74,7 @@ AppliedPolicy apply_policy(const BindingPolicy& policy, const ScriptMasks& scrip
                           .version = policy.version,
                           .spec = {.kind = policy.kind},
                           .scopes = {},
-                          .broken = policy.leaking};
+                          .broken = policy.closed};
     if (parsed.errors.empty()) {
         applied.spec = std::move(parsed.spec);
         applied.scopes = compile_row_scopes(applied.spec, policy.principal, tables);
@@ -88,11 +88,11 @@ constexpr std::string_view kLivePolicies =
     "SELECT count(*) FROM _tavro_policies WHERE retired=0 AND (active_version IS NOT NULL OR ?1 <> '')";
 
 // The versions in force, with version ?2 of the previewed policy ?1 in place of its active one. The previewed policy's
-// mark as leaking is ignored, because that mark is about the active version. An active version whose row is missing
-// comes back without a specification, so that it counts as broken and not as absent.
+// state is ignored, because it is about the active version. An active version whose row is missing comes back without a
+// specification, so that it counts as broken and not as absent.
 constexpr std::string_view kVersionsToApply =
     "SELECT p.name, p.kind, p.principal, coalesce(v.version, p.active_version), v.spec,"
-    " (p.broken <> 0 AND coalesce(p.broken_reason,'') LIKE 'leak probe%' AND p.name <> ?1)"
+    " CASE WHEN ?1 = p.name THEN 0 ELSE p.broken END"
     " FROM _tavro_policies p LEFT JOIN _tavro_policy_versions v"
     " ON v.name=p.name AND v.version = CASE WHEN ?1 = p.name THEN ?2 ELSE p.active_version END"
     " WHERE p.retired=0 AND (v.version IS NOT NULL OR (p.active_version IS NOT NULL AND p.name <> ?1)) ORDER BY p.name";
@@ -180,7 +180,8 @@ std::vector<BindingPolicy> binding_policies(db::Connection& db, const Person& pe
         const auto kind = policy_kind(row.view(1));
         const auto is_principal = [&](std::string_view name) { return ascii_iequals(name, row.view(2)); };
         const auto policy = [&] {
-            return BindingPolicy{*kind, row.text(0), row.text(2), row.integer(3), row.text(4), row.integer(5) != 0};
+            return BindingPolicy{*kind,          row.text(0), row.text(2),
+                                 row.integer(3), row.text(4), PolicyState(row.integer(5)) == PolicyState::closed};
         };
         if (kind == PolicyKind::team && std::ranges::any_of(teams, is_principal)) {
             policies.push_back(policy());

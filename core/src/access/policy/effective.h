@@ -35,14 +35,22 @@ struct RowScopes {
 };
 RowScopes compile_row_scopes(const PolicySpec& spec, std::string_view team, const UserTables& tables);
 
+// The values of `_tavro_policies.broken`.
+enum class PolicyState : std::int64_t {
+    sound = 0,
+    hides_tables = 1,  // its rules no longer fit some tables, which it therefore hides
+    closed = 2,
+};
+
 // A policy that binds a caller, as it is stored.
+
 struct BindingPolicy {
     PolicyKind kind = PolicyKind::team;
     std::string name;
     std::string principal;  // the team, or the agent client
     std::int64_t version = 0;
     std::string spec;
-    bool leaking = false;  // a probe found a way around it
+    bool closed = false;  // a check found that it no longer says what a person approved
 };
 // The policies that bind the person: those of their teams by name, then that of their agent client.
 std::vector<BindingPolicy> binding_policies(db::Connection& db, const Person& person,
@@ -56,7 +64,7 @@ struct AppliedPolicy {
     std::int64_t version = 0;
     PolicySpec spec;
     RowScopes scopes;
-    // Whether the policy was found leaking or no longer parses. A team policy then grants nothing, and a client policy
+    // Whether the policy is closed or no longer parses. A team policy then grants nothing, and a client policy
     // hides everything.
     bool broken = false;
 };

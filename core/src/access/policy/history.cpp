@@ -28,14 +28,17 @@ enum Field { kId, kAt, kActor, kRowKey, kOp, kColumn, kOld, kNew, kFirstFlag };
 
 // Joins each change to its row as it stands now, so that the row conditions can be applied. Changes from before a
 // deletion are left out: a new row with the same key is another row, and seeing it gives no right to the old one. The
-// history's columns are renamed, so that they cannot collide with the columns that a row condition names.
+// history's columns are renamed, so that they cannot collide with the columns that a row condition names. The name of
+// the second clause makes SQLite read the conditions' names as it does in a policy's views (third_party/patches).
 constexpr std::string_view kVisibleChanges = R"(
-    WITH changes("h id", "h at", "h actor", "h key", "h op", "h column", "h old", "h new") AS ({changes})
-    SELECT changes.*, {flags} FROM changes CROSS JOIN main.{table} AS t
+    WITH changes("h id", "h at", "h actor", "h key", "h op", "h column", "h old", "h new") AS ({changes}),
+    _tp_changes AS (SELECT changes.*, {flags} FROM changes CROSS JOIN main.{table} AS t
     WHERE {match} AND json_array({key}) = "h key" AND ({filter}) AND NOT EXISTS (
-        SELECT 1 FROM main._tavro_history AS "h later" WHERE "h later".table_name = {name} AND "h later".row_key = "h key"
-            AND ("h later".op = 'insert' AND "h later".id > "h id" OR "h later".op = 'delete' AND "h later".id >= "h id"))
-    ORDER BY "h id" DESC)";
+        SELECT 1 FROM main._tavro_history AS "h later"
+        WHERE "h later".table_name = {name} AND "h later".row_key = changes."h key"
+            AND ("h later".op = 'insert' AND "h later".id > changes."h id"
+                OR "h later".op = 'delete' AND "h later".id >= changes."h id")))
+    SELECT * FROM _tp_changes ORDER BY "h id" DESC)";
 
 // The masks to apply in turn; absent for a hidden column.
 using ColumnMasks = std::optional<std::vector<Mask>>;
@@ -124,14 +127,15 @@ class HistoryReader {
         return masks;
     }
 
-    // Of the teams that see the row, one that allows the column decides, else the last that masks it.
+    // Of the teams that see the row, one that allows the column decides, else the first that masks it, as in the
+    // table's view.
     ColumnMasks team_masks(const db::Statement& row, const std::string& column) const {
         ColumnMasks masks;
         for (std::size_t i = 0; i < rules_.size(); ++i) {
             const auto* rule = row.integer(kFirstFlag + static_cast<int>(i)) ? rules_[i].column(column) : nullptr;
             if (!rule) continue;
             if (rule->treatment == ColumnRule::Treatment::allow) return std::vector<Mask>{};
-            masks = {rule->mask};
+            if (!masks) masks = {rule->mask};
         }
         return masks;
     }

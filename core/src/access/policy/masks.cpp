@@ -20,7 +20,11 @@ namespace {
 
 constexpr std::string_view kEllipsis = "…";
 constexpr std::string_view kAsciiSpace = " \t\n\v\f\r";
+constexpr std::int64_t kMin = std::numeric_limits<std::int64_t>::min();
 constexpr std::int64_t kMax = std::numeric_limits<std::int64_t>::max();
+
+// Whether an integer of SQL can hold the number's whole part.
+bool is_whole_range(double number) { return number >= -0x1p63 && number < 0x1p63; }
 
 db::Value first_word(std::string_view text, std::int64_t) {
     const auto start = text.find_first_not_of(kAsciiSpace);
@@ -77,17 +81,28 @@ db::Value year(std::string_view text, std::int64_t n) {
 }
 
 db::Value bucket(std::string_view text, std::int64_t n) {
-    const auto number = parse_number(replace_all(trim(text), ",", "."));
-    if (!number) return nullptr;
-    const auto step = static_cast<double>(std::max<std::int64_t>(n, 1));
-    const double start = step * std::floor(*number / step);
-    if (start >= -0x1p63 && start < 0x1p63) return static_cast<std::int64_t>(start);
-    return start;
+    const auto step = std::max<std::int64_t>(n, 1);
+    auto whole = parse_integer(trim(text));
+    if (!whole) {
+        const auto number = parse_number(replace_all(trim(text), ",", "."));
+        if (!number) return nullptr;
+        if (!is_whole_range(*number)) {
+            const auto width = static_cast<double>(step);
+            return width * std::floor(*number / width);
+        }
+
+        whole = static_cast<std::int64_t>(std::floor(*number));
+    }
+    const auto above = *whole % step + (*whole % step < 0 ? step : 0);
+    // The lowest numbers have no multiple below them.
+    return *whole < kMin + above ? kMin - kMin % step : *whole - above;
 }
 
+// A number beyond those that are counted exactly has no digits that a bucket would hide.
 bool is_bucket(std::string_view text, std::int64_t n) {
+    if (const auto whole = parse_integer(text)) return n != 0 && *whole % n == 0;
     const auto number = parse_number(text);
-    return number && n != 0 && std::fmod(*number, static_cast<double>(n)) == 0;
+    return number && !is_whole_range(*number);
 }
 
 db::Value nothing(std::string_view, std::int64_t) { return nullptr; }

@@ -236,6 +236,20 @@ void create_workspace_views(db::Connection& db, const Person& person) {
     }
 }
 
+// A rule that names a table plainly reads the view of whichever policy governs that table. The trial of a policy gives
+// every table such a view, so that the authorizer meets the plain name also where only another policy governs the
+// table.
+void create_stand_ins(db::Connection& db, const EffectivePolicy& policy) {
+    const auto named = policy.deciding_tables();
+    const auto taken = db.texts("SELECT lower(name) FROM temp.sqlite_master");
+    for (const auto& [table, columns] : policy.tables) {
+        const auto name = ascii_lower(table);
+        if (!named.contains(name) || std::ranges::find(taken, name) != taken.end()) continue;
+        db.run(fmt::format("CREATE TEMP VIEW {}({}) AS SELECT {}", sql::ident(table), sql::idents(columns),
+                           join(std::vector<std::string>(columns.size(), "NULL"), ",")));
+    }
+}
+
 PolicyGuard make_guard(db::Connection& db, const EffectivePolicy& policy, const ScriptMasks& scripts,
                        const InstalledViews& installed, PolicySql sql) {
     PolicyGuard guard;
@@ -272,7 +286,7 @@ PolicyViews build_policy_views(const Person& person, const EffectivePolicy& poli
 
 std::string select_as_shown(const Person& person, const EffectivePolicy& policy, const std::string& table,
                             const std::string& condition) {
-    return ViewBuilder(person, policy, "_x_").select(table, condition);
+    return ViewBuilder(person, policy, "_tpx_").select(table, condition);
 }
 
 std::string InstalledViews::scrub(std::string_view message) const {
@@ -286,7 +300,9 @@ std::string InstalledViews::scrub(std::string_view message) const {
 
 InstalledViews install_policy_views(Store& store, db::Connection& db, const Person& person,
                                     const EffectivePolicy& policy, PolicySql sql) {
+    // SQLite reads the names in a view by this start of its own name, too (third_party/patches).
     InstalledViews installed{.prefix = fmt::format("_tp{}_", random_hex(8)),
+
                              .visible = {},
                              .refusals = std::make_shared<std::vector<Refusal>>(),
                              .authorizer = {}};
@@ -295,6 +311,7 @@ InstalledViews install_policy_views(Store& store, db::Connection& db, const Pers
     auto built = build_policy_views(person, policy, installed.prefix);
     create_policy_views(db, built.views);
     create_workspace_views(db, person);
+    if (sql == PolicySql::tried) create_stand_ins(db, policy);
     db.batch("PRAGMA query_only=ON;");
     installed.visible = std::move(built.visible);
     installed.authorizer = policy_authorizer(make_guard(db, policy, script_masks(store), installed, sql));

@@ -9,8 +9,8 @@
 #include "policy/caller.h"
 
 // The changes of a connector's definition. Each needs `schema` and every stored stream whole, and stores a new version
-// or nothing at all. The active policies need a new check afterwards. `cancel` is the server's stop: it ends the
-// look-up of a host and the making of tables.
+// or nothing at all. `cancel` is the server's stop: it ends the look-up of a host and the making of tables.
+
 namespace tavro {
 
 class LiveConnectors;

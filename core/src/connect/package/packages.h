@@ -14,8 +14,8 @@ class LiveConnectors;
 // others, so the person must see every stream whole.
 Json connector_publish_request(const ConnectorRegistry& registry, const Caller& caller, std::string_view connector);
 
-// Defines a published package as an ordinary connector: under `name`, or under its own when that is empty. The active
-// policies need a new check afterwards.
+// Defines a published package as an ordinary connector: under `name`, or under its own when that is empty.
+
 Json connector_install(const ConnectorRegistry& registry, LiveConnectors& live, const Caller& caller,
                        const PackageAddress& address, std::string_view name);
 

@@ -7,7 +7,6 @@
 #include "connectors/connection_changes.h"
 #include "connectors/connections.h"
 #include "connectors/definitions.h"
-#include "govern/recheck.h"
 #include "net/url.h"
 #include "remote_mcp/state.h"
 #include "remote_mcp/status_texts.h"
@@ -51,7 +50,6 @@ Connector new_mcp_connector(const std::string& address, std::string description)
 void define_as_local_owner(LiveConnectors& live, Store& store, const Connector& connector, std::stop_token cancel) {
     connector_define(live, local_owner(store), connector.name, connector.spec, connector.description, std::move(cancel),
                      connector.version);
-    recheck_active_policies(store);
 }
 
 // An agent may write any definition, so only the stored state tells that a person connected this address.

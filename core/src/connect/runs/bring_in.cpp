@@ -5,7 +5,6 @@
 #include "base/text.h"
 #include "connectors/connections.h"
 #include "connectors/definitions.h"
-#include "govern/recheck.h"
 #include "provider/mcp_calls.h"
 #include "remote_mcp/server_connector.h"
 #include "runs/stream_run.h"
@@ -40,7 +39,6 @@ void store_stream(LiveConnectors& live, Store& store, const McpServerAccess& ser
         connector_define(live, local_owner(store), name, new_connector_spec(server, stream),
                          "Brought in from the window (Connect a company server)", cancel, kNoVersion);
     }
-    recheck_active_policies(store);
 }
 
 Json run_twice(const RunServices& services, Store& store, const std::string& connector, JsonView stream,

@@ -8,7 +8,8 @@
 namespace tavro {
 
 // Drop a table or a view after a backup of the workspace; without the backup nothing is dropped. Row history stays. The
-// answer's `now_failing` names what mentions the dropped object. The active policies need a new check afterwards.
+// answer's `now_failing` names what mentions the dropped object.
+
 Json table_drop(const Caller& caller, const std::string& name);
 Json view_drop(const Caller& caller, const std::string& name);
 

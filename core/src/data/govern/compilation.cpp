@@ -7,6 +7,8 @@
 #include "db/limits.h"
 #include "db/sql.h"
 #include "guard/authorizers.h"
+#include "guard/errors.h"
+
 #include "policy/views.h"
 
 namespace tavro {
@@ -39,22 +41,26 @@ EffectivePolicy candidate(const Principal& principal, const CompiledPolicy& comp
 }
 
 // Absent when the table's view can be read.
-std::optional<std::string> view_problem(db::Connection& db, const InstalledViews& views, const std::string& table) {
+std::optional<std::string> view_problem(db::Connection& db, const InstalledViews& views, const std::string& table,
+                                        std::string_view filter) {
     views.refusals->clear();
     try {
         db.prepare(fmt::format("SELECT * FROM {} LIMIT 0", sql::ident(table)));
         return std::nullopt;
     } catch (const db::Error& error) {
         const auto& reasons = *views.refusals;
-        return views.scrub(reasons.empty() ? error.message() : refusal_text(reasons));
+        const auto message = views.scrub(reasons.empty() ? error.message() : refusal_text(reasons));
+        if (message.starts_with("no such column: ") && lower(filter).find("select") != std::string::npos)
+            return message + " (a subquery names the table of a column from outside it: t.<column> for the row itself)";
+        return message;
     }
 }
 
-std::vector<SpecError> view_errors(db::Connection& db, const InstalledViews& views, const CompiledPolicy& compiled) {
+std::vector<SpecError> errors_of(db::Connection& db, const InstalledViews& views, const CompiledPolicy& compiled) {
     std::vector<SpecError> errors;
     for (const auto& [table, filter] : compiled.scopes.filters) {
         if (views.visible.contains(table)) {
-            if (const auto problem = view_problem(db, views, table))
+            if (const auto problem = view_problem(db, views, table, filter))
                 errors.push_back({table_path(table),
                                   "the generated view is not valid or reads what a policy may not read: " + *problem});
         } else if (compiled.spec.kind == PolicyKind::team) {
@@ -64,21 +70,6 @@ std::vector<SpecError> view_errors(db::Connection& db, const InstalledViews& vie
         }
     }
     return errors;
-}
-
-std::vector<SpecError> try_views(Store& store, Reader& db, const EffectivePolicy& policy,
-                                 const CompiledPolicy& compiled) {
-    db.spent();
-    try {
-        return db::within_limits(*db, db::kLongTime, [&] {
-            const auto views = install_policy_views(store, *db, sample_member(), policy, PolicySql::tried);
-            return view_errors(*db, views, compiled);
-        });
-    } catch (const Error& error) {
-        // A syntax error makes the creation of the views fail. The agent is told of it like any other error of the
-        // policy.
-        return {{"$", error.what()}};
-    }
 }
 
 }  // namespace
@@ -99,9 +90,26 @@ CompiledPolicy compile_policy(Store& store, const Principal& principal, const Js
     auto tables = user_tables(*db);
     compiled.scopes = compile_row_scopes(compiled.spec, principal.name, tables);
     compiled.errors = scope_errors(compiled.scopes);
-    if (compiled.valid())
-        compiled.errors = try_views(store, db, candidate(principal, compiled, std::move(tables)), compiled);
+    if (compiled.valid()) compiled.errors = view_errors(store, principal, compiled, std::move(tables));
     return compiled;
+}
+
+std::vector<SpecError> view_errors(Store& store, const Principal& principal, const CompiledPolicy& compiled,
+                                   UserTables tables) {
+    const auto policy = candidate(principal, compiled, std::move(tables));
+    auto db = store_reader(store);
+    db.spent();
+    try {
+        return db::within_limits(*db, db::kLongTime, [&] {
+            const auto views = install_policy_views(store, *db, sample_member(), policy, PolicySql::tried);
+            return errors_of(*db, views, compiled);
+        });
+    } catch (const Error& error) {
+        if (is_unfinished(error)) throw;
+        // A syntax error makes the creation of the views fail. The agent is told of it like any other error of the
+        // policy.
+        return {{"$", error.what()}};
+    }
 }
 
 }  // namespace tavro

@@ -26,7 +26,14 @@ void check(const PolicyProposal& proposal) {
     if (!policy_kind(proposal.kind)) throw Error("`kind` is \"team\" or \"client\"");
     if (proposal.principal.empty())
         throw Error("`principal`: a team name (kind=team) or an agent client key such as \"claude\" (kind=client)");
+    if (proposal.kind == "client" && client_label(proposal.principal) != proposal.principal)
+        throw Error(
+            fmt::format("`principal`: no agent client has the key '{}'. A key is made of 1 to 40 letters, digits, '.', "
+                        "'-' and '_', such as \"claude\"",
+
+                        proposal.principal));
     if (char_count(proposal.text) < kShortestText)
+
         throw Error(
             "`text`: the rule in plain words (20 characters at least): it is what the person reads when they approve");
     if (proposal.kind == "team" && !is_governed_name(proposal.principal))

@@ -6,17 +6,15 @@
 #include <algorithm>
 #include <set>
 
+#include "govern/compilation.h"
 #include "govern/leak_probes.h"
+
 #include "govern/records.h"
 #include "policy/effective.h"
 
 namespace tavro {
 
 namespace {
-
-// binding_policies recognises a leaking policy by the start of this text. Such a policy grants nothing until a sound
-// version replaces it.
-constexpr const char* kLeaking = "leak probe failed after a schema change";
 
 // One reason for a review task.
 struct Finding {
@@ -50,21 +48,28 @@ class PolicyCheck {
 
     void run() {
         if (!parsed_.errors.empty()) {
-            problem_ = "the stored spec no longer parses";
+            set_problem(PolicyState::closed, "the stored spec no longer parses");
             return;
         }
-        check_rules();
+        const auto scopes = compile_row_scopes(parsed_.spec, version_.principal.name, tables_);
+        check_rules(scopes);
         for (const auto& [table, columns] : tables_) check_new_columns(table, columns);
-        if (Json(tables_) != snapshot_) run_probes();
+        try {
+            check_views(scopes);
+            if (state_ != PolicyState::closed && Json(tables_) != snapshot_) run_probes();
+        } catch (const std::exception& error) {
+            spdlog::warn("the policy '{}' cannot be tried: {}", version_.label(), error.what());
+            finished_ = false;
+        }
     }
 
     const std::vector<Finding>& findings() const { return findings_; }
 
     void record(db::Connection& db) const {
-        // When the probes could not run, the stored mark stays as it is: a policy that leaked still counts as leaking.
-        if (!probed_) return;
+        // After a trial that did not finish the stored state stays as it is: a closed policy stays closed.
+        if (!finished_) return;
         db.run("UPDATE _tavro_policies SET broken=?, broken_reason=? WHERE name=? AND active_version=?",
-               problem_.has_value(), problem_, version_.policy, version_.number);
+               static_cast<std::int64_t>(state_), problem_, version_.policy, version_.number);
     }
 
   private:
@@ -74,15 +79,29 @@ class PolicyCheck {
         findings_.push_back({version_.policy, table, std::move(reason)});
     }
 
-    void check_rules() {
-        const auto scopes = compile_row_scopes(parsed_.spec, version_.principal.name, tables_);
+    void set_problem(PolicyState state, std::string problem) {
+        state_ = state;
+        problem_ = std::move(problem);
+    }
+
+    void check_rules(const RowScopes& scopes) {
         for (const auto& [table, problem] : scopes.problems) {
             find(
                 table,
                 fmt::format(
                     "{}: the policy '{}' is broken for this table and {} cannot see it until a new version is approved",
                     problem, version_.policy, is_team() ? "the team" : "the client"));
-            problem_ = fmt::format("{}: {}", table, problem);
+            set_problem(PolicyState::hides_tables, fmt::format("{}: {}", table, problem));
+        }
+    }
+
+    // A rule may fit the tables that it is about and no longer those that it reads.
+    void check_views(const RowScopes& scopes) {
+        const CompiledPolicy compiled{.spec = parsed_.spec, .scopes = scopes, .errors = {}};
+        for (const auto& [path, problem] : view_errors(store_, version_.principal, compiled, tables_)) {
+            find(path, fmt::format("{}: the policy '{}' is closed: {} sees nothing until a new version is approved",
+                                   problem, version_.policy, is_team() ? "the team" : "the client"));
+            set_problem(PolicyState::closed, fmt::format("{}: {}", path, problem));
         }
     }
 
@@ -125,14 +144,9 @@ class PolicyCheck {
     }
 
     void run_probes() {
-        try {
-            const auto verdict = leak_verdict(store_, version_, parsed_.spec);
-            if (verdict == LeakVerdict::unknown) throw Error("a read did not finish");
-            if (verdict == LeakVerdict::leaks) problem_ = kLeaking;
-        } catch (const std::exception& error) {
-            spdlog::warn("leak probes of the policy '{}' cannot run: {}", version_.label(), error.what());
-            probed_ = false;
-        }
+        const auto verdict = leak_verdict(store_, version_, parsed_.spec);
+        if (verdict == LeakVerdict::unknown) throw Error("a read did not finish");
+        if (verdict == LeakVerdict::leaks) set_problem(PolicyState::closed, "leak probe failed after a schema change");
     }
 
     Store& store_;
@@ -141,8 +155,9 @@ class PolicyCheck {
     const UserTables& tables_;
     const ParsedSpec parsed_;
     std::vector<Finding> findings_;
+    PolicyState state_ = PolicyState::sound;
     std::optional<std::string> problem_;
-    bool probed_ = true;
+    bool finished_ = true;
 };
 
 void record_findings(db::Connection& db, std::set<Finding> findings) {

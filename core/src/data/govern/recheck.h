@@ -10,8 +10,10 @@ namespace tavro {
 Json schema_snapshot(db::Connection& db);
 
 // Holds every active policy against the tables as they are now. What a person must look at becomes a review task, which
-// goes when its reason goes; a policy whose leak probes fail is marked as broken. Called after every change of the
-// schema or of a policy. Its failures are logged: the change itself succeeded.
+// goes when its reason goes; a policy whose rules no longer compile, or whose leak probes fail, is closed. The store
+// calls it after every change of the schema, and whoever changes a policy after that. Its failures are logged: the
+// change itself succeeded.
+
 void recheck_active_policies(Store& store) noexcept;
 
 }  // namespace tavro

@@ -20,10 +20,25 @@ constexpr std::string_view kDirectoryActor = "admin";
 using Members = std::set<std::string>;
 
 Members normal_members(const std::vector<std::string>& given) {
+    constexpr std::string_view kApart = ",; \t\r\n";
     Members members;
-    for (const auto& text : given)
-        if (text.find('@') != text.npos) members.insert(lower(trim(text)));
+    for (std::string_view rest : given) {
+        while (!rest.empty()) {
+            const auto address = rest.substr(0, rest.find_first_of(kApart));
+            rest.remove_prefix(std::min(rest.size(), address.size() + 1));
+            if (address.empty()) continue;
+            const auto at = address.find('@');
+            if (at == 0 || at == address.npos || at + 1 == address.size() || address.find('@', at + 1) != address.npos)
+                throw Error(fmt::format("'{}' is no e-mail address: a member is named by theirs", address));
+            members.insert(lower(address));
+        }
+    }
     return members;
+}
+
+void refuse_bound(const Caller& caller) {
+    if (!caller.policies().empty())
+        throw Error("an access policy binds you: somebody whom none binds changes who is in which team");
 }
 
 void refuse_linked(db::Connection& db, const std::string& name) {
@@ -67,6 +82,13 @@ Json set_team(Store& store, const Team& team, std::string_view actor, Rest&& res
 }
 
 Json delete_team(db::Connection& db, const std::string& name) {
+    if (const auto policy = db.find<std::string>("SELECT name FROM _tavro_policies WHERE kind='team' AND retired=0 "
+                                                 "AND principal=? COLLATE NOCASE AND active_version IS NOT NULL",
+                                                 name))
+        throw Error(
+            fmt::format("the policy '{}' binds the team '{}', and without the team its members would see everything: "
+                        "retire the policy first",
+                        *policy, name));
     db.run("DELETE FROM _tavro_team_members WHERE team=?", name);
     return {{"removed", db.run("DELETE FROM _tavro_teams WHERE name=?", name)}};
 }
@@ -81,8 +103,9 @@ bool is_governed_name(std::string_view name) {
     return !name.empty() && name.size() <= kLongestName && only_alnum_or(name, " -_.");
 }
 
-Json team_set(Store& store, const Team& team, std::string_view actor) {
-    return set_team(store, team, actor, [&](db::Connection& db) { refuse_linked(db, team.name); });
+Json team_set(const Caller& caller, const Team& team) {
+    refuse_bound(caller);
+    return set_team(caller.store, team, caller.person.email, [&](db::Connection& db) { refuse_linked(db, team.name); });
 }
 
 Json team_set_linked(Store& store, const Team& team, const std::optional<TeamLink>& link) {
@@ -95,8 +118,9 @@ Json team_set_linked(Store& store, const Team& team, const std::optional<TeamLin
     });
 }
 
-Json team_delete(Store& store, const std::string& name, std::string_view actor) {
-    return with_writer(store, actor, [&](db::Connection& db) {
+Json team_delete(const Caller& caller, const std::string& name) {
+    refuse_bound(caller);
+    return with_writer(caller.store, caller.person.email, [&](db::Connection& db) {
         refuse_linked(db, name);
         return delete_team(db, name);
     });

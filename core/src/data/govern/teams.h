@@ -19,20 +19,21 @@ bool is_governed_name(std::string_view name);
 struct Team {
     std::string name;
     std::string description;
-    std::vector<std::string> members;  // as given; what holds no "@" is dropped
+    std::vector<std::string> members;  // one text may hold several addresses, apart by commas, semicolons or blanks
 };
 struct TeamLink {
     std::string source;
     std::string reference;  // of the group in its source
 };
 
-// Creates the team, or replaces its description and its members. Refuses a linked team.
-Json team_set(Store& store, const Team& team, std::string_view actor);
+// Creates the team, or replaces its description and its members. Refuses a linked team, and anybody whom a policy
+// binds: they would choose what binds them.
+Json team_set(const Caller& caller, const Team& team);
 // Saves a team on behalf of the outside directory, linked or not. Without a link, the stored one is removed.
 Json team_set_linked(Store& store, const Team& team, const std::optional<TeamLink>& link);
 
-// Refuses a linked team. Policies that name the team stay.
-Json team_delete(Store& store, const std::string& name, std::string_view actor);
+// Refuses like team_set, and a team that an active policy binds: its members would then see everything.
+Json team_delete(const Caller& caller, const std::string& name);
 Json team_delete_linked(Store& store, const std::string& name);
 
 Json team_list(const Caller& caller);

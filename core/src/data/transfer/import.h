@@ -30,7 +30,8 @@ struct ConnectorImportSteps {
 // Takes the tables, views, definitions, connectors and history of a transfer file into the workspace: all or nothing,
 // after a "before-import" backup, which a file that is refused at sight does not cost. People, policies, audit entries
 // and secrets are not taken. A name that exists already is refused, unless `overwrite` lets the file's object replace
-// it. The active policies need a new check afterwards. Gives {tables, views, rows, persisted_views, note}.
+// it. Gives {tables, views, rows, persisted_views, note}.
+
 Json store_import_transfer(Store& store, const TransferFile& file, bool overwrite, const ConnectorImportSteps& steps);
 
 }  // namespace tavro

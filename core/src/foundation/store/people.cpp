@@ -4,7 +4,9 @@
 
 #include <algorithm>
 
+#include "base/ascii.h"
 #include "base/text.h"
+
 #include "base/time.h"
 
 namespace tavro {
@@ -12,6 +14,7 @@ namespace tavro {
 namespace {
 
 constexpr std::size_t kLongestIdentity = 200;
+constexpr std::size_t kLongestLabel = 40;
 
 bool is_right(std::string_view word) { return std::ranges::find(kRights, word) != kRights.end(); }
 
@@ -26,6 +29,14 @@ std::set<std::string> rights_of(std::string_view stored) {
 
 std::string normal_email(std::string_view email) { return lower(trim(email)); }
 
+// An entry with a blank beside its name would hide nothing.
+std::vector<std::string> trimmed(std::span<const std::string> hidden) {
+    std::vector<std::string> entries;
+    for (const auto& entry : hidden)
+        if (const auto name = trim(entry); !name.empty()) entries.emplace_back(name);
+    return entries;
+}
+
 struct StoredPerson {
     Person person;
     std::string last_seen;
@@ -33,9 +44,11 @@ struct StoredPerson {
 
 std::optional<StoredPerson> find_person(db::Connection& db, const std::string& email) {
     for (auto& row : db.query("SELECT rights, hidden, last_seen FROM _tavro_people WHERE email = ?", email)) {
-        return StoredPerson{
-            {.email = email, .hidden = stored_text_list(row.view(1)), .client = {}, .rights = rights_of(row.view(0))},
-            row.text(2)};
+        return StoredPerson{{.email = email,
+                             .hidden = trimmed(stored_text_list(row.view(1))),
+                             .client = {},
+                             .rights = rights_of(row.view(0))},
+                            row.text(2)};
     }
     return std::nullopt;
 }
@@ -68,6 +81,12 @@ bool Person::hides_column(std::string_view table, std::string_view column) const
     return !hidden.empty() && (hides_table(table) || hides_table(fmt::format("{}.{}", table, column)));
 }
 
+std::string client_label(std::string_view name) {
+    std::string label = lower(trim(name));
+    const bool valid = !label.empty() && label.size() <= kLongestLabel && only_lower_alnum_or(label, ".-_");
+    return valid ? label : "unknown";
+}
+
 void require_right(const Person& person, std::string_view right) {
     if (person.may(right)) return;
     throw Error(fmt::format(
@@ -90,19 +109,21 @@ Json person_set(Store& store, std::string_view given_email, std::span<const std:
     for (const auto& word : rights)
         if (!is_right(word)) throw Error(fmt::format("unknown right '{}' (valid: {})", word, right_list()));
     const auto email = normal_email(given_email);
+    const auto entries = trimmed(hidden);
     with_writer(store, "admin", [&](db::Connection& db) {
         db.run(
             "INSERT INTO _tavro_people(email, rights, hidden) VALUES(?,?,?) "
-            "ON CONFLICT(email) DO UPDATE SET rights=excluded.rights, hidden=excluded.hidden",
-            email, text_list_json(rights), text_list_json(hidden));
+            "ON CONFLICT(email) DO UPDATE SET rights=excluded.rights, hidden=excluded.hidden, removed_at=NULL",
+            email, text_list_json(rights), text_list_json(entries));
     });
-    return {{"email", email}, {"rights", rights}, {"hidden", hidden}};
+    return {{"email", email}, {"rights", rights}, {"hidden", entries}};
 }
 
 Json store_people_list(Store& store) {
     Json people = Json::array();
     auto db = store_reader(store);
-    for (auto& row : db->query("SELECT email, rights, hidden, last_seen FROM _tavro_people ORDER BY email")) {
+    for (auto& row : db->query("SELECT email, rights, hidden, last_seen FROM _tavro_people "
+                               "WHERE removed_at IS NULL ORDER BY email")) {
         people.push_back({{"email", row.text(0)},
                           {"rights", stored_text_list(row.view(1))},
                           {"hidden", stored_text_list(row.view(2))},
@@ -111,10 +132,13 @@ Json store_people_list(Store& store) {
     return {{"people", std::move(people)}};
 }
 
-Json store_person_delete(Store& store, std::string_view actor, std::string_view email) {
+Json store_person_remove(Store& store, std::string_view actor, std::string_view email) {
     const auto removed = with_writer(store, actor, [&](db::Connection& db) {
-        return db.run("DELETE FROM _tavro_people WHERE email = ?", normal_email(email));
+        return db.run(
+            "UPDATE _tavro_people SET rights='[]', removed_at=datetime('now') WHERE email=? AND removed_at IS NULL",
+            normal_email(email));
     });
+
     return {{"removed", removed}};
 }
 

@@ -27,19 +27,26 @@ struct Person {
     bool hides_column(std::string_view table, std::string_view column) const;
 };
 
+// The label of an agent client: the name that it gives itself, trimmed and in lower case, or "unknown" unless that is
+// made of 1 to 40 letters, digits, ".", "-" and "_".
+std::string client_label(std::string_view name);
+
 // Refuses with "right '<right>' missing for this person ...".
+
 void require_right(const Person& person, std::string_view right);
 
 // The person of an agent call, who is recorded at first sight with the default rights. Only that first call needs the
 // writer: `last_seen` is kept up to date by a SideWrite.
 Person person_touch(Store& store, std::string_view identity, std::span<const std::string> default_rights);
 
-// Saves rights and hidden entries in place of the stored ones; gives the saved person.
+// Saves rights and hidden entries in place of the stored ones; gives the saved person. This also brings back whoever
+// was removed.
 Json person_set(Store& store, std::string_view email, std::span<const std::string> rights,
                 std::span<const std::string> hidden);
 
 Json store_people_list(Store& store);
-Json store_person_delete(Store& store, std::string_view actor, std::string_view email);
+// Whoever was removed stays known without a right, so that their next call is not a newcomer's.
+Json store_person_remove(Store& store, std::string_view actor, std::string_view email);
 
 // The person with their stored rights and hidden entries; an unknown one has none. Nothing is recorded.
 Person stored_person(Store& store, const std::string& email);

@@ -169,6 +169,7 @@ constexpr Migration kMigrations[] = {
     {"_tavro_imports", "table_name", "TEXT"},
     {"_tavro_check_results", "columns_read", "TEXT"},
     {"_tavro_metric_points", "policies", "TEXT"},
+    {"_tavro_people", "removed_at", "TEXT"},
 };
 
 bool has_column(db::Connection& db, const char* table, const char* column) {
@@ -227,6 +228,14 @@ INSERT INTO _tavro_deps(object, kind, depends_on, optional) SELECT object, kind,
 DROP TABLE earlier_deps;)sql");
 }
 
+// Earlier builds told a closed policy by the text of its reason. An UPDATE takes the file's write lock even when it
+// changes no row.
+void mark_closed_policies(db::Connection& db) {
+    constexpr std::string_view kUnmarked = "broken=1 AND broken_reason LIKE 'leak probe%'";
+    if (db.count(fmt::format("SELECT count(*) FROM _tavro_policies WHERE {}", kUnmarked)) > 0)
+        db.batch(fmt::format("UPDATE _tavro_policies SET broken=2 WHERE {}", kUnmarked));
+}
+
 }  // namespace
 
 void copy_metrics(db::Connection& db) {
@@ -246,6 +255,7 @@ void update_schema(db::Connection& db) {
     }
     rename_audit_text(db);
     key_dependencies_by_kind(db);
+    mark_closed_policies(db);
     if (!knows_catalogue_copies) record_earlier_catalogue_copies(db);
     transaction.commit();
     try_optional_steps(db);

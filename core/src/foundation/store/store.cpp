@@ -101,10 +101,18 @@ class Store::Connections {
         return writer_;
     }
 
-    void unlock_writer() {
+    void unlock_writer() noexcept {
         actor_->set("system");
         restore_writer();
+        const bool schema_changed = notice_schema();
         turns_.unlock();
+        if (!schema_changed) return;
+        try {
+            store_.hooks_.after_schema_change(store_);
+        } catch (const std::exception& error) {
+            spdlog::error("a change of the tables of '{}' has no effect elsewhere: {}", store_.workspace_,
+                          error.what());
+        }
     }
 
   private:
@@ -131,6 +139,18 @@ class Store::Connections {
         // The first use of a table function declares its columns, which no reader's authorizer would allow.
         db.batch("PRAGMA query_only=ON; SELECT 1 FROM json_each('[]'), json_tree('[]');");
         return db;
+    }
+
+    // Whether the hook has not seen the tables as they are now.
+    bool notice_schema() noexcept {
+        if (!store_.hooks_.after_schema_change) return false;
+        try {
+            const auto version = writer_.count("PRAGMA schema_version");
+            return std::exchange(seen_schema_, version) != version;
+        } catch (const std::exception& error) {
+            spdlog::error("the tables of '{}' cannot be read: {}", store_.workspace_, error.what());
+            return true;
+        }
     }
 
     // Leaves the writer fit for its next holder.
@@ -174,6 +194,7 @@ class Store::Connections {
     // process, so this one is declared before the connections and closed after them.
     Descriptor raw_;
     db::Connection writer_;
+    std::optional<std::int64_t> seen_schema_;
     WriterTurns turns_{kWaitingSideWrites, [this](const auto& batch) { commit_side_writes(batch); }};
     ReaderPool readers_{[this] { return open_reader(); }};
 };

@@ -27,6 +27,9 @@ struct StoreHooks {
     std::function<void(Store&, db::Connection&)> install_functions;
     // The masks that are scripts, which access policies need.
     std::shared_ptr<const ScriptMasks> script_masks = nullptr;
+    // Called without the writer after a write that changed the tables or views, and after the first write since the
+    // start, because an earlier process may have ended between the two. Whoever writes need not think of it.
+    std::function<void(Store&)> after_schema_change = nullptr;
 };
 
 // A small write that records a read, such as its audit entry. The read neither waits for it nor fails with it.

@@ -12,7 +12,7 @@ Answer person_save(RouteCall& call) {
     return person_set(*call.store, call.path[0], call.body.texts("rights"), call.body.texts("hidden"));
 }
 
-Answer person_remove(RouteCall& call) { return store_person_delete(*call.store, call.requester.actor(), call.path[0]); }
+Answer person_remove(RouteCall& call) { return store_person_remove(*call.store, call.requester.actor(), call.path[0]); }
 
 Answer provisioned_person_save(RouteCall& call) {
     Store& store = call.server.registry.workspace(call.path[0]);
@@ -21,7 +21,7 @@ Answer provisioned_person_save(RouteCall& call) {
 
 Answer provisioned_person_remove(RouteCall& call) {
     Store& store = call.server.registry.workspace(call.path[0]);
-    return store_person_delete(store, call.requester.actor(), call.path[1]);
+    return store_person_remove(store, call.requester.actor(), call.path[1]);
 }
 
 }  // namespace tavro::api

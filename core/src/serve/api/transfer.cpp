@@ -2,7 +2,6 @@
 
 #include "base/files.h"
 #include "connectors/imported.h"
-#include "govern/recheck.h"
 
 namespace tavro::api {
 
@@ -25,7 +24,6 @@ Answer admin_space_import(RouteCall& call) {
     const TransferFile file{call.request.body_file->path(), transfer_key(call)};
     Json answer = import_transfer_with_connectors(call.server.providers.connectors, *call.store, file,
                                                   call.query("overwrite") == "1");
-    recheck_active_policies(*call.store);
     call.server.indexers.nudge(*call.store);
     return answer;
 }

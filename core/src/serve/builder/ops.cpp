@@ -10,7 +10,6 @@
 #include "connectors/connections.h"
 #include "connectors/definitions.h"
 #include "connectors/templates.h"
-#include "govern/recheck.h"
 #include "guide/guide.h"
 #include "provider/providers.h"
 #include "provider/single_call.h"
@@ -99,14 +98,6 @@ Json try_site(const OpCall& call) {
     return site_learn_try(call.hub, call.caller.person.email, call.session.learn_id(), call.args, call.stop);
 }
 
-// The tables that a change of the connector made or widened may be new to the access policies.
-template <Json (*change)(const OpCall&)>
-Json with_policy_recheck(const OpCall& call) {
-    auto answer = change(call);
-    recheck_active_policies(call.caller.store);
-    return answer;
-}
-
 struct Op {
     std::string_view name;
     Json (*run)(const OpCall&);
@@ -123,10 +114,11 @@ constexpr std::string_view kSiteReason =
 constexpr Op kOps[] = {
     {"guide", read_guide},
     {"scaffold", scaffold},
-    {"define", with_policy_recheck<define>, {"build", "site_build"},
+    {"define", define, {"build", "site_build"},
      "the connector is created while a stream is built"},
-    {"stream_set", with_policy_recheck<set_stream>, kBuilding, "a stream is saved while it is built or fixed"},
-    {"stream_remove", with_policy_recheck<remove_stream>, kBuilding,
+    {"stream_set", set_stream, kBuilding, "a stream is saved while it is built or fixed"},
+    {"stream_remove", remove_stream
+, kBuilding,
      "a stream is removed while the connector is built or fixed"},
     {"test", test_stream, kBuilding, "a stream is tested while it is built or fixed"},
     {"run", dry_run, {"verify", "site_build"}, "a dry run needs the access the person types in the screen"},

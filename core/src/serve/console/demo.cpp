@@ -5,7 +5,6 @@
 #include "defs/checks.h"
 #include "defs/questions.h"
 #include "defs/views.h"
-#include "govern/recheck.h"
 
 namespace tavro {
 
@@ -114,7 +113,6 @@ Json console_demo_data(Store& store) {
     view_define(loader, kView);
     question_define(loader, kQuestion);
     check_define(loader, kCheck);
-    recheck_active_policies(store);
     return {{"seeded", true},
             {"tables", Json::array({kCustomers.name, kInvoices.name})},
             {"view", kView.name},

@@ -40,17 +40,16 @@ Json detach_connector(ToolCall& call) {
 std::vector<Tool> connector_tools() {
     using enum Tool::Trait;
     return {
-        {"connector_detach", destructive | recheck_policies, "Detach connector", "", detach_connector},
+        {"connector_detach", destructive, "Detach connector", "", detach_connector},
         {"connector_scaffold", read_only | app_only, "Scaffold connector", "",
          [](ToolCall& call) { return connector_scaffold(call.caller.person, call.args.text("template")); }},
-        {"connector_define", destructive | app_only | recheck_policies, "Define connector", "", define_connector},
+        {"connector_define", destructive | app_only, "Define connector", "", define_connector},
         {"connector_list", read_only, "List connector", "read",
          [](ToolCall& call) { return connector_list(call.caller); }},
         {"connector_get", read_only, "Get connector", "",
          [](ToolCall& call) { return connector_get(call.caller, call.args.text("name")); }},
-        {"connector_stream_set", destructive | app_only | recheck_policies, "Set connector stream", "", set_stream},
-        {"connector_stream_remove", destructive | app_only | recheck_policies, "Remove connector stream", "",
-         remove_stream},
+        {"connector_stream_set", destructive | app_only, "Set connector stream", "", set_stream},
+        {"connector_stream_remove", destructive | app_only, "Remove connector stream", "", remove_stream},
     };
 }
 

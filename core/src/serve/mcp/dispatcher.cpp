@@ -5,7 +5,6 @@
 
 #include "base/error.h"
 #include "base/text.h"
-#include "govern/recheck.h"
 #include "guide/why.h"
 #include "policy/effective.h"
 
@@ -32,7 +31,7 @@ void audit_policies(const ToolCall& call, bool succeeded) try {
 // What follows a call in other parts of the system. None of it throws, so none of it changes the call's result.
 void follow_up(const ToolCall& call, bool succeeded) {
     const Tool& tool = call.tool;
-    if (succeeded && tool.is(Tool::recheck_policies)) recheck_active_policies(call.caller.store);
+
     if (succeeded && !tool.is(Tool::read_only)) call.server.indexers.nudge(call.caller.store);
     if (tool.is(Tool::audit_policy)) audit_policies(call, succeeded);
 }

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <chrono>
 
-#include "base/ascii.h"
 #include "base/text.h"
 #include "base/version.h"
 #include "embedded/builder_page.h"
@@ -15,7 +14,6 @@ namespace {
 
 constexpr std::string_view kProtocolVersion = "2025-06-18";
 constexpr std::string_view kPageType = "text/html;profile=mcp-app";
-constexpr std::size_t kLongestLabel = 40;
 
 std::string tool_result(const ToolOutcome& outcome) {
     if (outcome.refusal) {
@@ -44,12 +42,6 @@ std::string builder_page_contents() {
 }
 
 }  // namespace
-
-std::string client_label(std::string_view header) {
-    std::string label = lower(trim(header));
-    const bool valid = !label.empty() && label.size() <= kLongestLabel && only_lower_alnum_or(label, ".-_");
-    return valid ? label : "unknown";
-}
 
 struct McpEndpoint::Method {
     std::string_view name;

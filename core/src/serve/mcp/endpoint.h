@@ -10,10 +10,6 @@
 
 namespace tavro {
 
-// The label of an agent client: the header's value, trimmed and in lower case, or "unknown" unless it is made of 1 to
-// 40 letters, digits, ".", "-" and "_".
-std::string client_label(std::string_view header);
-
 // The Model Context Protocol as JSON-RPC over single requests: no session, no stream.
 class McpEndpoint {
   public:

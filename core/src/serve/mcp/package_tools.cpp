@@ -24,8 +24,7 @@ std::vector<Tool> package_tools() {
     using enum Tool::Trait;
     return {
         {"connector_publish_request", open_world, "Ask a person to publish a connector", "", publish_request},
-        {"connector_install", destructive | open_world | recheck_policies, "Install a connector from the public store",
-         "", install},
+        {"connector_install", destructive | open_world, "Install a connector from the public store", "", install},
     };
 }
 

@@ -28,13 +28,12 @@ using Handler = std::function<Json(ToolCall&)>;
 struct Tool {
     enum Trait : unsigned {
         none = 0,
-        read_only = 1,          // changes nothing: agents may repeat it, and nothing is indexed afterwards
-        destructive = 2,        // may overwrite or delete: agents ask their person first
-        open_world = 4,         // reaches other servers or the person's browser
-        app_only = 8,           // for the connector builder's screen, hidden from the model
-        opens_builder = 16,     // shows the connector builder's screen
-        recheck_policies = 32,  // a success may change what the access policies are checked against
-        audit_policy = 64,      // every call under an access policy is recorded
+        read_only = 1,       // changes nothing: agents may repeat it, and nothing is indexed afterwards
+        destructive = 2,     // may overwrite or delete: agents ask their person first
+        open_world = 4,      // reaches other servers or the person's browser
+        app_only = 8,        // for the connector builder's screen, hidden from the model
+        opens_builder = 16,  // shows the connector builder's screen
+        audit_policy = 32,   // every call under an access policy is recorded
     };
 
     std::string_view name;

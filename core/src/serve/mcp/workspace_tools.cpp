@@ -85,8 +85,8 @@ std::vector<Tool> workspace_tools() {
                                    call.args.count("limit", 200));
          }},
         {"sql_execute", destructive, "SQL write", "", execute_sql},
-        {"table_define", recheck_policies, "Define table", "", define_table},
-        {"table_seal", recheck_policies, "Seal table", "",
+        {"table_define", none, "Define table", "", define_table},
+        {"table_seal", none, "Seal table", "",
          [](ToolCall& call) { return table_seal(call.caller, call.args.text("table")); }},
         {"table_describe", read_only | audit_policy, "Describe table", "",
          [](ToolCall& call) {
@@ -97,7 +97,7 @@ std::vector<Tool> workspace_tools() {
          [](ToolCall& call) {
              return table_history(call.caller, call.args.text("table"), call.args.count("limit", 50));
          }},
-        {"table_drop", destructive | recheck_policies, "Drop table", "",
+        {"table_drop", destructive, "Drop table", "",
          [](ToolCall& call) { return table_drop(call.caller, call.args.text("table")); }},
         {"table_profile", read_only | audit_policy, "Profile table", "",
          [](ToolCall& call) { return table_profile(call.caller, call.args.text("table")); }},

@@ -1,7 +1,10 @@
 #include "server/guards.h"
 
+#include <fmt/format.h>
+
 #include "base/text.h"
 #include "net/answers.h"
+
 #include "store/people.h"
 
 namespace tavro {
@@ -87,9 +90,19 @@ std::optional<net::Response> refuse_admin(const Guard& guard, RouteCall& call) {
     return net::status_only(401);
 }
 
+// A name that cannot be read must not count as none: the call would run as the owner, or in the default workspace.
+std::optional<net::Response> refuse_unreadable_names(const net::Request& request) {
+    for (const auto* name : {"x-tavro-person", "x-tavro-workspace", "x-tavro-local-workspace"})
+        if (request.headers.find(name) && !net::visible_header(request.headers, name))
+            return net::json_answer({{"error", fmt::format("header {}: only visible ASCII characters", name)}}, 400);
+    return std::nullopt;
+}
+
 }  // namespace
 
 std::optional<net::Response> refuse(const Guard& guard, RouteCall& call) {
+    if (guard.kind != Guard::Kind::open)
+        if (auto refusal = refuse_unreadable_names(call.request)) return refusal;
     switch (guard.kind) {
         case Guard::Kind::open:
             return std::nullopt;

@@ -1,6 +1,8 @@
 #include "state/server_state.h"
 
 #include "db/limits.h"
+#include "govern/recheck.h"
+
 #include "transforms/script_functions.h"
 
 namespace tavro {
@@ -13,6 +15,7 @@ StoreHooks store_hooks(std::stop_token stop) {
         install(store, db);
         db::stop_limited_statements(db, stop);
     };
+    hooks.after_schema_change = recheck_active_policies;
     return hooks;
 }
 

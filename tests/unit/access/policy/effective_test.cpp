@@ -58,13 +58,13 @@ TEST_F(EffectivePolicyTest, APreviewStandsInForVersionTeamsAndClient) {
     EXPECT_THAT(labels(Caller(space, ana, {.client = "chat"})), ElementsAre("chat@1"));
 }
 
-TEST_F(EffectivePolicyTest, OnlyAFailedLeakProbeOrAnUnreadableSpecBreaksAPolicy) {
+TEST_F(EffectivePolicyTest, OnlyAClosedStateOrAnUnreadableSpecBreaksAPolicy) {
     space.join_team("Sales", "ana@example.com");
     space.policy("sales", "team", "Sales", R"({"tables": {"people": {"columns": {"id": "allow"}}}})");
     const auto broken = [&] { return Caller(space, ana).policy().teams.at(0).broken; };
     set("broken=1, broken_reason='people: the table ''people'' no longer exists'", "sales");
     EXPECT_FALSE(broken());
-    set("broken=1, broken_reason='leak probe failed after a schema change'", "sales");
+    set("broken=2, broken_reason='leak probe failed after a schema change'", "sales");
     EXPECT_TRUE(broken());
     space.policy("sales", "team", "Sales", R"({"tables": 1})");
     EXPECT_TRUE(broken());

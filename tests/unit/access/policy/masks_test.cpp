@@ -39,6 +39,9 @@ const std::vector<MaskCase> kMaskCases = {
     {{"bucket", {10}}, "many", nullptr},
     {{"bucket", {10}}, "inf", nullptr},
     {{"bucket", {1}}, 1e300, 1e300},
+    {{"bucket", {10}}, std::int64_t{9007199254740993}, std::int64_t{9007199254740990}},
+    {{"bucket", {10}}, std::numeric_limits<std::int64_t>::min(), std::int64_t{-9223372036854775800}},
+
     {{"redact_known", {}}, "x", nullptr},
     {{"pseudonym", {}}, "x", nullptr},
     {{"initial", {}}, db::Blob{"x"}, nullptr},

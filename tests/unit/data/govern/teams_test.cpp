@@ -1,18 +1,20 @@
 #include "govern/teams.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include "base/text.h"
-#include "support/space.h"
+#include "support/policy_space.h"
 
 namespace tavro {
 namespace {
 
 using test::error_of;
+using testing::HasSubstr;
 
 struct Teams : testing::Test {
     test::Space space;
     const Person governor = test::person({"govern"});
+    const Caller admin = Caller::unbound(space, governor);
 
     std::string members(const std::string& team) {
         const auto list = team_list({space, governor});
@@ -23,26 +25,31 @@ struct Teams : testing::Test {
 };
 
 TEST_F(Teams, ReplaceTheirMembersWhole) {
-    EXPECT_EQ(
-        json_text(team_set(space, {"Field Sales", "", {" Bo@X.org ", "bo@x.org", "nobody", "ana@x.org"}}, "admin")),
-        R"({"team":"Field Sales","members":["ana@x.org","bo@x.org"]})");
-    team_set(space, {"Field Sales", "on the road", {"cleo@x.org"}}, "admin");
+    EXPECT_EQ(json_text(team_set(admin, {"Field Sales", "", {" Bo@X.org ", "bo@x.org; ana@x.org,,bo@x.org"}})),
+              R"({"team":"Field Sales","members":["ana@x.org","bo@x.org"]})");
+    team_set(admin, {"Field Sales", "on the road", {"cleo@x.org"}});
     EXPECT_EQ(members("Field Sales"), R"(["cleo@x.org"])");
-    EXPECT_EQ(team_delete(space, "Field Sales", "admin")["removed"], 1);
-    EXPECT_EQ(team_delete(space, "Field Sales", "admin")["removed"], 0);
+    EXPECT_EQ(team_delete(admin, "Field Sales")["removed"], 1);
+    EXPECT_EQ(team_delete(admin, "Field Sales")["removed"], 0);
     EXPECT_EQ(store_reader(space.store)->count("SELECT count(*) FROM _tavro_team_members"), 0);
     EXPECT_NE(error_of([&] { team_list({space, test::person({"read"})}); }), "");
+}
+
+TEST_F(Teams, RefuseMembersWhoCannotCall) {
+    for (const auto* address : {"nobody", "@x.org", "bo@", "bo@x@y", "ana@x.org;cleo"})
+        EXPECT_THAT(error_of([&] { team_set(admin, {"Sales", "", {address}}); }), HasSubstr("is no e-mail address"));
+    EXPECT_EQ(members("Sales"), "no team");
 }
 
 TEST_F(Teams, RefuseNamesThatPoliciesCannotTellApart) {
     for (const auto* name : {"", "a/b", "é", "1234567890123456789012345678901234567890123456789012345678901"})
         EXPECT_EQ(error_of([&] {
-                      team_set(space, {name, "", {}}, "admin");
+                      team_set(admin, {name, "", {}});
                   }),
                   "a team name is letters, digits, space, - _ . (60 characters at most)")
             << name;
-    team_set(space, {"Sales", "", {"ana@x.org"}}, "admin");
-    EXPECT_NE(error_of([&] { team_set(space, {"sales", "", {}}, "admin"); }), "");
+    team_set(admin, {"Sales", "", {"ana@x.org"}});
+    EXPECT_NE(error_of([&] { team_set(admin, {"sales", "", {}}); }), "");
     EXPECT_NE(error_of([&] { team_set_linked(space, {"SALES", "", {}}, TeamLink{"google", "g1"}); }), "");
     EXPECT_EQ(teams_with_sources(space)["teams"].size(), 1u);
 }
@@ -51,14 +58,32 @@ TEST_F(Teams, FollowTheGroupTheyAreLinkedTo) {
     const std::string refusal =
         "team 'Sales' is linked to Google group sales@x.org: change the group in Google, or unlink the team";
     team_set_linked(space, {"Sales", "", {"ana@x.org"}}, TeamLink{"google", "sales@x.org"});
-    EXPECT_EQ(error_of([&] { team_set(space, {"Sales", "", {}}, "admin"); }), refusal);
-    EXPECT_EQ(error_of([&] { team_delete(space, "Sales", "admin"); }), refusal);
+    EXPECT_EQ(error_of([&] { team_set(admin, {"Sales", "", {}}); }), refusal);
+    EXPECT_EQ(error_of([&] { team_delete(admin, "Sales"); }), refusal);
     EXPECT_EQ(members("Sales"), R"(["ana@x.org"])");
     team_set_linked(space, {"Sales", "", {"bo@x.org"}}, std::nullopt);
-    team_set(space, {"Sales", "", {}}, "admin");
+    team_set(admin, {"Sales", "", {}});
     EXPECT_EQ(json_text(teams_with_sources(space)), R"({"teams":[{"name":"Sales","source":null,"source_ref":null}]})");
     team_set_linked(space, {"Sales", "", {}}, TeamLink{"google", ""});
     EXPECT_EQ(team_delete_linked(space, "Sales")["removed"], 1);
+}
+
+TEST(TeamsUnderAPolicy, AreChangedByNobodyWhomOneBinds) {
+    test::PolicySpace space;
+    space.join_team("Sales", "ana@example.com");
+    space.policy("sales", "team", "Sales", R"({"tables": {"badges": {"columns": {"id": "allow"}}}})");
+    const Person ana = test::full_person();
+    for (const auto* team : {"Sales", "Support"}) {
+        EXPECT_THAT(error_of([&] {
+                        team_set({space, ana}, {team, "", {"ana@example.com"}});
+                    }),
+                    HasSubstr("an access policy binds you"));
+        EXPECT_THAT(error_of([&] { team_delete({space, ana}, team); }), HasSubstr("an access policy binds you"));
+    }
+    const auto refusal = HasSubstr("the policy 'sales' binds the team 'sales'");
+    EXPECT_THAT(error_of([&] { team_delete(Caller::unbound(space, ana), "sales"); }), refusal);
+    EXPECT_THAT(error_of([&] { team_delete_linked(space, "sales"); }), refusal);
+    EXPECT_EQ(Caller(space, ana).policies().size(), 1U);
 }
 
 }  // namespace

@@ -63,9 +63,8 @@ TEST_F(BorrowedSight, AMemberCannotRefreshAPersistedView) {
     boss("view_define", R"({"name":"plain","sql":"SELECT id FROM people"})");
     boss("view_define", R"({"name":"kept","sql":"SELECT * FROM plain","materialize":true})");
     show_north();
-    EXPECT_THAT(
-        ana("view_define", R"({"name":"plain","sql":"SELECT json_extract('{}', max(\"pay\")) AS id FROM people"})"),
-        StartsWith("{"));
+    EXPECT_THAT(ana("view_define", R"({"name":"plain","sql":"SELECT max(id) AS id FROM people"})"), StartsWith("{"));
+
     EXPECT_EQ(ana("view_refresh", R"({"name":"kept"})"),
               "refresh refused: a persisted view is computed from all rows, and an access policy applies to you");
 }

@@ -108,20 +108,16 @@ TEST_F(Dispatcher, NewcomersGetRightsInTheDefaultWorkspaceOnly) {
     EXPECT_EQ(json_text(run(request("sql_query", "{}", "sales"), tools).answer), "[]");
 }
 
-TEST_F(Dispatcher, ChecksThePoliciesAgainAfterAChangeOfTheSchema) {
+TEST_F(Dispatcher, ChecksThePoliciesAgainAfterEveryChangeOfTheSchema) {
     bind_by_policy();
-    with_writer(store, "system", [](db::Connection& db) { db.batch("ALTER TABLE notes ADD COLUMN secret"); });
-    const auto tasks_after = [&](const char* tool, Handler handler) {
-        run(request(tool), tools_where(tool, std::move(handler)));
-        return store_reader(store)->count("SELECT count(*) FROM _tavro_tasks");
-    };
-    const auto succeed = [](ToolCall&) -> Json { return "done"; };
-    EXPECT_EQ(tasks_after("check_run", succeed), 0);
-    EXPECT_EQ(tasks_after("view_drop", [](ToolCall&) -> Json { throw Error("no"); }), 0);
-    const auto tasks = tasks_after("view_drop", succeed);
-    EXPECT_GT(tasks, 0);
-    with_writer(store, "system", [](db::Connection& db) { db.batch("ALTER TABLE notes ADD COLUMN installed"); });
-    EXPECT_GT(tasks_after("connector_install", succeed), tasks);
+    const auto tasks = [&] { return store_reader(store)->count("SELECT count(*) FROM _tavro_tasks"); };
+    const auto before = tasks();
+    run(request("check_run"), tools_where("check_run", [](ToolCall& call) -> Json {
+            with_writer(call.caller.store, "ana",
+                        [](db::Connection& db) { db.batch("ALTER TABLE notes ADD COLUMN secret"); });
+            throw Error("a tool that fails after its change");
+        }));
+    EXPECT_GT(tasks(), before);
 }
 
 TEST_F(Dispatcher, RecordsReadsUnderAPolicy) {

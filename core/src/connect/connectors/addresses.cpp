@@ -5,6 +5,7 @@
 #include "base/error.h"
 #include "base/json_view.h"
 #include "base/text.h"
+#include "connectors/connector.h"
 #include "net/public_address.h"
 
 namespace tavro {
@@ -39,7 +40,7 @@ std::optional<std::string> host_of(const Json& address) {
 }
 
 std::optional<std::string> provider_host(const Json& spec) {
-    return host_of(member(spec, JsonView(spec).has("mcp_url") ? "mcp_url" : "base_url"));
+    return host_of(member(spec, is_mcp_connector(spec) ? "mcp_url" : "base_url"));
 }
 
 }  // namespace tavro

@@ -77,7 +77,7 @@ Kind chosen_kind(JsonView spec) {
     const auto chosen = spec.has("auth") ? spec["auth"].text("kind") : "none";
     std::vector<std::string> allowed;
     for (auto& kind : auth_kinds()) {
-        if (!(spec.has("mcp_url") ? kind.for_mcp : kind.for_web_api)) continue;
+        if (!(is_mcp_connector(spec) ? kind.for_mcp : kind.for_web_api)) continue;
         if (kind.name == chosen) return std::move(kind);
         allowed.push_back(kind.name);
     }

@@ -41,7 +41,7 @@ Json connection_entry(JsonView spec, const StoredConnection& connection, bool is
             {"connected", connected},
             {"needs_review", type != kind},
             {check_name, check ? Json{{"at", check->at}, {"ok", check->ok}, {"detail", check->detail}} : Json()},
-            {"can_check", spec.has("auth_check") || spec.has("mcp_url")}};
+            {"can_check", spec.has("auth_check") || is_mcp_connector(spec)}};
 }
 
 Json listed_connections(Reading& reading, const Connector& connector) {
@@ -112,7 +112,7 @@ Json overview_entry(Reading& reading, const Connector& connector) {
         streams.push_back(overview_stream(reading.db(), connector.name, stream));
     return {{"name", connector.name},
             {"version", connector.version},
-            {"kind", spec.text("kind") == "mcp" ? "mcp" : "api"},
+            {"kind", is_mcp_connector(spec) ? "mcp" : "api"},
             {"auth", auth.text("kind")},
             {"needs", what_a_person_gives(spec)},
             {"connected", connections.any_connected},

@@ -6,7 +6,6 @@
 #include <charconv>
 
 #include "base/ascii.h"
-#include "base/json_view.h"
 #include "base/text.h"
 
 namespace tavro {
@@ -67,6 +66,8 @@ std::vector<Connector> all_connectors(db::Connection& db) {
         connectors.push_back({row.text(0), row.integer(1), parse_json(row.view(2)).value_or(nullptr), row.text(3)});
     return connectors;
 }
+
+bool is_mcp_connector(JsonView spec) { return spec.has("mcp_url"); }
 
 const Json* find_stream(const Json& spec, std::string_view name) {
     for (const auto& stream : JsonView(spec).list("streams"))

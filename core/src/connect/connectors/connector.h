@@ -6,7 +6,7 @@
 #include <string_view>
 #include <vector>
 
-#include "base/json.h"
+#include "base/json_view.h"
 #include "db/connection.h"
 #include "store/store.h"
 
@@ -36,6 +36,10 @@ Connector load_connector(db::Connection& db, std::string_view name);
 Connector load_connector(Store& store, std::string_view name);
 // By name. A connector whose stored text is no JSON has a null specification, so that it spoils no list.
 std::vector<Connector> all_connectors(db::Connection& db);
+
+// Whether the connector reads a remote MCP server; any other reads a web API. Holds for a specification before its
+// checks too.
+bool is_mcp_connector(JsonView spec);
 
 // The entry of `streams`; null when there is none.
 const Json* find_stream(const Json& spec, std::string_view name);

@@ -6,6 +6,7 @@
 #include "base/text.h"
 #include "base/version.h"
 #include "connectors/addresses.h"
+#include "connectors/connector.h"
 #include "hub/sites.h"
 
 namespace tavro {
@@ -65,7 +66,7 @@ Texts list_publish_gaps(const Json& specification) {
             if (!part.has(key)) gaps.push_back(fmt::format("{}{}", prefix, key));
     };
     need(spec, "", {"title", "description", "semver", "service", "personal_data"});
-    if (spec.text("kind") == "mcp")
+    if (is_mcp_connector(spec))
         gaps.push_back("an MCP server connector is not published: publish the server's own address instead");
     if (spec.has("auth_check")) {
         need(spec["auth_check"], "auth_check.", {"access", "source"});
@@ -89,7 +90,7 @@ Json package_summary(const Json& specification) {
         add_once(plans, action["access"]["plan"].maybe_text("name"));
     }
     const auto* web_kind = spec["auth"].text("kind") == "session" ? "site" : "api";
-    return {{"kind", spec.text("kind") == "mcp" ? "mcp" : web_kind},
+    return {{"kind", is_mcp_connector(spec) ? "mcp" : web_kind},
             {"actions", actions},
             {"hosts", hosts_of(spec)},
             {"scopes", scopes},

@@ -205,7 +205,7 @@ Json check_streams(db::Connection& db, JsonView spec) {
         const auto name = stream.text("name");
         require(is_connector_name(name), "stream name: a-z, 0-9, _ ; starts with a letter; 41 characters at most");
         require(names.insert(name).second, fmt::format("two streams are named '{}'", name));
-        stored.push_back(check_stream(db, stream, name, spec.has("mcp_url")));
+        stored.push_back(check_stream(db, stream, name, is_mcp_connector(spec)));
         check_stream_docs(stream, stored.back(), name);
     }
     return stored;

@@ -19,7 +19,7 @@ namespace {
 void check_provider(JsonView spec, Json& stored, const std::stop_token& cancel) {
     if (spec.has("base_url") == spec.has("mcp_url"))
         throw Error("spec: an object with `base_url` (a web API) or `mcp_url` (an MCP server), never both");
-    if (spec.has("mcp_url")) {
+    if (is_mcp_connector(spec)) {
         stored["mcp_url"] = check_address(spec.text("mcp_url"), "mcp_url", cancel);
         stored["kind"] = "mcp";
         return;

@@ -31,6 +31,7 @@ struct McpSessionSlot {
     std::mutex mutex;
     std::unique_ptr<McpClientSession> session;
     std::optional<std::set<std::string, std::less<>>> tool_names;
+    bool unanswered = false;  // the server gave no answer to the last operation
 };
 
 // What the provider calls of one run, check or single call share. Several threads may use it at once. It must be owned

@@ -6,6 +6,7 @@
 
 #include "base/error.h"
 #include "base/text.h"
+#include "connectors/connector.h"
 #include "net/url.h"
 
 namespace tavro {
@@ -21,7 +22,7 @@ constexpr std::pair<std::string_view, std::string_view> kPathEscapes[] = {{"%2e"
 std::string_view without_query(std::string_view path) { return path.substr(0, path.find_first_of("?#")); }
 
 void check_protocol(JsonView spec, std::string_view method) {
-    if (spec.text("kind") == "mcp")
+    if (is_mcp_connector(spec))
         throw Error("this connector talks to an MCP server: use ctx.mcp.call(tool, args); there is no HTTP path");
     if (method == "MCP" || method == "MCPLIST")
         throw Error("this connector is a web API connector: ctx.mcp needs a connector with `mcp_url`");

@@ -56,7 +56,7 @@ Outcome ask_mcp_server(ProviderCallContext& context) {
 }
 
 Outcome check_outcome(Providers& providers, Store& store, const ConnectionSnapshot& snapshot, std::stop_token cancel) {
-    const bool is_mcp = snapshot.spec().has("mcp_url");
+    const bool is_mcp = is_mcp_connector(snapshot.spec());
     if (!is_mcp && !snapshot.spec().has("auth_check"))
         return {
             std::nullopt,

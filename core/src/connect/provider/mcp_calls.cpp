@@ -53,10 +53,20 @@ class SessionTurn {
     const std::lock_guard<std::mutex> lock_;
 };
 
+// The next call then asks for a new token.
+void forget_cached_token(ProviderCallContext& context) {
+    const auto own = secret_value(context.snapshot.secrets, kAccessToken);
+    if (!own.empty()) context.providers.connectors.tokens.forget_refused(context.net_key, own);
+}
+
 Json in_session(ProviderCallContext& context, const auto& operation) {
+    SessionTurn turn(context);
+    context.mcp.unanswered = false;
     try {
-        SessionTurn turn(context);
         return operation(turn);
+    } catch (const McpNoAnswer&) {
+        context.mcp.unanswered = true;
+        throw;
     } catch (const McpRefusal&) {
         forget_cached_token(context);
         throw;
@@ -99,11 +109,6 @@ McpToolAnswer connector_mcp_call(ProviderCallContext& context, std::string_view 
     mask->mask_json(structured);
     const JsonView members = result;
     return {cleaned_content(members.list("content"), *mask), std::move(structured), members.flag("isError")};
-}
-
-void forget_cached_token(ProviderCallContext& context) {
-    const auto own = secret_value(context.snapshot.secrets, kAccessToken);
-    if (!own.empty()) context.providers.connectors.tokens.forget_refused(context.net_key, own);
 }
 
 }  // namespace tavro

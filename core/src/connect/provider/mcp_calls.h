@@ -20,7 +20,4 @@ struct McpToolAnswer {
 // Refuses a tool that the server does not list. The list is read at the context's first call.
 McpToolAnswer connector_mcp_call(ProviderCallContext& context, std::string_view tool, Json arguments);
 
-// Drops the context's access token from the cache, so that the next call asks for a new one.
-void forget_cached_token(ProviderCallContext& context);
-
 }  // namespace tavro

@@ -91,7 +91,7 @@ void record_refresh(McpState& state, const Json& tools) {
 // A connection that is stored nowhere.
 ConnectionSnapshot probe_connection(const std::string& address, const std::string& token) {
     ConnectionSnapshot probe{.connector = {.name = "window"}, .connection = "probe", .secrets = {}, .exists = false};
-    probe.connector.spec = {{"mcp_url", address}, {"kind", "mcp"}};
+    probe.connector.spec = {{"mcp_url", address}};
     probe.connector.spec.update(mcp_token_members(token));
     if (!token.empty()) probe.secrets["token"] = token;
     return probe;
@@ -113,9 +113,8 @@ bool uses_stored_sign_in(const ProviderCallContext& context) { return context.sn
 Json list_or_record_failure(ProviderCallContext& context) {
     try {
         return connector_mcp_list(context);
-    } catch (const Error& error) {
-        if (uses_stored_sign_in(context) && tells_of_no_answer(error.what()))
-            mcp_state_set(context.store, context.snapshot, McpEvent::failed);
+    } catch (const McpNoAnswer&) {
+        if (uses_stored_sign_in(context)) mcp_state_set(context.store, context.snapshot, McpEvent::failed);
         throw;
     }
 }
@@ -133,7 +132,7 @@ Json connector_mcp_tools(Providers& providers, const Caller& caller, std::string
     require_right(caller.person, "read");
     auto snapshot = read_connection(caller.store, connector, connection);
     require_connector_whole(caller.sight(), snapshot.connector);
-    if (snapshot.spec().text("kind") != "mcp")
+    if (!is_mcp_connector(snapshot.spec()))
         throw Error(fmt::format("'{}' is a web API connector (base_url), not an MCP server", connector));
     const auto context = connection_credentials(providers, caller.store, std::move(snapshot), std::move(cancel));
     const Json tools = connector_mcp_list(*context);

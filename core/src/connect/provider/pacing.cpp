@@ -148,6 +148,15 @@ void Pacing::net_count_retry(const ConnectionKey& key, milliseconds delay) {
     stats.waited_ms += delay.count();
 }
 
+HostNetStats HostNetStats::since(const HostNetStats& earlier) const {
+    HostNetStats counted = *this;
+    counted.requests -= earlier.requests;
+    counted.retries -= earlier.retries;
+    counted.rate_limited -= earlier.rate_limited;
+    counted.waited_ms -= earlier.waited_ms;
+    return counted;
+}
+
 HostNetStats Pacing::net_stats_snapshot(const ConnectionKey& key) {
     const std::lock_guard lock(mutex_);
     const auto found = entries_.find(key);

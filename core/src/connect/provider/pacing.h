@@ -32,6 +32,9 @@ struct HostNetStats {
     std::int64_t retries = 0;
     std::int64_t rate_limited = 0;
     std::int64_t waited_ms = 0;
+
+    // What was counted after an earlier copy was taken.
+    HostNetStats since(const HostNetStats& earlier) const;
 };
 
 // How many tries one call may make: `TAVRO_NET_ATTEMPTS`.

@@ -22,26 +22,23 @@ constexpr int kMostToolPages = 20;
 constexpr std::size_t kLongestQuote = 200;
 constexpr std::int64_t kNoBound = std::numeric_limits<std::int64_t>::max();
 
-constexpr std::string_view kNotReached = "could not be reached", kNotInTime = "did not answer in time",
-                           kRefused = "refused the credentials";
-
 std::chrono::milliseconds mcp_timeout() {
     return std::chrono::milliseconds(env_number("TAVRO_MCP_TIMEOUT_MS", 30'000, 0, kNoBound));
 }
 
 std::size_t mcp_max_bytes() { return env_number("TAVRO_MCP_MAX_BYTES", 4'000'000, 0, kNoBound); }
 
-bool holds(std::string_view text, std::string_view fragment) { return text.find(fragment) != text.npos; }
-
-std::string failure_text(const net::ClientError& error, std::size_t max_bytes) {
+[[noreturn]] void throw_failure(const net::ClientError& error, std::size_t max_bytes) {
     using enum net::Failure;
     const auto kind = error.kind();
-    if (kind == Cancelled) return "cancelled";
-    if (kind == AddressRefused || (kind == UnknownHost && !net::local_addresses_allowed())) return error.what();
-    if (!error.head()) return fmt::format("the MCP server {}", kind == TimedOut ? kNotInTime : kNotReached);
-    if (kind != TooLarge) return "the MCP server's answer was cut";
-    return fmt::format("the MCP server's answer is larger than {} bytes: ask for fewer rows (a smaller page)",
-                       max_bytes);
+    if (kind == Cancelled) throw Error("cancelled");
+    if (kind == AddressRefused || (kind == UnknownHost && !net::local_addresses_allowed())) throw Error(error.what());
+    if (!error.head())
+        throw McpNoAnswer(kind == TimedOut ? "the MCP server did not answer in time"
+                                           : "the MCP server could not be reached");
+    if (kind != TooLarge) throw Error("the MCP server's answer was cut");
+    throw Error(
+        fmt::format("the MCP server's answer is larger than {} bytes: ask for fewer rows (a smaller page)", max_bytes));
 }
 
 void check_status(int status) {
@@ -54,14 +51,10 @@ void check_status(int status) {
 }  // namespace
 
 McpRefusal::McpRefusal(int status)
-    : Error(fmt::format("the MCP server {} (HTTP {}): check the secret; a server that needs OAuth sign-in cannot be "
-                        "connected yet",
-                        kRefused, status)),
+    : Error(fmt::format("the MCP server refused the credentials (HTTP {}): check the secret; a server that needs OAuth "
+                        "sign-in cannot be connected yet",
+                        status)),
       status_(status) {}
-
-bool tells_of_no_answer(std::string_view error) { return holds(error, kNotReached) || holds(error, kNotInTime); }
-
-bool tells_of_refused_credentials(std::string_view error) { return holds(error, "HTTP 401") || holds(error, kRefused); }
 
 Json mcp_initialize_params() {
     return {{"protocolVersion", kProtocolVersion},
@@ -158,7 +151,7 @@ net::Response McpClientSession::mcp_rpc_post(const Json& message) {
         check_status(answer.status);
         return answer;
     } catch (const net::ClientError& error) {
-        throw Error(failure_text(error, request.max_bytes));
+        throw_failure(error, request.max_bytes);
     }
 }
 

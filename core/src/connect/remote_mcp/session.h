@@ -26,9 +26,11 @@ class McpRefusal : public Error {
     int status_;
 };
 
-// These read an error's text, because a failure reaches the end of a run as the text that its script threw.
-bool tells_of_no_answer(std::string_view error);
-bool tells_of_refused_credentials(std::string_view error);
+// The server could not be reached, or was silent until the time limit.
+class McpNoAnswer : public Error {
+  public:
+    using Error::Error;
+};
 
 // What the first request of a session, and of a probe, says of this client.
 Json mcp_initialize_params();

@@ -49,13 +49,16 @@ Json run_twice(const RunServices& services, Store& store, const std::string& con
         return run_stream(services, local_owner(store), request, cancel);
     };
     Json answer = {{"connector", connector}, {"table", stream.json("target_table")}};
-    if (const Json dry = run(true); dry["status"] != "ok") {
-        answer.update({{"status", dry["status"]}, {"error", member(dry, "error")}, {"step", "dry run"}});
+    if (const auto dry = run(true); dry.status != RunStatus::ok) {
+        answer.update({{"status", status_word(dry.status)}, {"error", or_null(dry.script.error)}, {"step", "dry run"}});
         return answer;
     }
-    const Json real = run(false);
-    for (const char* name : {"status", "fetched", "rows_written", "complete", "error"})
-        answer[name] = member(real, name);
+    const auto real = run(false);
+    answer.update({{"status", status_word(real.status)},
+                   {"fetched", real.tally.fetched},
+                   {"rows_written", real.tally.rows_written},
+                   {"complete", real.script.complete},
+                   {"error", or_null(real.script.error)}});
     for (const auto& [column, path] : stream.object("mapping").items()) answer["columns"].push_back(column);
     answer["key"] = stream.list("key_columns")[0];
     return answer;

@@ -4,7 +4,7 @@
 
 #include "provider/mcp_calls.h"
 #include "provider/provider_call.h"
-#include "runs/run_reports.h"
+#include "runs/run_result.h"
 
 namespace tavro {
 
@@ -51,7 +51,7 @@ Json script_answer(McpToolAnswer answer) {
 Json answer_to(ProviderCallContext& context, const sandbox::HttpRequest& request) {
     const Json query = request_part("query", request.query);
     Json body = request_part("body", request.body);
-    const bool is_mcp = context.snapshot.spec().text("kind") == "mcp";
+    const bool is_mcp = is_mcp_connector(context.snapshot.spec());
     if (is_mcp && request.method == "MCP")
         return script_answer(connector_mcp_call(context, request.path, std::move(body)));
     if (is_mcp && request.method == "MCPLIST") return {{"status", 200}, {"tools", connector_mcp_list(context)}};

@@ -4,7 +4,7 @@
 
 #include "base/text.h"
 #include "catalog/rows.h"
-#include "runs/stream_rows.h"
+#include "runs/sealed_rows.h"
 
 namespace tavro {
 
@@ -62,7 +62,7 @@ void RecordLoader::write_chunk(std::span<const Json> rows) {
 }
 
 void RecordLoader::write(std::span<const Json> rows) {
-    if (target_.sealed) return stream_rows_upsert(target_.caller, target_.run, rows, target_.dry_run);
+    if (target_.sealed) return sealed_rows_upsert(target_.caller, target_.run, rows, target_.dry_run);
     const auto& shape = target_.run.shape;
     upsert_rows(target_.caller, {.table = shape.target_table,
                                  .rows = rows,

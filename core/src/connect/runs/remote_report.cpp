@@ -20,45 +20,26 @@ std::optional<Json> tools_to_compare(ProviderCallContext& context) try {
     return std::nullopt;
 }
 
-// The drift stands right after `untrusted`, before the remarks that end a run's answer.
-void add_drift(Json& answer, const Json& drift) {
-    Json ordered;
-    for (const auto& [name, value] : answer.items()) {
-        ordered[name] = std::move(value);
-        if (name == "untrusted") ordered["mcp_tool_drift"] = drift;
-    }
-    answer = std::move(ordered);
-}
-
-void record_outcome(ProviderCallContext& context, McpState& state, JsonView answer) {
-    const auto status = answer.text("status"), error = answer.text("error");
-    if (status == "ok" || status == "partial") {
-        state.apply(McpEvent::ok);
-    } else if (tells_of_no_answer(error)) {
-        state.apply(McpEvent::failed);
-    } else if (tells_of_refused_credentials(error)) {
-        forget_cached_token(context);
-    }
-}
-
 }  // namespace
 
-void report_remote_run(ProviderCallContext& context, Json& answer) {
+void report_remote_run(ProviderCallContext& context, RunResult& result) {
     const auto& snapshot = context.snapshot;
     const bool from_window = snapshot.auth().text("kind") == "mcp_oauth";
+    const bool has_read = result.status == RunStatus::ok || result.status == RunStatus::partial;
+    const bool unanswered = context.mcp.unanswered;
     const auto tools = tools_to_compare(context);
     if (!tools && !from_window) return;
 
     update_mcp_state(context.store, snapshot, [&](McpState& state) {
-        const Json drift = tools ? state.drift_of(*tools) : Json();
-        if (!drift.is_null()) add_drift(answer, drift);
-        if (tools) state.save_drift(drift);
+        if (tools) {
+            result.tool_drift = state.drift_of(*tools);
+            state.save_drift(result.tool_drift);
+        }
         if (!from_window) return;
-        record_outcome(context, state, answer);
-        if (!drift.is_null()) state.apply(McpEvent::tools_changed, drift);
+        if (has_read || unanswered) state.apply(has_read ? McpEvent::ok : McpEvent::failed);
+        if (!result.tool_drift.is_null()) state.apply(McpEvent::tools_changed, result.tool_drift);
         const Json record = state.record();
-        if (auto sentence = mcp_state_sentence(mcp_server_label(snapshot.connector.name, snapshot.spec()), record))
-            answer["connection"] = std::move(*sentence);
+        result.server_sentence = mcp_state_sentence(mcp_server_label(snapshot.connector.name, snapshot.spec()), record);
     });
 }
 

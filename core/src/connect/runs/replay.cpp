@@ -6,8 +6,8 @@
 #include "base/json_view.h"
 #include "connectors/connections.h"
 #include "connectors/whole_sight.h"
+#include "runs/connector_code.h"
 #include "runs/record_mapping.h"
-#include "runs/stream_code.h"
 
 namespace tavro {
 
@@ -86,13 +86,13 @@ Json connector_test(const Caller& caller, const Replay& replay, std::stop_token 
 
     Fixtures fixtures(replay.fixtures);
     const auto outcome =
-        run_stream_code(JsonView(stream).text("code"),
-                        {.connection = kDefaultConnection,
-                         .cursor = replay.cursor,
-                         .http = [&](const auto& request) { return json_text(fixtures.answer(request)); },
-                         .cancel = std::move(cancel),
-                         .call_budget = kTrialCalls,
-                         .dry_run = true});
+        run_connector_code(JsonView(stream).text("code"),
+                           {.connection = kDefaultConnection,
+                            .cursor = replay.cursor,
+                            .http = [&](const auto& request) { return json_text(fixtures.answer(request)); },
+                            .cancel = std::move(cancel),
+                            .call_budget = kTrialCalls,
+                            .dry_run = true});
     const auto mapping = record_mapping(caller.store, *store_reader(caller.store), stream);
     auto mapped = records_to_rows(mapping, outcome.records);
     mapped.rows.resize(std::min(mapped.rows.size(), kSampleSize));
@@ -105,7 +105,7 @@ Json connector_test(const Caller& caller, const Replay& replay, std::stop_token 
                    {"mapped_sample", mapped.rows},
                    {"rows_without_key", mapped.key_missing},
                    {"mapping_never_matched", mapping_never_matched(mapping, mapped.misses, mapped.count)}};
-    if (JsonView(connector.spec).text("kind") == "mcp") mark_untrusted(answer);
+    if (is_mcp_connector(connector.spec)) mark_untrusted(answer);
     if (!fixtures.unmatched().empty()) {
         answer["unmatched_calls"] = fixtures.unmatched();
         answer["hint"] = "the code called a path that has no fixture: add it to `fixtures` (key `GET /path`)";

@@ -26,12 +26,14 @@ Caller scheduler(Store& store) { return Caller::unbound(store, {.email = kSchedu
 // How a scheduled run ended on one connection.
 struct ConnectionRun {
     std::string connection;
-    Json answer = nullptr;
-    std::optional<std::string> refusal = {};  // in place of an answer
+    std::optional<RunResult> result = {};
+    std::optional<std::string> refusal = {};  // in place of a result
     bool lasting = false;
 
     std::string refusal_start() const { return std::string(first_chars(*refusal, kRefusalCharacters)); }
-    std::string status() const { return refusal ? "refused: " + refusal_start() : JsonView(answer).text("status"); }
+    std::string status() const {
+        return refusal ? "refused: " + refusal_start() : std::string(status_word(result->status));
+    }
 };
 
 bool refused_for_good(const std::vector<ConnectionRun>& runs) {
@@ -54,7 +56,7 @@ std::optional<ConnectionRun> run_connection(const RunServices& services, Store& 
     ConnectionRun run{key.connection};
     const RunRequest request{.key = std::move(key), .dry_run = false, .advance = true, .scheduled = true};
     try {
-        run.answer = run_stream(services, scheduler(store), request, cancel);
+        run.result = run_stream(services, scheduler(store), request, cancel);
     } catch (const ScheduleIsOff&) {
         return std::nullopt;
     } catch (const LastingRefusal& refusal) {
@@ -80,7 +82,7 @@ Json scheduled_run_job(const RunServices& services, Store& store, const DueSched
     store_schedule_run_record(store, schedule, summary_of(runs), /*pause=*/refused_for_good(runs));
     if (runs.empty()) return {{"status", "ok"}};
     if (runs.back().refusal) throw Error(*runs.back().refusal);
-    return runs.back().answer;
+    return run_answer(*runs.back().result);
 }
 
 std::shared_ptr<Job> start_scheduled_job(const RunServices& services, Store& store, const DueSchedule& schedule) {
@@ -105,10 +107,10 @@ Json connector_run(const RunServices& services, const Caller& caller, const RunR
     require_connector_whole(caller.sight(), connector);
     check_fetch_transforms(*store_reader(caller.store), stream_by_name(connector.spec, key.stream));
 
-    const auto job =
-        services.jobs.spawn({caller.store.workspace(), caller.person.email},
-                            fmt::format("{}.{}{}", key.connector, key.stream, request.dry_run ? " (dry run)" : ""),
-                            [=](std::stop_token cancel) { return run_stream(services, caller, request, cancel); });
+    const auto job = services.jobs.spawn(
+        {caller.store.workspace(), caller.person.email},
+        fmt::format("{}.{}{}", key.connector, key.stream, request.dry_run ? " (dry run)" : ""),
+        [=](std::stop_token cancel) { return run_answer(run_stream(services, caller, request, cancel)); });
     return job->wait(std::chrono::seconds(env_number("TAVRO_JOB_WAIT_S", kUsualWaitSeconds, 0, kLongestWaitSeconds)));
 }
 

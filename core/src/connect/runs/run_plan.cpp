@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "connectors/schedules.h"
-#include "runs/stream_code.h"
+#include "runs/connector_code.h"
 #include "seal/seal_guard.h"
 
 namespace tavro {

@@ -8,14 +8,12 @@
 #include "connectors/sessions.h"
 #include "guard/read.h"
 #include "provider/provider_call.h"
+#include "runs/connector_code.h"
 #include "runs/page_lane.h"
 #include "runs/provider_binding.h"
 #include "runs/record_loader.h"
 #include "runs/remote_report.h"
-#include "runs/run_records.h"
-#include "runs/run_reports.h"
-#include "runs/stream_code.h"
-#include "runs/stream_rows.h"
+#include "runs/run_log.h"
 
 namespace tavro {
 
@@ -30,12 +28,6 @@ sandbox::HostQueryFn query_callback(const Caller& caller, std::stop_token cancel
         return json_text(
             sql_guard_read(Caller(caller), sql, given.is_array() ? given : Json::array(), kMostQueryRows, cancel));
     };
-}
-
-Json status_counts(const sandbox::Outcome& outcome) {
-    Json counts = Json::object();
-    for (const auto& [status, count] : outcome.statuses) counts[std::to_string(status)] = count;
-    return counts;
 }
 
 // Where the earlier runs left off.
@@ -71,14 +63,13 @@ class Run {
                    .mask = [&context](const std::string& text) { return redaction_values(context, text); },
                    .cancel = context.cancel}) {}
 
-    Json execute() {
+    RunResult execute() {
         try {
             read_provider();
             if (!request_.dry_run) keep_progress();
-            const auto figures = figures_now();
-            store_run_finish(store_, person_.email, run_.id, figures);
-            audit(status_);
-            return answer(figures);
+            close_record();
+            audit();
+            return std::move(result_);
         } catch (const std::exception& error) {
             close_as_failed(error.what());
             throw;
@@ -93,12 +84,12 @@ class Run {
     }
 
     void read_provider() {
-        outcome_ = run_code();
-        loader_.write_batch(outcome_.records);
+        auto& script = result_.script = run_code();
+        loader_.write_batch(std::exchange(script.records, {}));
         const bool cancelled = context_.cancel.stop_requested();
         // A cancel also drops the rest of the last batch, of which the script knows nothing.
-        if (cancelled) outcome_.complete = false;
-        status_ = cancelled ? RunStatus::cancelled : status_of_finished_run();
+        if (cancelled) script.complete = false;
+        result_.status = cancelled ? RunStatus::cancelled : status_of_finished_run();
     }
 
     sandbox::Outcome run_code() {
@@ -112,36 +103,37 @@ class Run {
         options.dry_run = request_.dry_run;
         options.query = query_callback(caller_, context_.cancel);
         options.sink = [this](std::vector<std::string> records) { loader_.write_batch(records); };
-        return run_stream_code(stream.text("code"), std::move(options));
+        return run_connector_code(stream.text("code"), std::move(options));
     }
 
     RunStatus status_of_finished_run() const {
-        if (outcome_.error) return RunStatus::failed;
+        if (result_.script.error) return RunStatus::failed;
         if (loader_.tally().rejected > 0) return RunStatus::partial;
-        return outcome_.complete || request_.dry_run ? RunStatus::ok : RunStatus::partial;
+        return result_.script.complete || request_.dry_run ? RunStatus::ok : RunStatus::partial;
     }
 
     // Three writes of their own: what one of them saved stays when the next one fails.
     void keep_progress() {
-        state_saved_ = save_state();
-        watermark_outcome_ = advance_watermark();
-        if (plan_.sealed) settlement_ = settle();
+        result_.state_saved = save_state();
+        result_.watermark = advance_watermark();
+        if (plan_.sealed) result_.sealed_table = settle();
     }
 
     // A script may set its state before it hands the records over. That state would skip those that a cancel dropped.
     bool save_state() {
-        if (!outcome_.state || loader_.dropped_rows()) return false;
-        return save_progress([&](db::Connection& db) { store_stream_state_save(db, request_.key, *outcome_.state); });
+        const auto& state = result_.script.state;
+        if (!state || loader_.dropped_rows()) return false;
+        return save_progress([&](db::Connection& db) { store_stream_state_save(db, request_.key, *state); });
     }
 
-    std::optional<std::string> advance_watermark() {
-        if (!request_.advance) return "NOT advanced (`advance=true` to advance it, after this check)";
-        if (status_ != RunStatus::ok) return "NOT advanced: the run is incomplete, in error or has rejections";
+    WatermarkMove advance_watermark() {
+        if (!request_.advance) return WatermarkMove::not_asked;
+        if (result_.status != RunStatus::ok) return WatermarkMove::not_clean;
         const auto& candidate = loader_.tally().watermark_candidate;
-        if (!candidate) return std::nullopt;
-        const auto text = bare_text(*candidate);
-        const bool saved = save_progress([&](db::Connection& db) { store_watermark_save(db, request_.key, text); });
-        return saved ? text : "NOT advanced: the connector or the connection changed during the run";
+        if (!candidate) return WatermarkMove::no_candidate;
+        const bool saved =
+            save_progress([&](db::Connection& db) { store_watermark_save(db, request_.key, bare_text(*candidate)); });
+        return saved ? WatermarkMove::advanced : WatermarkMove::outdated;
     }
 
     // A newer version may have made the table anew, and the connection's code may have passed to another account. This
@@ -156,106 +148,44 @@ class Run {
         });
     }
 
-    Json settle() {
-        if (status_ != RunStatus::ok) {
-            return {
-                {"seen", 0},
-                {"marked_deleted", 0},
-                {"note", "the run is incomplete, partial, failed or cancelled: nothing was marked seen or deleted"}};
-        }
+    SealedTableEnd settle() {
+        if (result_.status != RunStatus::ok) return {};
         // A script with a cursor or a state may have asked only for what changed.
-        const bool full_read = !before_.watermark && !before_.state && !outcome_.state;
+        const bool full_read = !before_.watermark && !before_.state && !result_.script.state;
         try {
-            const auto [seen, marked_deleted] = run_rows_settle(caller_, run_, full_read);
-            return {{"seen", seen}, {"marked_deleted", marked_deleted}, {"full_read", full_read}};
+            return {.settlement = sealed_rows_settle(caller_, run_, full_read)};
         } catch (const Error& error) {
-            return {{"finalize_error", error.what()}};
+            return {.error = error.what()};
         }
     }
 
     HostNetStats net_stats() const { return context_.providers.pacing.net_stats_snapshot(context_.net_key); }
 
-    RunFigures figures_now() const {
-        const auto& tally = loader_.tally();
+    void close_record() {
         const auto elapsed = std::chrono::steady_clock::now() - started_;
-        return {.status = status_,
-                .elapsed_ms = std::chrono::floor<std::chrono::milliseconds>(elapsed).count(),
-                .http_calls = outcome_.calls,
-                .fetched = tally.fetched,
-                .rows_written = tally.rows_written,
-                .rejected = tally.rejected,
-                .complete = outcome_.complete,
-                .error = outcome_.error,
-                .net = net_stats_json(net_before_, net_stats())};
+        result_.elapsed_ms = std::chrono::floor<std::chrono::milliseconds>(elapsed).count();
+        result_.net = net_stats().since(net_before_);
+        result_.tally = loader_.tally();
+        result_.mapping_never_matched =
+            mapping_never_matched(plan_.mapping, result_.tally.mapping_misses, result_.tally.fetched);
+        store_run_finish(store_, person_.email, result_);
     }
 
     void close_as_failed(const std::string& error) {
-        auto figures = figures_now();
-        figures.status = RunStatus::failed;
-        figures.complete = false;
-        figures.error = redaction_values(context_, error);
+        result_.status = RunStatus::failed;
+        result_.script.complete = false;
+        result_.script.error = redaction_values(context_, error);
         try {
-            store_run_finish(store_, person_.email, run_.id, figures);
+            close_record();
         } catch (const Error& second) {
             spdlog::warn("the record of run {} stays open: {}", run_.id, second.what());
         }
-        audit(RunStatus::failed);
+        audit();
     }
 
-    void audit(RunStatus status) const {
-        store_audit(store_, person_.email, "connector_run", status_word(status),
+    void audit() const {
+        store_audit(store_, person_.email, "connector_run", status_word(result_.status),
                     fmt::format("{}.{} dry={}", request_.key.connector, request_.key.stream, request_.dry_run));
-    }
-
-    Json answer(const RunFigures& figures) const {
-        const auto& tally = loader_.tally();
-        const auto strategy = JsonView(plan_.stream)["batching"].text("strategy");
-        Json answer = {
-            {"connector", request_.key.connector},
-            {"stream", request_.key.stream},
-            {"connection", request_.key.connection},
-            {"version", plan_.snapshot.connector.version},
-            {"dry_run", request_.dry_run},
-            {"status", status_word(status_)},
-            {"run_id", run_.id},
-            {"http_calls", outcome_.calls},
-            {"http_statuses", status_counts(outcome_)},
-            {"fetched", tally.fetched},
-            {"rows_written", tally.rows_written},
-            {"rejected", tally.rejected},
-            {"rejects_sample", tally.rejects_sample},
-            {"complete", outcome_.complete},
-            {"watermark_used", before_.watermark ? Json(*before_.watermark) : Json()},
-            {"watermark_candidate", tally.watermark_candidate.value_or(nullptr)},
-            {"mapping_never_matched", mapping_never_matched(plan_.mapping, tally.mapping_misses, tally.fetched)},
-            {"elapsed_ms", figures.elapsed_ms},
-            {"net", figures.net},
-            {"efficiency", efficiency_report(tally.fetched, outcome_.calls, strategy)}};
-        add_remarks(answer);
-        return answer;
-    }
-
-    // The members that only some answers have.
-    void add_remarks(Json& answer) const {
-        if (outcome_.error) answer["error"] = *outcome_.error;
-        if (!settlement_.is_null()) answer["sealed_table"] = settlement_;
-        if (!outcome_.log.empty()) answer["code_log"] = shown_log(outcome_);
-        if (plan_.snapshot.spec().text("kind") == "mcp") {
-            answer["untrusted"] = true;
-            answer["rejects_sample"] = json_shorten(loader_.tally().rejects_sample);
-        }
-        if (request_.dry_run) {
-            answer["note"] =
-                "DRY RUN: nothing is written (rolled back). At most 2 HTTP calls: `complete: false` is normal here.";
-            return;
-        }
-        if (state_saved_) answer["state_saved"] = true;
-        if (!outcome_.complete) {
-            answer["written_before_stop"] =
-                "what was read before the stop IS written (batches); only the watermark stays behind";
-        } else if (watermark_outcome_) {
-            answer["watermark"] = *watermark_outcome_;
-        }
     }
 
     const Caller& caller_;
@@ -273,11 +203,13 @@ class Run {
     const HostNetStats net_before_ = net_stats();
     RecordLoader loader_;
 
-    sandbox::Outcome outcome_;
-    RunStatus status_ = RunStatus::failed;  // a real run is "ok" only when it is complete
-    bool state_saved_ = false;
-    std::optional<std::string> watermark_outcome_;
-    Json settlement_;
+    RunResult result_{.key = request_.key,
+                      .version = plan_.snapshot.connector.version,
+                      .dry_run = request_.dry_run,
+                      .untrusted = is_mcp_connector(plan_.snapshot.spec()),
+                      .batching_strategy = JsonView(plan_.stream)["batching"].text("strategy"),
+                      .id = run_.id,
+                      .watermark_before = before_.watermark};
 };
 
 std::shared_ptr<ProviderCallContext> sign_in(Providers& providers, Store& store, const RunPlan& plan,
@@ -291,12 +223,13 @@ std::shared_ptr<ProviderCallContext> sign_in(Providers& providers, Store& store,
 
 }  // namespace
 
-Json run_stream(const RunServices& services, const Caller& caller, const RunRequest& request, std::stop_token cancel) {
+RunResult run_stream(const RunServices& services, const Caller& caller, const RunRequest& request,
+                     std::stop_token cancel) {
     const auto plan = plan_run(caller.store, request);
     const auto context = sign_in(services.providers, caller.store, plan, std::move(cancel));
-    Json answer = Run(services.running, caller, request, plan, *context).execute();
-    if (plan.snapshot.spec().text("kind") == "mcp") report_remote_run(*context, answer);
-    return answer;
+    auto result = Run(services.running, caller, request, plan, *context).execute();
+    if (is_mcp_connector(plan.snapshot.spec())) report_remote_run(*context, result);
+    return result;
 }
 
 }  // namespace tavro

@@ -5,8 +5,8 @@
 #include "base/text.h"
 #include "outbox/bindings.h"
 #include "provider/provider_call.h"
+#include "runs/connector_code.h"
 #include "runs/provider_binding.h"
-#include "runs/stream_code.h"
 #include "writeback/write_spec.h"
 
 namespace tavro {
@@ -85,7 +85,7 @@ WriteRunOutcome run_write_handler(Providers& providers, Store& store, const Hand
     options.idempotency_key = call.idempotency_key;
     options.call_budget = kCallBudget;
     options.dry_run = call.mode == HandlerMode::dry;
-    auto outcome = run_stream_code(call.code, std::move(options));
+    auto outcome = run_connector_code(call.code, std::move(options));
     const auto& mapping = call.mode == HandlerMode::read ? plan.record_mapping : plan.answer_mapping;
     return {.emitted = outcome.records.size(),
             .answer = first_mapped(mapping, outcome.records),

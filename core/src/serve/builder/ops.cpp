@@ -45,7 +45,7 @@ Json define(const OpCall& call) {
     const auto kind = spec["auth"].maybe_text("kind").value_or("none");
     if (kind == "mcp_oauth")
         throw Error("auth.kind mcp_oauth is made by the person in the Tavro window: you cannot create it");
-    if (kind != "none" && !spec.has("mcp_url") && !spec.has("auth_check"))
+    if (kind != "none" && !is_mcp_connector(spec) && !spec.has("auth_check"))
         throw Error(builder_text("auth_check_needed"));
     return connector_define(call.live(), call.caller, call.session.connector, spec.json(),
                             call.args.text("description"), call.stop);

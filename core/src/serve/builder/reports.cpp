@@ -8,7 +8,7 @@
 #include "builder/research_reports.h"
 #include "connectors/connections.h"
 #include "connectors/whole_sight.h"
-#include "runs/run_reports.h"
+#include "runs/run_result.h"
 #include "site_learning/site_learn.h"
 
 namespace tavro {

@@ -74,7 +74,7 @@ Json stream_schedule(db::Connection& db, std::string_view connector, std::string
 
 Json stream_entry(db::Connection& db, std::string_view connector, JsonView spec, JsonView stream) {
     const auto name = stream.text("name");
-    const bool has_accounts = !spec.maybe_text("mcp_url") && spec["auth"].maybe_text("kind").value_or("none") != "none";
+    const bool has_accounts = !is_mcp_connector(spec) && spec["auth"].maybe_text("kind").value_or("none") != "none";
     const auto options = has_accounts ? schedule_connection_options(db, connector, name)
                                       : ScheduleConnectionOptions{Json::array(), false};
     Json entry = {{"name", name},

@@ -136,7 +136,7 @@ Json troubled_servers(db::Connection& db) {
 }
 
 bool signs_in_unchecked(JsonView spec) {
-    return spec["auth"].maybe_text("kind").value_or("none") != "none" && !spec.has("mcp_url") &&
+    return spec["auth"].maybe_text("kind").value_or("none") != "none" && !is_mcp_connector(spec) &&
            !spec.has("auth_check");
 }
 

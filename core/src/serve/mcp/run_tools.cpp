@@ -2,7 +2,7 @@
 #include "mcp/tool_table.h"
 #include "runs/replay.h"
 #include "runs/run_jobs.h"
-#include "runs/run_records.h"
+#include "runs/run_log.h"
 #include "state/server_state.h"
 
 namespace tavro {

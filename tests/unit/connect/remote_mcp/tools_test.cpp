@@ -225,6 +225,19 @@ TEST_F(McpDrift, AServerThatStopsAnsweringSaysSoAtTheThirdRead) {
                 testing::StartsWith("127.0.0.1 could not be reached (last success 20"));
 }
 
+TEST_F(McpDrift, AnErrorThatOnlySpeaksOfAFailedServerSaysNothingOfThisOne) {
+    constexpr auto kText = "the database could not be reached: HTTP 401";
+    Json stream = json(rows("SELECT json_extract(spec, '$.streams[#-1]') FROM _tavro_connectors"));
+    stream["code"] = fmt::format("function run(ctx) {{ if (!ctx.dryRun) throw new Error('{}') }}", kText);
+    call("connector_stream_set", {{"connector", kConnector}, {"stream", stream}});
+    call("connector_run", {{"connector", kConnector}, {"stream", "list_items"}});
+    EXPECT_THAT(bare_text(run_items()["error"]), HasSubstr(kText));
+
+    remote.queue({Reply::json({{"jsonrpc", "2.0"}, {"id", 1}, {"error", {{"code", 1}, {"message", kText}}}})});
+    EXPECT_THAT(bare_text(tools()), HasSubstr(kText));
+    EXPECT_EQ(McpState(*store_reader(store), kConnector, "default").record()["fails"], 0);
+}
+
 TEST(ToolStream, TakesItsColumnsAndKeyFromTheSample) {
     const std::pair<const char*, const char*> cases[] = {
         {R"([{"ID":1,"id":2,"User Name":null,"2fa":true,"tags":[],"a.b":1},{"ID":1,"User Name":"x"}])",

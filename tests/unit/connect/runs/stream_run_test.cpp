@@ -280,9 +280,9 @@ TEST_F(StreamRuns, ACancelThatDropsRecordsKeepsNoStateThatWouldSkipThem) {
         db.define("cancel", 0, db::Purity::changing, [&](db::Call&) { cancel.raise(); });
         db.batch("CREATE TRIGGER interrupting AFTER INSERT ON items BEGIN SELECT cancel(); END");
     });
-    const auto answer = run_stream(server.state.run_services(), {store, full_person()},
+    const auto result = run_stream(server.state.run_services(), {store, full_person()},
                                    {.key = {"crm", "items", "default"}, .dry_run = false}, cancel.token());
-    EXPECT_EQ(members(answer, {"status", "complete", "rows_written", "state_saved"}),
+    EXPECT_EQ(members(run_answer(result), {"status", "complete", "rows_written", "state_saved"}),
               R"(["cancelled",false,1000,null])");
     EXPECT_EQ(rows("SELECT value FROM _tavro_connector_state"), "");
 }

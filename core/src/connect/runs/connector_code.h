@@ -14,7 +14,7 @@ inline constexpr unsigned kTrialCalls = 2;
 
 // Adds what all connector code gets, `ctx.csv.parse` and the limit of computing time, and runs the code on this thread.
 // A failure of the script is part of the outcome.
-sandbox::Outcome run_stream_code(std::string_view code, sandbox::SandboxOptions options);
+sandbox::Outcome run_connector_code(std::string_view code, sandbox::SandboxOptions options);
 
 // The lines of the log that an answer shows.
 Json shown_log(const sandbox::Outcome& outcome);

@@ -1,4 +1,4 @@
-#include "runs/stream_rows.h"
+#include "runs/sealed_rows.h"
 
 #include <fmt/format.h>
 
@@ -169,13 +169,13 @@ std::int64_t mark_deleted(db::Connection& db, const StreamRun& run) {
 
 }  // namespace
 
-void stream_rows_upsert(const Caller& caller, const StreamRun& run, std::span<const Json> rows, bool dry_run) {
+void sealed_rows_upsert(const Caller& caller, const StreamRun& run, std::span<const Json> rows, bool dry_run) {
     if (rows.empty()) return;
     write_as_stream(caller, run, dry_run, [&](db::Connection& db) { upsert(db, run, rows); });
 }
 
-Settlement run_rows_settle(const Caller& caller, const StreamRun& run, bool full_read) {
-    Settlement settlement;
+Settlement sealed_rows_settle(const Caller& caller, const StreamRun& run, bool full_read) {
+    Settlement settlement{.full_read = full_read};
     write_as_stream(caller, run, /*dry_run=*/false, [&](db::Connection& db) {
         settlement.seen = mark_seen(db, run);
         if (full_read) settlement.marked_deleted = mark_deleted(db, run);

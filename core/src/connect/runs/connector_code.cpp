@@ -1,4 +1,4 @@
-#include "runs/stream_code.h"
+#include "runs/connector_code.h"
 
 #include <algorithm>
 
@@ -45,7 +45,7 @@ std::string csv_records(const std::string& text, const std::string& delimiter, c
 
 }  // namespace
 
-sandbox::Outcome run_stream_code(std::string_view code, sandbox::SandboxOptions options) {
+sandbox::Outcome run_connector_code(std::string_view code, sandbox::SandboxOptions options) {
     options.csv = csv_records;
     options.time_limit =
         std::chrono::seconds(env_number("TAVRO_CODE_CPU_SECONDS", kUsualComputingSeconds, 1, kMostComputingSeconds));

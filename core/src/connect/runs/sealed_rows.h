@@ -13,15 +13,16 @@ namespace tavro {
 // Inserts each row or overwrites the stored one, all of them or none. A row that holds a person's change which the
 // provider has not taken yet keeps its values, and counts as seen by the run; it becomes a conflict when the provider
 // has changed the record too. The rows are those that `map_stream_record` makes.
-void stream_rows_upsert(const Caller& caller, const StreamRun& run, std::span<const Json> rows, bool dry_run);
+void sealed_rows_upsert(const Caller& caller, const StreamRun& run, std::span<const Json> rows, bool dry_run);
 
 struct Settlement {
     std::int64_t seen = 0;
     std::int64_t marked_deleted = 0;
+    bool full_read = false;  // the run read all that the provider has
 };
 
 // After a clean and complete run: marks its rows as seen and, when it read all that the provider has, the other rows of
 // its connection as deleted.
-Settlement run_rows_settle(const Caller& caller, const StreamRun& run, bool full_read);
+Settlement sealed_rows_settle(const Caller& caller, const StreamRun& run, bool full_read);
 
 }  // namespace tavro

@@ -1,0 +1,139 @@
+#include "runs/run_result.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "runs/connector_code.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr double kRecordsOfABatch = 3;
+
+std::string_view verdict_of(double records_per_call, std::size_t calls, std::string_view strategy) {
+    if (calls == 1) return "n/a";
+    if (records_per_call >= kRecordsOfABatch) return "batch";
+    return strategy == "per_record" ? "unit (declared)" : "unit";
+}
+
+Json status_counts(const sandbox::Outcome& script) {
+    Json counts = Json::object();
+    for (const auto& [status, count] : script.statuses) counts[std::to_string(status)] = count;
+    return counts;
+}
+
+Json net_stats_json(const HostNetStats& net) {
+    return {{"requests", net.requests},
+            {"retries", net.retries},
+            {"rate_limited", net.rate_limited},
+            {"waited_ms", net.waited_ms},
+            {"rate_limit", rate_limit_json(net.limit, net.remaining, net.reset_in_s)}};
+}
+
+Json sealed_table_json(const SealedTableEnd& end) {
+    if (end.error) return {{"finalize_error", *end.error}};
+    if (const auto& settled = end.settlement)
+        return {
+            {"seen", settled->seen}, {"marked_deleted", settled->marked_deleted}, {"full_read", settled->full_read}};
+    return {{"seen", 0},
+            {"marked_deleted", 0},
+            {"note", "the run is incomplete, partial, failed or cancelled: nothing was marked seen or deleted"}};
+}
+
+// Null when no record had a cursor.
+Json watermark_json(const RunResult& result) {
+    switch (result.watermark) {
+        case WatermarkMove::no_candidate:
+            return nullptr;
+        case WatermarkMove::not_asked:
+            return "NOT advanced (`advance=true` to advance it, after this check)";
+        case WatermarkMove::not_clean:
+            return "NOT advanced: the run is incomplete, in error or has rejections";
+        case WatermarkMove::outdated:
+            return "NOT advanced: the connector or the connection changed during the run";
+        case WatermarkMove::advanced:
+            return bare_text(*result.tally.watermark_candidate);
+    }
+    return nullptr;
+}
+
+// The members that only some answers have.
+void add_remarks(Json& answer, const RunResult& result) {
+    if (result.script.error) answer["error"] = *result.script.error;
+    if (result.sealed_table) answer["sealed_table"] = sealed_table_json(*result.sealed_table);
+    if (!result.script.log.empty()) answer["code_log"] = shown_log(result.script);
+    if (result.untrusted) answer["untrusted"] = true;
+    if (!result.tool_drift.is_null()) answer["mcp_tool_drift"] = result.tool_drift;
+    if (result.dry_run) {
+        answer["note"] =
+            "DRY RUN: nothing is written (rolled back). At most 2 HTTP calls: `complete: false` is normal here.";
+        return;
+    }
+    if (result.state_saved) answer["state_saved"] = true;
+    if (!result.script.complete) {
+        answer["written_before_stop"] =
+            "what was read before the stop IS written (batches); only the watermark stays behind";
+    } else if (Json watermark = watermark_json(result); !watermark.is_null()) {
+        answer["watermark"] = std::move(watermark);
+    }
+}
+
+}  // namespace
+
+std::string_view status_word(RunStatus status) {
+    constexpr std::string_view kWords[] = {"ok", "partial", "failed", "cancelled"};
+    return kWords[static_cast<int>(status)];
+}
+
+Json run_answer(const RunResult& result) {
+    const auto& tally = result.tally;
+    Json answer = {{"connector", result.key.connector},
+                   {"stream", result.key.stream},
+                   {"connection", result.server_sentence.value_or(result.key.connection)},
+                   {"version", result.version},
+                   {"dry_run", result.dry_run},
+                   {"status", status_word(result.status)},
+                   {"run_id", result.id},
+                   {"http_calls", result.script.calls},
+                   {"http_statuses", status_counts(result.script)},
+                   {"fetched", tally.fetched},
+                   {"rows_written", tally.rows_written},
+                   {"rejected", tally.rejected},
+                   {"rejects_sample", result.untrusted ? json_shorten(tally.rejects_sample) : tally.rejects_sample},
+                   {"complete", result.script.complete},
+                   {"watermark_used", or_null(result.watermark_before)},
+                   {"watermark_candidate", tally.watermark_candidate.value_or(nullptr)},
+                   {"mapping_never_matched", result.mapping_never_matched},
+                   {"elapsed_ms", result.elapsed_ms},
+                   {"net", net_stats_json(result.net)},
+                   {"efficiency", efficiency_report(tally.fetched, result.script.calls, result.batching_strategy)}};
+    add_remarks(answer, result);
+    return answer;
+}
+
+Json rate_limit_json(std::optional<std::int64_t> limit, std::optional<std::int64_t> remaining,
+                     std::optional<std::int64_t> reset_in_s) {
+    if (!limit && !remaining) return nullptr;
+    return {{"limit", or_null(limit)}, {"remaining", or_null(remaining)}, {"reset_in_s", or_null(reset_in_s)}};
+}
+
+Json efficiency_report(std::size_t records, std::size_t calls, std::string_view strategy) {
+    if (calls == 0) return {{"records_per_call", nullptr}, {"verdict", "n/a"}, {"note", "no HTTP call"}};
+    const double records_per_call = std::round(static_cast<double>(records) / static_cast<double>(calls) * 10) / 10;
+    const auto verdict = verdict_of(records_per_call, calls, strategy);
+    Json report = {{"records_per_call", records_per_call}, {"verdict", verdict}};
+    if (verdict == "unit") {
+        report["hint"] = fmt::format(
+            "{} calls for {} record(s): this stream asks for records one by one or in tiny pages. Look for a batch or "
+            "bulk endpoint, a read of several ids at once, an export, the largest page size the API allows, or a "
+            "change filter (updated since). Only when none exists, use `ctx.http.many(requests)` (runs several calls "
+            "at the same time) and declare `batching: {{strategy: 'per_record', why: ...}}`.",
+            calls, records);
+    }
+    return report;
+}
+
+}  // namespace tavro

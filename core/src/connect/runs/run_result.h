@@ -1,0 +1,70 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/json.h"
+#include "connectors/stream_progress.h"
+#include "provider/pacing.h"
+#include "runs/record_loader.h"
+#include "runs/sealed_rows.h"
+#include "sandbox/run.h"
+
+namespace tavro {
+
+enum class RunStatus { ok, partial, failed, cancelled };
+std::string_view status_word(RunStatus status);
+
+// What became of the stream's watermark after a real run.
+enum class WatermarkMove { no_candidate, not_asked, not_clean, outdated, advanced };
+
+// What a run did at its end to the rows of a sealed table. Both are absent after a run that did not end "ok".
+struct SealedTableEnd {
+    std::optional<Settlement> settlement = {};
+    std::optional<std::string> error = {};
+};
+
+// How one run went. Whoever started it reads these members; only the agent's answer is JSON.
+struct RunResult {
+    StreamKey key;
+    std::int64_t version;  // of the connector
+    bool dry_run;
+    bool untrusted;                 // the records come from a remote MCP server
+    std::string batching_strategy;  // as the stream declares it, or empty
+    std::int64_t id;
+    std::optional<std::string> watermark_before;
+
+    RunStatus status = RunStatus::failed;
+    sandbox::Outcome script = {};  // without its records
+    RunTally tally = {};
+    std::vector<std::string> mapping_never_matched = {};
+    std::int64_t elapsed_ms = 0;
+    HostNetStats net = {};  // what the connection sent meanwhile, whoever sent it
+
+    // After a real run only.
+    WatermarkMove watermark = WatermarkMove::no_candidate;
+    bool state_saved = false;
+    std::optional<SealedTableEnd> sealed_table = {};
+
+    // Of a remote MCP server: how its tools differ from those last looked at, and what a person is told of a server
+    // that needs one.
+    Json tool_drift = nullptr;
+    std::optional<std::string> server_sentence = {};
+};
+
+// The answer for an agent.
+Json run_answer(const RunResult& result);
+
+// {limit, remaining, reset_in_s}; null when the provider announced neither of the first two.
+Json rate_limit_json(std::optional<std::int64_t> limit, std::optional<std::int64_t> remaining,
+                     std::optional<std::int64_t> reset_in_s);
+
+// How many records a stream gets for one call, with a hint for one that asks for them one by one. The strategy is the
+// one that the stream declares under `batching`, or empty.
+Json efficiency_report(std::size_t records, std::size_t calls, std::string_view strategy);
+
+}  // namespace tavro

@@ -74,7 +74,7 @@ void check_connection_name(std::string_view name) {
         throw Error("connection name: a-z, 0-9, _");
 }
 
-std::vector<std::string> secrets_missing(db::Connection& db, const Connector& connector) {
+std::vector<std::string> missing_in_default_connection(db::Connection& db, const Connector& connector) {
     return missing_secrets(connector.spec,
                            connection_secrets(db, connector.name, default_connection(db, connector.name)));
 }

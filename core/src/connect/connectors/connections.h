@@ -51,7 +51,7 @@ void require_connection(db::Connection& db, std::string_view connector, std::str
 // Refuses what is not 1 to 41 of a-z in either case, 0-9 and "_".
 void check_connection_name(std::string_view name);
 
-// The needed secrets that the default connection lacks.
-std::vector<std::string> secrets_missing(db::Connection& db, const Connector& connector);
+// The `missing_secrets` of the default connection.
+std::vector<std::string> missing_in_default_connection(db::Connection& db, const Connector& connector);
 
 }  // namespace tavro

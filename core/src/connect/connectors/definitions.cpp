@@ -46,7 +46,7 @@ class Change {
         auto spec = validate_connector_spec(store_, given, cancel_);
         auto stored = with_writer(store_, caller_.person.email, [&](db::Connection& db) {
             check_one_owner_per_table(db, stream_shapes(name_, spec));
-            classify_version_change(earlier, spec);
+            require_fitting_semver(earlier, spec);
             // The stream limit does not bound the time: each column that a table gains makes SQLite read the whole
             // schema again.
             return db::within_limits(db, db::kLongTime, [&] {
@@ -141,7 +141,7 @@ Json connector_define(LiveConnectors& live, const Caller& caller, std::string_vi
     if (before.spec.is_null() || stored.secrets_forgotten)
         live.lanes.forget({caller.store.workspace(), std::string(name), kDefaultConnection});
     shared_session_for_spec(live, caller.store, caller.person.email, stored.connector);
-    const auto missing = secrets_missing(*store_reader(caller.store), stored.connector);
+    const auto missing = missing_in_default_connection(*store_reader(caller.store), stored.connector);
     return {
         {"connector", name},       {"version", stored.connector.version},       {"secrets_missing", missing},
         {"tables", stored.tables}, {"tables_released", stored.tables_released}, {"next", next_step(stored, missing)}};

@@ -31,7 +31,7 @@ Json connector_list(const Caller& caller) {
     Json connectors = Json::array();
     for (const auto& connector : all_connectors(*db)) {
         const auto host = provider_host(connector.spec);
-        const auto missing = secrets_missing(*db, connector);
+        const auto missing = missing_in_default_connection(*db, connector);
         connectors.push_back({{"connector", connector.name},
                               {"version", connector.version},
                               {"description", connector.description},
@@ -50,7 +50,7 @@ Json connector_get(const Caller& caller, std::string_view name) {
     auto db = store_reader(caller.store);
     const auto connector = load_connector(*db, name);
     require_connector_whole(sight, connector);
-    const auto missing = secrets_missing(*db, connector);
+    const auto missing = missing_in_default_connection(*db, connector);
     return {{"connector", connector.name},
             {"version", connector.version},
             {"description", connector.description},

@@ -43,7 +43,7 @@ Change streams_change(const Json& stored, const Json& changed) {
 
 }  // namespace
 
-void classify_version_change(const Json& stored, const Json& changed) {
+void require_fitting_semver(const Json& stored, const Json& changed) {
     const auto text = JsonView(changed).text("semver");
     const auto before = parse_semver(JsonView(stored).text("semver")), after = parse_semver(text);
     if (!before || !after || before == after) return;

@@ -78,10 +78,6 @@ void ProviderCallContext::also_mask(const AccessToken& token) {
     also_mask(token.refresh_token);
 }
 
-std::string redaction_values(ProviderCallContext& context, std::string_view text) {
-    return context.mask()->masked(text);
-}
-
 net::Headers auth_header_for(const ConnectionSnapshot& snapshot, const std::string& token) {
     const auto auth = snapshot.auth();
     const auto kind = auth.text("kind");

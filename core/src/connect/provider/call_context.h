@@ -57,6 +57,7 @@ class ProviderCallContext : public std::enable_shared_from_this<ProviderCallCont
 
     // Hides the connection's secrets, its cached token and every token that this context has met.
     std::shared_ptr<const SecretMask> mask();
+    std::string masked(std::string_view text) { return mask()->masked(text); }
     void also_mask(std::string_view secret);
     void also_mask(const AccessToken& token);
 
@@ -65,9 +66,6 @@ class ProviderCallContext : public std::enable_shared_from_this<ProviderCallCont
     std::shared_ptr<const SecretMask> mask_;  // replaced and never changed, so that it is used without the lock
     Json dry_requests_ = Json::array();
 };
-
-// The text with "***" in place of every secret that the context knows.
-std::string redaction_values(ProviderCallContext& context, std::string_view text);
 
 // The header that signs a request in. `token` is for the kinds of sign-in that obtain one.
 net::Headers auth_header_for(const ConnectionSnapshot& snapshot, const std::string& token);

@@ -62,7 +62,7 @@ Outcome check_outcome(Providers& providers, Store& store, const ConnectionSnapsh
             std::nullopt,
             "this connector declares no auth_check: add one (a read that needs the least permission of the sign-in)"};
     try {
-        const auto context = connection_credentials(providers, store, snapshot, cancel);
+        const auto context = connection_call_context(providers, store, snapshot, cancel);
         return is_mcp ? ask_mcp_server(*context) : ask_web_api(*context);
     } catch (const Error& error) {
         // A stop of the server says nothing about the connection.

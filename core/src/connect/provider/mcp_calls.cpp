@@ -42,7 +42,7 @@ class SessionTurn {
                 .url = snapshot.spec().text("mcp_url"),
                 .credentials =
                     definable_headers(auth_header_for(snapshot, secret_value(snapshot.secrets, kAccessToken))),
-                .mask = [&context = context_](std::string_view text) { return redaction_values(context, text); },
+                .mask = [&context = context_](std::string_view text) { return context.masked(text); },
                 .cancel = context_.cancel});
         session->open();
         return session;

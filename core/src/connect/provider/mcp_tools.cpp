@@ -134,7 +134,7 @@ Json connector_mcp_tools(Providers& providers, const Caller& caller, std::string
     require_connector_whole(caller.sight(), snapshot.connector);
     if (!is_mcp_connector(snapshot.spec()))
         throw Error(fmt::format("'{}' is a web API connector (base_url), not an MCP server", connector));
-    const auto context = connection_credentials(providers, caller.store, std::move(snapshot), std::move(cancel));
+    const auto context = connection_call_context(providers, caller.store, std::move(snapshot), std::move(cancel));
     const Json tools = connector_mcp_list(*context);
 
     Json drift;
@@ -150,8 +150,8 @@ Json connector_mcp_tools(Providers& providers, const Caller& caller, std::string
             {"drift_since_last_look", std::move(drift)}};
 }
 
-std::shared_ptr<ProviderCallContext> mcp_probe_connector(Providers& providers, Store& store,
-                                                         const McpServerAccess& server, std::stop_token cancel) {
+std::shared_ptr<ProviderCallContext> mcp_server_call_context(Providers& providers, Store& store,
+                                                             const McpServerAccess& server, std::stop_token cancel) {
     const auto address = check_address(server.address, "mcp_url", cancel);
     const auto stored = server.token.empty() ? mcp_server_connection(store, address) : std::nullopt;
     auto connection = stored && has_mcp_sign_in(*stored) ? with_access_token(providers, store, *stored, address, cancel)
@@ -160,7 +160,7 @@ std::shared_ptr<ProviderCallContext> mcp_probe_connector(Providers& providers, S
 }
 
 Json mcp_connector_refresh(Providers& providers, Store& store, const McpServerAccess& server, std::stop_token cancel) {
-    const auto context = mcp_probe_connector(providers, store, server, std::move(cancel));
+    const auto context = mcp_server_call_context(providers, store, server, std::move(cancel));
     const Json tools = list_or_record_failure(*context);
     if (uses_stored_sign_in(*context))
         update_mcp_state(store, context->snapshot, [&](McpState& state) { record_refresh(state, tools); });
@@ -172,7 +172,7 @@ Json mcp_drift_review(Providers& providers, Store& store, const std::string& add
     const bool takes_token =
         stored && stored->spec()["auth"].text("kind") == "bearer" && stored->secrets.contains("token");
     const McpServerAccess server{address, takes_token ? stored->secrets.at("token") : ""};
-    const Json tools = connector_mcp_list(*mcp_probe_connector(providers, store, server, std::move(cancel)));
+    const Json tools = connector_mcp_list(*mcp_server_call_context(providers, store, server, std::move(cancel)));
     Json difference;
     const auto review = [&](McpState& state) {
         difference = accept_tools(state, tools);

@@ -27,8 +27,8 @@ struct McpServerAccess {
 
 // The context for calls by address. It sends the typed token, else the sign-in of the connector that belongs to the
 // address, else nothing. An address that no connector could have is refused.
-std::shared_ptr<ProviderCallContext> mcp_probe_connector(Providers& providers, Store& store,
-                                                         const McpServerAccess& server, std::stop_token cancel);
+std::shared_ptr<ProviderCallContext> mcp_server_call_context(Providers& providers, Store& store,
+                                                             const McpServerAccess& server, std::stop_token cancel);
 
 // Lists the tools for the window. Of a server that it reads with the stored sign-in, it records the state and the
 // drift.

@@ -182,9 +182,9 @@ ProviderAnswer dry_call(ProviderCallContext& context, std::string_view method, s
 
 }  // namespace
 
-std::shared_ptr<ProviderCallContext> connection_credentials(Providers& providers, Store& store,
-                                                            ConnectionSnapshot snapshot, std::stop_token cancel,
-                                                            std::optional<WriteContext> write) {
+std::shared_ptr<ProviderCallContext> connection_call_context(Providers& providers, Store& store,
+                                                             ConnectionSnapshot snapshot, std::stop_token cancel,
+                                                             std::optional<WriteContext> write) {
     require_usable(providers.connectors.tokens, store, snapshot);
     if (snapshot.auth().text("kind") == "mcp_oauth")
         snapshot.secrets[kAccessToken] = mcp_access_token(providers, store, snapshot, cancel);

@@ -18,9 +18,9 @@ class CredentialsRefused : public Error {
 
 // The context for the calls of one connection, or CredentialsRefused. For a sign-in with OAuth it also gets a valid
 // token, except in a dry run; a failure of that is a plain Error, which may pass by itself.
-std::shared_ptr<ProviderCallContext> connection_credentials(Providers& providers, Store& store,
-                                                            ConnectionSnapshot snapshot, std::stop_token cancel,
-                                                            std::optional<WriteContext> write = {});
+std::shared_ptr<ProviderCallContext> connection_call_context(Providers& providers, Store& store,
+                                                             ConnectionSnapshot snapshot, std::stop_token cancel,
+                                                             std::optional<WriteContext> write = {});
 
 // What a provider answered, with the secrets masked in every member.
 struct ProviderAnswer : ProviderResponse {

@@ -78,7 +78,7 @@ SignInAnswer post_sign_in(ProviderCallContext& context, std::string_view what, c
     } catch (const net::ClientError& error) {
         throw_if_final(error);
         if (error.head()) return {error.head()->status, ""};
-        throw TransportFailure(fmt::format("{} request failed: {}", what, redaction_values(context, error.what())));
+        throw TransportFailure(fmt::format("{} request failed: {}", what, context.masked(error.what())));
     }
 }
 
@@ -102,7 +102,7 @@ ProviderResponse provider_request(ProviderCallContext& context, std::string_view
     } catch (const net::ClientError& error) {
         throw_if_final(error);
         throw TransportFailure(fmt::format("{}: {}", error.head() ? "response unreadable" : "request failed",
-                                           redaction_values(context, error.what())));
+                                           context.masked(error.what())));
     }
 }
 

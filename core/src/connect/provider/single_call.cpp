@@ -31,14 +31,13 @@ Json connector_call(Providers& providers, const Caller& caller, const SingleCall
     require_right(caller.person, "read");
     auto snapshot = read_connection(caller.store, call.connector, call.connection);
     require_connector_whole(caller.sight(), snapshot.connector);
-    const auto context = connection_credentials(providers, caller.store, std::move(snapshot), std::move(cancel));
+    const auto context = connection_call_context(providers, caller.store, std::move(snapshot), std::move(cancel));
     const auto method = upper(call.method);
     if (method != "GET" && method != "POST")
         throw Error("method: GET, or POST on a read path (…/search, /query, /list, /filter, /export)");
     auto answer = provider_call(*context, method, call.path, call.query, call.body);
-    store_audit_read(
-        caller.store, caller.person.email, "connector_call", "ok",
-        fmt::format("{} {} {}", call.connector, method, first_chars(redaction_values(*context, call.path), 80)));
+    store_audit_read(caller.store, caller.person.email, "connector_call", "ok",
+                     fmt::format("{} {} {}", call.connector, method, first_chars(context->masked(call.path), 80)));
     return shown_answer(std::move(answer));
 }
 

@@ -73,7 +73,7 @@ Json AuthClient::provider_token_request(std::string_view endpoint, const net::Fo
     if (answer.status < 400) return json;
     throw Error(std::string(first_chars(JsonView(json).maybe_text("error").value_or("refused"), kLongestErrorCode)));
 } catch (const net::ClientError&) {
-    throw Error("the provider could not be reached");
+    throw NoTokenAnswer();
 }
 
 net::Response AuthClient::post_for_head(const net::Url& url, const Json& body, const char* accept) const {

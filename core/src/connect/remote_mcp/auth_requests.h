@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "base/cancel.h"
+#include "base/error.h"
 #include "base/json_view.h"
 #include "net/client.h"
 #include "net/url.h"
@@ -12,6 +13,12 @@
 // The requests of discovery and sign-in towards remote MCP servers and their authorization servers. Addresses and
 // answers both come from outside. Every failure is an Error whose text holds no token.
 namespace tavro {
+
+// A token endpoint gave no answer.
+class NoTokenAnswer : public Error {
+  public:
+    NoTokenAnswer() : Error("the provider could not be reached") {}
+};
 
 class AuthClient {
   public:
@@ -25,7 +32,8 @@ class AuthClient {
     // A failure to get any answer is a ClientError, for the caller to word.
     Json post_provider_json(const net::Url& url, const Json& body) const;
 
-    // A grant at a token endpoint. The text of a refusal is the provider's error code, such as "invalid_grant".
+    // A grant at a token endpoint. The text of a refusal is the provider's error code, such as "invalid_grant". Fails
+    // with NoTokenAnswer when there is none.
     Json provider_token_request(std::string_view endpoint, const net::FormFields& fields) const;
 
     // These two read no more than the head of the answer, and fail with a ClientError.

@@ -9,7 +9,6 @@
 #include "connectors/definitions.h"
 #include "net/url.h"
 #include "remote_mcp/state.h"
-#include "remote_mcp/status_texts.h"
 #include "store/registry.h"
 
 namespace tavro {
@@ -130,6 +129,8 @@ std::optional<Connector> mcp_connector_reading(Store& store, std::string_view ad
     return connector;
 }
 
+void require_no_other_address(Store& store, std::string_view address) { mcp_connector_reading(store, address); }
+
 void refuse_other_address(std::string_view connector) {
     throw Error(fmt::format("the connector '{}' already reads another address", connector));
 }
@@ -178,7 +179,7 @@ void store_mcp_token(LiveConnectors& live, Store& store, std::string_view addres
     if (token.empty()) return;
     // The lock keeps an agent from giving the connector another address between the check and the write.
     const auto lock = live.lock_definitions(store.workspace());
-    mcp_connector_reading(store, address);
+    require_no_other_address(store, address);
     connector_secrets_set(live.tokens, store, mcp_connector_name(address), kDefaultConnection, {{"token", token}},
                           "admin");
 }

@@ -26,6 +26,8 @@ std::optional<ConnectionSnapshot> mcp_server_connection(Store& store, std::strin
 std::optional<Connector> claim_mcp_connector(Store& store, std::string_view address);
 // The same, but it also refuses a connector with another path, whose streams would read another server.
 std::optional<Connector> mcp_connector_reading(Store& store, std::string_view address);
+// Only that refusal, for who does not need the connector.
+void require_no_other_address(Store& store, std::string_view address);
 // "the connector '<name>' already reads another address"
 [[noreturn]] void refuse_other_address(std::string_view connector);
 

@@ -16,6 +16,8 @@ namespace tavro {
 
 namespace {
 
+constexpr const char* kProviderRefused = "The provider refused the sign-in. Nothing was connected.";
+
 // Ends a sign-in with the sentence and the status of its page.
 class NotConnected : public Error {
   public:
@@ -74,11 +76,12 @@ AccessToken exchange_code(const SignInServices& services, const McpOAuthState& p
         const Json answer =
             AuthClient(services.http, services.cancel).provider_token_request(grant.token_endpoint, fields);
         return mcp_tokens_in(answer);
+    } catch (const NoTokenAnswer&) {
+        throw NotConnected(502, kProviderRefused);
     } catch (const Error& error) {
-        const std::string_view text = error.what();
-        if (text.find("invalid_client") != text.npos) forget_client(services.store, grant.issuer);
-        throw NotConnected(text.find("could not be reached") != text.npos ? 502 : 403,
-                           "The provider refused the sign-in. Nothing was connected.");
+        const std::string_view code = error.what();
+        if (code.find("invalid_client") != code.npos) forget_client(services.store, grant.issuer);
+        throw NotConnected(403, kProviderRefused);
     }
 }
 

@@ -9,6 +9,7 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "connectors/stream_progress.h"
+#include "net/url.h"
 
 namespace tavro {
 
@@ -161,6 +162,46 @@ void update_mcp_state(Store& store, const ConnectionSnapshot& snapshot, const st
 
 void mcp_state_set(Store& store, const ConnectionSnapshot& snapshot, McpEvent event) {
     update_mcp_state(store, snapshot, [&](McpState& state) { state.apply(event); });
+}
+
+std::string mcp_server_label(std::string_view connector, JsonView spec) {
+    if (const auto url = net::Url::parse(spec.text("mcp_url"))) return url->host();
+    if (connector.size() > 4 && connector.starts_with("mcp_")) connector.remove_prefix(4);
+    return replace_all(connector, "_", ".");
+}
+
+std::optional<std::string> mcp_state_sentence(std::string_view label, JsonView record) {
+    const auto state = record.text("state");
+    const auto last_success = record.text("last_ok_at");
+    if (state == "unreachable") {
+        return fmt::format("{} could not be reached{}", label,
+                           last_success.empty() ? "" : fmt::format(" (last success {})", last_success));
+    }
+    if (state == "disconnected") return fmt::format("{} is disconnected", label);
+    if (state == "needs_sign_in") return fmt::format("{} needs you to sign in again", label);
+    if (state == "tools_changed") return fmt::format("{} changed what it offers. Check before the next read", label);
+    return std::nullopt;
+}
+
+Json mcp_pending_drifts(db::Connection& db) {
+    Json drifts = Json::array();
+    for (auto& row :
+         db.query("SELECT connector, value FROM _tavro_connector_state WHERE stream=? AND value <> '{}'", kDriftKey))
+        drifts.push_back({{"connector", row.json(0)}, {"tools", parse_json(row.view(1)).value_or(nullptr)}});
+    return drifts;
+}
+
+Json mcp_troubled_servers(db::Connection& db) {
+    Json servers = Json::array();
+    for (auto& row : db.query("SELECT s.connector, s.value, c.spec FROM _tavro_connector_state s "
+                              "LEFT JOIN _tavro_connectors c ON c.name=s.connector WHERE s.stream=?",
+                              kRecordKey)) {
+        const auto record = parse_json(row.view(1)).value_or(nullptr);
+        const auto spec = parse_json(row.view(2)).value_or(nullptr);
+        if (const auto sentence = mcp_state_sentence(mcp_server_label(row.view(0), spec), record))
+            servers.push_back({{"connector", row.json(0)}, {"state", record["state"]}, {"sentence", *sentence}});
+    }
+    return servers;
 }
 
 }  // namespace tavro

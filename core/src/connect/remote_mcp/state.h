@@ -1,6 +1,8 @@
 #pragma once
 
 #include <functional>
+#include <optional>
+#include <string>
 #include <string_view>
 
 #include "connectors/connection_snapshot.h"
@@ -49,5 +51,16 @@ class McpState {
 // failure of the database is logged: the operation that learned something of the server still answers.
 void update_mcp_state(Store& store, const ConnectionSnapshot& snapshot, const std::function<void(McpState&)>& update);
 void mcp_state_set(Store& store, const ConnectionSnapshot& snapshot, McpEvent event);
+
+// What people are told of a server. The label is the host of its address; without one, what the connector's name makes
+// of it.
+std::string mcp_server_label(std::string_view connector, JsonView spec);
+// One sentence when the stored record needs a person; absent when all is well.
+std::optional<std::string> mcp_state_sentence(std::string_view label, JsonView record);
+
+// Over all connections, for the health report: the drifts that nobody has looked at, as [{connector, tools}], and the
+// servers that need a person, as [{connector, state, sentence}].
+Json mcp_pending_drifts(db::Connection& db);
+Json mcp_troubled_servers(db::Connection& db);
 
 }  // namespace tavro

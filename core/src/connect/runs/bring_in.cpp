@@ -68,8 +68,8 @@ Json run_twice(const RunServices& services, Store& store, const std::string& con
 
 Json mcp_bring_in_tool(const RunServices& services, Store& store, const McpServerAccess& server,
                        const std::string& tool, const std::stop_token& cancel) {
-    auto context = mcp_probe_connector(services.providers, store, server, cancel);
-    mcp_connector_reading(store, server.address);
+    auto context = mcp_server_call_context(services.providers, store, server, cancel);
+    require_no_other_address(store, server.address);
     const auto connector = mcp_connector_name(server.address);
     const Json stream = stream_for_tool(connector, tool, sample_of(*context, tool));
     // The sample's session ends before the runs open theirs.

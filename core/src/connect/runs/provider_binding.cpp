@@ -63,7 +63,7 @@ Json answer_to(ProviderCallContext& context, const sandbox::HttpRequest& request
 sandbox::SandboxOptions provider_options(ProviderCallContext& context) {
     return {.connection = context.snapshot.connection,
             .http = [&context](const sandbox::HttpRequest& request) { return json_text(answer_to(context, request)); },
-            .text = [&context](const std::string& text) { return redaction_values(context, text); },
+            .text = [&context](const std::string& text) { return context.masked(text); },
             .cancel = context.cancel};
 }
 

@@ -4,7 +4,6 @@
 
 #include "provider/mcp_calls.h"
 #include "remote_mcp/state.h"
-#include "remote_mcp/status_texts.h"
 
 namespace tavro {
 
@@ -26,6 +25,7 @@ void report_remote_run(ProviderCallContext& context, RunResult& result) {
     const auto& snapshot = context.snapshot;
     const bool from_window = snapshot.auth().text("kind") == "mcp_oauth";
     const bool has_read = result.status == RunStatus::ok || result.status == RunStatus::partial;
+    // This is read before the tools are listed, because that asks the server once more.
     const bool unanswered = context.mcp.unanswered;
     const auto tools = tools_to_compare(context);
     if (!tools && !from_window) return;
@@ -36,7 +36,11 @@ void report_remote_run(ProviderCallContext& context, RunResult& result) {
             state.save_drift(result.tool_drift);
         }
         if (!from_window) return;
-        if (has_read || unanswered) state.apply(has_read ? McpEvent::ok : McpEvent::failed);
+        if (has_read) {
+            state.apply(McpEvent::ok);
+        } else if (unanswered) {
+            state.apply(McpEvent::failed);
+        }
         if (!result.tool_drift.is_null()) state.apply(McpEvent::tools_changed, result.tool_drift);
         const Json record = state.record();
         result.server_sentence = mcp_state_sentence(mcp_server_label(snapshot.connector.name, snapshot.spec()), record);

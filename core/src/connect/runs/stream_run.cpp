@@ -40,7 +40,7 @@ Progress read_progress(Store& store, const StreamKey& key) {
     return {watermark_read(*db, key), stream_state_read(*db, key)};
 }
 
-// Owns a run's place among the running streams, its record and its tally. Nothing that can fail stands between the
+// Owns a run's place among the running streams, its record and its result. Nothing that can fail stands between the
 // opening of the record and `execute`, which closes it on every way out.
 class Run {
   public:
@@ -60,7 +60,7 @@ class Run {
                    .mapping = plan.mapping,
                    .sealed = plan.sealed,
                    .dry_run = request.dry_run,
-                   .mask = [&context](const std::string& text) { return redaction_values(context, text); },
+                   .mask = [&context](const std::string& text) { return context.masked(text); },
                    .cancel = context.cancel}) {}
 
     RunResult execute() {
@@ -174,7 +174,7 @@ class Run {
     void close_as_failed(const std::string& error) {
         result_.status = RunStatus::failed;
         result_.script.complete = false;
-        result_.script.error = redaction_values(context_, error);
+        result_.script.error = context_.masked(error);
         try {
             close_record();
         } catch (const Error& second) {
@@ -215,7 +215,7 @@ class Run {
 std::shared_ptr<ProviderCallContext> sign_in(Providers& providers, Store& store, const RunPlan& plan,
                                              std::stop_token cancel) {
     try {
-        return connection_credentials(providers, store, plan.snapshot, std::move(cancel));
+        return connection_call_context(providers, store, plan.snapshot, std::move(cancel));
     } catch (const CredentialsRefused& refusal) {
         throw LastingRefusal(refusal.what());
     }

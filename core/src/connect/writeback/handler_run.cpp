@@ -79,7 +79,7 @@ HandlerPlan plan_handlers(const Store& store, db::Connection& db, ConnectionSnap
 WriteRunOutcome run_write_handler(Providers& providers, Store& store, const HandlerPlan& plan,
                                   const HandlerCall& call) {
     const auto context =
-        connection_credentials(providers, store, plan.snapshot, call.cancel, write_context(plan, call));
+        connection_call_context(providers, store, plan.snapshot, call.cancel, write_context(plan, call));
     auto options = provider_options(*context);
     options.write_payload = json_text(call.request);
     options.idempotency_key = call.idempotency_key;

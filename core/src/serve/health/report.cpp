@@ -14,7 +14,7 @@
 #include "guard/authorizers.h"
 #include "health/sealed_health.h"
 #include "policy/review_tasks.h"
-#include "remote_mcp/status_texts.h"
+#include "remote_mcp/state.h"
 #include "store/backups.h"
 
 namespace tavro {
@@ -113,28 +113,6 @@ Json last_runs(db::Connection& db, const VisibleStreams& visible) {
     return runs;
 }
 
-Json changed_tool_lists(db::Connection& db) {
-    Json changes = Json::array();
-    for (auto& row : db.query("SELECT connector, value FROM _tavro_connector_state WHERE stream='__mcp_drift' "
-                              "AND value <> '{}'"))
-        changes.push_back({{"connector", row.json(0)}, {"tools", parse_json(row.view(1)).value_or(nullptr)}});
-    return changes;
-}
-
-// The remote servers that need a person, each with its sentence.
-Json troubled_servers(db::Connection& db) {
-    Json servers = Json::array();
-    for (auto& row : db.query("SELECT s.connector, s.value, c.spec FROM _tavro_connector_state s "
-                              "LEFT JOIN _tavro_connectors c ON c.name=s.connector WHERE s.stream='__mcp_conn'")) {
-        const auto state = parse_json(row.view(1)).value_or(nullptr);
-        const auto spec = parse_json(row.view(2)).value_or(nullptr);
-        const auto label = mcp_server_label(row.view(0), spec);
-        if (const auto sentence = mcp_state_sentence(label, state))
-            servers.push_back({{"connector", row.json(0)}, {"state", state["state"]}, {"sentence", *sentence}});
-    }
-    return servers;
-}
-
 bool signs_in_unchecked(JsonView spec) {
     return spec["auth"].maybe_text("kind").value_or("none") != "none" && !is_mcp_connector(spec) &&
            !spec.has("auth_check");
@@ -165,8 +143,8 @@ Json workspace_health_report(const Caller& caller) {
     const auto questions =
         read_or(std::size_t{0}, caller.store, [&](auto&) { return question_list(caller)["questions"].size(); });
     const auto backup = store_last_backup(caller.store);
-    const auto changed = read_or(Json::array(), caller.store, changed_tool_lists);
-    const auto servers = read_or(Json::array(), caller.store, troubled_servers);
+    const auto changed = read_or(Json::array(), caller.store, mcp_pending_drifts);
+    const auto servers = read_or(Json::array(), caller.store, mcp_troubled_servers);
     const auto tasks =
         caller.person.may("govern") ? read_or(Json::array(), caller.store, open_review_tasks) : Json::array();
 

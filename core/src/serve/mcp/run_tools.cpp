@@ -21,7 +21,7 @@ Json test_stream(ToolCall& call) {
                           call.server.stop.token());
 }
 
-Json run_stream(ToolCall& call) {
+Json start_run(ToolCall& call) {
     const auto& args = call.args;
     return connector_run(call.server.run_services(), call.caller,
                          {.key = {args.text("connector"), args.text("stream"), connection_argument(call)},
@@ -51,7 +51,7 @@ std::vector<Tool> run_tools() {
     using enum Tool::Trait;
     return {
         {"connector_test", read_only | app_only, "Test connector", "", test_stream},
-        {"connector_run", destructive | open_world, "Run connector", "", run_stream},
+        {"connector_run", destructive | open_world, "Run connector", "", start_run},
         {"connector_run_list", read_only, "List connector run", "", list_runs},
         {"connector_schedule_status", read_only, "Connector schedule status", "", schedule_status},
         {"connector_schedule_request_enable", none, "Connector schedule request enable", "", schedule_request_enable},

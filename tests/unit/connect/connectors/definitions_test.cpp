@@ -6,7 +6,7 @@
 #include "catalog/stream_tables.h"
 #include "connectors/connector.h"
 #include "mcp/dispatcher.h"
-#include "remote_mcp/status_texts.h"
+#include "remote_mcp/state.h"
 #include "support/connector_spec.h"
 #include "support/server_state.h"
 

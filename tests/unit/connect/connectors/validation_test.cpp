@@ -267,7 +267,7 @@ TEST(VersionChange, AsksForTheSemverThatTheChangeRequires) {
         auto spec = stored;
         spec["streams"][0] = changed(spec["streams"][0], changes);
         spec["semver"] = semver;
-        return error_of([&] { classify_version_change(before, spec); });
+        return error_of([&] { require_fitting_semver(before, spec); });
     };
     const std::string major =
         "semver: this change is a major change (a stream, column or write was removed or changed type): use 2.0.0 or "

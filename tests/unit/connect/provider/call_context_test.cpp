@@ -44,8 +44,8 @@ struct CallContext : testing::Test {
                     [&](db::Connection& db) { connection_secrets_merge(db, "crm", "default", secrets); });
     }
     std::shared_ptr<ProviderCallContext> context() {
-        return connection_credentials(*providers, space, read_connection(space.store, "crm", "default"),
-                                      cancel.token());
+        return connection_call_context(*providers, space, read_connection(space.store, "crm", "default"),
+                                       cancel.token());
     }
     static ProviderAnswer get(ProviderCallContext& context) {
         return provider_call(context, "GET", "/items", nullptr, nullptr);

@@ -60,8 +60,8 @@ struct SessionLanes : RunSpace {
     // The status of a write handler's request, or its error.
     std::string write(std::optional<Json> dry_answer = {}) try {
         const auto context =
-            connection_credentials(server.state.providers, store, read_connection(store, "crm", "default"), {},
-                                   WriteContext{"Idempotency-Key", "key-1", dry_answer});
+            connection_call_context(server.state.providers, store, read_connection(store, "crm", "default"), {},
+                                    WriteContext{"Idempotency-Key", "key-1", dry_answer});
         return std::to_string(provider_call(*context, "POST", "/new", nullptr, {{"a", 1}}).status);
     } catch (const Error& error) {
         return error.what();

@@ -75,7 +75,10 @@ consoleTest("long names wrap, and markup is shown as text", async ({ ui, page, s
     const markup = `<img src=x onerror="throw 1">${"W".repeat(80)}`;
     const team = "T".repeat(60);
     await fill.createCustomers(server);
-    await server.admin("PUT", `/teams/${team}`, { members: [`${markup}@example.com`] });
+    await server.admin("PUT", `/teams/${team}`, {
+        description: markup,
+        members: [`${markup.replaceAll(" ", "/")}@example.com`],
+    });
     await server.admin("PUT", `/people/${encodeURIComponent(markup)}`, { rights: ["read"], hidden: [markup] });
     await server.tool("feedback_send", { message: markup });
     await fill.requestTransform(server, "shout", `function transform(value) { return '${markup}'; }`);

@@ -11,127 +11,205 @@ namespace {
 
 // The catalogue of every workspace file: a format, like the migrations below. New columns come as migrations, at the
 // end of their table, so that new and migrated files have the same order.
+//
+// Before each table stands whose it is, named as #include names it, and what its codes mean. A new one may belong into
+// two lists: that of transfer/import.cpp has the tables that an import brings along, and that of guard/authorizers.cpp
+// those which nobody may read through SQL.
 constexpr const char* kTables = R"sql(
+-- catalog/: the people's tables and views, kind 'table' or 'view'. owner is 'connector:<name>/<stream>',
+-- 'import:<recipe>' or, for the archive of a detached stream, 'detached:<name>/<stream>'. Only the owner writes a table
+-- that has sealed_at (seal/). Unused: database.
 CREATE TABLE IF NOT EXISTS _tavro_tables(name TEXT PRIMARY KEY, kind TEXT NOT NULL, description TEXT,
     created_at TEXT DEFAULT (datetime('now')), database TEXT);
+-- catalog/: their columns. type is a word of `table_define`, or what SQLite says of a view's column. role 'identity'
+-- marks the provider's raw record. Unused: derived, inputs.
 CREATE TABLE IF NOT EXISTS _tavro_columns(table_name TEXT, name TEXT, type TEXT, description TEXT,
     nullable INTEGER, derived TEXT, inputs TEXT, PRIMARY KEY(table_name, name));
+-- Written by the triggers of catalog/history.cpp. op 'update' has one row for each changed column; 'insert' and
+-- 'delete' have one with the whole record. row_key lists the primary key. Unused: import_id.
 CREATE TABLE IF NOT EXISTS _tavro_history(id INTEGER PRIMARY KEY AUTOINCREMENT,
     at TEXT DEFAULT (datetime('now')), actor TEXT, import_id INTEGER, table_name TEXT, row_key TEXT, op TEXT,
     column_name TEXT, old TEXT, new TEXT);
 CREATE INDEX IF NOT EXISTS _tavro_history_row ON _tavro_history(table_name, row_key);
+-- store/people.cpp. rights are words of kRights; hidden lists "table" and "table.column". Whoever has removed_at has no
+-- right, and is no newcomer either.
 CREATE TABLE IF NOT EXISTS _tavro_people(email TEXT PRIMARY KEY, rights TEXT NOT NULL,
     hidden TEXT NOT NULL DEFAULT '[]', created_at TEXT DEFAULT (datetime('now')), last_seen TEXT);
+-- store/store.cpp. tool is what was done: a tool, an operation, or 'console_' and a route's action. outcome is 'ok',
+-- 'refused' or the operation's own word.
 CREATE TABLE IF NOT EXISTS _tavro_audit(id INTEGER PRIMARY KEY AUTOINCREMENT, at TEXT DEFAULT (datetime('now')),
     actor TEXT, tool TEXT, outcome TEXT, summary TEXT);
+-- connectors/versions.cpp: the current version of each connector, whose definition is spec.
 CREATE TABLE IF NOT EXISTS _tavro_connectors(name TEXT PRIMARY KEY, version INTEGER, spec TEXT,
     description TEXT, updated_at TEXT DEFAULT (datetime('now')), updated_by TEXT);
+-- connectors/versions.cpp: all versions.
 CREATE TABLE IF NOT EXISTS _tavro_connector_versions(name TEXT, version INTEGER, spec TEXT,
     saved_at TEXT DEFAULT (datetime('now')), saved_by TEXT, PRIMARY KEY(name, version));
+-- runs/run_log.cpp. status is 'running', 'ok', 'partial', 'failed' or 'cancelled'; a run whose server died stays
+-- 'running'. inserted counts all rows written. Unused: statuses, updated, mapping_misses, fields, drift.
 CREATE TABLE IF NOT EXISTS _tavro_connector_runs(id INTEGER PRIMARY KEY AUTOINCREMENT, connector TEXT,
     stream TEXT, version INTEGER, dry_run INTEGER, status TEXT, started TEXT DEFAULT (datetime('now')),
     elapsed_ms INTEGER, http_calls INTEGER, statuses TEXT, pages INTEGER, fetched INTEGER, inserted INTEGER,
     updated INTEGER, rejected INTEGER, complete INTEGER, mapping_misses TEXT, fields TEXT, drift TEXT,
     error TEXT, actor TEXT, connection TEXT);
 CREATE INDEX IF NOT EXISTS _tavro_connector_runs_stream ON _tavro_connector_runs(connector, stream, dry_run);
+-- connectors/stream_progress.cpp: how far a stream has read. source is the connector; name is the stream, followed by
+-- '@' and the connection unless that is 'default'.
 CREATE TABLE IF NOT EXISTS _tavro_watermarks(source TEXT, name TEXT, value TEXT, advanced_at TEXT,
     PRIMARY KEY(source, name));
+-- The questions of earlier builds, which every opening copies into _tavro_questions.
 CREATE TABLE IF NOT EXISTS _tavro_metrics(name TEXT PRIMARY KEY, sql TEXT NOT NULL, description TEXT, unit TEXT,
     params TEXT, inputs TEXT, database TEXT, version INTEGER, updated_at TEXT DEFAULT (datetime('now')),
     updated_by TEXT);
+-- defs/question_runs.cpp: the recorded answers of questions; metric is the question. policies are those that bound the
+-- actor, as "<name>@<version>", joined by commas.
 CREATE TABLE IF NOT EXISTS _tavro_metric_points(id INTEGER PRIMARY KEY AUTOINCREMENT, metric TEXT,
     version INTEGER, params TEXT, result TEXT, data_as_of TEXT, at TEXT DEFAULT (datetime('now')), actor TEXT);
+-- defs/questions.cpp. measures is {name: SQL}; without any, base gives the figure itself.
 CREATE TABLE IF NOT EXISTS _tavro_questions(name TEXT PRIMARY KEY, base TEXT NOT NULL, measures TEXT,
     dimensions TEXT NOT NULL DEFAULT '[]', params TEXT NOT NULL DEFAULT '{}', description TEXT, unit TEXT,
     version INTEGER NOT NULL DEFAULT 1, updated_at TEXT DEFAULT (datetime('now')), updated_by TEXT);
+-- defs/checks.cpp. sql finds the rows in violation; severity is 'error', 'warning' or 'info'.
 CREATE TABLE IF NOT EXISTS _tavro_checks(name TEXT PRIMARY KEY, table_name TEXT, sql TEXT, severity TEXT,
     description TEXT, updated_at TEXT DEFAULT (datetime('now')));
+-- defs/checks.cpp: the runs that saw all data. columns_read is [[table, column]], and decides who hears of the result.
+-- Unused: error.
 CREATE TABLE IF NOT EXISTS _tavro_check_results(id INTEGER PRIMARY KEY AUTOINCREMENT, check_name TEXT,
     at TEXT DEFAULT (datetime('now')), ok INTEGER, violations INTEGER, sample TEXT, error TEXT);
+-- defs/views.cpp: the persisted views. The rows of each are in the table _tavro_mv_<name>.
 CREATE TABLE IF NOT EXISTS _tavro_matviews(name TEXT PRIMARY KEY, sql TEXT NOT NULL, refreshed_at TEXT,
     rows INTEGER, duration_ms INTEGER, defined_by TEXT, updated_at TEXT DEFAULT (datetime('now')));
+-- mcp/workspace_tools.cpp. kind is whatever the agent says.
 CREATE TABLE IF NOT EXISTS _tavro_feedback(id INTEGER PRIMARY KEY AUTOINCREMENT,
     at TEXT DEFAULT (datetime('now')), person TEXT, kind TEXT, message TEXT);
+-- connectors/stream_progress.cpp: what a stream's code keeps. What is known of a remote MCP server stands here too,
+-- under stream names that begin with '__mcp_' (remote_mcp/state.cpp).
 CREATE TABLE IF NOT EXISTS _tavro_connector_state(connector TEXT, stream TEXT, connection TEXT, value TEXT,
     saved_at TEXT, PRIMARY KEY(connector, stream, connection));
+-- connectors/schedules.cpp. A person sets enabled. connections is a list, or NULL for all; last_status and
+-- paused_reason are sentences.
 CREATE TABLE IF NOT EXISTS _tavro_connector_schedule(connector TEXT, stream TEXT,
     enabled INTEGER NOT NULL DEFAULT 0, every_minutes INTEGER, next_run TEXT, last_run TEXT, last_status TEXT,
     paused_reason TEXT, requested_by TEXT, requested_at TEXT, enabled_by TEXT, enabled_at TEXT,
     PRIMARY KEY(connector, stream));
+-- imports/files.cpp, like the next two.
 CREATE TABLE IF NOT EXISTS _tavro_files(id TEXT PRIMARY KEY, name TEXT, sha256 TEXT, bytes INTEGER,
     uploaded_at TEXT DEFAULT (datetime('now')));
+-- The contents of the files.
 CREATE TABLE IF NOT EXISTS _tavro_file_blobs(id TEXT PRIMARY KEY, data BLOB);
+-- The links through which a person sends one file.
 CREATE TABLE IF NOT EXISTS _tavro_uploads(token_hash TEXT PRIMARY KEY, person TEXT, name TEXT, expires_at TEXT,
     used INTEGER NOT NULL DEFAULT 0);
+-- imports/recipes.cpp. spec holds the settings of an import.
 CREATE TABLE IF NOT EXISTS _tavro_import_recipes(name TEXT PRIMARY KEY, spec TEXT NOT NULL, version INTEGER,
     updated_at TEXT, updated_by TEXT);
+-- imports/import_run.cpp. status is 'ok', or 'partial' when lines were rejected; staged counts the file's lines. report
+-- is a hash of file and settings, by which a real import finds its dry run.
 CREATE TABLE IF NOT EXISTS _tavro_imports(id INTEGER PRIMARY KEY AUTOINCREMENT, recipe TEXT,
     recipe_version INTEGER, file_id TEXT, sha256 TEXT, dry_run INTEGER, status TEXT, staged INTEGER,
     inserted INTEGER, updated INTEGER, rejected INTEGER, report TEXT, at TEXT DEFAULT (datetime('now')));
+-- connectors/oauth_states.cpp: the sign-ins to providers that are under way.
 CREATE TABLE IF NOT EXISTS _tavro_oauth_states(state TEXT PRIMARY KEY, connector TEXT, connection TEXT,
     expires_at TEXT);
+-- store/registry.cpp, used in the default workspace only: the other workspaces of this server.
 CREATE TABLE IF NOT EXISTS _tavro_workspaces(name TEXT PRIMARY KEY, owner TEXT,
     created_at TEXT DEFAULT (datetime('now')));
+-- remote_mcp/probe.cpp: what an address answered, and when, in Unix seconds.
 CREATE TABLE IF NOT EXISTS _tavro_mcp_probe(url TEXT PRIMARY KEY, at INTEGER NOT NULL, result TEXT NOT NULL);
+-- remote_mcp/pending_sign_ins.cpp: as whom this server is registered at each authorization server.
 CREATE TABLE IF NOT EXISTS _tavro_mcp_clients(issuer TEXT PRIMARY KEY, client_id TEXT NOT NULL,
     client_secret TEXT);
+-- remote_mcp/pending_sign_ins.cpp: the sign-ins to remote MCP servers that are under way. expires is in Unix seconds;
+-- iss_param says that the browser's return must name the issuer.
 CREATE TABLE IF NOT EXISTS _tavro_mcp_oauth_states(state_hash TEXT PRIMARY KEY, url TEXT NOT NULL,
     connector TEXT NOT NULL, issuer TEXT NOT NULL, verifier TEXT NOT NULL, client_id TEXT NOT NULL,
     client_secret TEXT, resource TEXT NOT NULL, token_endpoint TEXT NOT NULL,
     iss_param INTEGER NOT NULL DEFAULT 0, expires INTEGER NOT NULL);
+-- remote_mcp/catalog.cpp: a copy of the vendor's catalogue of remote MCP servers.
 CREATE TABLE IF NOT EXISTS _tavro_mcp_catalog(name TEXT NOT NULL, url TEXT NOT NULL, title TEXT,
     description TEXT, publisher TEXT, updated_at TEXT, registry_link TEXT, checked_on TEXT, sign_in TEXT,
     PRIMARY KEY(name, url));
+-- remote_mcp/catalog.cpp: the copy's one row. fetched_local is in Unix seconds; last_error is 'unreachable',
+-- 'too_large', 'bad_status', 'bad_json' or 'empty'.
 CREATE TABLE IF NOT EXISTS _tavro_mcp_catalog_meta(id INTEGER PRIMARY KEY CHECK(id=1), etag TEXT,
     copy_date TEXT, fetched_local INTEGER, last_error TEXT);
+-- store/registry.cpp, used in the default workspace only: the workspace, called space, of each slug of the desktop
+-- application.
 CREATE TABLE IF NOT EXISTS _tavro_local_workspaces(slug TEXT PRIMARY KEY, space TEXT NOT NULL,
     created_at TEXT DEFAULT (datetime('now')));
+-- connectors/secrets.cpp. vals is {name: value}; names that begin with "__" are the server's own.
 CREATE TABLE IF NOT EXISTS _tavro_connector_secrets(connector TEXT NOT NULL, connection TEXT NOT NULL,
     vals TEXT NOT NULL, PRIMARY KEY(connector, connection));
+-- connectors/connection_changes.cpp. A connection may also exist through its secrets alone. auth_kind is the way to
+-- sign in for which the secrets were entered; check_ok is NULL until the connection was checked.
 CREATE TABLE IF NOT EXISTS _tavro_connections(connector TEXT NOT NULL, connection TEXT NOT NULL,
     label TEXT NOT NULL, is_default INTEGER NOT NULL DEFAULT 0, auth_kind TEXT,
     created_at TEXT DEFAULT (datetime('now')), updated_at TEXT, PRIMARY KEY(connector, connection));
+-- store/dependencies.cpp: what each definition reads. kind is 'view', 'matview' (a persisted view), 'check' or
+-- 'question'. optional is 0 for a source that is needed, 1 for one that a persisted view can do without, and 2 for one
+-- from which its rows were copied.
 CREATE TABLE IF NOT EXISTS _tavro_deps(object TEXT NOT NULL, kind TEXT, depends_on TEXT NOT NULL,
     optional INTEGER NOT NULL DEFAULT 0, PRIMARY KEY(object, kind, depends_on));
+-- connectors/detach.cpp: the tables that a detach has purged; store/purged_tables.cpp tells what misses them.
 CREATE TABLE IF NOT EXISTS _tavro_purged(table_name TEXT PRIMARY KEY, connector TEXT, stream TEXT, columns TEXT,
     purged_at TEXT DEFAULT (datetime('now')), backup TEXT);
+-- meaning/definitions.cpp: which column of a table is searched by meaning.
 CREATE TABLE IF NOT EXISTS _tavro_meaning(tbl TEXT PRIMARY KEY, col TEXT NOT NULL, speaker_col TEXT,
     time_col TEXT, model TEXT, created_by TEXT, created_at TEXT DEFAULT (datetime('now')));
+-- meaning/batch.cpp: the stretches into which the texts are cut, from the byte b0 to before b1.
 CREATE TABLE IF NOT EXISTS _tavro_passages(id INTEGER PRIMARY KEY AUTOINCREMENT, tbl TEXT NOT NULL,
     row_key TEXT NOT NULL, col TEXT NOT NULL, seq INTEGER NOT NULL, b0 INTEGER, b1 INTEGER, speaker TEXT,
     t_start TEXT, hash TEXT);
 CREATE INDEX IF NOT EXISTS _tavro_passages_row ON _tavro_passages(tbl, row_key);
+-- meaning/batch.cpp: the vector of each passage, under its id.
 CREATE TABLE IF NOT EXISTS _tavro_vectors(id INTEGER PRIMARY KEY, vec BLOB NOT NULL);
+-- meaning/definitions.cpp: the rows whose passages must be computed again. Triggers fill it, the indexer empties it.
 CREATE TABLE IF NOT EXISTS _tavro_meaning_dirty(tbl TEXT NOT NULL, row_key TEXT NOT NULL,
     PRIMARY KEY(tbl, row_key));
+-- store/extension_states.cpp. state is 'downloading', 'installed' or 'failed'; what is not installed has no row.
 CREATE TABLE IF NOT EXISTS _tavro_extensions(id TEXT PRIMARY KEY, state TEXT NOT NULL, version TEXT,
     bytes_done INTEGER, bytes_total INTEGER, error TEXT, installed_at TEXT);
+-- govern/teams.cpp. A team with a source has the members of the group source_ref in an outside directory.
 CREATE TABLE IF NOT EXISTS _tavro_teams(name TEXT PRIMARY KEY, description TEXT,
     created_at TEXT DEFAULT (datetime('now')));
+-- govern/teams.cpp.
 CREATE TABLE IF NOT EXISTS _tavro_team_members(team TEXT NOT NULL, email TEXT NOT NULL,
     PRIMARY KEY(team, email));
+-- govern/. kind is 'team' or 'client', and principal the name of that team or agent client. broken is a PolicyState
+-- (policy/effective.h). pending_action, 'activate' or 'retire', waits for a person; pending_hash is the digest of their
+-- link's token.
 CREATE TABLE IF NOT EXISTS _tavro_policies(name TEXT PRIMARY KEY, kind TEXT NOT NULL, principal TEXT NOT NULL,
     latest_version INTEGER NOT NULL DEFAULT 1, active_version INTEGER, retired INTEGER NOT NULL DEFAULT 0,
     broken INTEGER NOT NULL DEFAULT 0, broken_reason TEXT, pending_action TEXT, pending_version INTEGER,
     pending_hash TEXT, pending_at TEXT, created_by TEXT, created_at TEXT DEFAULT (datetime('now')));
+-- govern/. status is 'draft', 'tested', 'pending' (a person is asked), 'active', 'superseded' or 'retired'. snapshot
+-- holds the tables that the version was approved against.
 CREATE TABLE IF NOT EXISTS _tavro_policy_versions(name TEXT NOT NULL, version INTEGER NOT NULL,
     text TEXT NOT NULL, spec TEXT NOT NULL, sql TEXT, status TEXT NOT NULL, test_report TEXT, spec_hash TEXT,
     snapshot TEXT, created_by TEXT, compiled_by TEXT, approved_by TEXT, approved_at TEXT,
     created_at TEXT DEFAULT (datetime('now')), PRIMARY KEY(name, version));
+-- builder/sessions.cpp. mode is 'create' or 'modify'; claude_at is the agent's last call, in Unix seconds; polls counts
+-- its waits in a row that the person did not answer.
 CREATE TABLE IF NOT EXISTS _tavro_builder(id TEXT PRIMARY KEY, mode TEXT NOT NULL, connector TEXT NOT NULL,
     name TEXT NOT NULL, domain TEXT NOT NULL, docs_url TEXT NOT NULL, logo TEXT, created_by TEXT NOT NULL,
     created_at TEXT DEFAULT (datetime('now')), updated_at TEXT, claude_at INTEGER,
     polls INTEGER NOT NULL DEFAULT 0, state TEXT NOT NULL);
+-- transforms/packs.cpp. state is 'off' or 'on'; hooks lists where a person lets the pack run: 'policy', 'fetch',
+-- 'view'.
 CREATE TABLE IF NOT EXISTS _tavro_packs(id TEXT PRIMARY KEY, state TEXT NOT NULL DEFAULT 'off', hooks TEXT,
     version TEXT, enabled_by TEXT, enabled_at TEXT);
+-- transforms/transforms.cpp. state is 'off', 'requested' or 'on', which counts only while approved_hash is hash.
 CREATE TABLE IF NOT EXISTS _tavro_transforms(name TEXT PRIMARY KEY, title TEXT, purpose TEXT,
     code TEXT NOT NULL, hash TEXT NOT NULL, state TEXT NOT NULL DEFAULT 'off', dry_hash TEXT, dry_report TEXT,
     requested_by TEXT, requested_at TEXT, approved_hash TEXT, enabled_by TEXT, enabled_at TEXT, created_by TEXT,
     created_at TEXT DEFAULT (datetime('now')), reason TEXT);
+-- outbox/bindings.cpp: the streams with write handlers. state and the hashes are as for transforms.
 CREATE TABLE IF NOT EXISTS _tavro_writeback(connector TEXT NOT NULL, stream TEXT NOT NULL,
     state TEXT NOT NULL DEFAULT 'off', hash TEXT, approved_hash TEXT, dry_hash TEXT, dry_at TEXT,
     dry_report TEXT, requested_by TEXT, requested_at TEXT, enabled_by TEXT, enabled_at TEXT, reason TEXT,
     PRIMARY KEY(connector, stream));
+-- outbox/. op is 'create' or 'update'; status is 'queued', 'sending', 'done', 'failed' or 'cancelled'. row_key lists
+-- _source_id and _connection of the row. The folder's headers explain the payload.
 CREATE TABLE IF NOT EXISTS _tavro_outbox(id INTEGER PRIMARY KEY AUTOINCREMENT, table_name TEXT NOT NULL,
     connector TEXT, stream TEXT, connection TEXT, op TEXT NOT NULL, row_key TEXT NOT NULL,
     payload TEXT NOT NULL, idempotency_key TEXT NOT NULL, requested_by TEXT, approved_by TEXT,
@@ -142,6 +220,8 @@ CREATE INDEX IF NOT EXISTS _tavro_outbox_status ON _tavro_outbox(status, next_at
 CREATE INDEX IF NOT EXISTS _tavro_outbox_waiting ON _tavro_outbox(table_name, row_key)
     WHERE status IN ('queued','sending','failed');
 CREATE INDEX IF NOT EXISTS _tavro_outbox_counts ON _tavro_outbox(table_name, status, requested_by, connector, stream);
+-- govern/recheck.cpp. kind is 'policy_review': a person must look at the policy. resolved_by is 'engine' once the
+-- reason is gone.
 CREATE TABLE IF NOT EXISTS _tavro_tasks(id INTEGER PRIMARY KEY AUTOINCREMENT, kind TEXT NOT NULL, policy TEXT,
     subject TEXT, reason TEXT NOT NULL, created_at TEXT DEFAULT (datetime('now')), resolved_by TEXT,
     resolved_at TEXT);)sql";

@@ -9,7 +9,7 @@
 #include "net/public_address.h"
 #include "net/url.h"
 
-// The addresses in a connector's specification.
+// The addresses in a connector's definition.
 namespace tavro {
 
 using net::parse_secure_address;

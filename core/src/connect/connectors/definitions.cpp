@@ -40,7 +40,7 @@ class Change {
 
     const Sight& sight() const { return sight_; }
 
-    // With `earlier`, the semver must rise as far as the change from that specification requires.
+    // With `earlier`, the semver must rise as far as the change from that definition requires.
     StoredVersion store(const Json& given, std::string_view description, const Json& earlier = nullptr) {
         refuse_hidden_tables(given);
         auto spec = validate_connector_spec(store_, given, cancel_);

@@ -15,8 +15,8 @@ namespace tavro {
 
 class LiveConnectors;
 
-// Creates or replaces a connector. It accepts the sign-in "mcp_oauth", so whoever passes on an agent's specification
-// calls refuse_mcp_oauth first. A caller who made the specification from the stored one gives that version as
+// Creates or replaces a connector. It accepts the sign-in "mcp_oauth", so whoever passes on an agent's definition
+// calls refuse_mcp_oauth first. A caller who made the definition from the stored one gives that version as
 // `replaces`, or kNoVersion when there was none: the change is then refused if another came in between.
 inline constexpr std::int64_t kNoVersion = 0;
 Json connector_define(LiveConnectors& live, const Caller& caller, std::string_view name, const Json& spec,

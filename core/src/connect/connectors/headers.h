@@ -5,7 +5,7 @@
 
 #include "base/json.h"
 
-// Which HTTP headers a specification may name, and the User-Agent that the server adds.
+// Which HTTP headers a definition may name, and the User-Agent that the server adds.
 namespace tavro {
 
 // 1 to 60 ASCII letters, digits and "-".

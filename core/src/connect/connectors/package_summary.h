@@ -8,7 +8,7 @@
 // A stored connector as the public store would show it.
 namespace tavro {
 
-// The package fields that a publication needs and the specification lacks.
+// The package fields that a publication needs and the definition lacks.
 std::vector<std::string> list_publish_gaps(const Json& spec);
 
 // {kind, actions, hosts, scopes, plans, tavro_release, missing_for_publish, site}

@@ -16,7 +16,7 @@ struct StoredVersion {
 };
 
 // The one way to store a connector: its tables, its next version with the history row, and whatever must not outlive
-// the version before, all in the caller's transaction. The specification has passed validate_connector_spec and
+// the version before, all in the caller's transaction. The definition has passed validate_connector_spec and
 // check_one_owner_per_table. The caller holds the workspace's definition lock, and drops the connector's cached tokens
 // when its secrets were forgotten.
 StoredVersion store_connector_version(db::Connection& db, std::string_view actor, std::string_view name, Json spec,

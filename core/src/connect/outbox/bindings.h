@@ -16,7 +16,7 @@ namespace tavro {
 std::string write_handler_hash(const Json& spec, const Json& stream);
 
 // Gives each stream with write handlers its binding, switches off those whose hash changed, and removes the others. It
-// belongs in the transaction that stores the specification: otherwise new code could run under an old approval.
+// belongs in the transaction that stores the definition: otherwise new code could run under an old approval.
 void store_writeback_handlers_sync(db::Connection& db, std::string_view connector, const Json& spec);
 
 struct BindingKey {

@@ -19,7 +19,7 @@ struct Providers;
 // What the handlers of a stream run with, all read at one moment: the code that runs is the one that the hash names.
 struct HandlerPlan {
     ConnectionSnapshot snapshot;
-    Json stream;  // its entry in the specification
+    Json stream;  // its entry in the definition
     StreamShape shape;
     std::string hash;
     RecordMapping record_mapping;  // for what `fetch` emits

@@ -19,7 +19,7 @@ struct Binding {
     Json dry_run_at;
     std::string dry_report;
     Json decisions;  // who asked, who enabled it, and why it is off
-    Json entry;      // the stream's entry in its specification; null when that cannot be read
+    Json entry;      // the stream's entry in its definition; null when that cannot be read
 };
 
 // The row's first columns are the binding's connector, stream and state.

@@ -14,13 +14,13 @@
 // of the rows that the provider still has. What writes here runs in the caller's transaction.
 namespace tavro {
 
-// The table fields of a stream's entry in its connector's specification.
+// The table fields of a stream's entry in its connector's definition.
 struct StreamShape {
     std::string connector;
     std::string name;
     std::string target_table;
     std::vector<std::string> key_columns;
-    std::vector<std::string> mapping;                       // the mapped columns, in the order of the specification
+    std::vector<std::string> mapping;                       // the mapped columns, in the order of the definition
     std::map<std::string, std::string, std::less<>> types;  // a column without one is "text"
     std::optional<std::string> created_at, updated_at, deleted_flag;  // the columns with the provider's own markers
     bool raw = false;                                                 // keeps the provider's record
@@ -32,10 +32,10 @@ struct StreamShape {
 };
 // Members that are missing or of another kind take their defaults.
 StreamShape stream_shape(std::string_view connector, const Json& stream);
-// The shapes of a specification's `streams`, in their order.
+// The shapes of a definition's `streams`, in their order.
 std::vector<StreamShape> stream_shapes(std::string_view connector, const Json& spec);
 
-// Each stream of every connector, with its entry in the specification; by the connectors' names.
+// Each stream of every connector, with its entry in the definition; by the connectors' names.
 std::vector<std::pair<StreamShape, Json>> all_streams(db::Connection& db);
 // The first stream of any connector that fills this table.
 std::optional<StreamShape> stream_for_table(db::Connection& db, std::string_view table);

@@ -156,15 +156,15 @@ Json save_view(db::Connection& writer, const Sight& sight, const ViewRequest& vi
             {"duration_ms", computed ? Json(computed->duration_ms) : Json()}};
 }
 
-struct Matview {
+struct PersistedView {
     std::string select;
     std::vector<std::string> optional_sources;
 };
 
-Matview visible_matview(Store& store, VisibleDefinitions& visible, const std::string& name) {
+PersistedView visible_persisted_view(Store& store, VisibleDefinitions& visible, const std::string& name) {
     auto db = store_reader(store);
     if (const auto select = db->find<std::string>("SELECT sql FROM _tavro_matviews WHERE name=?", name)) {
-        Matview view{*select, optional_sources(*db, name)};
+        PersistedView view{*select, optional_sources(*db, name)};
         if (visible.contains(without_purged_sources(*db, view.select, view.optional_sources))) return view;
     }
     throw Error(fmt::format("'{}' is not a persisted view (define it with materialize=true)", name));
@@ -221,7 +221,7 @@ Json view_refresh(const Caller& caller, const std::string& name) {
     VisibleDefinitions visible(caller);
     if (visible.bound_by_policy())
         throw Error("refresh refused: a persisted view is computed from all rows, and an access policy applies to you");
-    const auto [select, optional] = visible_matview(caller.store, visible, name);
+    const auto [select, optional] = visible_persisted_view(caller.store, visible, name);
     refusing_as("refresh refused", [&] { try_as(caller, select, optional); });
     const auto computed = refresh_as(caller.store, caller.person, name, kComputeLimit);
     store_audit(caller.store, caller.person.email, "view_refresh", "ok", name);

@@ -8,7 +8,7 @@
 
 #include "store/dependencies.h"
 
-// Tables that went when their tool was detached, and what cannot be computed since.
+// Tables that went when their connector was detached, and what cannot be computed since.
 namespace tavro {
 
 struct PurgedTable {

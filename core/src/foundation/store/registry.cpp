@@ -97,7 +97,7 @@ std::string WorkspaceRegistry::local_workspace(std::string_view slug) {
         .value_or(default_workspace_);
 }
 
-Json WorkspaceRegistry::create_local_space(std::string_view slug) {
+Json WorkspaceRegistry::create_local_workspace(std::string_view slug) {
     if (!valid_name(slug, 39, "-")) throw Error("workspace slug: a-z, 0-9 and - (39 characters at most)");
     const auto space = "w_" + replace_all(slug, "-", "_");
     const auto made = provision(space, kLocalOwner);

@@ -43,7 +43,7 @@ class WorkspaceRegistry {
 
     // The workspace of a slug of the desktop application; the default one for an empty, invalid or unknown slug.
     std::string local_workspace(std::string_view slug);
-    Json create_local_space(std::string_view slug);
+    Json create_local_workspace(std::string_view slug);
 
   private:
     Store& open(std::string_view name);

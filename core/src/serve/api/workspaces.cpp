@@ -33,7 +33,7 @@ Answer workspace_provision(RouteCall& call) {
 }
 
 Answer local_space_create(RouteCall& call) {
-    return call.server.registry.create_local_space(trim(call.body.text("slug")));
+    return call.server.registry.create_local_workspace(trim(call.body.text("slug")));
 }
 
 Answer workspace_backup(RouteCall& call) { return manual_backup(*call.store); }

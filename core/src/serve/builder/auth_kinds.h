@@ -9,7 +9,7 @@ namespace tavro {
 struct AuthKind {
     std::string_view kind;
     std::string_view description;
-    std::string_view fragment;  // of a connector's specification, as a hint for the agent
+    std::string_view fragment;  // of a connector's definition, as a hint for the agent
 };
 
 inline constexpr AuthKind kAuthKinds[] = {

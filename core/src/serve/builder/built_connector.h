@@ -10,7 +10,7 @@
 // What the builder asks about the connector of a session, which may not exist yet.
 namespace tavro {
 
-// Absent also when its stored specification is damaged.
+// Absent also when its stored definition is damaged.
 std::optional<Connector> built_connector(db::Connection& db, std::string_view name);
 
 // "<connector>_<entity>", cut to the longest name that a table can have.

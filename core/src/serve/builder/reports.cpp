@@ -50,7 +50,7 @@ std::vector<std::string> builder_mapping_misnamed(JsonView stream) {
     return faults;
 }
 
-// A connector's tables are the tool's own model, read in batches.
+// A connector's tables are the provider's own model, read in batches.
 void check_modelled_on_the_api(JsonView stream, std::string_view connector, std::string_view entity) {
     if (const auto name = stream.text("name"); name != entity) {
         throw Error(

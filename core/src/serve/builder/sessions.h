@@ -15,7 +15,7 @@ struct BuilderSession {
     std::string id;
     std::string mode;  // "create" or "modify"
     std::string connector;
-    std::string name;  // of the tool, as its maker writes it
+    std::string name;  // of the provider, as it writes it itself
     std::string domain;
     std::string docs_url = {};
     std::optional<std::string> logo = {};  // a `data:` address

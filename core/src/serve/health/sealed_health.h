@@ -13,7 +13,7 @@ namespace tavro {
 
 struct StreamTableStates {
     Json not_sealed = Json::array();
-    Json stale = Json::array();     // no clean sync has seen them for two schedule periods
+    Json stale = Json::array();     // no clean run has seen them for two schedule periods
     Json detached = Json::array();  // kept as archives
 };
 StreamTableStates stream_table_states(db::Connection& db, const Sight& sight);

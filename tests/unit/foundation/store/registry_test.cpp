@@ -32,11 +32,11 @@ TEST_F(Registry, ServesTheDefaultAndProvisionedWorkspacesOnly) {
 }
 
 TEST_F(Registry, SlugsNameLocalSpaces) {
-    EXPECT_EQ(json_text(registry.create_local_space("my-shop")),
+    EXPECT_EQ(json_text(registry.create_local_workspace("my-shop")),
               R"({"slug":"my-shop","space":"w_my_shop","encrypted_at_rest":true})");
     EXPECT_EQ(registry.local_workspace("my-shop"), "w_my_shop");
     for (const auto* slug : {"", "unknown", "My Shop"}) EXPECT_EQ(registry.local_workspace(slug), "default");
-    EXPECT_EQ(error_of([&] { registry.create_local_space("my_shop"); }),
+    EXPECT_EQ(error_of([&] { registry.create_local_workspace("my_shop"); }),
               "workspace slug: a-z, 0-9 and - (39 characters at most)");
 }
 

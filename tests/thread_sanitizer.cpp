@@ -1,5 +1,9 @@
-// The thread sanitizer's settings. They are linked into every program of such a build (ARCHITECTURE.md has the
-// command), because the tests start programs with an environment of their own and do not read their logs.
+// The thread sanitizer's settings. They are linked into every program of such a build, because the tests start programs
+// with an environment of their own and do not read their logs. The build:
+//
+//   cmake -S . -B build-threads -G Ninja -DCMAKE_CXX_FLAGS="-fsanitize=thread -Wno-tsan"
+//   cmake build-threads -DCMAKE_EXE_LINKER_FLAGS=$PWD/tests/thread_sanitizer.cpp
+//   ninja -C build-threads && ctest --test-dir build-threads --output-on-failure -j 4
 
 // A race ends its program, so that the test fails. The report is in /tmp/tavro-race.<process id>.
 extern "C" const char* __tsan_default_options() { return "halt_on_error=1 log_path=/tmp/tavro-race"; }

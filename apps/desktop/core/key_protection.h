@@ -32,8 +32,9 @@ enum class TouchFailure { Cancelled, Fallback };
 // the key that the other relies on. `status`, `must_stay_locked` and `lock_now` never wait for them. An operation whose
 // token was raised leaves the key locked.
 //
-// While the key moves between the plain item and the vault, both hold it. A move that the application's end cut short
-// would leave a key that looks protected and lies in the clear, so each move is noted in a file for the next run.
+// At every moment one copy of the key is within reach: while it moves between the plain item and the vault, both hold
+// it, and one is deleted only after the other was read. A move that the application's end cut short would leave a key
+// that looks protected and lies in the clear, so each move is noted in a file for the next run.
 class KeyProtection {
   public:
     struct Parts {

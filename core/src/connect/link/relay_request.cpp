@@ -11,6 +11,8 @@ namespace tavro {
 
 namespace {
 
+// Whatever the relay sends arrives with the service token, so these lists are all that stands between the vendor and
+// the server's other routes.
 constexpr std::string_view kMethods[] = {"GET", "POST", "DELETE"};
 constexpr std::string_view kPaths[] = {"/mcp", "/health", "/oauth/mcp/callback"};
 constexpr std::string_view kRequestHeaders[] = {"accept", "content-type", "mcp-session-id", "x-tavro-client",

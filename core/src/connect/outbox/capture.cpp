@@ -78,16 +78,6 @@ Json typed_history_value(const std::optional<std::string>& text, std::string_vie
     return *text;
 }
 
-void defer_changes(Json& payload, const ChangedRow& changed) {
-    auto columns = text_list(member(payload, "deferred")).value_or(Names());
-    const auto add = [&](const std::string& column) {
-        if (!contains(columns, column)) columns.push_back(column);
-    };
-    for (const auto& change : changed.changes) add(change.column);
-    std::ranges::for_each(changed.blind, add);
-    payload["deferred"] = columns;
-}
-
 // The history names a row by the table's primary key, which in a table sealed by hand is not the record's ID.
 std::string select_by_history_key(db::Connection& db, const std::string& table) {
     Names conditions;
@@ -159,7 +149,7 @@ class TableCapture {
                              "WHERE _rowid_=?",
                              sql::ident(table_)),
                  key.source_id, key.connection, row.rowid);
-        return outbox_insert(OutboxOp::create, key, {{"values", writable_values(row.values)}});
+        return outbox_insert(OutboxOp::create, key, {.latest = {.values = writable_values(row.values)}});
     }
 
     std::string connection_of_new_record(const std::string& given) const {
@@ -185,11 +175,9 @@ class TableCapture {
         }
         if (state != state_word(SyncState::synced)) return merge(joinable_entry(key, state), row, changed);
 
-        Json payload = {{"values", writable_values(row)},
-                        {"changes", Json::object()},
-                        {"provider_id", key.source_id},
-                        {"base", record_version(row)}};
-        fold_changes(payload, row, changed);
+        OutboxPayload payload = {
+            .latest = {.values = writable_values(row)}, .provider_id = key.source_id, .base = RecordVersion::of(row)};
+        fold_changes(payload.latest.changes, row, changed);
         set_sync_state(sql_, table_, key, SyncState::pending_update);
         return outbox_insert(OutboxOp::update, key, payload);
     }
@@ -210,31 +198,32 @@ class TableCapture {
 
     // An entry that was ever sent keeps its idempotency key, since the provider may have acted on it.
     CapturedEntry merge(OutboxEntry entry, const Json& row, const ChangedRow& changed) {
-        entry.payload["values"] = writable_values(row);
-        if (entry.op == OutboxOp::update) fold_changes(entry.payload, row, changed);
-        if (entry.was_sent) {
-            for (const auto& [column, old] : changed.changes)
-                entry.payload["superseded"][column].push_back(typed_history_value(old, sql_types_.at(column)));
+        auto& payload = entry.payload;
+        payload.latest.values = writable_values(row);
+        if (entry.op == OutboxOp::update) fold_changes(payload.latest.changes, row, changed);
+        for (const auto& [column, old] : changed.changes) {
+            if (entry.was_sent) payload.superseded[column].push_back(typed_history_value(old, sql_types_.at(column)));
+            if (payload.tried) payload.defer(column);
         }
-        if (entry.payload.contains("tried")) defer_changes(entry.payload, changed);
+        if (payload.tried) std::ranges::for_each(changed.blind, [&](const auto& column) { payload.defer(column); });
         sql_.run(
             "UPDATE _tavro_outbox SET payload=?, status='queued', error=NULL, next_at=datetime('now'), "
             "idempotency_key=?, "
             "attempts=CASE WHEN status='failed' THEN 0 ELSE attempts END WHERE id=?",
-            entry.payload, entry.was_sent ? entry.idempotency_key : new_idempotency_key(), entry.id);
+            payload.text(), entry.was_sent ? entry.idempotency_key : new_idempotency_key(), entry.id);
         set_sync_state(sql_, table_, entry.row, pending_state(entry.op));
         return captured(entry.id, entry.op, entry.row);
     }
 
     // A column keeps its first old value, null included, which is what a cancel restores.
-    void fold_changes(Json& payload, const Json& row, const ChangedRow& changed) const {
-        auto& folded = payload["changes"];
+    void fold_changes(ColumnChanges& folded, const Json& row, const ChangedRow& changed) const {
         for (const auto& [column, old] : changed.changes) {
-            if (!folded.contains(column)) folded[column] = {{"old", typed_history_value(old, sql_types_.at(column))}};
-            folded[column]["new"] = member(row, column);
+            if (!folded.before.contains(column))
+                folded.before[column] = typed_history_value(old, sql_types_.at(column));
+            folded.after[column] = member(row, column);
         }
         for (const auto& column : changed.blind)
-            if (!folded.contains(column)) folded[column] = {{"old", member(row, column)}, {"new", member(row, column)}};
+            if (!folded.before.contains(column)) folded.before[column] = folded.after[column] = member(row, column);
     }
 
     Json writable_values(const Json& row) const {
@@ -261,11 +250,11 @@ class TableCapture {
                                 binding_.connector, binding_.stream, join(shown, ", ")));
     }
 
-    CapturedEntry outbox_insert(OutboxOp op, const RowKey& key, const Json& payload) {
+    CapturedEntry outbox_insert(OutboxOp op, const RowKey& key, const OutboxPayload& payload) {
         sql_.run(
             "INSERT INTO _tavro_outbox(table_name,connector,stream,connection,op,row_key,payload,idempotency_key,"
             "requested_by,approved_by,handler_hash) VALUES(?,?,?,?,?,?,?,?,?,?,?)",
-            table_, binding_.connector, binding_.stream, key.connection, op_word(op), key.text(), payload,
+            table_, binding_.connector, binding_.stream, key.connection, op_word(op), key.text(), payload.text(),
             new_idempotency_key(), sight_.person().email, binding_.enabled_by, stream_.handler_hash);
         return captured(sql_.db().last_insert_id(), op, key);
     }

@@ -24,12 +24,11 @@ bool is_same_value(const Json& a, const Json& b) {
     return a.is_null() == b.is_null() && comparable_text(a) == comparable_text(b);
 }
 
-// Without a hash the version is unknown, as after an answer that carried only a part of the record.
-bool knows_version(const OutboxEntry& entry) { return member(member(entry.payload, "base"), "hash").is_string(); }
+bool knows_version(const OutboxEntry& entry) { return entry.payload.base.hash.is_string(); }
 
 bool holds_old_values(const OutboxEntry& entry, const Json& record) {
-    for (const auto& [column, change] : JsonView(entry.payload).object("changes").items())
-        if (!is_same_value(member(change, "old"), member(record, column))) return false;
+    for (const auto& [column, old] : entry.payload.latest.changes.before.items())
+        if (!is_same_value(old, member(record, column))) return false;
     return true;
 }
 
@@ -37,33 +36,34 @@ bool holds_old_values(const OutboxEntry& entry, const Json& record) {
 
 bool is_fresh(const OutboxEntry& entry, const StreamShape& stream, const Json& record) {
     if (!knows_version(entry)) return holds_old_values(entry, record);
-    const auto* mark = stream.updated_at ? "source_updated_at" : "hash";
-    return member(member(entry.payload, "base"), mark) == record_version(record)[mark];
+    const auto mark = stream.updated_at ? &RecordVersion::source_updated_at : &RecordVersion::hash;
+    return entry.payload.base.*mark == RecordVersion::of(record).*mark;
 }
 
-Json changes_not_taken(const OutboxEntry& entry, const Json& answered) {
-    const JsonView payload = entry.payload;
-    Json changes = Json::object();
-    for (const auto& [column, earlier_values] : payload.object("superseded").items()) {
-        const auto &theirs = member(answered, column), &ours = payload["values"].json(column);
+ColumnChanges changes_not_taken(const OutboxEntry& entry, const Json& answered) {
+    const auto& payload = entry.payload;
+    ColumnChanges missing;
+    const auto add = [&](const std::string& column, const Json& theirs) {
+        missing.before[column] = theirs;
+        missing.after[column] = member(payload.latest.values, column);
+    };
+    for (const auto& [column, earlier_values] : payload.superseded.items()) {
+        const auto &theirs = member(answered, column), &ours = member(payload.latest.values, column);
         const auto is_theirs = [&](const Json& value) { return is_same_value(value, theirs); };
         if (answered.contains(column) && !is_theirs(ours) && std::ranges::any_of(earlier_values, is_theirs))
-            changes[column] = {{"old", theirs}, {"new", ours}};
+            add(column, theirs);
     }
-    for (const auto& column : text_list(payload.json("deferred")).value_or(std::vector<std::string>())) {
-        const auto& theirs = answered.contains(column) ? answered.at(column) : payload["tried"]["values"].json(column);
-        changes[column] = {{"old", theirs}, {"new", payload["values"].json(column)}};
-    }
-    return changes;
+    for (const auto& column : payload.deferred)
+        add(column, answered.contains(column) ? answered.at(column) : member(payload.to_send().values, column));
+    return missing;
 }
 
 void mark_conflict(db::StatementCache& sql, const OutboxEntry& entry, const Json& record) {
-    Json payload = entry.payload, values = Json::object();
+    auto payload = entry.payload;
+    payload.theirs = {.values = Json::object(), .version = RecordVersion::of(record)};
     for (const auto& [column, value] : record.items())
-        if (!column.starts_with('_')) values[column] = value;
-    payload["provider"] = std::move(values);
-    payload["provider_base"] = record_version(record);
-    sql.run("UPDATE _tavro_outbox SET status='failed', error=?, payload=? WHERE id=?", kConflictError, payload,
+        if (!column.starts_with('_')) payload.theirs->values[column] = value;
+    sql.run("UPDATE _tavro_outbox SET status='failed', error=?, payload=? WHERE id=?", kConflictError, payload.text(),
             entry.id);
     set_sync_state(sql, entry.table_name, entry.row, SyncState::conflict, kChanged);
 }

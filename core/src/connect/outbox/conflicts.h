@@ -13,10 +13,10 @@ inline constexpr std::string_view kConflictError =
 // Whether the provider's record is still the version on which the entry's update was made.
 bool is_fresh(const OutboxEntry& entry, const StreamShape& stream, const Json& record);
 
-// The changes of a finished entry that the provider does not have, as {column: {old, new}}: the deferred ones, and
-// those that the answered values show to be missing. The latter joined after a try that looked refused although the
-// provider had acted on it, so that the provider only repeated its answer.
-Json changes_not_taken(const OutboxEntry& entry, const Json& answered);
+// The changes of a finished entry that the provider does not have: the deferred ones, and those that the answered
+// values show to be missing. The latter joined after a try that looked refused although the provider had acted on it,
+// so that the provider only repeated its answer.
+ColumnChanges changes_not_taken(const OutboxEntry& entry, const Json& answered);
 
 // Fails the entry, with the provider's version in its payload, and then marks its row.
 void mark_conflict(db::StatementCache& sql, const OutboxEntry& entry, const Json& record);

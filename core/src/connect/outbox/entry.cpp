@@ -73,19 +73,6 @@ std::vector<OutboxEntry> waiting_outbox_entries(db::Connection& db, std::string_
     return entries;
 }
 
-Json parse_payload(std::string_view text) {
-    auto payload = parse_json(text);
-    return payload && payload->is_object() ? std::move(*payload) : Json::object();
-}
-
-Json record_version(const Json& row) {
-    return {{"source_updated_at", member(row, "_source_updated_at")}, {"hash", member(row, "_source_hash")}};
-}
-
-Json version_columns(const Json& version) {
-    return {{"_source_hash", member(version, "hash")}, {"_source_updated_at", member(version, "source_updated_at")}};
-}
-
 std::string new_idempotency_key() { return "tavro-" + random_hex(16); }
 
 }  // namespace tavro

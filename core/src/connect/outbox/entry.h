@@ -6,7 +6,7 @@
 #include <string_view>
 #include <vector>
 
-#include "base/json.h"
+#include "outbox/payload.h"
 #include "outbox/rows.h"
 
 // One change of one row, on its way to the provider. A row has at most one waiting entry; later changes join it.
@@ -14,18 +14,6 @@
 //   queued -> sending -> done          sending -> queued    another try is left, or the send was interrupted
 //   queued, failed -> cancelled        sending -> failed    also from queued, when a run finds a conflict
 //   failed -> queued                   somebody retries it, or changes the row again
-//
-// The members of the payload:
-//   values         {column: value} of the writable columns that are not null
-//   tried          {values, changes} as they were at a try that the provider may have carried out. Further tries repeat
-//                  these, since the provider would ignore anything new under that idempotency key
-//   deferred       [column] of the changes that joined since that try; they follow in an entry of their own
-//   superseded     {column: [value]} of what changes replaced after a send had been started
-//   changes        {column: {old, new}}; like the next two only for an update
-//   provider_id    the record's ID
-//   base           {source_updated_at, hash} of the provider's version on which the change was made
-//   provider       {column: value} of the provider's other version; like the next only after a conflict
-//   provider_base  {source_updated_at, hash} of that version
 namespace tavro {
 
 enum class OutboxOp { create, update };
@@ -44,7 +32,7 @@ struct OutboxEntry {
     std::string connection;
     OutboxOp op;
     RowKey row;
-    Json payload;  // always an object
+    OutboxPayload payload;
     std::string idempotency_key;
     std::int64_t attempts;  // the sends that were started since it was last queued by somebody
     std::string requested_by;
@@ -59,14 +47,6 @@ std::optional<OutboxEntry> waiting_outbox_entry(db::StatementCache& sql, std::st
 
 // The same for all rows of a table, in the outbox of the attached database `schema`.
 std::vector<OutboxEntry> waiting_outbox_entries(db::Connection& db, std::string_view schema, std::string_view table);
-
-// A stored payload that is no JSON object reads as an empty one.
-Json parse_payload(std::string_view text);
-
-// {source_updated_at, hash} of a row with its system columns.
-Json record_version(const Json& row);
-// The system columns that hold such a version.
-Json version_columns(const Json& version);
 
 std::string new_idempotency_key();
 

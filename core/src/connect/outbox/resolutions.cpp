@@ -2,7 +2,6 @@
 
 #include <fmt/format.h>
 
-#include "base/json_view.h"
 #include "outbox/conflicts.h"
 
 namespace tavro {
@@ -23,26 +22,22 @@ OutboxEntry existing_entry(db::Connection& db, std::int64_t id) {
 Json queue_again(db::StatementCache& sql, const OutboxEntry& entry) {
     sql.run(
         "UPDATE _tavro_outbox SET status='queued', attempts=0, error=?, payload=?, next_at=datetime('now') WHERE id=?",
-        entry.error, entry.payload, entry.id);
+        entry.error, entry.payload.text(), entry.id);
     set_sync_state(sql, entry.table_name, entry.row, pending_state(entry.op));
     return {{"outbox_id", entry.id}, {"status", "queued"}};
 }
 
 void base_on_providers_version(db::StatementCache& sql, OutboxEntry& entry) {
-    if (Json theirs = member(entry.payload, "provider_base"); theirs.is_object())
-        entry.payload["base"] = std::move(theirs);
-    entry.payload.erase("provider");
-    set_row_values(sql, entry.table_name, entry.row, version_columns(member(entry.payload, "base")));
+    auto& payload = entry.payload;
+    if (payload.theirs) payload.base = std::move(payload.theirs->version);
+    payload.theirs.reset();
+    set_row_values(sql, entry.table_name, entry.row, payload.base.columns());
 }
 
-Json restored_values(JsonView payload, Restore what) {
-    if (what == Restore::theirs && payload.has("provider")) {
-        Json values = payload.object("provider");
-        values.update(version_columns(payload.json("provider_base")));
-        return values;
-    }
-    Json values = Json::object();
-    for (const auto& [column, change] : payload.object("changes").items()) values[column] = member(change, "old");
+Json restored_values(const OutboxPayload& payload, Restore what) {
+    if (what == Restore::previous_values || !payload.theirs) return payload.latest.changes.before;
+    Json values = payload.theirs->values;
+    values.update(payload.theirs->version.columns());
     return values;
 }
 

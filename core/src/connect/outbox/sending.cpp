@@ -13,10 +13,6 @@ namespace {
 
 constexpr std::size_t kLongestError = 400;
 const std::string kStuck = "status='sending' AND (sent_at IS NULL OR sent_at < datetime('now','-90 seconds'))";
-// An earlier try that is kept already stays.
-const std::string kKeepTry =
-    "payload=json_insert(payload, '$.tried', "
-    "json_object('values', payload -> 'values', 'changes', payload -> 'changes'))";
 
 // The body changes the entry first and its row second. What it wrote before a failure is kept.
 void record_outcome(Store& store, const OutboxEntry& entry, const std::function<void(db::StatementCache&)>& body) {
@@ -50,7 +46,7 @@ void complete_row(db::Connection& db, const OutboxEntry& entry, const std::strin
 void queue_changes_not_taken(db::Connection& db, const OutboxEntry& entry, const std::string& provider_id,
                              const Json& answered) {
     const auto changes = changes_not_taken(entry, answered);
-    if (changes.empty()) return;
+    if (changes.after.empty()) return;
     db::StatementCache sql(db);
     const auto& table = entry.table_name;
     const RowKey record{entry.op == OutboxOp::create ? provider_id : entry.row.source_id, entry.row.connection};
@@ -58,20 +54,17 @@ void queue_changes_not_taken(db::Connection& db, const OutboxEntry& entry, const
     // A row that a run brought may have been changed by somebody since, and theirs is the later change.
     if (!row || row->state != state_word(SyncState::synced)) return;
 
-    Json values = Json::object();
-    for (const auto& [column, change] : changes.items()) values[column] = change.at("new");
-    set_row_values(sql, table, row->key, values);
+    set_row_values(sql, table, row->key, changes.after);
     set_sync_state(sql, table, row->key, SyncState::pending_update);
-    const Json payload = {{"values", member(entry.payload, "values")},
-                          {"changes", changes},
-                          {"provider_id", row->key.source_id},
-                          {"base", record_version(answered)}};
+    const OutboxPayload payload = {.latest = {.values = entry.payload.latest.values, .changes = changes},
+                                   .provider_id = row->key.source_id,
+                                   .base = RecordVersion::of(answered)};
     db.run(
         "INSERT INTO _tavro_outbox(table_name,connector,stream,connection,op,row_key,payload,idempotency_key,"
         "requested_by,approved_by,handler_hash) "
         "SELECT table_name,connector,stream,connection,'update',?,?,?,requested_by,approved_by,handler_hash "
         "FROM _tavro_outbox WHERE id=?",
-        row->key.text(), payload, new_idempotency_key(), entry.id);
+        row->key.text(), payload.text(), new_idempotency_key(), entry.id);
 }
 
 }  // namespace
@@ -79,8 +72,14 @@ void queue_changes_not_taken(db::Connection& db, const OutboxEntry& entry, const
 void store_outbox_requeue_stuck(Store& store) {
     if (store_reader(store)->count("SELECT count(*) FROM _tavro_outbox WHERE " + kStuck) == 0) return;
     with_writer(store, kWritebackSender, [](db::Connection& db) {
-        db.run("UPDATE _tavro_outbox SET " + kKeepTry + " WHERE json_valid(payload) AND " + kStuck);
-        db.run("UPDATE _tavro_outbox SET status='queued', next_at=datetime('now') WHERE " + kStuck);
+        std::vector<std::int64_t> ids;
+        for (auto& row : db.query("SELECT id FROM _tavro_outbox WHERE " + kStuck)) ids.push_back(row.integer(0));
+        for (const auto id : ids) {
+            auto payload = read_outbox_entry(db, id)->payload;
+            payload.keep_try();
+            db.run("UPDATE _tavro_outbox SET status='queued', payload=?, next_at=datetime('now') WHERE id=?",
+                   payload.text(), id);
+        }
     });
 }
 
@@ -103,15 +102,9 @@ std::optional<OutboxEntry> store_outbox_sending(Store& store, std::int64_t id) {
     });
 }
 
-void store_outbox_keep_try(Store& store, const OutboxEntry& entry) {
+void store_outbox_payload(Store& store, const OutboxEntry& entry) {
     with_writer(store, kWritebackSender, [&](db::Connection& db) {
-        db.run("UPDATE _tavro_outbox SET " + kKeepTry + " WHERE json_valid(payload) AND id=?", entry.id);
-    });
-}
-
-void store_outbox_forget_try(Store& store, const OutboxEntry& entry) {
-    with_writer(store, kWritebackSender, [&](db::Connection& db) {
-        db.run("UPDATE _tavro_outbox SET payload=json_remove(payload, '$.tried', '$.deferred') WHERE id=?", entry.id);
+        db.run("UPDATE _tavro_outbox SET payload=? WHERE id=?", entry.payload.text(), entry.id);
     });
 }
 

@@ -27,10 +27,8 @@ std::vector<std::int64_t> due_outbox_entries(Store& store);
 // Claims a queued entry and gives it as it is then: a change may have joined it. Absent when it is queued no longer.
 std::optional<OutboxEntry> store_outbox_sending(Store& store, std::int64_t id);
 
-// After a try that the provider may have carried out: further tries repeat it, and changes that join are deferred.
-void store_outbox_keep_try(Store& store, const OutboxEntry& entry);
-// After the provider has refused the kept try: the next one carries all of the entry's changes.
-void store_outbox_forget_try(Store& store, const OutboxEntry& entry);
+// Stores the payload of an entry that is being sent.
+void store_outbox_payload(Store& store, const OutboxEntry& entry);
 
 // The row takes the values, which are {column: value}, and becomes synced; that of a create also takes the provider's
 // ID, or gives way to a row that a run has brought with that ID. All or nothing. The entry is done even when its table

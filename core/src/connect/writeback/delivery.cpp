@@ -43,21 +43,14 @@ Json with_booleans(Json values, const StreamShape& stream) {
 }
 
 Json build_write_request(const OutboxEntry& entry, const StreamShape& stream) {
-    const JsonView payload = entry.payload;
-    const JsonView content = payload.has("tried") ? payload["tried"] : payload;
-    Json request = {{"op", op_word(entry.op)},
-                    {"connection", entry.connection},
-                    {"row", with_booleans(content.json("values"), stream)}};
+    const auto& content = entry.payload.to_send();
+    Json request = {
+        {"op", op_word(entry.op)}, {"connection", entry.connection}, {"row", with_booleans(content.values, stream)}};
     if (entry.op == OutboxOp::create) return request;
-    const auto side_of_changes = [&](const char* side) {
-        Json values = Json::object();
-        for (const auto& [column, change] : content.object("changes").items()) values[column] = member(change, side);
-        return with_booleans(std::move(values), stream);
-    };
-    request["id"] = payload.maybe_text("provider_id").value_or(entry.row.source_id);
-    request["changes"] = side_of_changes("new");
-    request["old"] = side_of_changes("old");
-    request["base"] = payload.json("base");
+    request["id"] = entry.payload.provider_id.value_or(entry.row.source_id);
+    request["changes"] = with_booleans(content.changes.after, stream);
+    request["old"] = with_booleans(content.changes.before, stream);
+    request["base"] = entry.payload.base.json();
     return request;
 }
 
@@ -88,7 +81,7 @@ Json answered_values(const HandlerPlan& plan, const MappedRecord& answer, Json r
     for (const auto& column : plan.answer_mapping.columns)
         if (json_at_path(answer.record, column.path)) values[column.name] = member(answer.row, column.name);
     if (values.size() < plan.shape.mapping.size()) {
-        values.update(version_columns(nullptr));
+        values.update(RecordVersion().columns());
         return values;
     }
     record.erase("_source_id");
@@ -118,7 +111,7 @@ class Delivery {
         auto outcome = try_write();
         if (is_refusal(outcome)) {
             // A deferred change may mend what the provider has refused.
-            const bool has_more = entry_.payload.contains("deferred");
+            const bool has_more = !entry_.payload.deferred.empty();
             forget_try();
             if (has_more) outcome = try_write();
         }
@@ -143,14 +136,17 @@ class Delivery {
         auto outcome =
             run_write_handler(providers_, store_, plan_,
                               {HandlerMode::write, *plan_.code(op_word(entry_.op)), request(), entry_.idempotency_key});
-        if (outcome.error && !is_refusal(outcome)) store_outbox_keep_try(store_, entry_);
+        if (outcome.error && !is_refusal(outcome)) {
+            entry_.payload.keep_try();
+            store_outbox_payload(store_, entry_);
+        }
         return outcome;
     }
 
     void forget_try() {
-        if (entry_.payload.erase("tried") == 0) return;
-        entry_.payload.erase("deferred");
-        store_outbox_forget_try(store_, entry_);
+        if (!entry_.payload.tried) return;
+        entry_.payload.forget_try();
+        store_outbox_payload(store_, entry_);
     }
 
     // False when this send has ended, in a retry or a conflict.

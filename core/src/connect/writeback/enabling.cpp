@@ -59,7 +59,7 @@ Json dry_request(OutboxOp op, const std::string& connection, const Json& row) {
     const std::string column = row.empty() ? "" : row.begin().key();
     request["changes"][column] = member(row, column);
     request["old"][column] = nullptr;
-    request["base"] = record_version(nullptr);
+    request["base"] = RecordVersion().json();
     return request;
 }
 

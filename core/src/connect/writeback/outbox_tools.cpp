@@ -60,17 +60,17 @@ Survey survey_entries(db::Connection& db, const Sight& sight, const StreamsByTab
     return survey;
 }
 
-Json seen_columns(const Sight& sight, std::string_view table, JsonView payload) {
+Json seen_columns(const Sight& sight, std::string_view table, const Json& values) {
     Json columns = Json::array();
-    for (const auto& [column, value] : payload.object("values").items())
+    for (const auto& [column, value] : values.items())
         if (sight.sees(table, column)) columns.push_back(column);
     return columns;
 }
 
-Json conflict_block(const Sight& sight, std::string_view table, JsonView payload) {
+Json conflict_block(const Sight& sight, std::string_view table, const OutboxPayload& payload) {
     Json differences = Json::array();
-    for (const auto& [column, theirs] : payload.object("provider").items()) {
-        const auto& yours = payload["values"].json(column);
+    for (const auto& [column, theirs] : payload.theirs->values.items()) {
+        const auto& yours = member(payload.latest.values, column);
         const bool same = yours == theirs && yours.is_number_float() == theirs.is_number_float();
         if (!same && sight.sees(table, column))
             differences.push_back({{"column", column}, {"yours", yours}, {"provider", theirs}});
@@ -101,9 +101,8 @@ Json listed_entry(db::StatementCache& sql, const Sight& sight, const StreamsByTa
     if (const auto error = JsonView(entry).maybe_text("error"); error && !may_read_error(sight, stream, *error))
         entry["error"] = kWithheldError;
     const auto payload = parse_payload(row.view(0));
-    entry["columns"] = seen_columns(sight, table, payload);
-    if (member(payload, "provider").is_object() && !sight.bound_by_policy())
-        entry["conflict"] = conflict_block(sight, table, payload);
+    entry["columns"] = seen_columns(sight, table, payload.latest.values);
+    if (payload.theirs && !sight.bound_by_policy()) entry["conflict"] = conflict_block(sight, table, payload);
     return entry;
 }
 

@@ -99,8 +99,8 @@ Json newest_entries(db::Connection& db) {
                               "FROM _tavro_outbox ORDER BY id DESC LIMIT 60")) {
         const auto payload = parse_payload(row.view(0));
         auto entry = row.named_columns(1);
-        entry["yours"] = member(payload, "values");
-        entry["provider"] = member(payload, "provider");
+        entry["yours"] = payload.latest.values;
+        entry["provider"] = payload.theirs ? payload.theirs->values : Json();
         entries.push_back(std::move(entry));
     }
     return entries;

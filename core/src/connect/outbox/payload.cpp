@@ -1,0 +1,90 @@
+#include "outbox/payload.h"
+
+#include "base/json_view.h"
+#include "base/text.h"
+
+namespace tavro {
+
+namespace {
+
+// Stored as {column: {old, new}}.
+Json members_of(const ColumnChanges& changes) {
+    Json members = Json::object();
+    for (const auto& [column, value] : changes.before.items())
+        members[column] = {{"old", value}, {"new", member(changes.after, column)}};
+    return members;
+}
+
+ColumnChanges changes_in(const Json& members) {
+    ColumnChanges changes;
+    for (const auto& [column, change] : members.items()) {
+        changes.before[column] = member(change, "old");
+        changes.after[column] = member(change, "new");
+    }
+    return changes;
+}
+
+Json members_of(const OutboxPayload::Content& content) {
+    Json members = {{"values", content.values}};
+    if (!content.changes.before.empty()) members["changes"] = members_of(content.changes);
+    return members;
+}
+
+OutboxPayload::Content content_in(JsonView members) {
+    return {.values = members.object("values"), .changes = changes_in(members.object("changes"))};
+}
+
+RecordVersion version_in(JsonView members) { return {members.json("source_updated_at"), members.json("hash")}; }
+
+}  // namespace
+
+RecordVersion RecordVersion::of(const Json& row) {
+    return {member(row, "_source_updated_at"), member(row, "_source_hash")};
+}
+
+Json RecordVersion::columns() const { return {{"_source_hash", hash}, {"_source_updated_at", source_updated_at}}; }
+
+Json RecordVersion::json() const { return {{"source_updated_at", source_updated_at}, {"hash", hash}}; }
+
+void OutboxPayload::defer(const std::string& column) {
+    if (!contains(deferred, column)) deferred.push_back(column);
+}
+
+void OutboxPayload::keep_try() {
+    if (!tried) tried = latest;
+}
+
+void OutboxPayload::forget_try() {
+    tried.reset();
+    deferred.clear();
+}
+
+std::string OutboxPayload::text() const {
+    Json members = members_of(latest);
+    if (provider_id) members["provider_id"] = *provider_id;
+    if (base != RecordVersion()) members["base"] = base.json();
+    if (tried) members["tried"] = members_of(*tried);
+    if (!deferred.empty()) members["deferred"] = deferred;
+    if (!superseded.empty()) members["superseded"] = superseded;
+    if (theirs) {
+        members["provider"] = theirs->values;
+        members["provider_base"] = theirs->version.json();
+    }
+    return json_text(members);
+}
+
+OutboxPayload parse_payload(std::string_view text) {
+    const auto stored = parse_json(text).value_or(nullptr);
+    const JsonView members = stored;
+    OutboxPayload payload = {.latest = content_in(members),
+                             .deferred = members.texts("deferred"),
+                             .superseded = members.object("superseded"),
+                             .provider_id = members.maybe_text("provider_id"),
+                             .base = version_in(members["base"])};
+    if (members.has("tried")) payload.tried = content_in(members["tried"]);
+    if (members.has("provider"))
+        payload.theirs = {.values = members.object("provider"), .version = version_in(members["provider_base"])};
+    return payload;
+}
+
+}  // namespace tavro

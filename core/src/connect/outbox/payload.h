@@ -1,0 +1,75 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/json.h"
+
+// What an outbox entry sends, and what it remembers for later tries and for conflicts. Values are {column: value}.
+namespace tavro {
+
+// Which version of its record a provider has. Both members are null when that is unknown, as after an answer that
+// carried only a part of the record.
+struct RecordVersion {
+    Json source_updated_at = nullptr;
+    Json hash = nullptr;
+
+    // Of a row with its system columns.
+    static RecordVersion of(const Json& row);
+    // The system columns that hold it.
+    Json columns() const;
+    // {source_updated_at, hash}, as a write handler reads it.
+    Json json() const;
+
+    bool operator==(const RecordVersion&) const = default;
+};
+
+// Two sets of values for the same columns.
+struct ColumnChanges {
+    Json before = Json::object();
+    Json after = Json::object();
+};
+
+struct OutboxPayload {
+    struct Content {
+        Json values = Json::object();  // of the writable columns that are not null
+        ColumnChanges changes = {};    // only for an update
+    };
+
+    Content latest;
+    // The content of a try that the provider may have carried out. Further tries repeat it, since the provider would
+    // ignore anything new under that idempotency key.
+    std::optional<Content> tried = {};
+    // The columns of the changes that joined since that try. They follow in an entry of their own.
+    std::vector<std::string> deferred = {};
+    // {column: [value]} of what changes replaced after a send had been started.
+    Json superseded = Json::object();
+
+    // These two are for an update: the record's ID, and the provider's version on which the change was made.
+    std::optional<std::string> provider_id = {};
+    RecordVersion base = {};
+
+    // The provider's other version, after a conflict.
+    struct Theirs {
+        Json values;
+        RecordVersion version;
+    };
+    std::optional<Theirs> theirs = {};
+
+    const Content& to_send() const { return tried ? *tried : latest; }
+    void defer(const std::string& column);
+    // An earlier try that is kept already stays.
+    void keep_try();
+    // The next try carries all of the entry's changes.
+    void forget_try();
+
+    // As `_tavro_outbox` stores it.
+    std::string text() const;
+};
+
+// A member that is missing is empty, and so are all of a text that is no JSON object.
+OutboxPayload parse_payload(std::string_view text);
+
+}  // namespace tavro

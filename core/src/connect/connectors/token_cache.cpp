@@ -31,18 +31,28 @@ AccessToken TokenCache::token(const SignIn& sign_in, std::optional<std::string_v
         if (entry.token && entry.basis == sign_in.basis && entry.token->value != refused &&
             std::chrono::steady_clock::now() < entry.token->usable_until)
             return *entry.token;
-        if (!entry.running) return result_of(lock, start(sign_in, cancel), cancel);
+        if (!entry.running) return *result_of(lock, start(sign_in.key, sign_in.basis, sign_in.request, cancel), cancel);
         if (entry.running->basis == sign_in.basis && !entry.running->discarded)
-            return result_of(lock, entry.running, cancel);
+            return *result_of(lock, entry.running, cancel);
         await_end(lock, entry.running, cancel);
     }
 }
 
 AccessToken TokenCache::renew(const SignIn& sign_in, const std::stop_token& cancel) {
     Lock lock(mutex_);
-    const Entry& entry = entries_[sign_in.key];
-    while (entry.running) await_end(lock, entry.running, cancel);
-    return result_of(lock, start(sign_in, cancel), cancel);
+    await_turn(lock, sign_in.key, cancel);
+    return *result_of(lock, start(sign_in.key, sign_in.basis, sign_in.request, cancel), cancel);
+}
+
+void TokenCache::end_sign_in(const ConnectionKey& key, std::function<void(std::stop_token)> end,
+                             const std::stop_token& cancel) {
+    Lock lock(mutex_);
+    await_turn(lock, key, cancel);
+    const auto work = [end = std::move(end)](std::stop_token cut) -> std::optional<AccessToken> {
+        end(std::move(cut));
+        return std::nullopt;
+    };
+    result_of(lock, start(key, std::nullopt, work, cancel), cancel);
 }
 
 std::optional<AccessToken> TokenCache::cached(const ConnectionKey& key) {
@@ -81,22 +91,23 @@ void TokenCache::forget_refused(const ConnectionKey& key, std::string_view refus
 }
 
 // The caller holds the lock.
-std::shared_ptr<TokenCache::Request> TokenCache::start(const SignIn& sign_in, const std::stop_token& cancel) {
-    auto request = std::make_shared<Request>(Request{.basis = sign_in.basis});
-    if (cancel.stop_requested() || !threads_.post([this, sign_in, request] { run(sign_in, *request); }))
-        throw Error("cancelled");
-    entries_[sign_in.key].running = request;
+std::shared_ptr<TokenCache::Request> TokenCache::start(const ConnectionKey& key, std::optional<Digest> basis, Work work,
+                                                       const std::stop_token& cancel) {
+    auto request = std::make_shared<Request>(Request{.basis = basis});
+    const auto job = [this, key, work = std::move(work), request] { run(key, work, *request); };
+    if (cancel.stop_requested() || !threads_.post(job)) throw Error("cancelled");
+    entries_[key].running = request;
     return request;
 }
 
-void TokenCache::run(const SignIn& sign_in, Request& request) {
+void TokenCache::run(const ConnectionKey& key, const Work& work, Request& request) {
     try {
-        request.token = sign_in.request(cut_.token());
+        request.token = work(cut_.token());
     } catch (...) {
         request.failure = std::current_exception();
     }
     const Lock lock(mutex_);
-    Entry& entry = entries_[sign_in.key];
+    Entry& entry = entries_[key];
     if (!request.failure && !request.discarded) {
         entry.token = request.token;
         entry.basis = request.basis;
@@ -110,7 +121,13 @@ void TokenCache::await_end(Lock& lock, std::shared_ptr<Request> request, const s
     if (!ended_.wait(lock, cancel, [&] { return request->ended; })) throw Error("cancelled");
 }
 
-AccessToken TokenCache::result_of(Lock& lock, std::shared_ptr<Request> request, const std::stop_token& cancel) {
+void TokenCache::await_turn(Lock& lock, const ConnectionKey& key, const std::stop_token& cancel) {
+    const Entry& entry = entries_[key];
+    while (entry.running) await_end(lock, entry.running, cancel);
+}
+
+std::optional<AccessToken> TokenCache::result_of(Lock& lock, std::shared_ptr<Request> request,
+                                                 const std::stop_token& cancel) {
     await_end(lock, request, cancel);
     if (request->failure) std::rethrow_exception(request->failure);
     return request->token;

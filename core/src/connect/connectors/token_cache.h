@@ -57,6 +57,10 @@ class TokenCache {
     // Makes the request whatever is cached, after the one that is under way.
     AccessToken renew(const SignIn& sign_in, const std::stop_token& cancel);
 
+    // Does what ends the connection's sign-in, in the same turn as its requests, and leaves no token in the cache. The
+    // function runs as a request does: on a thread of the cache, and maybe longer than its caller waits.
+    void end_sign_in(const ConnectionKey& key, std::function<void(std::stop_token)> end, const std::stop_token& cancel);
+
     // What is cached, also when it is used up.
     std::optional<AccessToken> cached(const ConnectionKey& key);
     bool has_good_token(const ConnectionKey& key);
@@ -69,25 +73,28 @@ class TokenCache {
 
   private:
     struct Request {
-        Digest basis;
+        std::optional<Digest> basis;  // absent, like the token, when it ends a sign-in
         bool discarded = false;
         bool ended = false;
-        AccessToken token = {};
+        std::optional<AccessToken> token = {};
         std::exception_ptr failure = nullptr;
     };
     struct Entry {
         std::optional<AccessToken> token;
-        Digest basis{};
+        std::optional<Digest> basis;
         std::shared_ptr<Request> running;
 
         void forget();
     };
     using Lock = std::unique_lock<std::mutex>;
+    using Work = std::function<std::optional<AccessToken>(std::stop_token)>;
 
-    std::shared_ptr<Request> start(const SignIn& sign_in, const std::stop_token& cancel);
-    void run(const SignIn& sign_in, Request& request);
+    std::shared_ptr<Request> start(const ConnectionKey& key, std::optional<Digest> basis, Work work,
+                                   const std::stop_token& cancel);
+    void run(const ConnectionKey& key, const Work& work, Request& request);
     void await_end(Lock& lock, std::shared_ptr<Request> request, const std::stop_token& cancel);
-    AccessToken result_of(Lock& lock, std::shared_ptr<Request> request, const std::stop_token& cancel);
+    void await_turn(Lock& lock, const ConnectionKey& key, const std::stop_token& cancel);
+    std::optional<AccessToken> result_of(Lock& lock, std::shared_ptr<Request> request, const std::stop_token& cancel);
 
     std::mutex mutex_;
     std::condition_variable_any ended_;

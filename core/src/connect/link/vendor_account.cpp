@@ -7,13 +7,13 @@
 #include "base/time.h"
 #include "link/browser.h"
 #include "link/browser_return.h"
+#include "link/token_answer.h"
 
 namespace tavro {
 
 namespace {
 
 constexpr double kRefreshMarginSeconds = 60;
-constexpr double kDefaultLifetimeSeconds = 3600;
 
 constexpr ResultPage kSignedIn{
     .ok = true, .title = "You're signed in", .message = "Your Google account is connected to Tavro.", .close = true};
@@ -34,12 +34,10 @@ std::optional<std::string> lasting_token(const Json& stored) {
 
 // The members of the link file that an answer of /oauth/token sets; absent when it grants no access.
 std::optional<Json> granted_tokens(const ServiceAnswer& answer) {
-    const JsonView body = answer.body;
-    const auto access = body.maybe_text("access_token");
-    if (answer.status != 200 || !access) return std::nullopt;
-    const auto lifetime = body.maybe_number("expires_in").value_or(kDefaultLifetimeSeconds);
-    Json members = {{"access", *access}, {"access_exp", unix_now_secs() + lifetime}};
-    if (const auto refresh = body.maybe_text("refresh_token")) members["refresh"] = *refresh;
+    const auto tokens = read_token_answer(answer.body);
+    if (answer.status != 200 || tokens.access_token.empty()) return std::nullopt;
+    Json members = {{"access", tokens.access_token}, {"access_exp", unix_now_secs() + tokens.lifetime.count()}};
+    if (!tokens.refresh_token.empty()) members["refresh"] = tokens.refresh_token;
     return members;
 }
 

@@ -2,20 +2,17 @@
 
 #include <fmt/format.h>
 
-#include <algorithm>
-
 #include "base/text.h"
 #include "connectors/connection_changes.h"
+#include "link/token_answer.h"
 #include "provider/requests.h"
 
 namespace tavro {
 
 namespace {
 
-constexpr double kUsualLifetime = 3600;
-constexpr double kLongestLifetime = 30 * 24 * 3600;
-// A token is replaced this many seconds early, so that it does not end on its way to the provider.
-constexpr double kMargin = 60;
+// A token is replaced this much early, so that it does not end on its way to the provider.
+constexpr std::chrono::seconds kMargin{60};
 
 using TokenRequest = std::function<AccessToken(ProviderCallContext&, std::stop_token)>;
 
@@ -37,11 +34,7 @@ std::string cached_or_new(ProviderCallContext& context, TokenRequest request, st
     return std::move(token.value);
 }
 
-Deadline usable_until(JsonView answer) {
-    const double lifetime =
-        std::clamp(answer.maybe_number("expires_in").value_or(kUsualLifetime), 1., kLongestLifetime);
-    return deadline_after(std::chrono::duration<double>(lifetime - kMargin));
-}
+Deadline usable_until(const TokenAnswer& answer) { return deadline_after(answer.lifetime - kMargin); }
 
 // Puts the login and the password into the texts of a value, at any depth.
 void fill_in_credentials(Json& value, const ConnectionSnapshot& snapshot) {
@@ -77,7 +70,7 @@ AccessToken log_in(ProviderCallContext& context, std::stop_token cut) {
     const Json* token = json_at_path(*json, auth.text("token_path"));
     if (!token || !token->is_string() || *token == "")
         throw Error("token not found at auth.token_path in the login response");
-    return {token->get<std::string>(), usable_until(*json)};
+    return {token->get<std::string>(), usable_until(read_token_answer(*json))};
 }
 
 net::FormFields with_client(net::FormFields fields, const ConnectionSnapshot& snapshot) {
@@ -92,10 +85,9 @@ AccessToken tokens_in(const SignInAnswer& answer, std::string_view offered) {
         throw Error(fmt::format("HTTP {} from the token endpoint: {} refused", answer.status, offered));
     const auto json = parse_json(answer.text);
     if (!json) throw Error("the token response is not JSON");
-    const JsonView members = *json;
-    auto value = members.text("access_token");
-    const auto until = value.empty() ? Deadline::min() : usable_until(members);
-    return {std::move(value), until, members.text("refresh_token")};
+    auto tokens = read_token_answer(*json);
+    const auto until = tokens.access_token.empty() ? Deadline::min() : usable_until(tokens);
+    return {std::move(tokens.access_token), until, std::move(tokens.refresh_token)};
 }
 
 AccessToken ask_token_endpoint(ProviderCallContext& context, const net::FormFields& fields, std::stop_token cut) {

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "connectors/connection_changes.h"
+#include "link/token_answer.h"
 #include "remote_mcp/auth_requests.h"
 #include "remote_mcp/server_connector.h"
 #include "remote_mcp/state.h"
@@ -13,7 +14,6 @@ namespace tavro {
 
 namespace {
 
-constexpr double kUsualLifetime = 3600, kLongestLifetime = 365 * 24 * 3600, kLongestMargin = 20;
 constexpr std::chrono::seconds kRevocationLimit{5};
 constexpr std::string_view kFinalRefusals[] = {"invalid_grant", "invalid_client", "unauthorized"};
 
@@ -101,11 +101,12 @@ bool disconnect(const AuthClient& client, Store& store, const std::string& addre
 }  // namespace
 
 AccessToken mcp_tokens_in(JsonView answer) {
-    const double lifetime = std::min(answer.maybe_number("expires_in").value_or(kUsualLifetime), kLongestLifetime);
+    using Seconds = std::chrono::duration<double>;
+    auto tokens = read_token_answer(answer);
     // A token is replaced early, so that it does not end on its way to the server.
-    const double kept = std::max(lifetime - std::min(lifetime / 5, kLongestMargin), 1.);
-    return {answer.text("access_token"), deadline_after(std::chrono::duration<double>(kept)),
-            answer.text("refresh_token")};
+    const auto margin = std::min(tokens.lifetime / 5, Seconds(20));
+    return {std::move(tokens.access_token), deadline_after(std::max(tokens.lifetime - margin, Seconds(1))),
+            std::move(tokens.refresh_token)};
 }
 
 AccessToken McpTokens::oauth_refresh_token(const ConnectionSnapshot& connection) const {
@@ -129,13 +130,10 @@ void McpTokens::save_sign_in(const ConnectionSnapshot& connection, const McpGran
 Json McpTokens::disconnect_mcp_server(std::string_view address) const {
     const auto revoked = std::make_shared<bool>(false);
     if (const auto connection = mcp_server_connection(store_, address)) {
-        // The token that the turn leaves in the cache is used up. Its empty basis is no caller's, so none waits for it.
-        const auto request = [&http = http_, &store = store_, own = std::string(address),
-                              revoked](std::stop_token cut) {
+        const auto end = [&http = http_, &store = store_, own = std::string(address), revoked](std::stop_token cut) {
             *revoked = disconnect({http, std::move(cut)}, store, own);
-            return AccessToken{"", Deadline::min()};
         };
-        cache_.renew({connection_key(store_, *connection), Digest(), request}, cancel_);
+        cache_.end_sign_in(connection_key(store_, *connection), end, cancel_);
     }
     return {{"disconnected", true}, {"revoked_at_provider", *revoked}};
 }

@@ -32,12 +32,12 @@ std::optional<std::string> purged_table_in_error(db::Connection& db, std::string
     auto name = trim(message.substr(message.find(':') + 1));
     if (name.starts_with("main.")) name.remove_prefix(5);
     if (!asker.sight.sees(name)) return std::nullopt;
-    if (auto record = purged_table_record(db, name)) return record;
+    if (auto record = purged_table_sentence(db, name)) return record;
     // The view of a table's active rows went with the table.
     constexpr std::string_view kActive = "_active";
     if (!name.ends_with(kActive)) return std::nullopt;
     name.remove_suffix(kActive.size());
-    return asker.sight.sees(name) ? purged_table_record(db, name) : std::nullopt;
+    return asker.sight.sees(name) ? purged_table_sentence(db, name) : std::nullopt;
 }
 
 // Whether one of our own functions raised the error, or was called with too many or too few arguments.

@@ -27,7 +27,7 @@ struct Member {
 };
 
 struct Kind {
-    std::string name;
+    SignInKind kind;
     bool for_web_api, for_mcp;
     std::vector<Member> members = {};
 };
@@ -36,15 +36,15 @@ struct Kind {
 std::vector<Kind> auth_kinds() {
     using enum Form;
     return {
-        {"none", true, true},
-        {"bearer", true, true, {{"secret", secret}}},
-        {"header",
+        {SignInKind::none, true, true},
+        {SignInKind::bearer, true, true, {{"secret", secret}}},
+        {SignInKind::header,
          true,
          true,
          {{"secret", secret}, {"header", header, "X-Api-Key", false, "name"}, {"prefix", text, ""}}},
-        {"query", true, false, {{"secret", secret}, {"param", word, "api_key", false, "name"}}},
-        {"basic", true, true, {{"user_secret", secret}, {"password_secret", secret}}},
-        {"login_exchange",
+        {SignInKind::query, true, false, {{"secret", secret}, {"param", word, "api_key", false, "name"}}},
+        {SignInKind::basic, true, true, {{"user_secret", secret}, {"password_secret", secret}}},
+        {SignInKind::login_exchange,
          true,
          false,
          {{"login_url", address},
@@ -56,7 +56,7 @@ std::vector<Kind> auth_kinds() {
           {.name = "login_headers", .form = headers, .optional = true},
           {"header", header, "Authorization"},
           {"prefix", text, "Bearer "}}},
-        {"oauth2",
+        {SignInKind::oauth2,
          true,
          false,
          {{"grant", grant},
@@ -65,11 +65,11 @@ std::vector<Kind> auth_kinds() {
           {.name = "scopes", .form = scopes, .optional = true},
           {"client_id_secret", secret, "client_id"},
           {"client_secret_secret", secret, "client_secret"}}},
-        {"session",
+        {SignInKind::session,
          true,
          false,
          {{"cookies_secret", stored_name, "session_cookies"}, {"headers_secret", stored_name, "session_headers"}}},
-        {"mcp_oauth", false, true},
+        {SignInKind::mcp_oauth, false, true},
     };
 }
 
@@ -78,8 +78,8 @@ Kind chosen_kind(JsonView spec) {
     std::vector<std::string> allowed;
     for (auto& kind : auth_kinds()) {
         if (!(is_mcp_connector(spec) ? kind.for_mcp : kind.for_web_api)) continue;
-        if (kind.name == chosen) return std::move(kind);
-        allowed.push_back(kind.name);
+        if (sign_in_word(kind.kind) == chosen) return std::move(kind);
+        allowed.emplace_back(sign_in_word(kind.kind));
     }
     throw Error("auth.kind: " + join(allowed, " | "));
 }
@@ -140,7 +140,8 @@ bool may_be_absent(JsonView auth, const Member& rule) {
 Json check_member(JsonView spec, const Kind& kind, const Member& rule, const Json& value,
                   const std::stop_token& cancel) {
     const auto label = fmt::format("auth.{}", rule.name);
-    if (!has_form(value, rule.form)) throw Error(fmt::format("{}: missing or invalid for kind {}", label, kind.name));
+    if (!has_form(value, rule.form))
+        throw Error(fmt::format("{}: missing or invalid for kind {}", label, sign_in_word(kind.kind)));
     if (rule.form == Form::secret && !is_declared(spec, value))
         throw Error(fmt::format("{}: the secret '{}' is not declared in `secrets`", label, value.get<std::string>()));
     if (rule.form == Form::address) return check_address(value.get<std::string>(), label, cancel);
@@ -153,7 +154,7 @@ Json check_member(JsonView spec, const Kind& kind, const Member& rule, const Jso
 Json check_auth(JsonView spec, const std::stop_token& cancel) {
     const auto auth = spec["auth"];
     const auto kind = chosen_kind(spec);
-    Json stored = {{"kind", kind.name}};
+    Json stored = {{"kind", sign_in_word(kind.kind)}};
     for (const auto& rule : kind.members) {
         const auto& value = given_value(auth, rule);
         if (!value.is_null() || !may_be_absent(auth, rule))

@@ -14,8 +14,9 @@ namespace {
 
 // A refresh token and a shared session change while the account stays the same. So the server's own entries are left
 // out, and a shared session counts only by its owner.
-ConnectorSecrets entered_secrets(JsonView auth, ConnectorSecrets secrets) {
-    if (auth.text("kind") == "session" && secrets.contains(kOwnerEntry)) return {*secrets.find(kOwnerEntry)};
+ConnectorSecrets entered_secrets(const Connector& connector, ConnectorSecrets secrets) {
+    if (sign_in_kind(connector.spec) == SignInKind::session && secrets.contains(kOwnerEntry))
+        return {*secrets.find(kOwnerEntry)};
     std::erase_if(secrets, [](const auto& entry) { return entry.first.starts_with("__"); });
     return secrets;
 }
@@ -39,7 +40,7 @@ Digest sign_in_basis(const ConnectionSnapshot& snapshot) {
     const auto spec = snapshot.spec();
     return sha256(
         json_text(Json::array({spec.json("auth"), origin_of(spec.text("base_url")), origin_of(spec.text("mcp_url")),
-                               entered_secrets(snapshot.auth(), snapshot.secrets)})));
+                               entered_secrets(snapshot.connector, snapshot.secrets)})));
 }
 
 bool still_current(db::Connection& db, const ConnectionSnapshot& snapshot) {
@@ -49,8 +50,8 @@ bool still_current(db::Connection& db, const ConnectionSnapshot& snapshot) {
     const auto connector = find_connector(db, name);
     return connector && !sends_secrets_elsewhere(snapshot.connector.spec, connector->spec) &&
            contains(connection_codes(db, name), snapshot.connection) &&
-           entered_secrets(snapshot.auth(), connection_secrets(db, name, snapshot.connection)) ==
-               entered_secrets(snapshot.auth(), snapshot.secrets);
+           entered_secrets(snapshot.connector, connection_secrets(db, name, snapshot.connection)) ==
+               entered_secrets(snapshot.connector, snapshot.secrets);
 }
 
 void refuse_outdated(const ConnectionSnapshot& snapshot) {

@@ -97,9 +97,9 @@ Json overview_stream(db::Connection& db, std::string_view connector, JsonView st
     return entry;
 }
 
-std::string what_a_person_gives(JsonView spec) {
-    const auto kind = spec["auth"].text("kind");
-    if (kind == "none" || kind == "session") return kind;
+std::string_view what_a_person_gives(JsonView spec) {
+    const auto kind = sign_in_kind(spec);
+    if (kind == SignInKind::none || kind == SignInKind::session) return sign_in_word(kind);
     return needs_authorization(spec) ? "oauth" : "secrets";
 }
 
@@ -138,7 +138,7 @@ SignInStatus sign_in_status(JsonView spec, const ConnectorSecrets& secrets, bool
     if (browser_connected && chosen_lane(secrets) != Lane::cloud)
         return {"connected", "no session is shared: calls go through the person's browser, while that is open"};
     if (uses_session(spec)) return {"needs_person", "the person shares their session of the site from their browser"};
-    if (spec["auth"].text("kind") == "mcp_oauth")
+    if (sign_in_kind(spec) == SignInKind::mcp_oauth)
         return {"needs_admin", "the person signs in to the server from the Tavro window (Company servers)"};
     if (!missing_secrets(spec, secrets).empty())
         return {"needs_admin", "an administrator sets the missing secrets in the console; you never see them"};

@@ -12,6 +12,10 @@ namespace tavro {
 
 namespace {
 
+// In the order of SignInKind.
+constexpr std::string_view kSignInWords[] = {"none",           "bearer", "header",  "query",    "basic",
+                                             "login_exchange", "oauth2", "session", "mcp_oauth"};
+
 const Json* child(const Json& value, std::string_view step) {
     if (value.is_object()) {
         const auto found = value.find(step);
@@ -85,6 +89,13 @@ std::vector<std::string> stream_names(const Json& spec) {
     std::vector<std::string> names;
     for (JsonView stream : JsonView(spec).list("streams")) names.push_back(stream.text("name"));
     return names;
+}
+
+std::string_view sign_in_word(SignInKind kind) { return kSignInWords[static_cast<int>(kind)]; }
+
+SignInKind sign_in_kind(JsonView spec) {
+    const auto found = std::ranges::find(kSignInWords, spec["auth"].text("kind"));
+    return found == std::end(kSignInWords) ? SignInKind::none : SignInKind(found - kSignInWords);
 }
 
 std::vector<std::string> needed_secrets(const Json& spec) {

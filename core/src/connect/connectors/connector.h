@@ -47,6 +47,12 @@ const Json* find_stream(const Json& spec, std::string_view name);
 const Json& stream_by_name(const Json& spec, std::string_view name);
 std::vector<std::string> stream_names(const Json& spec);
 
+// How a connector signs in at its provider: `auth.kind`.
+enum class SignInKind { none, bearer, header, query, basic, login_exchange, oauth2, session, mcp_oauth };
+std::string_view sign_in_word(SignInKind kind);
+// A specification without `auth`, or with an unknown kind, signs in nowhere.
+SignInKind sign_in_kind(JsonView spec);
+
 // The secrets that `auth` names and a person has to enter. A session needs none: a browser shares it.
 std::vector<std::string> needed_secrets(const Json& spec);
 

@@ -143,8 +143,9 @@ std::string refresh_master(const Caller& caller, const std::string& name) try {
 Json refresh_masters(const Caller& caller, const KnownDefinitions& known) {
     const auto masters = store_reader(caller.store)
                              ->texts(
-                                 "SELECT DISTINCT object FROM _tavro_deps WHERE optional=1 AND kind='matview' "
-                                 "AND depends_on IN (SELECT table_name FROM _tavro_purged)");
+                                 "SELECT DISTINCT object FROM _tavro_deps WHERE optional=? AND kind='matview' "
+                                 "AND depends_on IN (SELECT table_name FROM _tavro_purged)",
+                                 kOptionalSource);
     Json refreshed = Json::array();
     for (const auto& name : masters) {
         const auto state = refresh_master(caller, name);

@@ -36,7 +36,7 @@ bool is_client_header(const std::string& name, const Json& value) {
 
 bool is_header_name(std::string_view name) { return !name.empty() && name.size() <= 60 && only_alnum_or(name, "-"); }
 
-bool check_header_object(const Json& headers) {
+bool are_client_headers(const Json& headers) {
     if (!headers.is_object() || headers.size() > 16) return false;
     for (const auto& [name, value] : headers.items())
         if (!is_client_header(name, value)) return false;

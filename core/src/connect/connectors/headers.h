@@ -12,7 +12,7 @@ namespace tavro {
 bool is_header_name(std::string_view name);
 
 // The rule of `client_headers`: at most 16 short texts under names that are not forbidden.
-bool check_header_object(const Json& headers);
+bool are_client_headers(const Json& headers);
 
 // "Tavro/<version> (+<web site>)", for the requests that have no User-Agent of their own.
 std::string product_user_agent();

@@ -14,10 +14,6 @@ namespace tavro {
 // person's browser, from a tab of the site. "auto" tries them in this order.
 enum class Lane { cloud, background, browser };
 
-// The entries of a connection's secrets that hold its lane, and the person who shared its session.
-inline constexpr const char* kLaneEntry = "__lane";
-inline constexpr const char* kOwnerEntry = "__owner";
-
 std::string_view lane_word(Lane lane);
 std::optional<Lane> lane_named(std::string_view word);
 // Absent for "auto".

@@ -70,7 +70,7 @@ Texts list_publish_gaps(const Json& specification) {
         gaps.push_back("an MCP server connector is not published: publish the server's own address instead");
     if (spec.has("auth_check")) {
         need(spec["auth_check"], "auth_check.", {"access", "source"});
-    } else if (spec["auth"].maybe_text("kind").value_or("none") != "none") {
+    } else if (sign_in_kind(spec) != SignInKind::none) {
         gaps.push_back("auth_check (a read-only call that proves the sign-in)");
     }
     for (JsonView stream : spec.list("streams")) {
@@ -89,7 +89,7 @@ Json package_summary(const Json& specification) {
         for (const auto& scope : action["access"].texts("scopes")) add_once(scopes, scope);
         add_once(plans, action["access"]["plan"].maybe_text("name"));
     }
-    const auto* web_kind = spec["auth"].text("kind") == "session" ? "site" : "api";
+    const auto* web_kind = sign_in_kind(spec) == SignInKind::session ? "site" : "api";
     return {{"kind", is_mcp_connector(spec) ? "mcp" : web_kind},
             {"actions", actions},
             {"hosts", hosts_of(spec)},

@@ -4,7 +4,7 @@
 #include <set>
 #include <string>
 
-#include "base/json_view.h"
+#include "connectors/connector.h"
 #include "net/url.h"
 
 namespace tavro {
@@ -29,14 +29,14 @@ Texts secrets_in_link(JsonView spec) {
 
 Texts secrets_in_login(JsonView spec) {
     const auto auth = spec["auth"];
-    if (auth.text("kind") != "login_exchange") return {};
+    if (sign_in_kind(spec) != SignInKind::login_exchange) return {};
     return {auth.text("user_secret"), auth.text("password_secret")};
 }
 
 // Each name is listed with its part, because only the headers are handed to a browser.
 Texts secrets_in_session(JsonView spec) {
     const auto auth = spec["auth"];
-    if (auth.text("kind") != "session") return {};
+    if (sign_in_kind(spec) != SignInKind::session) return {};
     return {"cookies " + auth.text("cookies_secret"), "headers " + auth.text("headers_secret")};
 }
 

@@ -64,12 +64,13 @@ std::vector<std::string> missing_secrets(JsonView spec, const ConnectorSecrets& 
 }
 
 bool needs_authorization(JsonView spec) {
-    const auto kind = spec["auth"].text("kind");
-    return kind == "mcp_oauth" || (kind == "oauth2" && spec["auth"].text("grant") == "authorization_code");
+    const auto kind = sign_in_kind(spec);
+    return kind == SignInKind::mcp_oauth ||
+           (kind == SignInKind::oauth2 && spec["auth"].text("grant") == "authorization_code");
 }
 
 bool is_connected(TokenCache& tokens, const ConnectionKey& key, JsonView spec, const ConnectorSecrets& secrets) {
-    if (spec["auth"].text("kind") == "mcp_oauth" && tokens.has_good_token(key)) return true;
+    if (sign_in_kind(spec) == SignInKind::mcp_oauth && tokens.has_good_token(key)) return true;
     if (uses_session(spec)) return holds_session(spec, secrets);
     return missing_secrets(spec, secrets).empty() && (!needs_authorization(spec) || secrets.contains(kRefreshToken));
 }

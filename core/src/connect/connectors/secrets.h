@@ -12,10 +12,22 @@
 // The stored secrets of connections. No other file reads their values from the database.
 namespace tavro {
 
-// The secrets of one connection by name. Names that begin with "__" are the server's own entries.
+// The secrets of one connection by name.
 using ConnectorSecrets = std::map<std::string, std::string, std::less<>>;
 
-inline constexpr const char* kRefreshToken = "__refresh_token";
+// The server's own entries among them. No declared secret's name begins with "__".
+inline constexpr const char *kRefreshToken = "__refresh_token", *kClientId = "__client_id",
+                            *kClientSecret = "__client_secret";
+// The access token of a sign-in to a remote MCP server: only in the memory of its calls, never stored.
+inline constexpr const char* kAccessToken = "__access";
+// The lane of a session connector, and the person who shared its session.
+inline constexpr const char *kLaneEntry = "__lane", *kOwnerEntry = "__owner";
+// The servers of a sign-in.
+inline constexpr const char *kIssuer = "__issuer", *kResource = "__resource", *kTokenEndpoint = "__token_endpoint",
+                            *kRevocationEndpoint = "__revocation_endpoint";
+// These are no secrets. Masking them would spoil records.
+inline constexpr std::string_view kOpenEntries[] = {kLaneEntry, kOwnerEntry,    kIssuer,
+                                                    kResource,  kTokenEndpoint, kRevocationEndpoint};
 
 // Empty when the connection has none.
 ConnectorSecrets connection_secrets(db::Connection& db, std::string_view connector, std::string_view connection);

@@ -26,7 +26,7 @@ void SessionSaver::wait_until_saved() {
 
 void SessionSaver::save_now(const std::string& workspace, const std::string& person, const std::string& site) {
     try {
-        connector_sessions_save_shared(live_, registry_.workspace(workspace), person, site);
+        store_shared_session(live_, registry_.workspace(workspace), person, site);
     } catch (const std::exception& error) {
         spdlog::warn("a session shared for {} is not stored: {}", site, error.what());
     }

@@ -57,7 +57,7 @@ void save_shared(LiveConnectors& live, Store& store, const std::string& person, 
 
 }  // namespace
 
-bool uses_session(JsonView spec) { return spec["auth"].text("kind") == "session"; }
+bool uses_session(JsonView spec) { return sign_in_kind(spec) == SignInKind::session; }
 
 bool holds_session(JsonView spec, const ConnectorSecrets& secrets) {
     return secrets.contains(spec["auth"].text("cookies_secret"));
@@ -71,12 +71,11 @@ SessionEntries session_headers(const ConnectionSnapshot& snapshot) {
     return entries_of(snapshot.auth_secret("headers_secret"));
 }
 
-void connector_sessions_save_shared(LiveConnectors& live, Store& store, const std::string& person,
-                                    const std::string& site) {
+void store_shared_session(LiveConnectors& live, Store& store, const std::string& person, const std::string& site) {
     save_shared(live, store, person, site, std::nullopt);
 }
 
-void shared_session_for_spec(LiveConnectors& live, Store& store, const std::string& person,
+void store_shared_session_in(LiveConnectors& live, Store& store, const std::string& person,
                              const Connector& connector) {
     if (const auto address = session_address(connector.spec))
         save_shared(live, store, person, site_of_host(*address), connector.name);

@@ -24,11 +24,10 @@ SessionEntries session_cookies(const ConnectionSnapshot& snapshot);
 SessionEntries session_headers(const ConnectionSnapshot& snapshot);
 
 // Stores what the person shares for the site at this moment into every session connector of that site.
-void connector_sessions_save_shared(LiveConnectors& live, Store& store, const std::string& person,
-                                    const std::string& site);
+void store_shared_session(LiveConnectors& live, Store& store, const std::string& person, const std::string& site);
 
 // The same for one connector that was just defined: people share during the demonstration, before it exists.
-void shared_session_for_spec(LiveConnectors& live, Store& store, const std::string& person, const Connector& connector);
+void store_shared_session_in(LiveConnectors& live, Store& store, const std::string& person, const Connector& connector);
 
 // Sets "cloud", "background", "browser" or "auto". Answers {connector, lane}.
 Json connector_lane(LiveConnectors& live, Store& store, std::string_view connector, std::string_view lane);

@@ -70,7 +70,7 @@ Json check_auth_check(JsonView check) {
 }
 
 Json check_client_headers(const Json& headers) {
-    if (check_header_object(headers)) return headers;
+    if (are_client_headers(headers)) return headers;
     throw Error(
         "client_headers: at most 16 {header: text} that the site itself sends (User-Agent, Accept-Language, Origin, "
         "Referer, Accept...), never a credential, cookie, CSRF value, Host or Content-Type");
@@ -101,7 +101,7 @@ Json validate_connector_spec(Store& store, const Json& given, const std::stop_to
 }
 
 void refuse_mcp_oauth(const Json& spec) {
-    if (JsonView(spec)["auth"].text("kind") != "mcp_oauth") return;
+    if (sign_in_kind(spec) != SignInKind::mcp_oauth) return;
     throw Error(
         "auth.kind mcp_oauth is made by the person in the Tavro window (Company servers): an agent cannot create it");
 }

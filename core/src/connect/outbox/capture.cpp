@@ -274,9 +274,9 @@ class TableCapture {
 
 }  // namespace
 
-std::vector<CapturedEntry> writeback_capture(db::Connection& db, const Sight& sight, std::int64_t last_history_id,
-                                             const WritebackStreamLookup& stream_of,
-                                             std::span<const BlindWrite> blind_writes) {
+std::vector<CapturedEntry> capture_row_changes(db::Connection& db, const Sight& sight, std::int64_t last_history_id,
+                                               const WritebackStreamLookup& stream_of,
+                                               std::span<const BlindWrite> blind_writes) {
     const auto bindings = writeback_tables(db);
     if (bindings.empty()) return {};
     db::StatementCache sql(db);

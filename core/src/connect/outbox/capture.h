@@ -40,9 +40,9 @@ struct BlindWrite {
 
 // Gives one entry for each row that changed after the given entry of the history: a new one, or the row's waiting entry
 // that the change joined. Runs in the write's transaction, which a refusal must undo.
-std::vector<CapturedEntry> writeback_capture(db::Connection& db, const Sight& sight, std::int64_t last_history_id,
-                                             const WritebackStreamLookup& stream_of,
-                                             std::span<const BlindWrite> blind_writes);
+std::vector<CapturedEntry> capture_row_changes(db::Connection& db, const Sight& sight, std::int64_t last_history_id,
+                                               const WritebackStreamLookup& stream_of,
+                                               std::span<const BlindWrite> blind_writes);
 
 // Whether the caller sees every key column of the stream without a mask.
 bool sees_key_columns(const Sight& sight, const StreamShape& stream);

@@ -10,10 +10,6 @@ namespace tavro {
 
 namespace {
 
-// These entries are stored with the secrets and are none. Masking them would spoil records.
-constexpr std::string_view kOpenEntries[] = {"__lane",     "__owner",          "__issuer",
-                                             "__resource", "__token_endpoint", "__revocation_endpoint"};
-
 void add_session(SecretMask& mask, const ConnectionSnapshot& snapshot) {
     for (const auto& [name, value] : session_cookies(snapshot)) mask.add(value);
     for (const auto& [name, value] : session_headers(snapshot)) {
@@ -32,7 +28,7 @@ SecretMask mask_of(const ConnectionSnapshot& snapshot) {
     SecretMask mask;
     for (const auto& [name, value] : snapshot.secrets)
         if (std::ranges::count(kOpenEntries, name) == 0) mask.add(value);
-    if (snapshot.auth().text("kind") == "basic") mask.add(basic_credentials(snapshot));
+    if (sign_in_kind(snapshot.spec()) == SignInKind::basic) mask.add(basic_credentials(snapshot));
     if (uses_session(snapshot.spec())) add_session(mask, snapshot);
     return mask;
 }
@@ -80,12 +76,23 @@ void ProviderCallContext::also_mask(const AccessToken& token) {
 
 net::Headers auth_header_for(const ConnectionSnapshot& snapshot, const std::string& token) {
     const auto auth = snapshot.auth();
-    const auto kind = auth.text("kind");
-    if (kind == "bearer") return {{"Authorization", "Bearer " + snapshot.auth_secret("secret")}};
-    if (kind == "header") return {{auth.text("header"), auth.text("prefix") + snapshot.auth_secret("secret")}};
-    if (kind == "basic") return {{"Authorization", "Basic " + basic_credentials(snapshot)}};
-    if (kind == "login_exchange") return {{auth.text("header"), auth.text("prefix") + token}};
-    if (kind == "oauth2" || kind == "mcp_oauth") return {{"Authorization", "Bearer " + token}};
+    switch (sign_in_kind(snapshot.spec())) {
+        case SignInKind::bearer:
+            return {{"Authorization", "Bearer " + snapshot.auth_secret("secret")}};
+        case SignInKind::header:
+            return {{auth.text("header"), auth.text("prefix") + snapshot.auth_secret("secret")}};
+        case SignInKind::basic:
+            return {{"Authorization", "Basic " + basic_credentials(snapshot)}};
+        case SignInKind::login_exchange:
+            return {{auth.text("header"), auth.text("prefix") + token}};
+        case SignInKind::oauth2:
+        case SignInKind::mcp_oauth:
+            return {{"Authorization", "Bearer " + token}};
+        case SignInKind::none:
+        case SignInKind::query:
+        case SignInKind::session:
+            return {};
+    }
     return {};
 }
 

@@ -23,9 +23,6 @@ struct WriteContext {
     std::optional<Json> dry_answer = {};
 };
 
-// Among the secrets of a context, and never stored: the access token of a sign-in to a remote MCP server.
-inline constexpr const char* kAccessToken = "__access";
-
 // A context's session with its MCP server, and the names of the tools as they were last listed.
 struct McpSessionSlot {
     std::mutex mutex;

@@ -170,7 +170,7 @@ Json mcp_connector_refresh(Providers& providers, Store& store, const McpServerAc
 Json mcp_drift_review(Providers& providers, Store& store, const std::string& address, std::stop_token cancel) {
     const auto stored = mcp_server_connection(store, address);
     const bool takes_token =
-        stored && stored->spec()["auth"].text("kind") == "bearer" && stored->secrets.contains("token");
+        stored && sign_in_kind(stored->spec()) == SignInKind::bearer && stored->secrets.contains("token");
     const McpServerAccess server{address, takes_token ? stored->secrets.at("token") : ""};
     const Json tools = connector_mcp_list(*mcp_server_call_context(providers, store, server, std::move(cancel)));
     Json difference;

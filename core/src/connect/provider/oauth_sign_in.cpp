@@ -13,7 +13,7 @@ namespace tavro {
 namespace {
 
 void require_ready_for_sign_in(const ConnectionSnapshot& snapshot) {
-    if (snapshot.auth().text("kind") != "oauth2" || !needs_authorization(snapshot.spec()))
+    if (sign_in_kind(snapshot.spec()) != SignInKind::oauth2 || !needs_authorization(snapshot.spec()))
         throw Error("this connector does not use OAuth2 authorization_code");
     check_connection_name(snapshot.connection);
     if (!missing_secrets(snapshot.spec(), snapshot.secrets).empty())

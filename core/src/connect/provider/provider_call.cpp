@@ -30,7 +30,7 @@ void require_usable(TokenCache& tokens, Store& store, const ConnectionSnapshot& 
     if (!needs_authorization(snapshot.spec()) ||
         is_connected(tokens, connection_key(store, snapshot), snapshot.spec(), snapshot.secrets))
         return;
-    if (snapshot.auth().text("kind") == "mcp_oauth") {
+    if (sign_in_kind(snapshot.spec()) == SignInKind::mcp_oauth) {
         // A sign-in without a refresh token ends with its access token, and nothing else would tell the person.
         if (has_mcp_sign_in(snapshot)) mcp_state_set(store, snapshot, McpEvent::needs_sign_in);
         throw CredentialsRefused(
@@ -65,9 +65,9 @@ std::string mcp_access_token(Providers& providers, Store& store, const Connectio
 
 // Absent for the kinds that send a stored secret, or nothing.
 std::optional<std::string> access_token(ProviderCallContext& context, std::optional<std::string_view> refused) {
-    const auto kind = context.snapshot.auth().text("kind");
-    if (kind == "oauth2") return oauth2_access_token(context, refused);
-    if (kind == "login_exchange") return login_exchange_token(context, refused);
+    const auto kind = sign_in_kind(context.snapshot.spec());
+    if (kind == SignInKind::oauth2) return oauth2_access_token(context, refused);
+    if (kind == SignInKind::login_exchange) return login_exchange_token(context, refused);
     return std::nullopt;
 }
 
@@ -86,7 +86,7 @@ net::Headers request_headers(const ProviderCallContext& context, const std::stri
 
 // The key replaces a pair of its name, because a script that follows a masked next-page link sends "***" there.
 net::Url with_query_key(const net::Url& url, const ConnectionSnapshot& snapshot) {
-    if (snapshot.auth().text("kind") != "query") return url;
+    if (sign_in_kind(snapshot.spec()) != SignInKind::query) return url;
     const auto name = snapshot.auth().text("param");
     auto pairs = split(url.query().value_or(""), '&');
     std::erase_if(
@@ -186,11 +186,12 @@ std::shared_ptr<ProviderCallContext> connection_call_context(Providers& provider
                                                              ConnectionSnapshot snapshot, std::stop_token cancel,
                                                              std::optional<WriteContext> write) {
     require_usable(providers.connectors.tokens, store, snapshot);
-    if (snapshot.auth().text("kind") == "mcp_oauth")
+    if (sign_in_kind(snapshot.spec()) == SignInKind::mcp_oauth)
         snapshot.secrets[kAccessToken] = mcp_access_token(providers, store, snapshot, cancel);
     auto context = std::make_shared<ProviderCallContext>(providers, store, std::move(snapshot), std::move(cancel),
                                                          std::move(write));
-    if (context->snapshot.auth().text("kind") == "oauth2" && !context->is_dry()) oauth2_access_token(*context);
+    if (sign_in_kind(context->snapshot.spec()) == SignInKind::oauth2 && !context->is_dry())
+        oauth2_access_token(*context);
     return context;
 }
 

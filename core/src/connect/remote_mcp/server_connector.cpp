@@ -26,7 +26,7 @@ bool belongs_to(const Connector& connector, std::string_view address) {
     return own && origin_of(*own) == origin_of(address);
 }
 
-bool signs_in_from_window(JsonView spec) { return spec["auth"].text("kind") == "mcp_oauth"; }
+bool signs_in_from_window(JsonView spec) { return sign_in_kind(spec) == SignInKind::mcp_oauth; }
 
 // A connector needs a stream, and no tool has been brought in yet.
 Json mcp_connector_spec(const std::string& address) {

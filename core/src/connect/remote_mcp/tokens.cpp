@@ -18,9 +18,9 @@ constexpr std::chrono::seconds kRevocationLimit{5};
 constexpr std::string_view kFinalRefusals[] = {"invalid_grant", "invalid_client", "unauthorized"};
 
 constexpr std::pair<const char*, std::string McpGrant::*> kGrantSecrets[] = {
-    {"__client_id", &McpGrant::client_id}, {"__client_secret", &McpGrant::client_secret},
-    {"__issuer", &McpGrant::issuer},       {"__token_endpoint", &McpGrant::token_endpoint},
-    {"__resource", &McpGrant::resource},   {"__revocation_endpoint", &McpGrant::revocation_endpoint},
+    {kClientId, &McpGrant::client_id}, {kClientSecret, &McpGrant::client_secret},
+    {kIssuer, &McpGrant::issuer},      {kTokenEndpoint, &McpGrant::token_endpoint},
+    {kResource, &McpGrant::resource},  {kRevocationEndpoint, &McpGrant::revocation_endpoint},
 };
 
 McpGrant grant_in(const ConnectorSecrets& secrets) {
@@ -139,7 +139,7 @@ Json McpTokens::disconnect_mcp_server(std::string_view address) const {
 }
 
 bool has_mcp_sign_in(const ConnectionSnapshot& connection) {
-    return connection.auth().text("kind") == "mcp_oauth" && !grant_in(connection.secrets).client_id.empty();
+    return sign_in_kind(connection.spec()) == SignInKind::mcp_oauth && !grant_in(connection.secrets).client_id.empty();
 }
 
 }  // namespace tavro

@@ -23,7 +23,7 @@ std::optional<Json> tools_to_compare(ProviderCallContext& context) try {
 
 void report_remote_run(ProviderCallContext& context, RunResult& result) {
     const auto& snapshot = context.snapshot;
-    const bool from_window = snapshot.auth().text("kind") == "mcp_oauth";
+    const bool from_window = sign_in_kind(snapshot.spec()) == SignInKind::mcp_oauth;
     const bool has_read = result.status == RunStatus::ok || result.status == RunStatus::partial;
     // This is read before the tools are listed, because that asks the server once more.
     const bool unanswered = context.mcp.unanswered;

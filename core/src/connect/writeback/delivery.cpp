@@ -93,7 +93,7 @@ void audit_send(Store& store, std::string_view outcome, std::string_view summary
     store_audit(store, kWritebackSender, "outbox_send", outcome, summary);
 }
 
-void outbox_send_failed(Store& store, const OutboxEntry& entry, std::string_view error) {
+void fail_entry(Store& store, const OutboxEntry& entry, std::string_view error) {
     store_outbox_fail(store, entry, error);
     audit_send(store, "failed", fmt::format("entry {} {}", entry.id, op_word(entry.op)));
 }
@@ -199,7 +199,7 @@ void deliver_entry(Providers& providers, Store& store, const OutboxEntry& entry)
     } catch (const db::Error&) {
         throw;
     } catch (const std::exception& error) {
-        outbox_send_failed(store, entry, error.what());
+        fail_entry(store, entry, error.what());
     }
 }
 

@@ -165,7 +165,7 @@ std::optional<Json> writeback_upsert(const Caller& caller, const RowWrite& write
 
     std::vector<BlindWrite> blind_writes;
     const auto capture = [&](db::Connection& db, const Sight&, std::int64_t last_history_id, Json& answer) {
-        add_entries(writeback_capture(db, sight, last_history_id, writeback_stream, blind_writes), answer);
+        add_entries(capture_row_changes(db, sight, last_history_id, writeback_stream, blind_writes), answer);
     };
     return agent_write(caller.store, {.sight = sight, .capture = capture}, [&](db::Connection& db) -> Json {
         RecordWriter writer(caller, db, stream, visible, blind_writes);
@@ -175,7 +175,7 @@ std::optional<Json> writeback_upsert(const Caller& caller, const RowWrite& write
 }
 
 void capture_writeback_changes(db::Connection& db, const Sight& sight, std::int64_t last_history_id, Json& answer) {
-    add_entries(writeback_capture(db, sight, last_history_id, writeback_stream, {}), answer);
+    add_entries(capture_row_changes(db, sight, last_history_id, writeback_stream, {}), answer);
 }
 
 }  // namespace tavro

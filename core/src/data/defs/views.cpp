@@ -55,9 +55,9 @@ Json try_as(const Caller& caller, const std::string& select, const std::vector<s
 void require_readable(db::Connection& writer, const Person& person, const std::string& select) {
     Reasons reasons;
     // A column that the person reads as NULL is refused too, because the view would be computed from its stored values.
-    writer.set_authorizer([allows = read_authorizer(hidden_matviews(writer, person), {}, reasons)](const auto& action) {
-        return allows(action) == SQLITE_OK ? SQLITE_OK : SQLITE_DENY;
-    });
+    const auto allows = read_authorizer(with_hidden_views(writer, person), {}, reasons);
+    writer.set_authorizer(
+        [allows](const auto& action) { return allows(action) == SQLITE_OK ? SQLITE_OK : SQLITE_DENY; });
     try {
         db::within_limits(writer, db::kQueryTime, [&] { writer.prepare(select); });
         writer.clear_authorizer();

@@ -24,7 +24,7 @@ void compile(db::Connection& db, std::string_view sql) {
 
 VisibleDefinitions::VisibleDefinitions(const Caller& caller) : store_(caller.store), db_(store_reader(caller.store)) {
     const auto& policy = caller.policy();
-    const auto reader = hidden_matviews(*db_, caller.person);
+    const auto reader = with_hidden_views(*db_, caller.person);
     for (const auto& entry : reader.hidden) hidden_.insert(ascii_lower(entry.substr(0, entry.find('.'))));
     if (policy.applies()) {
         bound_ = true;

@@ -15,11 +15,6 @@ namespace {
 
 constexpr std::string_view kStoredTablePrefix = "_tavro_mv_";
 
-// The values of the column `optional`. A source is needed, or a persisted view can do without it. The third value marks
-// a source that only tells where the rows of a persisted view were copied from: another persisted view with its own
-// sources, or a table of the catalogue. The copy outlives those sources, and who may read it depends on them.
-constexpr int kNeeded = 0, kOptional = 1, kCopied = 2;
-
 bool is_stored_table(std::string_view name) { return name.starts_with(kStoredTablePrefix); }
 
 // Our own tables and SQLite's, in lower case.
@@ -74,7 +69,7 @@ void record_copied_sources(db::Connection& writer, const std::string& view, cons
             "INSERT OR IGNORE INTO _tavro_deps(object,kind,depends_on,optional) SELECT ?1,'matview',name,?2 FROM "
             "(SELECT ?3 AS name UNION SELECT depends_on FROM _tavro_deps WHERE kind='matview' AND object=?3) "
             "WHERE name<>?1",
-            view, kCopied, origin);
+            view, kCopiedSource, origin);
     }
 }
 
@@ -130,7 +125,7 @@ void record_dependencies(db::Connection& writer, const Definition& definition, c
         if (own || (definition.is_view() && source == definition.name)) continue;
         const bool optional = std::ranges::find(optional_sources, source) != optional_sources.end();
         writer.run("INSERT INTO _tavro_deps(object,kind,depends_on,optional) VALUES(?,?,?,?)", definition.name,
-                   definition.kind, source, optional ? kOptional : kNeeded);
+                   definition.kind, source, optional ? kOptionalSource : kNeededSource);
     }
     if (definition.kind == "matview") record_copied_sources(writer, definition.name, sources);
 }
@@ -149,8 +144,8 @@ void forget_dependencies(db::Connection& writer, const Definition& definition) {
 
 std::vector<std::string> optional_sources(db::Connection& db, std::string_view view) {
     return db.texts(
-        "SELECT depends_on FROM _tavro_deps WHERE object=? AND kind='matview' AND optional=1 ORDER BY depends_on",
-        view);
+        "SELECT depends_on FROM _tavro_deps WHERE object=? AND kind='matview' AND optional=? ORDER BY depends_on", view,
+        kOptionalSource);
 }
 
 std::vector<Definition> dependents_of(db::Connection& db, const std::set<std::string>& tables) {
@@ -172,11 +167,11 @@ std::vector<Definition> dependents_of(db::Connection& db, const std::set<std::st
     return found;
 }
 
-Person hidden_matviews(db::Connection& db, const Person& person) {
+Person with_hidden_views(db::Connection& db, const Person& person) {
     if (person.hidden.empty()) return person;
     std::set<std::string> tables;
     for (const auto& entry : person.hidden) tables.insert(ascii_lower(entry.substr(0, entry.find('.'))));
-    for (auto& row : db.query("SELECT DISTINCT depends_on FROM _tavro_deps WHERE optional=?", kCopied))
+    for (auto& row : db.query("SELECT DISTINCT depends_on FROM _tavro_deps WHERE optional=?", kCopiedSource))
         if (is_catalogue(row.view(0))) tables.insert(row.text(0));
 
     Person widened = person;

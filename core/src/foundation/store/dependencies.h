@@ -15,6 +15,11 @@
 // What each definition reads: the rows of `_tavro_deps`.
 namespace tavro {
 
+// The values of the column `optional`. A source is needed, or a persisted view can do without it. A copied one only
+// tells where the rows of a persisted view came from: another persisted view with its own sources, or a table of the
+// catalogue. The copy outlives those sources, and who may read it depends on them.
+inline constexpr int kNeededSource = 0, kOptionalSource = 1, kCopiedSource = 2;
+
 // A view, a check and a question may share a name; a view and a persisted view may not.
 struct Definition {
     std::string kind;  // "view", "matview" (a persisted view), "check" or "question"
@@ -56,6 +61,6 @@ std::vector<Definition> dependents_of(db::Connection& db, const std::set<std::st
 // The person, with the views added to their hidden entries that read something hidden from them. A persisted view holds
 // copied rows, so hiding its table is not enough. One that copied from the catalogue or the history may tell of every
 // table, and is hidden from everybody who has a hidden entry.
-Person hidden_matviews(db::Connection& db, const Person& person);
+Person with_hidden_views(db::Connection& db, const Person& person);
 
 }  // namespace tavro

@@ -16,8 +16,8 @@ namespace {
 std::vector<Definition> broken_by(db::Connection& db, const std::string& purged) {
     std::vector<Definition> broken;
     std::set<std::string> views;
-    for (auto& row :
-         db.query("SELECT coalesce(kind,''), object FROM _tavro_deps WHERE depends_on=? AND optional=0", purged)) {
+    for (auto& row : db.query("SELECT coalesce(kind,''), object FROM _tavro_deps WHERE depends_on=? AND optional=?",
+                              purged, kNeededSource)) {
         broken.push_back({.kind = row.text(0), .name = row.text(1)});
         if (broken.back().is_view()) views.insert(broken.back().name);
     }
@@ -34,7 +34,7 @@ std::optional<PurgedTable> find_purged_table(db::Connection& db, std::string_vie
     return std::nullopt;
 }
 
-std::optional<std::string> purged_table_record(db::Connection& db, std::string_view table) {
+std::optional<std::string> purged_table_sentence(db::Connection& db, std::string_view table) {
     const auto purged = find_purged_table(db, table);
     if (!purged) return std::nullopt;
     return fmt::format(
@@ -47,7 +47,7 @@ std::optional<std::string> purged_table_record(db::Connection& db, std::string_v
 std::vector<MissingSource> missing_sources(db::Connection& db) {
     std::map<std::tuple<std::string, std::string>, std::string> texts;
     for (const auto& table : db.texts("SELECT table_name FROM _tavro_purged")) {
-        const auto text = purged_table_record(db, table).value_or("");
+        const auto text = purged_table_sentence(db, table).value_or("");
         for (const auto& [kind, name] : broken_by(db, table)) texts[{name, kind}] = text;
     }
     std::vector<MissingSource> missing;

@@ -20,7 +20,7 @@ std::optional<PurgedTable> find_purged_table(db::Connection& db, std::string_vie
 
 // The sentence "source_missing: ..." that says what was lost and how to get it back; absent for a table that was not
 // purged.
-std::optional<std::string> purged_table_record(db::Connection& db, std::string_view table);
+std::optional<std::string> purged_table_sentence(db::Connection& db, std::string_view table);
 
 struct MissingSource {
     Definition definition;

@@ -39,7 +39,7 @@ bool builder_secrets_complete(db::Connection& db, std::string_view name) {
     const auto connector = built_connector(db, name);
     if (!connector) return false;
     const JsonView spec = connector->spec;
-    if (spec["auth"].text("kind") == "none") return true;
+    if (sign_in_kind(spec) == SignInKind::none) return true;
     const auto stored = stored_secret_names(db, name);
     return std::ranges::all_of(spec.list("secrets"), [&](JsonView secret) {
         const auto declared = secret.maybe_text("name");

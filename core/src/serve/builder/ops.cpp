@@ -42,10 +42,10 @@ Json scaffold(const OpCall& call) { return connector_scaffold(call.caller.person
 
 Json define(const OpCall& call) {
     const auto spec = call.args["spec"];
-    const auto kind = spec["auth"].maybe_text("kind").value_or("none");
-    if (kind == "mcp_oauth")
+    const auto kind = sign_in_kind(spec);
+    if (kind == SignInKind::mcp_oauth)
         throw Error("auth.kind mcp_oauth is made by the person in the Tavro window: you cannot create it");
-    if (kind != "none" && !is_mcp_connector(spec) && !spec.has("auth_check"))
+    if (kind != SignInKind::none && !is_mcp_connector(spec) && !spec.has("auth_check"))
         throw Error(builder_text("auth_check_needed"));
     return connector_define(call.live(), call.caller, call.session.connector, spec.json(),
                             call.args.text("description"), call.stop);

@@ -9,6 +9,7 @@
 #include "builder/browsers.h"
 #include "builder/built_connector.h"
 #include "builder/texts.h"
+#include "connectors/secrets.h"
 #include "link/browser.h"
 #include "site_learning/site_learn.h"
 
@@ -41,7 +42,7 @@ bool is_typed_hidden(std::string_view secret) {
 
 Json secret_slots(db::Connection& db, const BuilderSession& session, JsonView spec) {
     Json slots = Json::array();
-    if (!session.takes_secrets() || spec["auth"].text("kind") == "none") return slots;
+    if (!session.takes_secrets() || sign_in_kind(spec) == SignInKind::none) return slots;
     const auto stored = stored_secret_names(db, session.connector);
     const auto help_url = session.view()["auth_choice"].maybe_text("how_to_get_url");
     for (JsonView secret : spec.list("secrets")) {
@@ -91,8 +92,7 @@ Json builder_screen_state(const BuilderCall& call, const BuilderSession& session
     screen["source"] = state.json("source");
     screen["browser"] = browser_state(call.hub, session);
     screen["learn"] = learn_session_brief(call.hub, session.created_by, state.text("learn_id"));
-    screen["oauth_sign_in_in_window"] =
-        spec["auth"].text("kind") == "oauth2" && spec["auth"].text("grant") == "authorization_code";
+    screen["oauth_sign_in_in_window"] = sign_in_kind(spec) == SignInKind::oauth2 && needs_authorization(spec);
     for (const auto* key : {"verify", "log", "paused"}) screen[key] = state.json(key);
     screen["claude_idle_s"] = agent_is_expected ? or_null(agent_idle_seconds(*db, session.id)) : Json();
     screen["resume_text"] =

@@ -5,6 +5,7 @@
 
 #include "base/json_view.h"
 #include "connectors/schedules.h"
+#include "store/dependencies.h"
 
 namespace tavro {
 
@@ -30,8 +31,8 @@ class Lineage {
     Lineage(db::Connection& db, const StreamTargets& targets) {
         for (auto& row : db.query("SELECT name, kind FROM _tavro_tables LIMIT 500"))
             if (row.view(1) == "view") views_.insert(row.text(0));
-        // The rows with `optional` 2 only tell where a persisted view's rows were copied from.
-        for (auto& row : db.query("SELECT object, kind, depends_on FROM _tavro_deps WHERE optional<>2 LIMIT 3000")) {
+        for (auto& row :
+             db.query("SELECT object, kind, depends_on FROM _tavro_deps WHERE optional<>? LIMIT 3000", kCopiedSource)) {
             const auto object = row.text(0), source = row.text(2);
             const auto kind = dep_node_kind(row.view(1), object);
             auto& up = kind == "check" ? check_up : kind == "question" ? question_up : table_up;
@@ -74,7 +75,7 @@ Json stream_schedule(db::Connection& db, std::string_view connector, std::string
 
 Json stream_entry(db::Connection& db, std::string_view connector, JsonView spec, JsonView stream) {
     const auto name = stream.text("name");
-    const bool has_accounts = !is_mcp_connector(spec) && spec["auth"].maybe_text("kind").value_or("none") != "none";
+    const bool has_accounts = !is_mcp_connector(spec) && sign_in_kind(spec) != SignInKind::none;
     const auto options = has_accounts ? schedule_connection_options(db, connector, name)
                                       : ScheduleConnectionOptions{Json::array(), false};
     Json entry = {{"name", name},

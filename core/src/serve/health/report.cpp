@@ -114,8 +114,7 @@ Json last_runs(db::Connection& db, const VisibleStreams& visible) {
 }
 
 bool signs_in_unchecked(JsonView spec) {
-    return spec["auth"].maybe_text("kind").value_or("none") != "none" && !is_mcp_connector(spec) &&
-           !spec.has("auth_check");
+    return sign_in_kind(spec) != SignInKind::none && !is_mcp_connector(spec) && !spec.has("auth_check");
 }
 
 Names connectors_without_auth_check(db::Connection& db) {

@@ -115,14 +115,14 @@ TEST_F(Dependencies, HiddenTablesHideTheViewsThatCopyThem) {
     record({"question", "people"}, "SELECT * FROM orders");
     write("INSERT INTO _tavro_matviews(name,sql) VALUES('by_word','SELECT * FROM Orders'),('other','SELECT 1')");
     auto db = store_reader(space.store);
-    EXPECT_TRUE(hidden_matviews(*db, test::person({"read"})).hidden.empty());
+    EXPECT_TRUE(with_hidden_views(*db, test::person({"read"})).hidden.empty());
     for (const char* entry : {"orders", "orders.amount", "ORDERS"}) {
-        const auto hidden = hidden_matviews(*db, test::person({"read"}, {entry})).hidden;
+        const auto hidden = with_hidden_views(*db, test::person({"read"}, {entry})).hidden;
         EXPECT_THAT(hidden, IsSupersetOf({"master", "_tavro_mv_master", "by_word", "_tavro_mv_by_word"})) << entry;
         EXPECT_THAT(hidden, Not(testing::Contains("people")));
         EXPECT_THAT(hidden, Not(testing::Contains("other")));
     }
-    EXPECT_THAT(hidden_matviews(*db, test::person({"read"}, {"other"})).hidden,
+    EXPECT_THAT(with_hidden_views(*db, test::person({"read"}, {"other"})).hidden,
                 ElementsAre("other", "_tavro_mv_other"));
 }
 

@@ -79,10 +79,10 @@ bool environment_names_proxy(const Url& url) {
            (url.scheme() == "http" ? named("http_proxy") : named("https_proxy") || named("HTTPS_PROXY"));
 }
 
-Route route_of(const ClientRequest& request) {
+Route route_of(const ClientRequest& request, LocalAddresses local) {
     auto url = checked_url(request);
     const bool proxied = environment_names_proxy(url);
-    return {std::move(url), proxied, request.public_only && !local_addresses_allowed()};
+    return {std::move(url), proxied, request.public_only && local == LocalAddresses::refused};
 }
 
 HeaderList header_lines(const Headers& headers) {
@@ -125,7 +125,8 @@ class Exchange {
         check_limits();
         if (request_.silence_timeout <= milliseconds(0)) throw timed_out();
         if (route_.public_only && route_.proxied)
-            check_public_host(route_.url.host(), route_.url.port(), request_.cancel, next_deadline());
+            check_public_host(route_.url.host(), route_.url.port(), LocalAddresses::refused, request_.cancel,
+                              next_deadline());
     }
 
     // Leaves the channel ready for another request.
@@ -382,12 +383,12 @@ class HttpClient::Pool {
     std::list<std::unique_ptr<Channel>> idle_;
 };
 
-HttpClient::HttpClient() : pool_(std::make_unique<Pool>()) { start_library(); }
+HttpClient::HttpClient(LocalAddresses local) : local_(local), pool_(std::make_unique<Pool>()) { start_library(); }
 
 HttpClient::~HttpClient() = default;
 
 ClientResponse HttpClient::send(const ClientRequest& request) {
-    const auto route = route_of(request);
+    const auto route = route_of(request, local_);
     Exchange exchange(request, route);
     exchange.check_start();
     // A request that fails takes its channel with it.

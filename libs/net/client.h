@@ -9,6 +9,7 @@
 
 #include "net/client_error.h"
 #include "net/http.h"
+#include "net/public_address.h"
 
 namespace tavro::net {
 
@@ -60,7 +61,7 @@ struct ClientResponse : Response {
 // checked; a compressed body is decompressed. Safe to share between threads; connections are kept and shared.
 class HttpClient {
   public:
-    HttpClient();
+    explicit HttpClient(LocalAddresses local = LocalAddresses::refused);
     ~HttpClient();
     HttpClient(const HttpClient&) = delete;
     HttpClient& operator=(const HttpClient&) = delete;
@@ -68,8 +69,12 @@ class HttpClient {
     // Blocks. An answer of any status is a success; everything else is a ClientError.
     ClientResponse send(const ClientRequest& request);
 
+    // Whether a `public_only` request may lead to a local address all the same.
+    LocalAddresses local_addresses() const { return local_; }
+
   private:
     class Pool;
+    const LocalAddresses local_;
     std::unique_ptr<Pool> pool_;
 };
 

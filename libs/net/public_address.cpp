@@ -8,7 +8,6 @@
 #include <array>
 #include <span>
 
-#include "base/env.h"
 #include "net/internal/outbound.h"
 
 namespace tavro::net {
@@ -38,18 +37,16 @@ bool in_none(std::span<const Range> ranges, const unsigned char* address) {
 
 }  // namespace
 
-bool local_addresses_allowed() { return env("TAVRO_ALLOW_LOCAL") == "1"; }
-
-std::optional<Url> parse_secure_address(std::string_view text) {
+std::optional<Url> parse_secure_address(std::string_view text, LocalAddresses local) {
     auto url = Url::parse(text);
     if (!url || url->user_info()) return std::nullopt;
-    const bool local = url->scheme() == "http" && (url->host() == "127.0.0.1" || url->host() == "localhost") &&
-                       local_addresses_allowed();
-    return url->scheme() == "https" || local ? url : std::nullopt;
+    const bool this_machine = url->scheme() == "http" && (url->host() == "127.0.0.1" || url->host() == "localhost");
+    return url->scheme() == "https" || (this_machine && local == LocalAddresses::allowed) ? url : std::nullopt;
 }
 
-void check_public_host(std::string_view host, std::uint16_t port, const std::stop_token& cancel, Deadline deadline) {
-    if (local_addresses_allowed()) return;
+void check_public_host(std::string_view host, std::uint16_t port, LocalAddresses local, const std::stop_token& cancel,
+                       Deadline deadline) {
+    if (local == LocalAddresses::allowed) return;
     for (const auto& address : look_up(host, port, cancel, deadline))
         if (!is_public_address(reinterpret_cast<const sockaddr&>(address))) throw private_address_refusal(host);
 }

@@ -7,7 +7,6 @@
 #include "support/connector_spec.h"
 #include "support/peer.h"
 #include "support/server_state.h"
-#include "support/variable.h"
 
 namespace tavro::test {
 
@@ -23,18 +22,16 @@ struct RunSpace : testing::Test {
             ctx.emit(answer.json);
         })js";
 
-    Variable local_addresses{"TAVRO_ALLOW_LOCAL", "1"}, quick_retries{"TAVRO_NET_BASE_MS", "1"};
-    // Always set, because removing a variable disturbs a job that reads another one at that moment.
-    Variable usual_wait{"TAVRO_JOB_WAIT_S", "40"};
     Peer provider;
-    Server server;
+    Server server{peer_settings()};
+    Settings& settings = server.state.settings;
     ToolDispatcher dispatcher{server};
     Store& store = server.state.registry.default_store();
     std::string workspace = "default", caller = "ana@example.com";
 
     RunSpace() {
-        server.state.default_rights = {"read", "write", "schema", "destructive"};
-        server.state.public_base_url = "https://tavro.example";
+        settings.default_rights = {"read", "write", "schema", "destructive"};
+        settings.public_base_url = "https://tavro.example";
     }
 
     static Json json(std::string_view text) { return parse_json(text).value(); }
@@ -90,8 +87,10 @@ struct RunSpace : testing::Test {
 
     // Starts a real run and does not wait for it. Gives the arguments that name its job.
     Json start_run(Json arguments = Json::object()) {
-        const Variable no_wait("TAVRO_JOB_WAIT_S", "0");
-        return {{"job_id", run(std::move(arguments)).at("job_id")}};
+        const auto usual_wait = std::exchange(settings.connectors.job_wait, std::chrono::seconds(0));
+        const Json answer = run(std::move(arguments));
+        settings.connectors.job_wait = usual_wait;
+        return {{"job_id", answer.at("job_id")}};
     }
 
     // The rows of a query, past every guard: values apart by ",", rows by " ".

@@ -17,11 +17,12 @@ constexpr std::chrono::seconds kLookUpLimit{20};
 
 }  // namespace
 
-std::string check_address(std::string_view given, std::string_view label, const std::stop_token& cancel) {
+std::string check_address(std::string_view given, std::string_view label, net::LocalAddresses local,
+                          const std::stop_token& cancel) {
     const auto text = trim(given);
-    const auto url = parse_secure_address(text);
+    const auto url = net::parse_secure_address(text, local);
     if (!url || url->fragment()) refuse_address(label);
-    net::check_public_host(url->host(), url->port(), cancel, deadline_after(kLookUpLimit));
+    net::check_public_host(url->host(), url->port(), local, cancel, deadline_after(kLookUpLimit));
     return std::string(text);
 }
 

@@ -12,11 +12,10 @@
 // The addresses in a connector's definition.
 namespace tavro {
 
-using net::parse_secure_address;
-
 // An address that secrets will be sent to: secure, without a fragment, and of a public host. Gives it without blanks at
 // its ends. The label names the member in the refusal.
-std::string check_address(std::string_view text, std::string_view label, const std::stop_token& cancel);
+std::string check_address(std::string_view text, std::string_view label, net::LocalAddresses local,
+                          const std::stop_token& cancel);
 [[noreturn]] void refuse_address(std::string_view label);
 
 // Scheme, host and port; a text that is no address as it is.

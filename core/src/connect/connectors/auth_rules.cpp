@@ -137,30 +137,30 @@ bool may_be_absent(JsonView auth, const Member& rule) {
            (rule.name == std::string_view("authorize_url") && auth.text("grant") == "client_credentials");
 }
 
-Json check_member(JsonView spec, const Kind& kind, const Member& rule, const Json& value,
+Json check_member(JsonView spec, const Kind& kind, const Member& rule, const Json& value, net::LocalAddresses local,
                   const std::stop_token& cancel) {
     const auto label = fmt::format("auth.{}", rule.name);
     if (!has_form(value, rule.form))
         throw Error(fmt::format("{}: missing or invalid for kind {}", label, sign_in_word(kind.kind)));
     if (rule.form == Form::secret && !is_declared(spec, value))
         throw Error(fmt::format("{}: the secret '{}' is not declared in `secrets`", label, value.get<std::string>()));
-    if (rule.form == Form::address) return check_address(value.get<std::string>(), label, cancel);
+    if (rule.form == Form::address) return check_address(value.get<std::string>(), label, local, cancel);
     if (rule.form == Form::scopes && value.is_array()) return join(*text_list(value), " ");
     return value;
 }
 
 }  // namespace
 
-Json check_auth(JsonView spec, const std::stop_token& cancel) {
+Json check_auth(JsonView spec, net::LocalAddresses local, const std::stop_token& cancel) {
     const auto auth = spec["auth"];
     const auto kind = chosen_kind(spec);
     Json stored = {{"kind", sign_in_word(kind.kind)}};
     for (const auto& rule : kind.members) {
         const auto& value = given_value(auth, rule);
         if (!value.is_null() || !may_be_absent(auth, rule))
-            stored[rule.name] = check_member(spec, kind, rule, value, cancel);
+            stored[rule.name] = check_member(spec, kind, rule, value, local, cancel);
     }
-    check_auth_methods(auth, stored);
+    check_auth_methods(auth, stored, local);
     return stored;
 }
 

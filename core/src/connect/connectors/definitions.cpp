@@ -43,7 +43,7 @@ class Change {
     // With `earlier`, the semver must rise as far as the change from that definition requires.
     StoredVersion store(const Json& given, std::string_view description, const Json& earlier = nullptr) {
         refuse_hidden_tables(given);
-        auto spec = validate_connector_spec(store_, given, cancel_);
+        auto spec = validate_connector_spec(store_, given, live_.rules, cancel_);
         auto stored = with_writer(store_, caller_.person.email, [&](db::Connection& db) {
             check_one_owner_per_table(db, stream_shapes(name_, spec));
             require_fitting_semver(earlier, spec);

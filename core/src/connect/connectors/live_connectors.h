@@ -4,6 +4,7 @@
 #include <mutex>
 #include <string>
 
+#include "connectors/definition_rules.h"
 #include "connectors/lanes.h"
 #include "connectors/token_cache.h"
 
@@ -14,7 +15,7 @@ class BrowserHub;
 // What a server keeps in memory beside the stored connectors of all its workspaces.
 class LiveConnectors {
   public:
-    explicit LiveConnectors(BrowserHub& hub) : hub(hub) {}
+    explicit LiveConnectors(BrowserHub& hub, DefinitionRules rules = {}) : hub(hub), rules(rules) {}
 
     // Held from loading a definition to storing it, so that parallel edits do not undo each other. It is taken before
     // the writer.
@@ -26,6 +27,7 @@ class LiveConnectors {
     }
 
     BrowserHub& hub;
+    const DefinitionRules rules;
     LaneWinners lanes;
     TokenCache tokens;
 

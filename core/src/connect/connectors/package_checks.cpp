@@ -32,17 +32,18 @@ const std::vector<std::string> kCategories = {"crm",       "sales",  "finance", 
 struct Fields {
     JsonView given;
     std::string label;  // empty at the top of the specification
+    net::LocalAddresses local;
 
     std::string label_of(std::string_view key) const {
         return label.empty() ? std::string(key) : fmt::format("{}.{}", label, key);
     }
-    Fields operator[](std::string_view key) const { return {given[key], label_of(key)}; }
+    Fields operator[](std::string_view key) const { return {given[key], label_of(key), local}; }
     bool absent() const { return given.json().is_null(); }
 
     MaybeText text(std::string_view key, std::size_t most) const {
         return check_plain_text(given.json(key), label_of(key), most);
     }
-    MaybeText address(std::string_view key) const { return check_https_url(given.json(key), label_of(key)); }
+    MaybeText address(std::string_view key) const { return check_https_url(given.json(key), label_of(key), local); }
 };
 
 void keep(Json& stored, const char* key, const MaybeText& text) {
@@ -201,9 +202,9 @@ MaybeText check_plain_text(const Json& value, std::string_view label, std::size_
     return std::string(text);
 }
 
-MaybeText check_https_url(const Json& value, std::string_view label) {
+MaybeText check_https_url(const Json& value, std::string_view label, net::LocalAddresses local) {
     const auto text = check_plain_text(value, label, 500);
-    if (text && !parse_secure_address(*text)) refuse(label, "an https address");
+    if (text && !net::parse_secure_address(*text, local)) refuse(label, "an https address");
     return text;
 }
 
@@ -219,25 +220,25 @@ std::optional<Semver> parse_semver(std::string_view text) {
     return version;
 }
 
-void check_source_access(JsonView given, Json& stored, std::string_view label) {
-    const Fields part{given, std::string(label)};
+void check_source_access(JsonView given, Json& stored, std::string_view label, net::LocalAddresses local) {
+    const Fields part{given, std::string(label), local};
     if (given.has("source")) stored["source"] = check_source(part["source"]);
     if (given.has("access")) stored["access"] = check_access(part["access"]);
 }
 
-void check_auth_methods(JsonView auth, Json& stored) {
-    if (auth.has("source")) stored["source"] = check_source({auth["source"], "auth.source"});
+void check_auth_methods(JsonView auth, Json& stored, net::LocalAddresses local) {
+    if (auth.has("source")) stored["source"] = check_source({auth["source"], "auth.source", local});
     if (!auth.has("methods")) return;
     const auto& given = auth.json("methods");
     if (!given.is_array() || given.size() > 8) refuse("auth.methods", "up to 8 {kind, label, how_to_get_url, scopes}");
     auto& methods = stored["methods"] = Json::array();
     for (const auto& method : given)
-        methods.push_back(check_method({method, fmt::format("auth.methods[{}]", methods.size())}));
+        methods.push_back(check_method({method, fmt::format("auth.methods[{}]", methods.size()), local}));
 }
 
-void check_stream_docs(JsonView given, Json& stored, std::string_view name) {
-    const Fields stream{given, fmt::format("stream {}", name)};
-    check_source_access(given, stored, stream.label);
+void check_stream_docs(JsonView given, Json& stored, std::string_view name, net::LocalAddresses local) {
+    const Fields stream{given, fmt::format("stream {}", name), local};
+    check_source_access(given, stored, stream.label, local);
     keep(stored, "description", stream.text("description", 240));
     if (given.has("params")) stored["params"] = check_parameters(stream["params"]);
     const auto lane = given.maybe_text("lane");
@@ -247,11 +248,11 @@ void check_stream_docs(JsonView given, Json& stored, std::string_view name) {
                "it out");
     }
     keep(stored, "lane", lane);
-    if (stored.contains("write")) check_source_access(given["write"], stored["write"], stream.label_of("write"));
+    if (stored.contains("write")) check_source_access(given["write"], stored["write"], stream.label_of("write"), local);
 }
 
-void check_package_meta(JsonView spec, Json& stored) {
-    const Fields package{spec, ""};
+void check_package_meta(JsonView spec, Json& stored, net::LocalAddresses local) {
+    const Fields package{spec, "", local};
     keep(stored, "title", package.text("title", 80));
     keep(stored, "description", package.text("description", 400));
     keep(stored, "changes", package.text("changes", 240));

@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <set>
 
-#include "base/env.h"
 #include "base/text.h"
 #include "catalog/tables.h"
 #include "connectors/connector.h"
@@ -82,9 +81,7 @@ void check_table_members(JsonView stream, const Columns& mapped, Json& stored) {
         if (stream.has(key)) stored[key] = stream.json(key);
 }
 
-Json check_schedule(JsonView schedule) {
-    const auto setting = env_number("TAVRO_SCHEDULE_MIN_MINUTES", 5, 0, 5);
-    const auto least = setting == 0 ? 5 : setting;
+Json check_schedule(JsonView schedule, std::int64_t least) {
     const auto minutes = schedule.count("every_minutes", 0);
     require(minutes >= least && minutes <= kMinutesOfAYear,
             fmt::format("schedule.every_minutes: a whole number from {} to {}", least, kMinutesOfAYear));
@@ -107,7 +104,7 @@ Json check_batching(JsonView batching) {
 }
 
 // The members that say how the stream is run.
-void check_run_members(JsonView stream, Json& stored) {
+void check_run_members(JsonView stream, Json& stored, std::int64_t least_minutes) {
     if (stream.has("incremental")) {
         const auto& field = stream["incremental"].json("cursor_field");
         require(is_path(field), "incremental: {cursor_field: 'dotted.path'}");
@@ -117,7 +114,7 @@ void check_run_members(JsonView stream, Json& stored) {
         require(stream.maybe_count("max_pages").has_value(), "max_pages: a whole number");
         stored["max_pages"] = stream.json("max_pages");
     }
-    if (stream.has("schedule")) stored["schedule"] = check_schedule(stream["schedule"]);
+    if (stream.has("schedule")) stored["schedule"] = check_schedule(stream["schedule"], least_minutes);
     if (stream.has("batching")) stored["batching"] = check_batching(stream["batching"]);
 }
 
@@ -172,13 +169,14 @@ void check_target_table(db::Connection& db, const std::string& table) {
     require(!found || found->kind == "table", fmt::format("'{}' is a view, not a table", table));
 }
 
-Json check_stream(db::Connection& db, JsonView stream, const std::string& name, bool of_mcp_server) try {
+Json check_stream(db::Connection& db, JsonView stream, const std::string& name, bool of_mcp_server,
+                  const DefinitionRules& rules) try {
     require(is_code(stream.json("code")), "code: JavaScript that defines function run(ctx)");
     Json stored = {{"name", name}, {"code", stream.json("code")}};
     check_target_table(db, stream.text("target_table"));
     const auto columns = check_columns(stream);
     check_table_members(stream, columns.mapped, stored);
-    check_run_members(stream, stored);
+    check_run_members(stream, stored, rules.least_schedule_minutes);
     if (stream.has("write")) {
         require(!of_mcp_server, "write: only for a connector with `base_url`");
         stored["write"] = check_write(stream["write"], columns);
@@ -192,7 +190,7 @@ Json check_stream(db::Connection& db, JsonView stream, const std::string& name, 
 
 }  // namespace
 
-Json check_streams(db::Connection& db, JsonView spec) {
+Json check_streams(db::Connection& db, JsonView spec, const DefinitionRules& rules) {
     const auto& streams = spec.list("streams");
     require(!streams.empty() && std::ranges::all_of(streams, &Json::is_object),
             "streams: at least one {name, code, target_table, key_columns, mapping}");
@@ -205,8 +203,8 @@ Json check_streams(db::Connection& db, JsonView spec) {
         const auto name = stream.text("name");
         require(is_connector_name(name), "stream name: a-z, 0-9, _ ; starts with a letter; 41 characters at most");
         require(names.insert(name).second, fmt::format("two streams are named '{}'", name));
-        stored.push_back(check_stream(db, stream, name, is_mcp_connector(spec)));
-        check_stream_docs(stream, stored.back(), name);
+        stored.push_back(check_stream(db, stream, name, is_mcp_connector(spec), rules));
+        check_stream_docs(stream, stored.back(), name, rules.local_addresses);
     }
     return stored;
 }

@@ -1,11 +1,12 @@
 #pragma once
 
 #include "base/json_view.h"
+#include "connectors/definition_rules.h"
 #include "db/connection.h"
 
 namespace tavro {
 
 // The stored form of the specification's `streams`, or their first refusal. No code is compiled here.
-Json check_streams(db::Connection& db, JsonView spec);
+Json check_streams(db::Connection& db, JsonView spec, const DefinitionRules& rules);
 
 }  // namespace tavro

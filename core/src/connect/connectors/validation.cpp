@@ -16,11 +16,11 @@ namespace tavro {
 
 namespace {
 
-void check_provider(JsonView spec, Json& stored, const std::stop_token& cancel) {
+void check_provider(JsonView spec, Json& stored, net::LocalAddresses local, const std::stop_token& cancel) {
     if (spec.has("base_url") == spec.has("mcp_url"))
         throw Error("spec: an object with `base_url` (a web API) or `mcp_url` (an MCP server), never both");
     if (is_mcp_connector(spec)) {
-        stored["mcp_url"] = check_address(spec.text("mcp_url"), "mcp_url", cancel);
+        stored["mcp_url"] = check_address(spec.text("mcp_url"), "mcp_url", local, cancel);
         stored["kind"] = "mcp";
         return;
     }
@@ -28,7 +28,7 @@ void check_provider(JsonView spec, Json& stored, const std::stop_token& cancel) 
     auto base = trim(given);
     if (base.find('?') != base.npos) refuse_address("base_url");
     while (base.ends_with('/')) base = trim(base.substr(0, base.size() - 1));
-    stored["base_url"] = check_address(base, "base_url", cancel);
+    stored["base_url"] = check_address(base, "base_url", local, cancel);
 }
 
 bool is_text_or_absent(const Json& value) { return value.is_null() || value.is_string(); }
@@ -55,7 +55,7 @@ bool is_status_list(const Json& value) {
     return value.is_array() && !value.empty() && std::ranges::all_of(value, is_status);
 }
 
-Json check_auth_check(JsonView check) {
+Json check_auth_check(JsonView check, net::LocalAddresses local) {
     const auto path = check.text("path");
     if (!path.starts_with('/') || path.starts_with("//") || (check.has("query") && !check.json("query").is_object()) ||
         !is_text_or_absent(check.json("account_path")))
@@ -65,7 +65,7 @@ Json check_auth_check(JsonView check) {
     Json stored;
     for (const auto* key : {"path", "query", "ok_status", "account_path"})
         if (check.has(key)) stored[key] = check.json(key);
-    check_source_access(check, stored, "auth_check");
+    check_source_access(check, stored, "auth_check", local);
     return stored;
 }
 
@@ -84,19 +84,21 @@ Json check_rate_limit(JsonView limit) {
 
 }  // namespace
 
-Json validate_connector_spec(Store& store, const Json& given, const std::stop_token& cancel) {
+Json validate_connector_spec(Store& store, const Json& given, const DefinitionRules& rules,
+                             const std::stop_token& cancel) {
     const JsonView spec = given;
+    const auto local = rules.local_addresses;
     Json stored;
     if (const auto name = spec.maybe_text("name")) stored["name"] = *name;
-    check_provider(spec, stored, cancel);
-    if (const auto docs = check_https_url(spec.json("docs_url"), "docs_url")) stored["docs_url"] = *docs;
+    check_provider(spec, stored, local, cancel);
+    if (const auto docs = check_https_url(spec.json("docs_url"), "docs_url", local)) stored["docs_url"] = *docs;
     stored["secrets"] = check_secrets(spec.json("secrets"));
-    stored["streams"] = check_streams(*store_reader(store), spec);
-    stored["auth"] = check_auth(spec, cancel);
-    if (spec.has("auth_check")) stored["auth_check"] = check_auth_check(spec["auth_check"]);
+    stored["streams"] = check_streams(*store_reader(store), spec, rules);
+    stored["auth"] = check_auth(spec, local, cancel);
+    if (spec.has("auth_check")) stored["auth_check"] = check_auth_check(spec["auth_check"], local);
     if (spec.has("client_headers")) stored["client_headers"] = check_client_headers(spec.json("client_headers"));
     if (spec.has("rate_limit")) stored["rate_limit"] = check_rate_limit(spec["rate_limit"]);
-    check_package_meta(spec, stored);
+    check_package_meta(spec, stored, local);
     return stored;
 }
 

@@ -130,7 +130,7 @@ void BrowserHub::take_reply(Browser& browser, Json reply) {
 }
 
 void BrowserHub::take_share(const Browser& browser, JsonView message) {
-    auto session = read_shared_session(message);
+    auto session = read_shared_session(message, limits.local_addresses);
     if (!session) return;
     const auto site = session->site;
     shared_sessions.add(browser.person, std::move(*session));

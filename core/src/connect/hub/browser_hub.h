@@ -38,6 +38,8 @@ class BrowserHub {
     struct Limits {
         std::chrono::milliseconds silence{75'000}, fetch{60'000}, run{120'000};
         LearnSessions::Waits status = {};
+        // Of the sites whose sessions people share and whose ways they show.
+        net::LocalAddresses local_addresses = net::LocalAddresses::refused;
     };
 
     explicit BrowserHub(Hooks hooks) : BrowserHub(std::move(hooks), Limits()) {}

@@ -5,7 +5,6 @@
 #include <mutex>
 #include <vector>
 
-#include "base/env.h"
 #include "base/platform.h"
 
 namespace tavro {
@@ -15,11 +14,6 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr int kFoldersAbove = 6;
-
-fs::path companion_extension_dir() {
-    if (const auto given = env("TAVRO_COMPANION_DIR")) return *given;
-    return fs::path(env_or("HOME", ".")) / "Library/Application Support/Tavro Companion";
-}
 
 void copy_dir_recursive(const fs::path& source, const fs::path& destination) {
     fs::create_directories(destination);
@@ -34,11 +28,10 @@ void copy_dir_recursive(const fs::path& source, const fs::path& destination) {
     }
 }
 
-fs::path install_from(const fs::path& source) {
+fs::path install(const fs::path& source, const fs::path& folder) {
     // The folder belongs to the user and not to one server, so the lock is the process's.
     static std::mutex one_at_a_time;
     const std::lock_guard lock(one_at_a_time);
-    const auto folder = companion_extension_dir();
     const auto staging = folder / "extension.new", target = folder / "extension";
     fs::remove_all(staging);
     copy_dir_recursive(source, staging);
@@ -50,7 +43,6 @@ fs::path install_from(const fs::path& source) {
 }  // namespace
 
 std::optional<fs::path> companion_source(const fs::path& program) {
-    if (const auto given = env("TAVRO_COMPANION_SRC")) return *given;
     std::vector<fs::path> places = {program.parent_path() / "companion"};
     auto above = program;
     for (int level = 0; level < kFoldersAbove; ++level) {
@@ -63,10 +55,10 @@ std::optional<fs::path> companion_source(const fs::path& program) {
     return std::nullopt;
 }
 
-std::optional<fs::path> companion_extension_install() {
+std::optional<fs::path> companion_extension_install(const CompanionFolders& folders) {
     try {
-        const auto source = companion_source(platform::program_path());
-        return source ? std::optional(install_from(*source)) : std::nullopt;
+        const auto source = folders.source ? folders.source : companion_source(platform::program_path());
+        return source ? std::optional(install(*source, folders.target)) : std::nullopt;
     } catch (const fs::filesystem_error& error) {
         spdlog::debug("the companion extension is not copied: {}", error.what());
         return std::nullopt;

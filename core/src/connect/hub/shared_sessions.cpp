@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "hub/sites.h"
-#include "net/public_address.h"
 
 namespace tavro {
 
@@ -26,8 +25,8 @@ bool is_too_much(const std::vector<std::shared_ptr<const SharedSession>>& sessio
 
 }  // namespace
 
-std::optional<SharedSession> read_shared_session(JsonView message) {
-    const auto address = net::parse_secure_address(message.text("site"));
+std::optional<SharedSession> read_shared_session(JsonView message, net::LocalAddresses local) {
+    const auto address = net::parse_secure_address(message.text("site"), local);
     const Json& cookies = message.object("cookies");
     const Json& headers = message.object("headers");
     if (!address || cookies.size() > kMostEntries || headers.size() > kMostEntries) return std::nullopt;

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "base/json_view.h"
+#include "net/public_address.h"
 
 namespace tavro {
 
@@ -18,7 +19,7 @@ struct SharedSession {
 };
 
 // The session of a "share" message. Absent when its address is refused, or it has over 1,000 cookies or headers.
-std::optional<SharedSession> read_shared_session(JsonView message);
+std::optional<SharedSession> read_shared_session(JsonView message, net::LocalAddresses local);
 
 // The sessions that people share, in memory only: of each person the newest 100, as far as they fit into 16 MB.
 class SharedSessions {

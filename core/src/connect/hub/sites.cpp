@@ -6,7 +6,6 @@
 
 #include "base/error.h"
 #include "base/text.h"
-#include "net/public_address.h"
 
 namespace tavro {
 
@@ -57,8 +56,8 @@ bool is_of_site(const net::Url& address, std::string_view site) {
     return host == site || host.ends_with(std::string(".").append(site));
 }
 
-net::Url site_address(std::string_view text) {
-    if (auto address = net::parse_secure_address(text)) return std::move(*address);
+net::Url site_address(std::string_view text, net::LocalAddresses local) {
+    if (auto address = net::parse_secure_address(text, local)) return std::move(*address);
     throw Error(net::Url::parse(text) ? "site: only https addresses are accepted" : "site: not an address");
 }
 

@@ -3,6 +3,7 @@
 #include <string>
 #include <string_view>
 
+#include "net/public_address.h"
 #include "net/url.h"
 
 // Web sites as a person's browser meets them. A site is named by its key, the registrable part of its host.
@@ -19,7 +20,7 @@ bool is_of_site(const net::Url& address, std::string_view site);
 
 // The address of a site that is learned or tried. Refuses with "site: not an address" and "site: only https addresses
 // are accepted".
-net::Url site_address(std::string_view text);
+net::Url site_address(std::string_view text, net::LocalAddresses local);
 
 // One of "ok", "denied" (refused, or sent to a sign-in page), "challenge" (a check for robots), "rate", "server",
 // "http" (any other 4xx) and "error" (the status 0: no answer came).

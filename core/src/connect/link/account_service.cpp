@@ -1,14 +1,8 @@
 #include "link/account_service.h"
 
-#include "base/env.h"
-#include "base/vendor.h"
 #include "net/url.h"
 
 namespace tavro {
-
-std::string account_service_address() {
-    return net::without_trailing_slashes(env_or("TAVRO_GATEWAY_AUTH", vendor::kAccountService));
-}
 
 std::optional<ServiceAnswer> AccountService::send(const ServiceRequest& request) const {
     // Codes and refresh tokens are good once, so no request that may carry one is ever repeated.

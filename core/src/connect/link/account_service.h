@@ -13,9 +13,6 @@ namespace tavro {
 
 inline constexpr const char* kServiceUnreachable = "the Tavro service is not reachable";
 
-// TAVRO_GATEWAY_AUTH, else the vendor's own, without the slashes at its end.
-std::string account_service_address();
-
 struct ServiceRequest {
     std::string method = "GET";
     std::string path;

@@ -1,6 +1,5 @@
 #include "link/browser.h"
 
-#include "base/env.h"
 #include "base/error.h"
 #include "base/process.h"
 
@@ -19,8 +18,8 @@ Environment environment_without_secrets() {
 
 }  // namespace
 
-std::optional<std::string> start_open_command(const std::vector<std::string>& arguments) {
-    std::vector<std::string> command = {env_or("TAVRO_OPEN_CMD", "open")};
+std::optional<std::string> OpenCommand::start(const std::vector<std::string>& arguments) const {
+    std::vector<std::string> command = {program};
     command.insert(command.end(), arguments.begin(), arguments.end());
     try {
         start_detached(command, environment_without_secrets());
@@ -29,7 +28,5 @@ std::optional<std::string> start_open_command(const std::vector<std::string>& ar
         return error.what();
     }
 }
-
-bool may_start_applications() { return !env("TAVRO_ALLOW_LOCAL") && env("CORE_LOCAL") == "1"; }
 
 }  // namespace tavro

@@ -6,14 +6,18 @@
 
 namespace tavro {
 
-// Starts the command of TAVRO_OPEN_CMD (default "open") with these arguments and does not wait. It gets our environment
-// without the keys and tokens, and none of our descriptors. Gives the reason when it could not be started.
-std::optional<std::string> start_open_command(const std::vector<std::string>& arguments);
+// The program through which this server opens something on the person's machine.
+struct OpenCommand {
+    std::string program = "open";
+    // Only a server on the person's own machine can start their applications, and one that runs for tests must not.
+    bool starts_applications = false;
 
-// Only a server on the person's own machine can start their applications, and one that runs for tests must not.
-bool may_start_applications();
+    // Does not wait. The program gets our environment without the keys and tokens, and none of our descriptors. Gives
+    // the reason when it could not be started.
+    std::optional<std::string> start(const std::vector<std::string>& arguments) const;
 
-// A browser that does not start is no failure: whoever waits for the person gives up in time.
-inline void open_in_browser(const std::string& address) { start_open_command({address}); }
+    // A browser that does not start is no failure: whoever waits for the person gives up in time.
+    void show_page(const std::string& address) const { start({address}); }
+};
 
 }  // namespace tavro

@@ -6,9 +6,9 @@ GatewayLink::GatewayLink(const Settings& settings, net::HttpClient& http, std::s
     : service_token_(settings.service_token),
       sign_in_patience_(settings.sign_in_patience),
       stop_(std::move(stop)),
-      account_({http, settings.address, settings.request_timeout, stop_.token()}, settings.data_dir,
+      account_({http, settings.address, settings.request_timeout, stop_.token()}, settings.open, settings.data_dir,
                settings.master_key),
-      relay_(relay_address(settings.address), [this] { return account_.access_token(); }, http, stop_.token(), {}) {}
+      relay_(settings.relay, [this] { return account_.access_token(); }, http, stop_.token(), {}) {}
 
 void GatewayLink::start(int local_port) {
     local_port_ = local_port;

@@ -17,7 +17,9 @@ class GatewayLink {
         std::filesystem::path data_dir;
         std::string master_key;
         std::string service_token;
-        std::string address = account_service_address();
+        std::string address;  // of the account service
+        std::string relay;
+        OpenCommand open = {};
         std::chrono::milliseconds request_timeout{15'000};
         std::chrono::milliseconds sign_in_patience{180'000};
     };

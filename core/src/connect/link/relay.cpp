@@ -2,8 +2,6 @@
 
 #include <spdlog/spdlog.h>
 
-#include "base/env.h"
-
 namespace tavro {
 
 namespace {
@@ -21,7 +19,7 @@ void replace_first(std::string& text, std::string_view from, std::string_view to
 std::string relay_address(std::string account_service) {
     replace_first(account_service, "https://", "wss://");
     replace_first(account_service, "http://", "ws://");
-    return env_or("TAVRO_GATEWAY_RELAY", account_service + "/relay");
+    return account_service + "/relay";
 }
 
 Relay::Relay(std::string address, TokenSource access_token, net::HttpClient& http, std::stop_token stop, Times times)

@@ -12,7 +12,7 @@
 
 namespace tavro {
 
-// TAVRO_GATEWAY_RELAY, else the account service's /relay.
+// The relay that belongs to an account service.
 std::string relay_address(std::string account_service);
 
 // Keeps one WebSocket open to the vendor's relay, through which hosted agents reach this server. A lost connection is

@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include "link/account_service.h"
-#include "link/browser.h"
 #include "link/browser_return.h"
 
 namespace tavro {
@@ -31,13 +30,13 @@ UnlockOutcome release_share(const AccountService& service, const std::string& co
     return {UnlockOutcome::unlocked, std::move(share)};
 }
 
-UnlockOutcome unlock_in_browser(const AccountService& service, const std::string& slug,
+UnlockOutcome unlock_in_browser(const AccountService& service, const OpenCommand& open, const std::string& slug,
                                 std::chrono::milliseconds patience) {
     BrowserReturn browser(kNotUnlocked);
-    open_in_browser(service.page("/vault/unlock", {{"slug", slug},
-                                                   {"challenge", browser.pkce().challenge},
-                                                   {"redirect_uri", browser.redirect_uri()},
-                                                   {"state", browser.state()}}));
+    open.show_page(service.page("/vault/unlock", {{"slug", slug},
+                                                  {"challenge", browser.pkce().challenge},
+                                                  {"redirect_uri", browser.redirect_uri()},
+                                                  {"state", browser.state()}}));
     const auto arrival = browser.wait(patience);
     if (!arrival) return {UnlockOutcome::unanswered, UnlockOutcome::kNotFinished};
     if (!arrival->code) throw Error("this account does not hold the key to this data");
@@ -48,10 +47,11 @@ UnlockOutcome unlock_in_browser(const AccountService& service, const std::string
 
 }  // namespace
 
-UnlockOutcome vault_unlock(const std::string& slug, std::chrono::milliseconds patience) {
+UnlockOutcome vault_unlock(const std::string& account_service, const OpenCommand& open, const std::string& slug,
+                           std::chrono::milliseconds patience) {
     try {
         net::HttpClient http;
-        return unlock_in_browser({http, account_service_address(), kReleaseTimeout}, slug, patience);
+        return unlock_in_browser({http, account_service, kReleaseTimeout}, open, slug, patience);
     } catch (const Error& error) {
         return {UnlockOutcome::refused, error.what()};
     }

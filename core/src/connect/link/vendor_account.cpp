@@ -95,7 +95,7 @@ void VendorAccount::sign_in(std::chrono::milliseconds patience, const std::stop_
     BrowserReturn browser(kSignInRefused);
     const auto redirect_uri = browser.redirect_uri();
     const auto client_id = registered_client(redirect_uri);
-    open_in_browser(service_.page("/oauth/authorize", {{"response_type", "code"},
+    open_.show_page(service_.page("/oauth/authorize", {{"response_type", "code"},
                                                        {"client_id", client_id},
                                                        {"redirect_uri", redirect_uri},
                                                        {"state", browser.state()},

@@ -3,6 +3,7 @@
 #include <mutex>
 
 #include "link/account_service.h"
+#include "link/browser.h"
 #include "link/link_file.h"
 
 namespace tavro {
@@ -10,8 +11,9 @@ namespace tavro {
 // The account at the vendor that this server is signed in to, as the link file holds it. Safe to share between threads.
 class VendorAccount {
   public:
-    VendorAccount(AccountService service, const std::filesystem::path& data_dir, std::string_view master_key)
-        : service_(std::move(service)), file_(data_dir, master_key) {}
+    VendorAccount(AccountService service, OpenCommand open, const std::filesystem::path& data_dir,
+                  std::string_view master_key)
+        : service_(std::move(service)), open_(std::move(open)), file_(data_dir, master_key) {}
 
     const AccountService& service() const { return service_; }
 
@@ -37,6 +39,7 @@ class VendorAccount {
     void save_for_sign_in(const Json& members);
 
     const AccountService service_;
+    const OpenCommand open_;
     LinkFile file_;
     // Held across a refresh: the service replaces the refresh token at each use, and refuses the second user of one.
     std::mutex refreshing_;

@@ -5,13 +5,10 @@
 #include <algorithm>
 #include <array>
 
-#include "base/env.h"
 #include "base/error.h"
 #include "base/json_view.h"
 #include "base/text.h"
-#include "base/vendor.h"
 #include "net/client.h"
-#include "net/url.h"
 
 namespace tavro {
 
@@ -27,12 +24,8 @@ struct RegistryAnswer {
     Json body;  // empty when the registry sent no JSON
 };
 
-std::string registry_base_url() {
-    return net::without_trailing_slashes(env_or("TAVRO_REGISTRY_URL", vendor::kConnectorRegistry));
-}
-
 RegistryAnswer ask(const ConnectorRegistry& registry, std::string_view path, net::ClientRequest request = {}) {
-    request.url = registry_base_url().append(path);
+    request.url = registry.address + std::string(path);
     request.timeout = kTimeout;
     request.max_bytes = kLargestAnswer;
     request.cancel = registry.cancel;

@@ -27,6 +27,7 @@ struct PackageAddress {
 
 struct ConnectorRegistry {
     net::HttpClient& http;
+    std::string address;
     std::stop_token cancel;
 
     // Gives the registry's answer, whose `approve_url` is a text.

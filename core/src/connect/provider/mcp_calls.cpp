@@ -43,7 +43,9 @@ class SessionTurn {
                 .credentials =
                     definable_headers(auth_header_for(snapshot, secret_value(snapshot.secrets, kAccessToken))),
                 .mask = [&context = context_](std::string_view text) { return context.masked(text); },
-                .cancel = context_.cancel});
+                .cancel = context_.cancel,
+                .timeout = context_.providers.settings.mcp_timeout,
+                .max_bytes = context_.providers.settings.mcp_max_bytes});
         session->open();
         return session;
     }

@@ -5,7 +5,6 @@
 #include <random>
 #include <span>
 
-#include "base/env.h"
 #include "base/text.h"
 #include "base/time.h"
 #include "net/http.h"
@@ -26,7 +25,7 @@ constexpr std::string_view kResetNames[] = {"x-ratelimit-reset", "ratelimit-rese
 // A larger reset is a Unix time.
 constexpr std::int64_t kLargestResetDelta = 1'000'000'000;
 constexpr std::int64_t kLongestBlockSeconds = 30;
-constexpr std::int64_t kLongestBackoffMs = 30'000;
+constexpr milliseconds kLongestBackoff{30'000};
 
 // The zone names of RFC 2822 with their hours east of Greenwich.
 constexpr std::pair<std::string_view, int> kZones[] = {{"GMT", 0},  {"UT", 0},   {"EST", -5}, {"EDT", -4}, {"CST", -6},
@@ -86,17 +85,11 @@ RateLimitHeaders rate_limit_headers(const net::Headers& headers) {
             .retry_after_s = retry_after(headers)};
 }
 
-int net_attempts() {
-    const auto attempts = parse_integer(env_or("TAVRO_NET_ATTEMPTS", "")).value_or(0);
-    return attempts >= 1 && attempts <= 10 ? static_cast<int>(attempts) : 5;
-}
-
-milliseconds net_backoff_ms(int try_index, std::optional<std::uint64_t> retry_after_s) {
-    const auto setting = std::min(parse_integer(env_or("TAVRO_NET_BASE_MS", "")).value_or(0), kLongestBackoffMs);
-    const auto capped = std::min((setting <= 0 ? 500 : setting) << std::min(try_index, 6), kLongestBackoffMs);
+milliseconds net_backoff_ms(milliseconds first, int try_index, std::optional<std::uint64_t> retry_after_s) {
+    const auto capped = std::min(std::min(first, kLongestBackoff) * (1 << std::min(try_index, 6)), kLongestBackoff);
     std::random_device source;
     const double factor = std::uniform_real_distribution(0.75, 1.25)(source);
-    const milliseconds delay(static_cast<std::int64_t>(static_cast<double>(capped) * factor));
+    const milliseconds delay(static_cast<std::int64_t>(static_cast<double>(capped.count()) * factor));
     const seconds asked(std::min<std::uint64_t>(retry_after_s.value_or(0), kLargestResetDelta));
     return std::max<milliseconds>(delay, asked);
 }

@@ -37,12 +37,10 @@ struct HostNetStats {
     HostNetStats since(const HostNetStats& earlier) const;
 };
 
-// How many tries one call may make: `TAVRO_NET_ATTEMPTS`.
-int net_attempts();
-
-// The delay after the try with this index, 0 for the first: `TAVRO_NET_BASE_MS`, doubled for each try and varied by a
-// quarter, and at least what the provider asked for.
-std::chrono::milliseconds net_backoff_ms(int try_index, std::optional<std::uint64_t> retry_after_s);
+// The delay after the try with this index, 0 for the first: that of the first, doubled for each try up to 30 seconds
+// and varied by a quarter, and at least what the provider asked for.
+std::chrono::milliseconds net_backoff_ms(std::chrono::milliseconds first, int try_index,
+                                         std::optional<std::uint64_t> retry_after_s);
 
 // Spaces and counts the requests of each connection. Nobody sleeps under its lock.
 class Pacing {

@@ -125,7 +125,7 @@ class Tries {
     int retries() const { return retries_; }
 
   private:
-    bool may_retry() const { return !context_.write && retries_ + 1 < net_attempts(); }
+    bool may_retry() const { return !context_.write && retries_ + 1 < context_.providers.settings.attempts; }
 
     void pace() {
         const auto per_minute = context_.snapshot.spec()["rate_limit"].count("per_minute", 0);
@@ -147,7 +147,7 @@ class Tries {
     }
 
     void back_off(std::optional<std::uint64_t> retry_after_s) {
-        const auto delay = net_backoff_ms(retries_++, retry_after_s);
+        const auto delay = net_backoff_ms(context_.providers.settings.first_delay, retries_++, retry_after_s);
         pacing_.net_count_retry(context_.net_key, delay);
         if (!sleep_for(context_.cancel, delay)) throw Error("cancelled");
     }

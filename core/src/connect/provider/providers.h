@@ -6,11 +6,28 @@
 
 namespace tavro {
 
+// What a server's settings say of its connectors.
+struct ConnectorSettings {
+    int attempts = 5;                            // of a reading request to a provider
+    std::chrono::milliseconds first_delay{500};  // before the second of them
+    std::chrono::seconds first_write_delay{5};   // before a write is sent a second time
+    std::chrono::seconds computing_time{30};     // of a connector's code in one run
+    std::chrono::seconds job_wait{40};           // how long a call waits for its run
+    std::int64_t least_schedule_minutes = 5;
+    // For one answer of a remote MCP server.
+    std::chrono::milliseconds mcp_timeout{30'000};
+    std::size_t mcp_max_bytes = 4'000'000;
+};
+
 // All that one server keeps in memory for its connectors. It must go before the stores and the client do, because a
 // sign-in request that nobody waits for any more still uses both.
 struct Providers {
-    Providers(net::HttpClient& client, BrowserHub& hub) : http(client), connectors(hub) {}
+    Providers(net::HttpClient& client, BrowserHub& hub, const ConnectorSettings& settings)
+        : settings(settings),
+          http(client),
+          connectors(hub, {http.local_addresses(), settings.least_schedule_minutes}) {}
 
+    const ConnectorSettings& settings;
     net::HttpClient& http;
     Pacing pacing;
     McpSessionCloser mcp_closer{http};

@@ -42,10 +42,10 @@ void attach_body(net::ClientRequest& request, const char* type, std::string body
 }
 
 // Throws the failures that no further try would mend, in their own words.
-void throw_if_final(const net::ClientError& error) {
+void throw_if_final(const net::ClientError& error, net::LocalAddresses local) {
     if (error.kind() == net::Failure::Cancelled) throw Error("cancelled");
     // The public-address rule refuses an unknown name too, so that failure is final only while the rule is on.
-    const bool unknown = error.kind() == net::Failure::UnknownHost && !net::local_addresses_allowed();
+    const bool unknown = error.kind() == net::Failure::UnknownHost && local == net::LocalAddresses::refused;
     if (unknown || error.kind() == net::Failure::AddressRefused) throw Error(error.what());
 }
 
@@ -76,7 +76,7 @@ SignInAnswer post_sign_in(ProviderCallContext& context, std::string_view what, c
         auto response = context.providers.http.send(request);
         return {response.status, valid_text(std::move(response.body))};
     } catch (const net::ClientError& error) {
-        throw_if_final(error);
+        throw_if_final(error, context.providers.http.local_addresses());
         if (error.head()) return {error.head()->status, ""};
         throw TransportFailure(fmt::format("{} request failed: {}", what, context.masked(error.what())));
     }
@@ -100,7 +100,7 @@ ProviderResponse provider_request(ProviderCallContext& context, std::string_view
         const auto response = context.providers.http.send(request);
         return masked_response(response, *context.mask());
     } catch (const net::ClientError& error) {
-        throw_if_final(error);
+        throw_if_final(error, context.providers.http.local_addresses());
         throw TransportFailure(fmt::format("{}: {}", error.head() ? "response unreadable" : "request failed",
                                            context.masked(error.what())));
     }

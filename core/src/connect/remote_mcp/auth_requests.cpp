@@ -39,10 +39,10 @@ Json json_of(const net::Response& answer, std::string_view whose) {
 
 net::Url AuthClient::oauth_check_provider_address(std::string_view address) const {
     if (!net::Url::parse(address)) throw Error("a provider address is not valid");
-    const auto url = parse_secure_address(address);
+    const auto url = net::parse_secure_address(address, http_.local_addresses());
     if (!url || url->fragment()) throw Error("a provider address must be https, public, without credentials");
     try {
-        net::check_public_host(url->host(), url->port(), cancel_, deadline_after(kTimeLimit));
+        net::check_public_host(url->host(), url->port(), http_.local_addresses(), cancel_, deadline_after(kTimeLimit));
     } catch (const net::ClientError& refusal) {
         // Callers take a ClientError for a request that was sent and failed.
         throw Error(refusal.what());

@@ -6,11 +6,9 @@
 #include <algorithm>
 #include <array>
 
-#include "base/env.h"
 #include "base/json_view.h"
 #include "base/text.h"
 #include "base/time.h"
-#include "base/vendor.h"
 #include "net/http.h"
 #include "net/url.h"
 
@@ -20,7 +18,7 @@ namespace {
 
 constexpr int kMostPages = 60;
 constexpr std::size_t kLongestPage = 4 * 1024 * 1024, kLongestSearch = 100, kServersOnAPage = 30;
-constexpr std::int64_t kUsualRefreshSeconds = 3600, kStaleSeconds = 10'800;
+constexpr std::int64_t kStaleSeconds = 10'800;
 
 // The texts of a server, in the order of the table's columns and of an answer's members. `featured` follows them.
 struct Field {
@@ -87,17 +85,15 @@ std::optional<CatalogEntry> catalog_entry_from_json(JsonView server) {
     return entry;
 }
 
-std::string page_address(const std::string& cursor) {
+std::string page_address(const std::string& service, const std::string& cursor) {
     net::FormFields query = {{"limit", "100"}};
     if (!cursor.empty()) query.emplace_back("cursor", cursor);
-    return fmt::format("{}/catalog/mcp?{}",
-                       net::without_trailing_slashes(env_or("TAVRO_CATALOG_URL", vendor::kCatalogService)),
-                       net::form_encode(query));
+    return fmt::format("{}/catalog/mcp?{}", service, net::form_encode(query));
 }
 
-net::Response fetch_page(net::HttpClient& http, const std::string& cursor, net::Headers headers,
-                         const std::stop_token& cancel) try {
-    return http.send({.url = page_address(cursor),
+net::Response fetch_page(net::HttpClient& http, const std::string& service, const std::string& cursor,
+                         net::Headers headers, const std::stop_token& cancel) try {
+    return http.send({.url = page_address(service, cursor),
                       .headers = std::move(headers),
                       .timeout = std::chrono::seconds(15),
                       .cancel = cancel,
@@ -115,11 +111,11 @@ Json page_json(const net::Response& page) {
 }
 
 // Absent when the service says that the stored copy is still its own.
-std::optional<CatalogCopy> fetch_catalog(net::HttpClient& http, const CatalogMeta& stored,
+std::optional<CatalogCopy> fetch_catalog(net::HttpClient& http, const std::string& service, const CatalogMeta& stored,
                                          const std::stop_token& cancel) {
     net::Headers condition;
     if (stored.etag && stored.copy_date) condition.add("if-none-match", *stored.etag);
-    const auto first = fetch_page(http, "", std::move(condition), cancel);
+    const auto first = fetch_page(http, service, "", std::move(condition), cancel);
     if (first.status == 304) return std::nullopt;
 
     Json page = page_json(first);
@@ -131,7 +127,7 @@ std::optional<CatalogCopy> fetch_catalog(net::HttpClient& http, const CatalogMet
             if (auto entry = catalog_entry_from_json(server)) copy.entries.push_back(std::move(*entry));
         const auto cursor = JsonView(page).text("next_cursor");
         if (cursor.empty() || pages == kMostPages) break;
-        page = page_json(fetch_page(http, cursor, {}, cancel));
+        page = page_json(fetch_page(http, service, cursor, {}, cancel));
     }
     if (!copy.copy_date && copy.entries.empty()) throw FetchFailure("empty");
     return copy;
@@ -166,9 +162,10 @@ void store_mcp_catalog_error(db::Connection& db, std::string_view word) {
         word);
 }
 
-void fetch_and_store(net::HttpClient& http, Store& store, const CatalogMeta& stored, const std::stop_token& cancel) {
+void fetch_and_store(net::HttpClient& http, const std::string& service, Store& store, const CatalogMeta& stored,
+                     const std::stop_token& cancel) {
     try {
-        const auto copy = fetch_catalog(http, stored, cancel);
+        const auto copy = fetch_catalog(http, service, stored, cancel);
         with_writer(store, "system", [&](db::Connection& db) {
             copy ? store_mcp_catalog_replace(db, *copy) : store_mcp_catalog_fetched(db);
         });
@@ -177,9 +174,8 @@ void fetch_and_store(net::HttpClient& http, Store& store, const CatalogMeta& sto
     }
 }
 
-bool is_due(const CatalogMeta& meta) {
-    const auto period = parse_integer(env_or("TAVRO_CATALOG_REFRESH_SECS", "")).value_or(kUsualRefreshSeconds);
-    return !meta.fetched_local || period <= 0 || unix_seconds() - *meta.fetched_local > period;
+bool is_due(const CatalogMeta& meta, std::chrono::seconds period) {
+    return !meta.fetched_local || period.count() <= 0 || unix_seconds() - *meta.fetched_local > period.count();
 }
 
 // The last server of the page before; both texts are empty on the first page.
@@ -224,11 +220,12 @@ Json matching_servers(db::Connection& db, std::string_view words, bool featured,
 
 }  // namespace
 
-void refresh_mcp_catalog(net::HttpClient& http, Store& store, const std::stop_token& cancel) {
+void refresh_mcp_catalog(net::HttpClient& http, const McpCatalogSource& source, Store& store,
+                         const std::stop_token& cancel) {
     const auto stored = read_mcp_catalog_meta(*store_reader(store));
-    if (!is_due(stored)) return;
+    if (!is_due(stored, source.refresh_period)) return;
     try {
-        fetch_and_store(http, store, stored, cancel);
+        fetch_and_store(http, source.address, store, stored, cancel);
     } catch (const db::Error& error) {
         spdlog::warn("the catalogue of MCP servers is not stored: {}", error.what());
     }

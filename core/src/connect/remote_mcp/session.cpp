@@ -3,9 +3,6 @@
 #include <fmt/format.h>
 #include <spdlog/spdlog.h>
 
-#include <limits>
-
-#include "base/env.h"
 #include "base/json_view.h"
 #include "base/text.h"
 #include "connectors/headers.h"
@@ -20,19 +17,13 @@ namespace {
 constexpr const char* kProtocolVersion = "2025-06-18";
 constexpr int kMostToolPages = 20;
 constexpr std::size_t kLongestQuote = 200;
-constexpr std::int64_t kNoBound = std::numeric_limits<std::int64_t>::max();
 
-std::chrono::milliseconds mcp_timeout() {
-    return std::chrono::milliseconds(env_number("TAVRO_MCP_TIMEOUT_MS", 30'000, 0, kNoBound));
-}
-
-std::size_t mcp_max_bytes() { return env_number("TAVRO_MCP_MAX_BYTES", 4'000'000, 0, kNoBound); }
-
-[[noreturn]] void throw_failure(const net::ClientError& error, std::size_t max_bytes) {
+[[noreturn]] void throw_failure(const net::ClientError& error, std::size_t max_bytes, net::LocalAddresses local) {
     using enum net::Failure;
     const auto kind = error.kind();
     if (kind == Cancelled) throw Error("cancelled");
-    if (kind == AddressRefused || (kind == UnknownHost && !net::local_addresses_allowed())) throw Error(error.what());
+    if (kind == AddressRefused || (kind == UnknownHost && local == net::LocalAddresses::refused))
+        throw Error(error.what());
     if (!error.head())
         throw McpNoAnswer(kind == TimedOut ? "the MCP server did not answer in time"
                                            : "the MCP server could not be reached");
@@ -105,8 +96,8 @@ Json McpClientSession::list_tools() {
     for (int page = 0; page < kMostToolPages; ++page) {
         Json result = mcp_rpc_call("tools/list", params);
         // The pages are kept together, and parsed JSON takes up to 30 times the room of its text.
-        if (bytes_answered_ - bytes_before > mcp_max_bytes())
-            throw Error(fmt::format("the MCP server's list of tools is larger than {} bytes", mcp_max_bytes()));
+        if (bytes_answered_ - bytes_before > options_.max_bytes)
+            throw Error(fmt::format("the MCP server's list of tools is larger than {} bytes", options_.max_bytes));
         if (member(result, "tools").is_array())
             for (auto& tool : result["tools"]) tools.push_back(std::move(tool));
         const auto cursor = JsonView(result).text("nextCursor");
@@ -141,9 +132,9 @@ net::Response McpClientSession::mcp_rpc_post(const Json& message) {
                                      .url = options_.url,
                                      .headers = request_headers(),
                                      .body = json_text(message),
-                                     .timeout = mcp_timeout(),
+                                     .timeout = options_.timeout,
                                      .cancel = options_.cancel,
-                                     .max_bytes = mcp_max_bytes(),
+                                     .max_bytes = options_.max_bytes,
                                      .on_head = [this](const net::Response& head) { return take_head(head); },
                                      .public_only = true};
     try {
@@ -151,7 +142,7 @@ net::Response McpClientSession::mcp_rpc_post(const Json& message) {
         check_status(answer.status);
         return answer;
     } catch (const net::ClientError& error) {
-        throw_failure(error, request.max_bytes);
+        throw_failure(error, options_.max_bytes, http_.local_addresses());
     }
 }
 

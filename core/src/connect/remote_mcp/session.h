@@ -63,6 +63,9 @@ class McpClientSession {
         // Hides the secrets in what an error quotes of the server.
         std::function<std::string(std::string_view)> mask;
         std::stop_token cancel;
+        // For one answer. The size also bounds the whole list of tools.
+        std::chrono::milliseconds timeout{30'000};
+        std::size_t max_bytes = 4'000'000;
     };
 
     McpClientSession(net::HttpClient& http, McpSessionCloser& closer, Options options)
@@ -74,7 +77,7 @@ class McpClientSession {
 
     // Comes before the other two, once.
     void open();
-    // The descriptions of the first 20 pages, as the server sent them. Together they may be as large as one answer.
+    // The descriptions of the first 20 pages, as the server sent them.
     Json list_tools();
     // The result as the server sent it.
     Json call_tool(std::string_view name, Json arguments);

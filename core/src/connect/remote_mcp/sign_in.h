@@ -16,7 +16,15 @@ namespace tavro {
 
 class GatewayLink;
 
+// The vendor's part in these sign-ins.
+struct SignInAddresses {
+    std::string redirect;         // where the authorization server sends the browser
+    std::string client_metadata;  // our client-identity document
+    bool announced = true;        // the account service is told of each sign-in, which tests can do without
+};
+
 struct SignInServices {
+    const SignInAddresses& addresses;
     net::HttpClient& http;
     LiveConnectors& connectors;
     ServerNotes& notes;
@@ -41,9 +49,6 @@ struct SignInEnd {
 
 // Takes the query of the browser's return. Its `state` is the only key, and is spent whatever the outcome.
 SignInEnd finish_mcp_sign_in(const SignInServices& services, const net::FormFields& query);
-
-// Where the authorization server sends the browser.
-std::string mcp_redirect_uri();
 
 // The scopes to ask for: those that look like reading, else those that look harmless, and "offline_access".
 std::vector<std::string> sign_in_scopes(const std::vector<std::string>& offered);

@@ -68,9 +68,9 @@ void forget_client(Store& store, const std::string& issuer) try {
 
 AccessToken exchange_code(const SignInServices& services, const McpOAuthState& pending, const std::string& code) {
     const auto& grant = pending.grant;
-    net::FormFields fields = {{"grant_type", "authorization_code"}, {"code", code},
-                              {"redirect_uri", mcp_redirect_uri()}, {"client_id", grant.client_id},
-                              {"code_verifier", pending.verifier},  {"resource", grant.resource}};
+    net::FormFields fields = {{"grant_type", "authorization_code"},          {"code", code},
+                              {"redirect_uri", services.addresses.redirect}, {"client_id", grant.client_id},
+                              {"code_verifier", pending.verifier},           {"resource", grant.resource}};
     if (!grant.client_secret.empty()) fields.emplace_back("client_secret", grant.client_secret);
     try {
         const Json answer =

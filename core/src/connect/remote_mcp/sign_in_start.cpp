@@ -3,12 +3,10 @@
 
 #include <algorithm>
 
-#include "base/env.h"
 #include "base/text.h"
 #include "base/vendor.h"
 #include "link/gateway_link.h"
 #include "link/pkce.h"
-#include "net/public_address.h"
 #include "net/url.h"
 #include "remote_mcp/pending_sign_ins.h"
 #include "remote_mcp/probe.h"
@@ -21,8 +19,6 @@ namespace {
 
 constexpr std::size_t kVerifierBytes = 48, kStateBytes = 32, kLongestClientId = 499;
 constexpr const char* kOfflineAccess = "offline_access";
-
-std::string cimd_url() { return env_or("TAVRO_CIMD_URL", account_service_address() + "/oauth/client-metadata.json"); }
 
 bool holds_any(std::string_view text, std::initializer_list<std::string_view> words) {
     return std::ranges::any_of(words, [&](std::string_view word) { return text.find(word) != text.npos; });
@@ -47,10 +43,10 @@ void require_oauth(std::string_view kind) {
     throw Error("this server could not be reached or does not follow the sign-in rules");
 }
 
-Json registration_answer(const AuthClient& client, const net::Url& endpoint) try {
+Json registration_answer(const AuthClient& client, const net::Url& endpoint, const std::string& redirect) try {
     return client.post_provider_json(endpoint, {{"client_name", "Tavro"},
                                                 {"client_uri", vendor::kWebSite},
-                                                {"redirect_uris", {mcp_redirect_uri()}},
+                                                {"redirect_uris", {redirect}},
                                                 {"grant_types", {"authorization_code", "refresh_token"}},
                                                 {"response_types", {"code"}},
                                                 {"token_endpoint_auth_method", "none"}});
@@ -60,23 +56,24 @@ Json registration_answer(const AuthClient& client, const net::Url& endpoint) try
     throw Error("the provider refused to register Tavro");
 }
 
-ClientIdentity registered_client(const AuthClient& client, Store& store, const ProviderMeta& meta) {
-    if (auto known = read_mcp_client(store, meta.issuer)) return std::move(*known);
-    const Json answer = registration_answer(client, client.oauth_check_provider_address(meta.registration_endpoint));
+ClientIdentity registered_client(const AuthClient& client, const SignInServices& services, const ProviderMeta& meta) {
+    if (auto known = read_mcp_client(services.store, meta.issuer)) return std::move(*known);
+    const Json answer = registration_answer(client, client.oauth_check_provider_address(meta.registration_endpoint),
+                                            services.addresses.redirect);
     const ClientIdentity identity{JsonView(answer).text("client_id"), JsonView(answer).text("client_secret")};
     if (identity.id.empty() || char_count(identity.id) > kLongestClientId)
         throw Error("the provider gave no client id");
     try {
-        store_mcp_client_save(store, meta.issuer, identity);
+        store_mcp_client_save(services.store, meta.issuer, identity);
     } catch (const Error& error) {
         spdlog::warn("a registered client is not stored, so the next sign-in registers again: {}", error.what());
     }
     return identity;
 }
 
-ClientIdentity client_identity(const AuthClient& client, Store& store, const ProviderMeta& meta) {
-    if (meta.cimd) return {cimd_url()};
-    if (!meta.registration_endpoint.empty()) return registered_client(client, store, meta);
+ClientIdentity client_identity(const AuthClient& client, const SignInServices& services, const ProviderMeta& meta) {
+    if (meta.cimd) return {services.addresses.client_metadata};
+    if (!meta.registration_endpoint.empty()) return registered_client(client, services, meta);
     if (auto id = builtin_client_id(meta.issuer)) return {std::move(*id)};
     throw NeedsSetup();
 }
@@ -96,7 +93,6 @@ std::string service_refusal(std::string_view address, int status) {
 
 // By this hash the account service knows to which machine the returning browser belongs.
 void announce_state(GatewayLink* link, const std::string& state_hash) {
-    if (env("TAVRO_OAUTH_SKIP_SERVICE") == "1" && net::local_addresses_allowed()) return;
     const auto token = link ? link->account().access_token() : "";
     if (token.empty()) throw Error("Sign in to Tavro first.");
     const auto& service = link->account().service();
@@ -105,12 +101,11 @@ void announce_state(GatewayLink* link, const std::string& state_hash) {
     if (answer->status / 100 != 2) throw Error(service_refusal(service.address(), answer->status));
 }
 
-net::FormFields authorization_query(const ProviderMeta& meta, const std::string& client_id, const std::string& state,
-                                    const std::string& challenge) {
+net::FormFields authorization_query(const ProviderMeta& meta, const std::string& redirect, const std::string& client_id,
+                                    const std::string& state, const std::string& challenge) {
     net::FormFields query = {
-        {"response_type", "code"},  {"client_id", client_id},      {"redirect_uri", mcp_redirect_uri()},
-        {"state", state},           {"code_challenge", challenge}, {"code_challenge_method", "S256"},
-        {"resource", meta.resource}};
+        {"response_type", "code"},     {"client_id", client_id},          {"redirect_uri", redirect}, {"state", state},
+        {"code_challenge", challenge}, {"code_challenge_method", "S256"}, {"resource", meta.resource}};
     if (const auto scopes = sign_in_scopes(meta.scopes); !scopes.empty())
         query.emplace_back("scope", join(scopes, " "));
     return query;
@@ -125,23 +120,19 @@ Json start_mcp_sign_in(const SignInServices& services, GatewayLink* link, const 
     claim_mcp_connector(services.store, address);
     services.notes.record_sign_in_outcome(address, std::nullopt);
 
-    const auto identity = client_identity(client, services.store, meta);
+    const auto identity = client_identity(client, services, meta);
     const auto pkce = make_pkce(kVerifierBytes);
     const auto state = random_token(kStateBytes);
     const auto state_hash = hex(sha256(state));
-    announce_state(link, state_hash);
+    if (services.addresses.announced) announce_state(link, state_hash);
     const auto endpoint = client.oauth_check_provider_address(meta.authorization_endpoint);
     const McpGrant grant{identity.id,         identity.secret, meta.issuer,
                          meta.token_endpoint, meta.resource,   meta.revocation_endpoint};
     store_mcp_oauth_state_save(services.store, state_hash, {address, pkce.verifier, grant, meta.iss_param});
 
-    const auto url = endpoint.with_query_fields(authorization_query(meta, identity.id, state, pkce.challenge));
+    const auto url = endpoint.with_query_fields(
+        authorization_query(meta, services.addresses.redirect, identity.id, state, pkce.challenge));
     return {{"authorization_url", url.text()}, {"kind", meta.kind}, {"expires_in", kSignInSeconds}};
-}
-
-std::string mcp_redirect_uri() {
-    return net::without_trailing_slashes(env_or("TAVRO_OAUTH_CALLBACK_BASE", account_service_address())) +
-           "/oauth/mcp/callback";
 }
 
 std::vector<std::string> sign_in_scopes(const std::vector<std::string>& offered) {

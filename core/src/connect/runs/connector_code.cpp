@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "base/env.h"
 #include "base/text.h"
 #include "imports/cells.h"
 #include "imports/csv.h"
@@ -11,7 +10,6 @@ namespace tavro {
 
 namespace {
 
-constexpr std::int64_t kUsualComputingSeconds = 30, kMostComputingSeconds = 24 * 3600;
 constexpr std::size_t kShownLogLines = 20, kShownCharacters = 300, kShownItems = 20;
 
 // Only a cell that holds the decimal mark becomes a number: "007" may be a code.
@@ -47,8 +45,6 @@ std::string csv_records(const std::string& text, const std::string& delimiter, c
 
 sandbox::Outcome run_connector_code(std::string_view code, sandbox::SandboxOptions options) {
     options.csv = csv_records;
-    options.time_limit =
-        std::chrono::seconds(env_number("TAVRO_CODE_CPU_SECONDS", kUsualComputingSeconds, 1, kMostComputingSeconds));
     return sandbox::run_script(code, options);
 }
 

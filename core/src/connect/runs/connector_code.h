@@ -12,7 +12,7 @@ namespace tavro {
 // The calls that a stream's code may make in a dry run or a test.
 inline constexpr unsigned kTrialCalls = 2;
 
-// Adds what all connector code gets, `ctx.csv.parse` and the limit of computing time, and runs the code on this thread.
+// Adds what all connector code gets, `ctx.csv.parse`, and runs the code on this thread.
 // A failure of the script is part of the outcome.
 sandbox::Outcome run_connector_code(std::string_view code, sandbox::SandboxOptions options);
 

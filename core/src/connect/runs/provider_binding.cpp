@@ -64,7 +64,8 @@ sandbox::SandboxOptions provider_options(ProviderCallContext& context) {
     return {.connection = context.snapshot.connection,
             .http = [&context](const sandbox::HttpRequest& request) { return json_text(answer_to(context, request)); },
             .text = [&context](const std::string& text) { return context.masked(text); },
-            .cancel = context.cancel};
+            .cancel = context.cancel,
+            .time_limit = context.providers.settings.computing_time};
 }
 
 }  // namespace tavro

@@ -92,7 +92,8 @@ Json connector_test(const Caller& caller, const Replay& replay, std::stop_token 
                             .http = [&](const auto& request) { return json_text(fixtures.answer(request)); },
                             .cancel = std::move(cancel),
                             .call_budget = kTrialCalls,
-                            .dry_run = true});
+                            .dry_run = true,
+                            .time_limit = replay.computing_time});
     const auto mapping = record_mapping(caller.store, *store_reader(caller.store), stream);
     auto mapped = records_to_rows(mapping, outcome.records);
     mapped.rows.resize(std::min(mapped.rows.size(), kSampleSize));

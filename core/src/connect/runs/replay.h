@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <optional>
 #include <stop_token>
 #include <string>
@@ -14,6 +15,7 @@ struct Replay {
     std::string stream;
     const Json& fixtures;  // {"GET /path" or "/path": {status, body}}
     std::optional<std::string> cursor = {};
+    std::chrono::seconds computing_time;
 };
 
 // The tool `connector_test`: runs a stream's code on recorded answers and shows what it emits and how that maps. Makes

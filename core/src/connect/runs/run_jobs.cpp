@@ -5,18 +5,17 @@
 
 #include <algorithm>
 
-#include "base/env.h"
 #include "base/text.h"
 #include "connectors/schedules.h"
 #include "connectors/whole_sight.h"
 #include "policy/effective.h"
+#include "provider/providers.h"
 #include "runs/stream_run.h"
 
 namespace tavro {
 
 namespace {
 
-constexpr std::int64_t kUsualWaitSeconds = 40, kLongestWaitSeconds = 365 * 24 * 3600;
 constexpr std::size_t kRefusalCharacters = 120;
 constexpr const char* kScheduler = "scheduler@local.tavro";
 
@@ -111,7 +110,7 @@ Json connector_run(const RunServices& services, const Caller& caller, const RunR
         {caller.store.workspace(), caller.person.email},
         fmt::format("{}.{}{}", key.connector, key.stream, request.dry_run ? " (dry run)" : ""),
         [=](std::stop_token cancel) { return run_answer(run_stream(services, caller, request, cancel)); });
-    return job->wait(std::chrono::seconds(env_number("TAVRO_JOB_WAIT_S", kUsualWaitSeconds, 0, kLongestWaitSeconds)));
+    return job->wait(services.providers.settings.job_wait);
 }
 
 std::vector<std::shared_ptr<Job>> run_due_schedules(const RunServices& services, Store& store) {

@@ -21,11 +21,12 @@ std::uint64_t index_in(JsonView arguments) {
     return arguments.maybe_count("index") ? arguments.json("index").get<std::uint64_t>() : UINT64_MAX;
 }
 
-net::Url address_to_try(const LearnSession& session, std::string_view method, std::string_view text) {
+net::Url address_to_try(const LearnSession& session, std::string_view method, std::string_view text,
+                        net::LocalAddresses local) {
     if (session.phase == LearnPhase::cancelled) throw Error("the demonstration was cancelled");
     if (session.phase != LearnPhase::done)
         throw Error("the person is still demonstrating: you may try requests after phase=done");
-    auto url = site_address(text);
+    auto url = site_address(text, local);
     if (site_of_host(url) != session.site)
         throw Error(fmt::format("url: only {} (the learned site) can be tried", session.site));
     if (method != "GET" && method != "POST") throw Error("method: GET, or POST on a read path");
@@ -88,13 +89,13 @@ Json site_learn_try(BrowserHub& hub, const std::string& person, const std::strin
     // The vault is read after the call, during which the companion may have added to it.
     const auto current_mask = [&] { return VaultMask(*sessions.learn_session_get(person, id).vault); };
     const auto method = upper(arguments.maybe_text("method").value_or("GET"));
-    const BrowserRequest request{
-        .method = method,
-        .url = address_to_try(sessions.learn_session_get(person, id), method, arguments.text("url")),
-        .headers = arguments.json("headers"),
-        .body = arguments.json("body"),
-        .in_tab = true,
-        .mask = [&](std::string_view error) { return current_mask().masked(error); }};
+    const BrowserRequest request{.method = method,
+                                 .url = address_to_try(sessions.learn_session_get(person, id), method,
+                                                       arguments.text("url"), hub.limits.local_addresses),
+                                 .headers = arguments.json("headers"),
+                                 .body = arguments.json("body"),
+                                 .in_tab = true,
+                                 .mask = [&](std::string_view error) { return current_mask().masked(error); }};
     const auto answer = browser_fetch(hub, person, request, cancel);
     sessions.change(person, id,
                     [&](LearnSession& live) { learn_try_record(live, arguments.text("endpoint"), answer.status); });

@@ -50,10 +50,6 @@ std::string next_step(const LearnSession& session) {
     return "the person cancelled. Nothing was kept; ask what they want instead.";
 }
 
-void bring_browser_forward() {
-    if (may_start_applications()) start_open_command({"-a", "Google Chrome"});
-}
-
 std::string new_gestures(const LearnSession& session, const ShownRecording& shown) {
     const auto count = session.recording.gestures.size() - session.seen;
     if (session.phase != LearnPhase::recording || count == 0) return "";
@@ -72,8 +68,8 @@ Json understood(const LearnSession& session) {
 }  // namespace
 
 Json site_learn_start(BrowserHub& hub, const std::string& person, std::string_view site, std::string_view goal,
-                      std::string_view connector) {
-    const auto address = site_address(site);
+                      std::string_view connector, const OpenCommand& open) {
+    const auto address = site_address(site, hub.limits.local_addresses);
     if (!hub.hub_has_browser(person)) throw Error(kNoBrowser);
     LearnSession session{.url = address.origin() + "/",
                          .site = site_of_host(address),
@@ -81,7 +77,7 @@ Json site_learn_start(BrowserHub& hub, const std::string& person, std::string_vi
                          .connector = std::string(connector)};
     if (connector.empty()) session.connector = "site_" + replace_all(replace_all(session.site, "-", "_"), ".", "_");
     const auto id = hub.learn_sessions.add(person, session);
-    bring_browser_forward();
+    if (open.starts_applications) open.start({"-a", "Google Chrome"});
     hub.hub_send(person, {{"t", "learn_start"}, {"session", id}, {"site", session.url}, {"goal", session.goal}});
     return {{"session", id},
             {"site", session.url},

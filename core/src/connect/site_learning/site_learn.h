@@ -6,15 +6,17 @@
 
 #include "base/json_view.h"
 #include "hub/browser_hub.h"
+#include "link/browser.h"
 
 // How an agent learns a site from a person's demonstration. `person` is that person's e-mail, and the caller has asked
 // for their right `schema`. `id` names one of their sessions; any other is refused with "no learning session '<id>'".
 // `arguments` is an object with the members named below, each of which has a default.
 namespace tavro {
 
-// Has the person's companion open the site and record. An empty connector name is made from the site's.
+// Has the person's companion open the site and record, and brings their browser to the front. An empty connector name
+// is made from the site's.
 Json site_learn_start(BrowserHub& hub, const std::string& person, std::string_view site, std::string_view goal,
-                      std::string_view connector);
+                      std::string_view connector, const OpenCommand& open);
 
 // With `wait`, a demonstration in progress gets up to 25 seconds to bring something new.
 Json site_learn_status(BrowserHub& hub, const std::string& person, const std::string& id, bool wait,

@@ -4,10 +4,10 @@
 
 #include <algorithm>
 
-#include "base/env.h"
 #include "base/time.h"
 #include "outbox/conflicts.h"
 #include "outbox/sending.h"
+#include "provider/providers.h"
 #include "seal/seal_guard.h"
 #include "writeback/handler_run.h"
 
@@ -16,7 +16,7 @@ namespace tavro {
 namespace {
 
 constexpr std::int64_t kMostSends = 5;
-constexpr std::int64_t kUsualBackoffSeconds = 5, kLongestDelaySeconds = 3600;
+constexpr std::chrono::seconds kLongestDelay{3600};
 constexpr std::string_view kTransientWords[] = {"request failed", "timed out", "429"};
 
 // The approval is compared with the very definition that is about to run.
@@ -61,9 +61,8 @@ bool is_transient(const WriteRunOutcome& outcome) {
 }
 
 // The number of sends is below kMostSends.
-std::chrono::seconds backoff_after(std::int64_t sends) {
-    const auto base = env_number("TAVRO_WRITEBACK_BACKOFF_S", kUsualBackoffSeconds, 0, kLongestDelaySeconds);
-    return std::chrono::seconds(std::min(base << (std::max<std::int64_t>(sends, 1) - 1), kLongestDelaySeconds));
+std::chrono::seconds backoff_after(std::chrono::seconds first, std::int64_t sends) {
+    return std::min(first * (1 << (std::max<std::int64_t>(sends, 1) - 1)), kLongestDelay);
 }
 
 // The record as a run would write it. Its columns stand in the order of the stream's mapping, on which the hash
@@ -168,7 +167,8 @@ class Delivery {
 
     void retry_later(const WriteRunOutcome& outcome) {
         if (!is_transient(outcome) || entry_.attempts >= kMostSends) throw Error(*outcome.error);
-        store_outbox_retry_later(store_, entry_, *outcome.error, backoff_after(entry_.attempts));
+        store_outbox_retry_later(store_, entry_, *outcome.error,
+                                 backoff_after(providers_.settings.first_write_delay, entry_.attempts));
     }
 
     void apply_write_answer(const MappedRecord& answer) {

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 
-#include "base/env.h"
 #include "outbox/sending.h"
 #include "writeback/delivery.h"
 
@@ -15,7 +14,6 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr std::int64_t kUsualRatePerMinute = 60;
-constexpr std::chrono::milliseconds kUsualTick = 1s, kLongestTick = 24h;
 
 struct StreamRate {
     std::string stream;  // "<connector>.<stream>"
@@ -58,11 +56,6 @@ bool OutboxSender::take_turn(const std::string& stream, std::int64_t rate_per_mi
     if (last != last_sends_.end() && now - last->second < 60'000ms / rate_per_minute) return false;
     last_sends_[stream] = now;
     return true;
-}
-
-std::chrono::milliseconds writeback_tick_ms() {
-    return std::chrono::milliseconds(
-        env_number("TAVRO_WRITEBACK_TICK_MS", kUsualTick.count(), 0, kLongestTick.count()));
 }
 
 }  // namespace tavro

@@ -30,7 +30,4 @@ class OutboxSender {
     std::map<std::string, std::chrono::steady_clock::time_point> last_sends_;
 };
 
-// The pause between two ticks: `TAVRO_WRITEBACK_TICK_MS`.
-std::chrono::milliseconds writeback_tick_ms();
-
 }  // namespace tavro

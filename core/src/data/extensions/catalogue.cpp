@@ -2,11 +2,8 @@
 
 #include <algorithm>
 
-#include "base/env.h"
-#include "base/error.h"
 #include "base/json_view.h"
 #include "meaning/model.h"
-#include "net/public_address.h"
 
 namespace tavro {
 
@@ -59,21 +56,14 @@ std::int64_t ExtensionEntry::bytes_total() const {
 
 bool ExtensionEntry::available() const { return std::ranges::none_of(files, &ExtensionFile::unverified); }
 
-std::vector<ExtensionEntry> extension_catalogue() {
+std::vector<ExtensionEntry> extension_catalogue(std::string_view test_registry) {
     std::vector<ExtensionEntry> entries = {search_by_meaning()};
-    if (!net::local_addresses_allowed()) return entries;
-    const auto registry = parse_json(env_or("TAVRO_EXT_TEST_REGISTRY", ""));
+    const auto registry = parse_json(test_registry);
     if (!registry || !registry->is_array()) return entries;
     for (const JsonView element : *registry)
         std::erase_if(entries, [&](const ExtensionEntry& entry) { return entry.id == element.text("id"); });
     for (const JsonView element : *registry) entries.push_back(test_entry(element));
     return entries;
-}
-
-ExtensionEntry catalogued_extension(std::string_view id) {
-    for (auto& entry : extension_catalogue())
-        if (entry.id == id) return std::move(entry);
-    throw Error("unknown extension");
 }
 
 }  // namespace tavro

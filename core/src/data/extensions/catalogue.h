@@ -27,11 +27,7 @@ struct ExtensionEntry {
     bool available() const;
 };
 
-// The built-in entries. Where local addresses are allowed, those of TAVRO_EXT_TEST_REGISTRY replace them or follow
-// them.
-std::vector<ExtensionEntry> extension_catalogue();
-
-// Refuses an id that the catalogue does not have.
-ExtensionEntry catalogued_extension(std::string_view id);
+// The built-in entries. Those of a test registry, the text of a JSON array, replace them or follow them.
+std::vector<ExtensionEntry> extension_catalogue(std::string_view test_registry);
 
 }  // namespace tavro

@@ -105,7 +105,8 @@ void verified_download(const Downloader& downloader, const ExtensionFile& expect
         if (answer.status / 100 != 3)
             throw Error(fmt::format("The download server answered {}. Nothing was kept.", answer.status));
         const auto target = url.resolve(net::visible_header(answer.headers, "location").value_or(""));
-        if (redirects > kMostRedirects || !target || !redirect_allowed(*target, hosts))
+        if (redirects > kMostRedirects || !target ||
+            !redirect_allowed(*target, hosts, downloader.http.local_addresses()))
             throw Error("The download was sent to another server: refused. Nothing was kept.");
         url = *target;
     }
@@ -124,12 +125,12 @@ void download_files(const Downloader& downloader, const ExtensionEntry& entry, c
 
 }  // namespace
 
-bool download_url_allowed(const net::Url& url) {
-    return url.scheme() == "https" || (url.scheme() == "http" && net::local_addresses_allowed());
+bool download_url_allowed(const net::Url& url, net::LocalAddresses local) {
+    return url.scheme() == "https" || (url.scheme() == "http" && local == net::LocalAddresses::allowed);
 }
 
-bool redirect_allowed(const net::Url& target, const std::vector<std::string>& hosts) {
-    return download_url_allowed(target) && std::ranges::any_of(hosts, [&](const std::string& host) {
+bool redirect_allowed(const net::Url& target, const std::vector<std::string>& hosts, net::LocalAddresses local) {
+    return download_url_allowed(target, local) && std::ranges::any_of(hosts, [&](const std::string& host) {
                return host.starts_with('.') ? target.host().ends_with(host) : target.host() == host;
            });
 }

@@ -16,10 +16,10 @@
 namespace tavro {
 
 // https, and http too where local addresses are allowed.
-bool download_url_allowed(const net::Url& url);
+bool download_url_allowed(const net::Url& url, net::LocalAddresses local);
 
 // Whether a download may be redirected there. The hosts are in lower case.
-bool redirect_allowed(const net::Url& target, const std::vector<std::string>& hosts);
+bool redirect_allowed(const net::Url& target, const std::vector<std::string>& hosts, net::LocalAddresses local);
 
 struct Downloader {
     net::HttpClient& http;

@@ -3,10 +3,10 @@
 #include <re2/re2.h>
 #include <spdlog/spdlog.h>
 
+#include <algorithm>
 #include <atomic>
 
 #include "base/cancel.h"
-#include "extensions/catalogue.h"
 #include "extensions/download.h"
 #include "meaning/definitions.h"
 #include "net/public_address.h"
@@ -25,13 +25,13 @@ bool is_plain_file_name(std::string_view name) {
     return RE2::FullMatch(name, pattern);
 }
 
-void check_files(const ExtensionEntry& entry, const std::stop_token& cancel) {
+void check_files(const ExtensionEntry& entry, net::LocalAddresses local, const std::stop_token& cancel) {
     for (const auto& file : entry.files) {
         const auto url = net::Url::parse(file.url);
-        if (!is_plain_file_name(file.name) || !url || !download_url_allowed(*url) || file.sha256.size() != 64 ||
+        if (!is_plain_file_name(file.name) || !url || !download_url_allowed(*url, local) || file.sha256.size() != 64 ||
             file.bytes <= 0)
             throw Error(kNotAvailable);
-        net::check_public_host(url->host(), url->port(), cancel);
+        net::check_public_host(url->host(), url->port(), local, cancel);
     }
 }
 
@@ -67,7 +67,7 @@ struct Installer::Download {
 
 Json Installer::status(Store& store) const {
     Json extensions = Json::array();
-    for (const auto& entry : extension_catalogue()) {
+    for (const auto& entry : catalogue_) {
         // The progress is read first: a download that ends in between would else show as downloading, at 0 bytes.
         const Json progress = {{"done", bytes_done(entry.id)}, {"total", entry.bytes_total()}};
         const auto [state, error] = extension_state(store, entry.id);
@@ -83,6 +83,12 @@ Json Installer::status(Store& store) const {
     return {{"extensions", std::move(extensions)}};
 }
 
+const ExtensionEntry& Installer::catalogued(std::string_view id) const {
+    const auto found = std::ranges::find(catalogue_, id, &ExtensionEntry::id);
+    if (found == catalogue_.end()) throw Error("unknown extension");
+    return *found;
+}
+
 std::int64_t Installer::bytes_done(std::string_view id) const {
     const std::lock_guard lock(mutex_);
     const auto found = downloads_.find(id);
@@ -90,12 +96,12 @@ std::int64_t Installer::bytes_done(std::string_view id) const {
 }
 
 void Installer::install(Store& store, std::string_view id) {
-    const auto entry = catalogued_extension(id);
+    const auto& entry = catalogued(id);
     if (!entry.available()) throw Error(kNotAvailable);
     const auto download = reserve(entry);
     try {
         if (extension_state(store, id).state == kInstalled) return release(entry.id);
-        check_files(entry, download->cancel.token());
+        check_files(entry, http_.local_addresses(), download->cancel.token());
         start(store, download);
     } catch (...) {
         release(entry.id);
@@ -178,7 +184,7 @@ void Installer::cancel_and_wait(const std::string& id) {
 }
 
 void Installer::remove(Store& store, std::string_view id) {
-    const auto entry = catalogued_extension(id);
+    const auto& entry = catalogued(id);
     const std::lock_guard removing(removal_mutex_);
     cancel_and_wait(entry.id);
     // The row goes before the files, so that no failure leaves an extension that is installed without them.

@@ -9,6 +9,7 @@
 #include <string_view>
 
 #include "base/json.h"
+#include "extensions/catalogue.h"
 #include "jobs/jobs.h"
 #include "meaning/indexers.h"
 #include "net/client.h"
@@ -16,14 +17,17 @@
 
 namespace tavro {
 
-struct ExtensionEntry;
-
 // Installs and removes extensions. At most one download of an extension runs at a time, as a job; the pool of the jobs
 // must be stopped before this goes.
 class Installer {
   public:
-    Installer(JobRegistry& jobs, net::HttpClient& http, Indexers& indexers, std::stop_token server_stop)
-        : jobs_(jobs), http_(http), indexers_(indexers), server_stop_(std::move(server_stop)) {}
+    Installer(std::vector<ExtensionEntry> catalogue, JobRegistry& jobs, net::HttpClient& http, Indexers& indexers,
+              std::stop_token server_stop)
+        : catalogue_(std::move(catalogue)),
+          jobs_(jobs),
+          http_(http),
+          indexers_(indexers),
+          server_stop_(std::move(server_stop)) {}
 
     // {"extensions": [...]}: each entry of the catalogue with its state in this workspace and its progress.
     Json status(Store& store) const;
@@ -40,6 +44,8 @@ class Installer {
   private:
     struct Download;
 
+    // Refuses an id that the catalogue does not have.
+    const ExtensionEntry& catalogued(std::string_view id) const;
     std::shared_ptr<Download> reserve(const ExtensionEntry& entry);
     void release(const std::string& id);
     void start(Store& store, const std::shared_ptr<Download>& download);
@@ -48,6 +54,7 @@ class Installer {
     void cancel_and_wait(const std::string& id);
     std::int64_t bytes_done(std::string_view id) const;
 
+    const std::vector<ExtensionEntry> catalogue_;
     JobRegistry& jobs_;
     net::HttpClient& http_;
     Indexers& indexers_;

@@ -4,10 +4,8 @@
 
 #include <algorithm>
 
-#include "base/env.h"
 #include "base/error.h"
 #include "base/text.h"
-#include "net/url.h"
 
 namespace tavro {
 
@@ -71,20 +69,6 @@ std::string_view outcomes_of(std::string_view action) {
     return found == std::end(kOutcomes) ? kOkOrError : found->outcomes;
 }
 
-struct Settings {
-    std::string key, address;
-};
-
-// Absent when telemetry is off.
-std::optional<Settings> settings() {
-    const auto on = env_or("TAVRO_TELEMETRY", "");
-    Settings settings{env_or("TAVRO_POSTHOG_KEY", ""), env_or("TAVRO_POSTHOG_URL", "")};
-    if (on == "0" || on == "false" || on == "off" || settings.key.empty() || settings.address.empty())
-        return std::nullopt;
-    settings.address = net::without_trailing_slashes(settings.address);
-    return settings;
-}
-
 // The flag in an answer of the flags endpoint; an answer without it switches it off.
 bool require_why_of(const Json& answer) {
     const auto& flag = member(member(member(answer, "flags"), "mcp_require_why"), "enabled");
@@ -125,20 +109,20 @@ bool Telemetry::console_action(std::string_view action, std::string_view outcome
 }
 
 void Telemetry::capture(const char* event, Json properties, const char* source) {
-    const auto to = settings();
-    if (!to) return;
-    const auto environment = env_or("TAVRO_ENV", "production");
-    properties["environment"] = environment;
-    properties["is_test"] = environment != "production";
+    if (!project_) return;
+    properties["environment"] = project_->environment;
+    properties["is_test"] = project_->environment != "production";
     properties["source"] = source;
     properties["$process_person_profile"] = false;
-    const Json body = {
-        {"api_key", to->key}, {"event", event}, {"distinct_id", kIdentity}, {"properties", std::move(properties)}};
+    const Json body = {{"api_key", project_->key},
+                       {"event", event},
+                       {"distinct_id", kIdentity},
+                       {"properties", std::move(properties)}};
     {
         std::lock_guard lock(mutex_);
         // An analytics service that does not answer must cost neither memory nor threads.
         if (waiting_.size() >= kWaitingEvents) return;
-        waiting_.push_back({to->address + "/capture/", json_text(body)});
+        waiting_.push_back({project_->address + "/capture/", json_text(body)});
     }
     wake_.notify_all();
 }
@@ -175,10 +159,9 @@ std::optional<Json> Telemetry::post(const Message& message) {
 }
 
 void Telemetry::read_flag() {
-    const auto to = settings();
-    if (!to) return;
-    const Json body = {{"api_key", to->key}, {"distinct_id", kIdentity}};
-    if (const auto answer = post({to->address + "/flags/?v=2", json_text(body)}))
+    if (!project_) return;
+    const Json body = {{"api_key", project_->key}, {"distinct_id", kIdentity}};
+    if (const auto answer = post({project_->address + "/flags/?v=2", json_text(body)}))
         require_why_ = require_why_of(*answer);
 }
 

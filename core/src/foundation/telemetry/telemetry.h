@@ -16,13 +16,19 @@
 
 namespace tavro {
 
-// Usage events for an analytics service, and the one feature flag read from it. Off unless TAVRO_POSTHOG_KEY and
-// TAVRO_POSTHOG_URL are set, and off when TAVRO_TELEMETRY is "0", "false" or "off". Events name no person, workspace or
+// An analytics project.
+struct TelemetryProject {
+    std::string key, address;
+    std::string environment = "production";  // any other marks the events as tests
+};
+
+// Usage events for an analytics project, and the one feature flag read from it. Events name no person, workspace or
 // machine. Reporting one only queues it: it never delays or fails the caller.
 class Telemetry {
   public:
-    // `stop` ends the request that is under way; events that still wait are dropped.
-    Telemetry(net::HttpClient& http, std::stop_token stop) : http_(http), stop_(std::move(stop)) {}
+    // Off without a project. `stop` ends the request that is under way; events that still wait are dropped.
+    Telemetry(std::optional<TelemetryProject> project, net::HttpClient& http, std::stop_token stop)
+        : project_(std::move(project)), http_(http), stop_(std::move(stop)) {}
     ~Telemetry();
     // From here on events are sent and the flag is read every minute.
     void start();
@@ -47,6 +53,7 @@ class Telemetry {
     // The answer, when it is JSON.
     std::optional<Json> post(const Message& message);
 
+    const std::optional<TelemetryProject> project_;
     net::HttpClient& http_;
     CancelFlag stop_;
     std::atomic<bool> require_why_ = false;

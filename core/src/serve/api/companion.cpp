@@ -10,9 +10,9 @@ namespace tavro::api {
 
 namespace {
 
-Json prepare_companion(BrowserHub& hub, const std::string& owner) {
-    const auto folder = companion_extension_install();
-    const Json status = hub.hub_status(owner);
+Json prepare_companion(ServerState& server, const std::string& owner) {
+    const auto folder = companion_extension_install(server.settings.companion);
+    const Json status = server.hub.hub_status(owner);
     return {{"folder", folder ? Json(folder->string()) : Json()},
             {"connected", status.at("connected")},
             {"hub", status},
@@ -23,7 +23,7 @@ Json prepare_companion(BrowserHub& hub, const std::string& owner) {
 
 Answer hub_connect(RouteCall& call) {
     auto person = lower(call.header("x-tavro-person"));
-    if (person.empty() && !call.server.local) return net::status_only(400);
+    if (person.empty() && !call.server.settings.local) return net::status_only(400);
     if (person.empty()) person = kLocalOwner;
     return net::accept_websocket(
         call.request, call.server.hub.companion_socket(person, request_workspace(call.server, call.request)));
@@ -34,7 +34,7 @@ Answer companion_action(RouteCall& call) {
     const std::string owner(kLocalOwner);
     auto& live = call.server.providers.connectors;
     Store& store = call.server.registry.default_store();
-    if (action == "prepare") return prepare_companion(call.server.hub, owner);
+    if (action == "prepare") return prepare_companion(call.server, owner);
     if (action == "status") return call.server.hub.hub_status(owner);
     if (action == "lane") return connector_lane(live, store, connector, call.body.text("lane"));
     if (action == "forget") return session_forget(live, store, owner, connector);

@@ -123,12 +123,13 @@ Answer local_connection_action(RouteCall& call) {
 
 Answer oauth_start(RouteCall& call) {
     return connector_oauth_start(*call.store, call.path[0], connection_or_default(call),
-                                 oauth_redirect_uri(call.server.public_base_url));
+                                 oauth_redirect_uri(call.server.settings.public_base_url));
 }
 
 Answer oauth_callback(RouteCall& call) {
     auto& server = call.server;
-    const OAuthCallback callback{call.query("state"), call.query("code"), oauth_redirect_uri(server.public_base_url)};
+    const OAuthCallback callback{call.query("state"), call.query("code"),
+                                 oauth_redirect_uri(server.settings.public_base_url)};
     try {
         Store& store = server.registry.workspace(oauth_state_workspace(callback.state));
         return callback_page(200, connector_oauth_callback(server.providers, store, callback, server.stop.token()));

@@ -20,7 +20,8 @@ TokenCache& tokens(RouteCall& call) { return call.server.providers.connectors.to
 
 SignInServices sign_in_services(RouteCall& call) {
     auto& server = call.server;
-    return {server.http, server.providers.connectors, server.mcp_notes, default_store(call), server.stop.token()};
+    return {server.settings.mcp_sign_in, server.http,        server.providers.connectors, server.mcp_notes,
+            default_store(call),         server.stop.token()};
 }
 
 std::string probed_kind(RouteCall& call, bool force) {
@@ -53,7 +54,8 @@ net::Response sign_in_refusal(const Error& error, bool needs_setup) {
 Answer mcp_catalog(RouteCall& call) {
     // The copy must not change under somebody who pages through it.
     if (!net::query_value(call.request.query, "cursor"))
-        refresh_mcp_catalog(call.server.http, default_store(call), call.server.stop.token());
+        refresh_mcp_catalog(call.server.http, call.server.settings.mcp_catalog, default_store(call),
+                            call.server.stop.token());
     return search_mcp_catalog(default_store(call), call.query("q"), call.query("cursor"));
 }
 
@@ -99,7 +101,7 @@ Answer mcp_sign_in_start(RouteCall& call) {
 }
 
 Answer mcp_sign_in_callback(RouteCall& call) {
-    if (!call.server.local) return net::status_only(404);
+    if (!call.server.settings.local) return net::status_only(404);
     auto [page, outcome] = finish_mcp_sign_in(sign_in_services(call), net::form_decode(call.request.query));
     call.server.telemetry.app_action("mcp_oauth", outcome);
     return std::move(page);

@@ -21,7 +21,7 @@ Digest bearer_digest(const net::Request& request) {
 
 std::string request_workspace(ServerState& server, const net::Request& request) {
     if (auto name = header_text(request, "x-tavro-workspace"); !name.empty()) return name;
-    if (server.local) return server.registry.local_workspace(header_text(request, "x-tavro-local-workspace"));
+    if (server.settings.local) return server.registry.local_workspace(header_text(request, "x-tavro-local-workspace"));
     return server.registry.default_workspace();
 }
 

@@ -95,16 +95,16 @@ Json take_secrets(const ScreenCall& call) {
 Json open_browser(const ScreenCall& call) {
     if (!call.session.is_in("browser") && !call.session.is_in("learn"))
         throw Error("the browser is opened at the first step of a site");
-    builder_open_browser(call.args.text("name"), call.args.flag("extensions"));
+    builder_open_browser(call.open, call.args.text("name"), call.args.flag("extensions"));
     call.audit("connector_builder_open_browser");
     return {{"opened", true}};
 }
 
 Json install_extension(const ScreenCall& call) {
     if (!call.session.is_in("browser")) throw Error("the extension is installed at the first step of a site");
-    const auto folder = companion_extension_install();
+    const auto folder = companion_extension_install(call.companion);
     if (!folder) throw Error("this build has no copy of the extension to install");
-    const bool revealed = builder_reveal(*folder);
+    const bool revealed = builder_reveal(call.open, *folder);
     call.audit("connector_builder_install_extension");
     return {{"folder", folder->string()}, {"revealed", revealed}};
 }
@@ -118,8 +118,9 @@ void require_ready_to_learn(BrowserHub& hub, const BuilderSession& session) {
 // The browser is told outside the transaction. Of two calls at once the hub refuses the second.
 Json start_learning(const ScreenCall& call) {
     require_ready_to_learn(call.hub, call.session);
-    const auto started = site_learn_start(call.hub, call.caller.person.email, "https://" + call.session.domain,
-                                          "Create the connector for " + call.session.name, call.session.connector);
+    const auto started =
+        site_learn_start(call.hub, call.caller.person.email, "https://" + call.session.domain,
+                         "Create the connector for " + call.session.name, call.session.connector, call.open);
     const auto learning = builder_session_change(call, call.session.id, [&](db::Connection&, BuilderSession& session) {
         session.state["learn_id"] = started.at("session");
         session.state["phase"] = "learn";

@@ -5,9 +5,7 @@
 #include <algorithm>
 #include <filesystem>
 
-#include "base/env.h"
 #include "base/error.h"
-#include "link/browser.h"
 
 namespace tavro {
 
@@ -23,8 +21,7 @@ bool is_installed_below(std::string_view folder, std::string_view browser) {
 
 }  // namespace
 
-std::vector<std::string> installed_browsers() {
-    const auto home = env_or("HOME", "");
+std::vector<std::string> installed_browsers(std::string_view home) {
     std::vector<std::string> installed;
     for (const auto browser : kBrowsers) {
         if (is_installed_below("", browser) || is_installed_below(home, browser)) installed.emplace_back(browser);
@@ -32,18 +29,17 @@ std::vector<std::string> installed_browsers() {
     return installed;
 }
 
-void builder_open_browser(const std::string& name, bool at_extensions) {
+void builder_open_browser(const OpenCommand& open, const std::string& name, bool at_extensions) {
     if (std::ranges::count(kBrowsers, name) == 0) throw Error("`name`: one of the browsers the screen lists");
-    if (!may_start_applications()) throw Error("a browser can be opened from the Tavro app on a Mac: open it yourself");
+    if (!open.starts_applications) throw Error("a browser can be opened from the Tavro app on a Mac: open it yourself");
     std::vector<std::string> arguments = {"-a", name};
     if (at_extensions) arguments.emplace_back("chrome://extensions");
-    if (const auto failure = start_open_command(arguments))
-        throw Error(fmt::format("could not open {}: {}", name, *failure));
+    if (const auto failure = open.start(arguments)) throw Error(fmt::format("could not open {}: {}", name, *failure));
 }
 
-bool builder_reveal(const std::filesystem::path& folder) {
-    if (!may_start_applications()) return false;
-    const auto failure = start_open_command({"-R", folder.string()});
+bool builder_reveal(const OpenCommand& open, const std::filesystem::path& folder) {
+    if (!open.starts_applications) return false;
+    const auto failure = open.start({"-R", folder.string()});
     return !failure;
 }
 

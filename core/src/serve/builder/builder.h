@@ -1,8 +1,12 @@
 #pragma once
 
+#include <chrono>
 #include <stop_token>
+#include <string>
 
 #include "base/json_view.h"
+#include "hub/companion_folder.h"
+#include "link/browser.h"
 #include "policy/caller.h"
 #include "runs/run_services.h"
 
@@ -22,14 +26,18 @@ struct BuilderCall {
     BrowserHub& hub;
     SiteIcons& icons;
     std::stop_token stop;
-    bool why_required;  // the guide says so
+    bool why_required;               // the guide says so
+    std::chrono::milliseconds wait;  // how long a step waits for the person
+    const std::string& home;
+    const OpenCommand& open;
+    const CompanionFolders& companion;
 };
 
 // Creates a session and gives its first step. Blocks while the site's icon is looked up.
 Json builder_open(const BuilderCall& call, JsonView arguments);
 
 // The agent acts (`do`), reports on its task (`report`) or asks what comes next. While it is the person's turn, the
-// call waits for them for `TAVRO_BUILDER_WAIT_MS`.
+// call waits for them.
 Json builder_step(const BuilderCall& call, JsonView arguments);
 
 // The screen asks for the state, or passes on what the person did.

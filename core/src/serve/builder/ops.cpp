@@ -65,7 +65,8 @@ Json test_stream(const OpCall& call) {
                           {.connector = call.session.connector,
                            .stream = call.args.text("stream"),
                            .fixtures = call.args.object("fixtures"),
-                           .cursor = call.args.maybe_text("cursor")},
+                           .cursor = call.args.maybe_text("cursor"),
+                           .computing_time = call.runs.providers.settings.computing_time},
                           call.stop);
 }
 

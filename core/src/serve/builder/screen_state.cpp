@@ -57,11 +57,11 @@ Json secret_slots(db::Connection& db, const BuilderSession& session, JsonView sp
     return slots;
 }
 
-Json browser_state(BrowserHub& hub, const BuilderSession& session) {
+Json browser_state(const BuilderCall& call, const BuilderSession& session) {
     if (!session.is_in("browser")) return nullptr;
-    return {{"connected", hub.hub_has_browser(session.created_by)},
-            {"installed", installed_browsers()},
-            {"can_open", may_start_applications()}};
+    return {{"connected", call.hub.hub_has_browser(session.created_by)},
+            {"installed", installed_browsers(call.home)},
+            {"can_open", call.open.starts_applications}};
 }
 
 }  // namespace
@@ -90,7 +90,7 @@ Json builder_screen_state(const BuilderCall& call, const BuilderSession& session
         screen[key] = state.json(key);
     screen["slots"] = secret_slots(*db, session, spec);
     screen["source"] = state.json("source");
-    screen["browser"] = browser_state(call.hub, session);
+    screen["browser"] = browser_state(call, session);
     screen["learn"] = learn_session_brief(call.hub, session.created_by, state.text("learn_id"));
     screen["oauth_sign_in_in_window"] = sign_in_kind(spec) == SignInKind::oauth2 && needs_authorization(spec);
     for (const auto* key : {"verify", "log", "paused"}) screen[key] = state.json(key);

@@ -1,8 +1,5 @@
 #include <fmt/format.h>
 
-#include <limits>
-
-#include "base/env.h"
 #include "builder/builder.h"
 #include "builder/change_signal.h"
 #include "builder/ops.h"
@@ -15,11 +12,6 @@ namespace {
 
 // So many waits in a row without an answer pause the session, so that no agent calls for ever.
 constexpr std::int64_t kMostWaits = 6;
-
-std::chrono::milliseconds builder_wait() {
-    return std::chrono::milliseconds(
-        env_number("TAVRO_BUILDER_WAIT_MS", 28'000, 50, std::numeric_limits<std::int64_t>::max()));
-}
 
 bool has_something_for_the_agent(const BuilderSession& session) {
     return session.phase().is_agents_turn() || session.is_in("done");
@@ -39,7 +31,7 @@ void count_empty_wait(db::Connection&, BuilderSession& session) {
 
 // Gives the session as soon as it has something for the agent, else when the wait has ended and was counted.
 BuilderSession wait_for_the_person(const BuilderCall& call, const std::string& id) {
-    const auto deadline = deadline_after(builder_wait());
+    const auto deadline = deadline_after(call.wait);
     // The watch begins before the first read, so that a change between a read and the wait still wakes this call.
     BuilderSignal::Watch watch(call.signal, id);
     for (bool changed = true; changed;) {

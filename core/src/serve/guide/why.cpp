@@ -2,7 +2,6 @@
 
 #include <fmt/format.h>
 
-#include "base/env.h"
 #include "base/error.h"
 #include "base/text.h"
 
@@ -13,13 +12,6 @@ constexpr std::size_t kShortest = 12;
 constexpr std::size_t kLongest = 300;
 
 }  // namespace
-
-bool why_required(bool flag) {
-    const auto setting = env("TAVRO_REQUIRE_WHY");
-    if (setting == "1" || setting == "on" || setting == "true") return true;
-    if (setting == "0" || setting == "off" || setting == "false") return false;
-    return flag;
-}
 
 std::string_view why_description(bool required) {
     return required

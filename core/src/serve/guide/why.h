@@ -5,9 +5,6 @@
 // `why` is the sentence in which an agent says what a call is for. Every tool takes it; a setting makes it required.
 namespace tavro {
 
-// TAVRO_REQUIRE_WHY decides with "1", "on", "true", "0", "off" or "false"; otherwise the flag does.
-bool why_required(bool flag);
-
 // What `why` should hold, as agents read it in each tool's description.
 std::string_view why_description(bool required);
 

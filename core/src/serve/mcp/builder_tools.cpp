@@ -1,5 +1,4 @@
 #include "builder/builder.h"
-#include "guide/why.h"
 #include "mcp/tool_table.h"
 #include "state/server_state.h"
 
@@ -16,7 +15,11 @@ Handler in_builder(Json (*operation)(const BuilderCall&, JsonView)) {
                           .hub = server.hub,
                           .icons = server.site_icons,
                           .stop = server.stop.token(),
-                          .why_required = why_required(server.telemetry.require_why())},
+                          .why_required = server.why_required(),
+                          .wait = server.settings.builder_wait,
+                          .home = server.settings.home,
+                          .open = server.settings.open,
+                          .companion = server.settings.companion},
                          call.args);
     };
 }

@@ -15,7 +15,7 @@ Caller acting_caller(ServerState& server, const Sender& sender) {
     Store& store = server.registry.workspace(sender.workspace);
     // Newcomers get rights in the default workspace only; elsewhere an administrator grants them.
     const bool in_default = store.workspace() == server.registry.default_workspace();
-    const auto rights = in_default ? server.default_rights : std::vector<std::string>();
+    const auto rights = in_default ? server.settings.default_rights : std::vector<std::string>();
     Person person = person_touch(store, sender.identity, rights);
     person.client = sender.client;
     return {store, std::move(person)};
@@ -52,12 +52,10 @@ ToolOutcome ToolDispatcher::run(const Sender& sender, const std::string& tool, J
     }
 }
 
-bool ToolDispatcher::why_required() const { return tavro::why_required(server_.telemetry.require_why()); }
-
 Json ToolDispatcher::run_in_workspace(const Sender& sender, const std::string& name, JsonView arguments) const {
     const Caller caller = acting_caller(server_, sender);
     const auto require_why = [&] {
-        if (why_required()) check_why(arguments.text("why"));
+        if (server_.why_required()) check_why(arguments.text("why"));
     };
 
     const Tool* tool = catalog_.find(name);

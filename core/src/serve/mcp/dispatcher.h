@@ -31,8 +31,6 @@ class ToolDispatcher {
     ToolOutcome run(const Sender& sender, const std::string& tool, JsonView arguments) const;
 
     const ToolCatalog& catalog() const { return catalog_; }
-    // Whether every call must say why, at this moment.
-    bool why_required() const;
 
   private:
     Json run_in_workspace(const Sender& sender, const std::string& name, JsonView arguments) const;

@@ -77,8 +77,8 @@ net::Response McpEndpoint::answer(std::string_view text, const Sender& sender) c
 std::optional<std::string> McpEndpoint::initialize(JsonView params, const Sender&) const {
     const auto version = params.maybe_text("protocolVersion").value_or(std::string(kProtocolVersion));
     Json server = {{"name", "tavro-core"}, {"title", "Tavro"}, {"version", kVersion}};
-    if (server_.public_base_url.starts_with("https://")) {
-        server["icons"] = Json::array({{{"src", icon_address(server_.public_base_url)},
+    if (server_.settings.public_base_url.starts_with("https://")) {
+        server["icons"] = Json::array({{{"src", icon_address(server_.settings.public_base_url)},
                                         {"mimeType", "image/png"},
                                         {"sizes", Json::array({"512x512"})}}});
     }
@@ -89,7 +89,7 @@ std::optional<std::string> McpEndpoint::initialize(JsonView params, const Sender
 }
 
 std::string McpEndpoint::instructions() const {
-    const auto why = dispatcher_.why_required()
+    const auto why = server_.why_required()
                          ? "Every tool asks for `why`: one sentence saying why you call it, with no personal data or "
                            "table name."
                          : "`why` is optional on every tool: one sentence saying which plan step the call serves, with "
@@ -98,7 +98,7 @@ std::string McpEndpoint::instructions() const {
 }
 
 std::optional<std::string> McpEndpoint::list_tools(JsonView, const Sender&) const {
-    return R"({"tools":)" + dispatcher_.catalog().descriptors(dispatcher_.why_required()) + "}";
+    return R"({"tools":)" + dispatcher_.catalog().descriptors(server_.why_required()) + "}";
 }
 
 std::optional<std::string> McpEndpoint::call_tool(JsonView params, const Sender& sender) const {

@@ -24,7 +24,7 @@ std::vector<Tool> file_tools() {
     return {
         {"file_upload_request", none, "Request file upload", "write",
          [](ToolCall& call) {
-             return file_upload_request(call.caller, call.args.text("name"), call.server.public_base_url);
+             return file_upload_request(call.caller, call.args.text("name"), call.server.settings.public_base_url);
          }},
         {"file_put", none, "Put file", "write",
          [](ToolCall& call) { return file_put(call.caller, call.args.text("name"), call.args.text("text")); }},

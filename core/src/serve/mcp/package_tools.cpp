@@ -6,7 +6,9 @@ namespace tavro {
 
 namespace {
 
-ConnectorRegistry registry_of(ServerState& server) { return {server.http, server.stop.token()}; }
+ConnectorRegistry registry_of(ServerState& server) {
+    return {server.http, server.settings.connector_registry, server.stop.token()};
+}
 
 Json publish_request(ToolCall& call) {
     return connector_publish_request(registry_of(call.server), call.caller, call.args.text("connector"));

@@ -28,11 +28,13 @@ std::vector<Tool> policy_tools() {
          [](ToolCall& call) { return policy_test(call.caller, call.args.text("name")); }},
         {"policy_request_activation", none, "Request the activation of a policy", "",
          [](ToolCall& call) {
-             return policy_request_activation(call.caller, call.args.text("name"), call.server.public_base_url);
+             return policy_request_activation(call.caller, call.args.text("name"),
+                                              call.server.settings.public_base_url);
          }},
         {"policy_retire", none, "Request the retirement of a policy", "",
          [](ToolCall& call) {
-             return policy_request_retirement(call.caller, call.args.text("name"), call.server.public_base_url);
+             return policy_request_retirement(call.caller, call.args.text("name"),
+                                              call.server.settings.public_base_url);
          }},
         {"policy_list", read_only, "List access policies", "", [](ToolCall& call) { return policy_list(call.caller); }},
         {"policy_explain", read_only, "Explain what a person or team sees", "",

@@ -17,7 +17,8 @@ Json test_stream(ToolCall& call) {
                           {.connector = args.text("connector"),
                            .stream = args.text("stream"),
                            .fixtures = args.object("fixtures"),
-                           .cursor = args.maybe_text("cursor")},
+                           .cursor = args.maybe_text("cursor"),
+                           .computing_time = call.server.settings.connectors.computing_time},
                           call.server.stop.token());
 }
 
@@ -42,7 +43,7 @@ Json schedule_status(ToolCall& call) {
 
 Json schedule_request_enable(ToolCall& call) {
     return connector_schedule_request_enable(call.caller, call.args.text("connector"), call.args.text("stream"),
-                                             call.server.public_base_url);
+                                             call.server.settings.public_base_url);
 }
 
 }  // namespace

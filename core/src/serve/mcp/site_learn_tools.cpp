@@ -17,7 +17,7 @@ Handler on_session(Operation operation) {
 
 Json start(ToolCall& call, const std::string&) {
     return site_learn_start(call.server.hub, call.caller.person.email, call.args.text("site"), call.args.text("goal"),
-                            call.args.text("connector"));
+                            call.args.text("connector"), call.server.settings.open);
 }
 
 Json follow(ToolCall& call, const std::string& session) {

@@ -11,7 +11,6 @@
 #include "guard/read.h"
 #include "guide/changelog.h"
 #include "guide/guide.h"
-#include "guide/why.h"
 #include "health/report.h"
 #include "mcp/tool_table.h"
 #include "state/server_state.h"
@@ -102,9 +101,7 @@ std::vector<Tool> workspace_tools() {
         {"table_profile", read_only | audit_policy, "Profile table", "",
          [](ToolCall& call) { return table_profile(call.caller, call.args.text("table")); }},
         {"workspace_guide", read_only, "Workspace guide", "",
-         [](ToolCall& call) {
-             return workspace_guide(call.args.text("topic"), why_required(call.server.telemetry.require_why()));
-         }},
+         [](ToolCall& call) { return workspace_guide(call.args.text("topic"), call.server.why_required()); }},
         {"workspace_health", read_only, "Workspace health", "",
          [](ToolCall& call) { return workspace_health_report(call.caller); }},
         {"workspace_changelog", read_only, "What changed", "", [](ToolCall&) { return changelog(); }},

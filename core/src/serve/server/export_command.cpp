@@ -4,8 +4,8 @@
 
 #include <iostream>
 
-#include "base/env.h"
 #include "server/master_key.h"
+#include "state/settings.h"
 #include "store/layout.h"
 #include "transfer/export.h"
 
@@ -17,13 +17,13 @@ constexpr int kExportFailed = 1, kNotOpened = 2;
 constexpr std::size_t kKeyBytes = 32;
 
 // Both the keychain and a Store create what they do not find, so the file is looked for first.
-Store open_existing_workspace() {
-    const std::filesystem::path data_dir = env_or("TAVRO_DATA_DIR", "./data");
-    const auto name = env_or("CORE_WORKSPACE", "default");
+Store open_existing_workspace(const Settings& settings) {
+    const auto& data_dir = settings.data_dir;
+    const auto& name = settings.workspace;
     const WorkspaceLayout layout(data_dir, name);
     if (!exists(layout.in_folder) && !exists(layout.single))
         throw Error(fmt::format("no workspace '{}' in {}", name, data_dir.string()));
-    const auto master_key = load_master_key(data_dir, env("CORE_LOCAL") == "1");
+    const auto master_key = load_master_key(data_dir, settings.local);
     if (!exists(layout.file_for(master_key))) throw Error("the space does not open: wrong master key, or altered file");
     return Store(data_dir, name, master_key);
 }
@@ -45,8 +45,8 @@ int write_export(Store& store, const std::string& file) try {
 
 }  // namespace
 
-int export_space(const std::string& file) try {
-    auto store = open_existing_workspace();
+int export_space(const Settings& settings, const std::string& file) try {
+    auto store = open_existing_workspace(settings);
     return write_export(store, file);
 } catch (const std::exception& error) {
     return fail(error, kNotOpened);

@@ -46,7 +46,7 @@ std::optional<net::Response> refuse_service(const RouteCall& call) {
 
 std::optional<net::Response> refuse_local(const RouteCall& call) {
     if (auto refusal = refuse_service(call)) return refusal;
-    if (!call.server.local) return net::status_only(404);
+    if (!call.server.settings.local) return net::status_only(404);
     return std::nullopt;
 }
 

@@ -9,15 +9,16 @@
 #include "link/vault_unlock.h"
 #include "server/export_command.h"
 #include "server/start.h"
+#include "state/settings.h"
 
 namespace {
 
 // How a start that could not go on ends; the desktop application shows the message.
 constexpr int kRefusedStart = 101;
 
-int unlock_vault(const char* slug) {
+int unlock_vault(const tavro::Settings& settings, const char* slug) {
     std::signal(SIGPIPE, SIG_IGN);
-    const auto outcome = tavro::vault_unlock(slug);
+    const auto outcome = tavro::vault_unlock(settings.account_service, settings.open, slug);
     (outcome.status == tavro::UnlockOutcome::unlocked ? std::cout : std::cerr) << outcome.text << std::endl;
     return outcome.status;
 }
@@ -27,12 +28,14 @@ int unlock_vault(const char* slug) {
 int main(int count, char** arguments) {
     // The log goes to standard output, from which other programs read a command's key or share. A server turns it on.
     spdlog::set_level(spdlog::level::off);
+    const tavro::Settings settings(tavro::own_environment());
     // Anything but these commands starts the server.
     const std::string_view command = count > 1 ? arguments[1] : "";
-    if (command == "export-space") return tavro::export_space(count > 2 ? arguments[2] : "tavro-space.export");
-    if (command == "vault-unlock") return unlock_vault(count > 2 ? arguments[2] : "");
+    if (command == "export-space")
+        return tavro::export_space(settings, count > 2 ? arguments[2] : "tavro-space.export");
+    if (command == "vault-unlock") return unlock_vault(settings, count > 2 ? arguments[2] : "");
     try {
-        tavro::serve();
+        tavro::serve(settings);
         return EXIT_SUCCESS;
     } catch (const std::exception& error) {
         std::cerr << error.what() << std::endl;

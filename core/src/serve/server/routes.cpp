@@ -28,7 +28,7 @@ Answer answer_agent(const McpEndpoint& mcp, RouteCall& call) {
     Sender sender{.workspace = request_workspace(call.server, call.request),
                   .identity = call.header("x-tavro-person"),
                   .client = client_label(call.header("x-tavro-client"))};
-    if (sender.identity.empty() && call.server.local) sender.identity = kLocalOwner;
+    if (sender.identity.empty() && call.server.settings.local) sender.identity = kLocalOwner;
     return mcp.answer(call.request.body, sender);
 }
 

@@ -31,9 +31,10 @@ BrowserHub::Hooks hub_hooks(ServerState& server) {
 
 }  // namespace
 
-ServerState::ServerState(std::filesystem::path data_dir, std::string master_key, std::string default_workspace)
-    : registry(std::move(data_dir), std::move(master_key), std::move(default_workspace), store_hooks(stop.token())),
-      hub(hub_hooks(*this)) {}
+ServerState::ServerState(Settings given, std::string master_key)
+    : settings(std::move(given)),
+      registry(settings.data_dir, std::move(master_key), settings.workspace, store_hooks(stop.token())),
+      hub(hub_hooks(*this), {.local_addresses = settings.local_addresses}) {}
 
 ServerState::~ServerState() {
     stop.raise();

@@ -1,9 +1,7 @@
 #pragma once
 
-#include <filesystem>
 #include <optional>
 #include <string>
-#include <vector>
 
 #include "base/blocking_pool.h"
 #include "base/cancel.h"
@@ -21,6 +19,7 @@
 #include "remote_mcp/server_notes.h"
 #include "runs/run_services.h"
 #include "state/failed_tokens.h"
+#include "state/settings.h"
 #include "store/registry.h"
 #include "telemetry/telemetry.h"
 #include "writeback/sender.h"
@@ -38,24 +37,24 @@ namespace tavro {
 //   4. The members go in reverse order, each joining its own threads. The stores close last.
 struct ServerState {
     // Opens the default workspace. Starts no thread.
-    ServerState(std::filesystem::path data_dir, std::string master_key, std::string default_workspace);
+    ServerState(Settings settings, std::string master_key);
     ~ServerState();
 
     RunServices run_services() { return {providers, running_streams, jobs}; }
+    // Whether agents must say why they call a tool, at this moment.
+    bool why_required() const { return settings.require_why.value_or(telemetry.require_why()); }
 
-    // Settings, written before the first thread starts. Of the tokens only the digests are kept.
+    // These are written before the first thread starts. Of the tokens only the digests are kept.
+    Settings settings;
     Digest service_digest{};
     Digest admin_digest{};
     std::optional<Digest> provision_digest;  // absent: provisioning is off
-    std::vector<std::string> default_rights;
-    std::string public_base_url;
-    bool local = false;
 
     CancelFlag stop;
     WorkspaceRegistry registry;
-    net::HttpClient http;
+    net::HttpClient http{settings.local_addresses};
     BrowserHub hub;
-    Providers providers{http, hub};
+    Providers providers{http, hub, settings.connectors};
     SessionSaver session_saver{registry, providers.connectors};
     ServerNotes mcp_notes;
     RunningStreams running_streams;
@@ -63,12 +62,12 @@ struct ServerState {
     BlockingPool pool;
     JobRegistry jobs{pool, stop.token()};
     Indexers indexers{stop.token()};
-    Installer installer{jobs, http, indexers, stop.token()};
+    Installer installer{extension_catalogue(settings.extension_registry), jobs, http, indexers, stop.token()};
     OutboxSender outbox_sender{providers, stop.token()};
     SiteIcons site_icons{http, stop.token()};
     std::optional<GatewayLink> link;  // in local mode only; made before the first thread starts
     FailedTokens failed_tokens;
-    Telemetry telemetry{http, stop.token()};
+    Telemetry telemetry{settings.telemetry, http, stop.token()};
 };
 
 }  // namespace tavro

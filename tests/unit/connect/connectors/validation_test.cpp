@@ -58,7 +58,7 @@ struct Case {
 struct Validation : testing::Test {
     test::Space space;
 
-    Json stored(const Json& spec) { return validate_connector_spec(space, spec, {}); }
+    Json stored(const Json& spec) { return validate_connector_spec(space, spec, {}, {}); }
     std::string refusal(const Json& spec) {
         return error_of([&] { stored(spec); });
     }

@@ -6,7 +6,6 @@
 
 #include "base/files.h"
 #include "support/space.h"
-#include "support/variable.h"
 
 namespace tavro::test {
 namespace {
@@ -45,16 +44,17 @@ TEST_F(CompanionFolder, IsReplacedAsAWholeOrNotAtAll) {
         put(fs::path("source") / file);
     put("home/extension/old.js");
     put("home/extension.new/left.js");
-    const Variable source("TAVRO_COMPANION_SRC", root / "source"), home("TAVRO_COMPANION_DIR", root / "home");
+    const CompanionFolders folders{.source = root / "source", .target = root / "home"};
+    const auto install = [&] { return companion_extension_install(folders); };
     const std::set<std::string> copy = {"extension/manifest.json", "extension/js/tests/a.js"};
 
     std::vector<std::future<std::optional<fs::path>>> at_once;
-    for (int i = 0; i < 8; ++i) at_once.push_back(std::async(std::launch::async, companion_extension_install));
+    for (int i = 0; i < 8; ++i) at_once.push_back(std::async(std::launch::async, install));
     for (auto& result : at_once) EXPECT_EQ(result.get(), root / "home/extension");
     EXPECT_EQ(installed(), copy);
 
     fs::remove_all(root / "source");
-    EXPECT_EQ(companion_extension_install(), std::nullopt);
+    EXPECT_EQ(install(), std::nullopt);
     EXPECT_EQ(installed(), copy);
 }
 

@@ -6,7 +6,6 @@
 
 #include "support/eventually.h"
 #include "support/peer.h"
-#include "support/variable.h"
 
 namespace tavro::test {
 namespace {
@@ -58,10 +57,9 @@ class RelayTest : public testing::Test {
     std::shared_ptr<Conversation> socket;
 };
 
-TEST(RelayAddress, FollowsTheAccountServiceUnlessItIsSet) {
+TEST(RelayAddress, FollowsTheAccountService) {
     EXPECT_EQ(relay_address("https://a.example/v1"), "wss://a.example/v1/relay");
-    const Variable given("TAVRO_GATEWAY_RELAY", "ws://b.example");
-    EXPECT_EQ(relay_address("https://a.example"), "ws://b.example");
+    EXPECT_EQ(relay_address("http://127.0.0.1:1"), "ws://127.0.0.1:1/relay");
 }
 
 TEST_F(RelayTest, ReplaysARequestWithTheServiceTokenAndOnlyTheHeadersThatItMayCarry) {

@@ -37,6 +37,9 @@ class VendorAccountTest : public testing::Test {
                {"access_exp", unix_seconds() + seconds_left},
                {"email", "ann@x.example"}});
     }
+    VendorAccount account_with(const std::string& open_command) {
+        return {{http, service.url(), 30s}, {open_command}, folder.path(), kMasterKey};
+    }
     Json registration() const { return {{"client_id", "c"}, {"client_base", service.url()}}; }
     std::future<std::string> ask_for_token() {
         return std::async(std::launch::async, [&] { return account.access_token(); });
@@ -48,7 +51,7 @@ class VendorAccountTest : public testing::Test {
     const std::filesystem::path path = folder.path() / "gateway-core.json";
     net::HttpClient http;
     LinkFile file{folder.path(), kMasterKey};
-    VendorAccount account{{http, service.url(), 30s}, folder.path(), kMasterKey};
+    VendorAccount account = account_with(source_file("tests/support/browser"));
 };
 
 TEST_F(VendorAccountTest, IsSignedOutByAFileThatIsCutAlteredOrAnotherKeys) {
@@ -169,7 +172,7 @@ class VendorSignIn : public VendorAccountTest {
 
     const TempFolder browser_folder;
     const std::filesystem::path page = browser_folder.path() / "page";
-    const Variable browser{"TAVRO_OPEN_CMD", source_file("tests/support/browser")}, kept_page{"BROWSER_PAGE", page};
+    const Variable kept_page{"BROWSER_PAGE", page};
 };
 
 TEST_F(VendorSignIn, RegistersOnceForEachServiceAndProvesItsChallenge) {
@@ -220,9 +223,10 @@ TEST_F(VendorSignIn, FailsWhenItCannotRegisterOrSaveOrNobodyComesBack) {
     EXPECT_THAT(shown_page(), HasSubstr("<h1>Sign-in refused</h1>"));
 
     std::filesystem::create_directory(folder.path());
-    const Variable no_browser("TAVRO_OPEN_CMD", "/no/such/program");
-    EXPECT_THAT([&] { account.sign_in(10ms, {}); }, ThrowsMessage<Error>("sign-in not completed after 3 minutes"));
-    const auto unlock = vault_unlock("main", 10ms);
+    const std::string nothing = "/no/such/program";
+    EXPECT_THAT([&] { account_with(nothing).sign_in(10ms, {}); },
+                ThrowsMessage<Error>("sign-in not completed after 3 minutes"));
+    const auto unlock = vault_unlock(service.url(), {nothing}, "main", 10ms);
     EXPECT_EQ(unlock.status, 3);
     EXPECT_EQ(unlock.text, "the sign-in was not finished in time");
 }

@@ -9,7 +9,6 @@
 #include "provider/provider_call.h"
 #include "support/connector_spec.h"
 #include "support/peer.h"
-#include "support/variable.h"
 
 // What only a caller can see who keeps a context over many calls, as a run does.
 namespace tavro::test {
@@ -18,13 +17,13 @@ namespace {
 using testing::HasSubstr;
 
 struct CallContext : testing::Test {
-    Variable local{"TAVRO_ALLOW_LOCAL", "1"};
-    Variable quick{"TAVRO_NET_BASE_MS", "1"};
     Peer provider{Reply::text("[]")};
     Space space;
-    net::HttpClient http;
+    const ConnectorSettings settings{.first_delay = std::chrono::milliseconds(1)};
+    net::HttpClient http{net::LocalAddresses::allowed}, strict;
     BrowserHub hub{{}};
-    std::optional<Providers> providers{std::in_place, http, hub};
+    Providers under_the_rule{strict, hub, settings};
+    std::optional<Providers> providers{std::in_place, http, hub, settings};
     CancelFlag cancel;
 
     void define(const std::string& base_url, const Json& auth = {{"kind", "none"}}) {
@@ -43,14 +42,15 @@ struct CallContext : testing::Test {
         with_writer(space, "system",
                     [&](db::Connection& db) { connection_secrets_merge(db, "crm", "default", secrets); });
     }
-    std::shared_ptr<ProviderCallContext> context() {
-        return connection_call_context(*providers, space, read_connection(space.store, "crm", "default"),
-                                       cancel.token());
+    std::shared_ptr<ProviderCallContext> context() { return context_of(*providers); }
+    std::shared_ptr<ProviderCallContext> context_of(Providers& of) {
+        return connection_call_context(of, space, read_connection(space.store, "crm", "default"), cancel.token());
     }
     static ProviderAnswer get(ProviderCallContext& context) {
         return provider_call(context, "GET", "/items", nullptr, nullptr);
     }
-    HostNetStats stats() { return providers->pacing.net_stats_snapshot({"default", "crm", "default"}); }
+    HostNetStats stats() { return stats_of(*providers); }
+    static HostNetStats stats_of(Providers& of) { return of.pacing.net_stats_snapshot({"default", "crm", "default"}); }
 };
 
 TEST_F(CallContext, CountsTriesAndMasksLinksButNotAddresses) {
@@ -76,21 +76,19 @@ TEST_F(CallContext, CutsAnAnswerWithoutShowingHalfASecret) {
 TEST_F(CallContext, ReachesNoLocalAddressUnlessAllowed) {
     for (const Json& auth : {Json{{"kind", "none"}}, oauth2("client_credentials")}) {
         define(provider.url(), auth);
-        const Variable strict("TAVRO_ALLOW_LOCAL", "0");
-        EXPECT_EQ(error_of([&] { get(*context()); }),
+        EXPECT_EQ(error_of([&] { get(*context_of(under_the_rule)); }),
                   "host '127.0.0.1' resolves to a private or local address: refused");
     }
     EXPECT_EQ(provider.connections(), 0U);
-    EXPECT_EQ(stats().retries, 0);
+    EXPECT_EQ(stats_of(under_the_rule).retries, 0);
 }
 
 TEST_F(CallContext, DoesNotRetryAnUnknownHostUnderThePublicRule) {
     // No name server is asked for a label of this length.
     const auto host = std::string(64, 'a') + ".invalid";
     define("https://" + host);
-    const Variable strict("TAVRO_ALLOW_LOCAL", "0");
-    EXPECT_EQ(error_of([&] { get(*context()); }), "host '" + host + "' does not resolve");
-    EXPECT_EQ(stats().retries, 0);
+    EXPECT_EQ(error_of([&] { get(*context_of(under_the_rule)); }), "host '" + host + "' does not resolve");
+    EXPECT_EQ(stats_of(under_the_rule).retries, 0);
 }
 
 TEST_F(CallContext, ACancelEndsTheWaitBeforeARetry) {

@@ -5,7 +5,6 @@
 #include <thread>
 
 #include "base/time.h"
-#include "support/variable.h"
 
 namespace tavro {
 namespace {
@@ -41,18 +40,12 @@ TEST(Pacing, ReadsWhatAProviderAnnounces) {
         EXPECT_NEAR(retry_after(text).value(), 4'102'444'800 - unix_seconds(), 60) << text;
 }
 
-TEST(Pacing, TakesAttemptsAndDelaysFromTheSettings) {
-    for (const auto& [text, attempts] : {std::pair{"1", 1}, {"+7", 7}, {"0", 5}, {"11", 5}, {"-3", 5}, {"many", 5}}) {
-        const test::Variable setting("TAVRO_NET_ATTEMPTS", text);
-        EXPECT_EQ(net_attempts(), attempts) << text;
-    }
-    const std::tuple<const char*, int, double> delays[] = {
-        {"100", 0, 100}, {"100", 3, 800}, {"100", 9, 6400}, {"0", 9, 30'000}, {"9223372036854775807", 6, 30'000}};
-    for (const auto& [base, index, middle] : delays) {
-        const test::Variable setting("TAVRO_NET_BASE_MS", base);
-        EXPECT_NEAR(net_backoff_ms(index, std::nullopt).count(), middle, middle / 4) << base << " " << index;
-    }
-    EXPECT_EQ(net_backoff_ms(0, 45), 45s);
+TEST(Pacing, DoublesTheDelayUpToHalfAMinute) {
+    const std::tuple<std::chrono::milliseconds, int, double> delays[] = {
+        {100ms, 0, 100}, {100ms, 3, 800}, {100ms, 9, 6400}, {500ms, 9, 30'000}, {30s, 6, 30'000}};
+    for (const auto& [first, index, middle] : delays)
+        EXPECT_NEAR(net_backoff_ms(first, index, std::nullopt).count(), middle, middle / 4) << index;
+    EXPECT_EQ(net_backoff_ms(100ms, 0, 45), 45s);
 }
 
 TEST(Pacing, GivesParallelCallsOneSlotEach) {

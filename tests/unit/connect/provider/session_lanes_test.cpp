@@ -172,8 +172,11 @@ TEST_F(SessionLanes, ACallFailsWhenEveryLaneIsRefused) {
     browser_answers(fetched(200, "[7]"), nullptr);
     EXPECT_EQ(json_text(read()["json"]), "[7]");
 
-    const Variable rule_applies("TAVRO_ALLOW_LOCAL", "0");
-    EXPECT_THAT(text_or_empty(read()), HasSubstr("private or local address"));
+    net::HttpClient strict;
+    Providers under_the_rule(strict, server.state.hub, settings.connectors);
+    const auto context = connection_credentials(under_the_rule, store, read_connection(store, "crm", "default"), {});
+    EXPECT_THAT(error_of([&] { provider_call(*context, "GET", "/items", nullptr, nullptr); }),
+                HasSubstr("private or local address"));
 }
 
 TEST_F(SessionLanes, AWriteGoesOutOnceAndIsNotJudged) {

@@ -5,7 +5,6 @@
 
 #include "support/peer.h"
 #include "support/space.h"
-#include "support/variable.h"
 
 namespace tavro::test {
 namespace {
@@ -22,13 +21,13 @@ Reply page_of(const std::vector<Json>& servers, const Json& next_cursor = nullpt
 
 struct McpCatalog : testing::Test {
     Peer service;
-    Variable address{"TAVRO_CATALOG_URL", service.url("//")}, always_due{"TAVRO_CATALOG_REFRESH_SECS", "0"};
+    McpCatalogSource source{.address = service.url(), .refresh_period = std::chrono::seconds(0)};
     Space space;
     net::HttpClient http;
 
     Json refreshed(const Reply& reply) {
         service.on("/catalog/mcp", reply);
-        refresh_mcp_catalog(http, space, {});
+        refresh_mcp_catalog(http, source, space, {});
         return search_mcp_catalog(space, "", "");
     }
     static std::string names(const Json& answer) {
@@ -95,7 +94,7 @@ TEST_F(McpCatalog, AFailedRefreshKeepsTheOldCopy) {
 }
 
 TEST_F(McpCatalog, AsksAgainWhenDueAndTakesNotModifiedAsFresh) {
-    const Variable hourly("TAVRO_CATALOG_REFRESH_SECS", "soon");
+    source.refresh_period = std::chrono::hours(1);
     refreshed(page_of({server_named("a")}, "for ever").header("etag", "\"one\""));
     ASSERT_EQ(service.requests().size(), 60);
     EXPECT_EQ(service.requests()[1].query, "limit=100&cursor=for+ever");

@@ -5,20 +5,18 @@
 #include "base/text.h"
 #include "support/remote_peer.h"
 #include "support/space.h"
-#include "support/variable.h"
 
 namespace tavro::test {
 namespace {
 
 struct McpProbe : testing::Test {
-    Variable local_addresses{"TAVRO_ALLOW_LOCAL", "1"};
     RemotePeer remote;
     Space space;
-    net::HttpClient http;
+    std::optional<net::HttpClient> http{net::LocalAddresses::allowed};
     ServerNotes notes;
 
     ProviderMeta probe(const std::string& address, bool force = true) {
-        return probe_mcp_server({http, {}}, notes, space, address, force);
+        return probe_mcp_server({*http, {}}, notes, space, address, force);
     }
     // The kind and, after it, why.
     std::string verdict(const std::string& address, bool force = true) {
@@ -52,7 +50,7 @@ TEST_F(McpProbe, ContactsNoAddressThatBreaksTheRule) {
     EXPECT_EQ(verdict(""), "error a provider address is not valid");
     for (const auto& address : {"http://127.0.0.2:" + port, "http://ana@127.0.0.1:" + port, remote.url("/mcp#top")})
         EXPECT_EQ(verdict(address), "error a provider address must be https, public, without credentials");
-    const Variable rule_on("TAVRO_ALLOW_LOCAL", "0");
+    http.emplace(net::LocalAddresses::refused);
     EXPECT_EQ(verdict("https://127.0.0.1:" + port),
               "error host '127.0.0.1' resolves to a private or local address: refused");
     EXPECT_EQ(remote.connections(), 0);

@@ -11,11 +11,12 @@ struct RemoteSpace : RunSpace {
     // The name for every server on 127.0.0.1, whatever its port.
     static constexpr const char* kConnector = "mcp_s127_0_0_1";
 
-    Variable no_vendor{"TAVRO_OAUTH_SKIP_SERVICE", "1"},
-        way_back{"TAVRO_OAUTH_CALLBACK_BASE", "https://back.example//"};
     RemotePeer remote;
 
-    RemoteSpace() { server.state.local = true; }
+    RemoteSpace() {
+        settings.local = true;
+        settings.mcp_sign_in = {.redirect = "https://back.example/oauth/mcp/callback", .announced = false};
+    }
 
     net::Response respond(Answer (*handler)(RouteCall&), const Json& body, const std::string& query = "",
                           const std::string& action = "") {

@@ -6,7 +6,6 @@
 #include "remote_mcp/rpc_answer.h"
 #include "support/remote_peer.h"
 #include "support/space.h"
-#include "support/variable.h"
 
 namespace tavro::test {
 namespace {
@@ -43,14 +42,15 @@ TEST(RpcAnswer, FindsTheResponseOfItsRequestOrSaysThatThereIsNone) {
 }
 
 struct McpSession : testing::Test {
-    Variable local_addresses{"TAVRO_ALLOW_LOCAL", "1"};
     RemotePeer remote;
-    net::HttpClient http;
+    net::HttpClient http{net::LocalAddresses::allowed};
     McpSessionCloser closer{http};
+    std::chrono::milliseconds timeout{30'000};
 
-    McpClientSession session(const std::string& token = "the-secret") {
+    McpClientSession session(const std::string& token = "the-secret") { return session_over(http, token); }
+    McpClientSession session_over(net::HttpClient& client, const std::string& token = "the-secret") {
         const auto mask = [](std::string_view text) { return replace_all(text, "the-secret", "***"); };
-        return {http, closer, {remote.address(), {{"Authorization", "Bearer " + token}}, mask, {}}};
+        return {client, closer, {remote.address(), {{"Authorization", "Bearer " + token}}, mask, {}, timeout}};
     }
     std::string failure_of(const Reply& reply) {
         remote.on("/mcp", reply);
@@ -128,19 +128,19 @@ TEST_F(McpSession, SaysHowTheServerMisbehaved) {
 }
 
 TEST_F(McpSession, KeepsItsTimeLimit) {
-    const Variable endless("TAVRO_MCP_TIMEOUT_MS", "18446744073709551615");
+    timeout = std::chrono::milliseconds::max();
     EXPECT_EQ(error_of([&] { session().open(); }), "");
-    const Variable none("TAVRO_MCP_TIMEOUT_MS", "0");
+    timeout = std::chrono::milliseconds(0);
     EXPECT_EQ(failure_of(Reply::silence()), "the MCP server did not answer in time");
-    const Variable brief("TAVRO_MCP_TIMEOUT_MS", "+1500");
+    timeout = std::chrono::milliseconds(1500);
     const auto stays_open = Reply::stream({"data: {\"id\":1,\"result\":{}}\n\n"}).then_silence();
     EXPECT_EQ(failure_of(stays_open.header("content-type", "text/event-stream")), "the MCP server's answer was cut");
 }
 
 TEST_F(McpSession, SendsNothingWithABrokenTokenOrToAPrivateAddress) {
     EXPECT_EQ(error_of([&] { session("a\r\nx-more: b").open(); }), "the MCP server could not be reached");
-    const Variable rule_on("TAVRO_ALLOW_LOCAL", "0");
-    EXPECT_THAT(error_of([&] { session().open(); }), HasSubstr("private or local address"));
+    net::HttpClient strict;
+    EXPECT_THAT(error_of([&] { session_over(strict).open(); }), HasSubstr("private or local address"));
     EXPECT_TRUE(remote.requests().empty());
 }
 

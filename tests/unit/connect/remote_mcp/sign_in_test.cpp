@@ -84,10 +84,9 @@ TEST_F(McpSignIn, StartsOnlyWhereItCanEnd) {
     remote.queue("/register", {Reply::status(400), Reply::json({{"client_id", std::string(500, 'c')}})});
     EXPECT_EQ(start(), "the provider refused to register Tavro");
     EXPECT_EQ(start(), "the provider gave no client id");
-    {
-        const Variable with_vendor("TAVRO_OAUTH_SKIP_SERVICE", "true");
-        EXPECT_EQ(start(), "Sign in to Tavro first.");
-    }
+    settings.mcp_sign_in.announced = true;
+    EXPECT_EQ(start(), "Sign in to Tavro first.");
+    settings.mcp_sign_in.announced = false;
     remote.metadata_changes["registration_endpoint"] = nullptr;
     start();
     EXPECT_EQ(

@@ -124,7 +124,7 @@ TEST_F(McpCalls, NoMemberOfAToolAndNoDriftCanFloodAnAgent) {
 }
 
 TEST_F(McpCalls, ThePagesOfAToolListShareOneSizeLimit) {
-    const Variable limit("TAVRO_MCP_MAX_BYTES", "1000");
+    settings.connectors.mcp_max_bytes = 1000;
     remote.on("/mcp", [](const KeptRequest& request) {
         return rpc_result(request, {{"tools", {{{"name", std::string(300, 'x')}}}}, {"nextCursor", "more"}});
     });

@@ -122,7 +122,7 @@ TEST_F(StreamRuns, TheBudgetStopsARunWithoutAnError) {
 }
 
 TEST_F(StreamRuns, BadCodeFailsTheRunAndClosesItsRecord) {
-    const Variable time_limit("TAVRO_CODE_CPU_SECONDS", "1");
+    settings.connectors.computing_time = std::chrono::seconds(1);
     const std::pair<const char*, const char*> cases[] = {{"}{{", "unexpected token"},
                                                          {"throw new Error('boom')", "boom"},
                                                          {"for (;;) {}", "more than 1 s of computing"}};

@@ -93,7 +93,7 @@ TEST_F(WritebackSender, ACreatedRecordThatARunBroughtFirstIsNotDoubled) {
 }
 
 TEST_F(WritebackSender, TriesFiveTimesWithGrowingDelaysAndOneKey) {
-    const Variable backoff("TAVRO_WRITEBACK_BACKOFF_S", "600");
+    settings.connectors.first_write_delay = std::chrono::minutes(10);
     start();
     provider.queue("/new",
                    {Reply::status(429), Reply::drop(), Reply::status(503), Reply::status(500), Reply::status(502)});
@@ -219,7 +219,7 @@ TEST_F(WritebackSender, SendsAgainWhatAProviderMissedByRepeatingItsFirstAnswer) 
 }
 
 TEST_F(WritebackSender, AFailureEndsItsEntryAndNoOther) {
-    const Variable computing("TAVRO_CODE_CPU_SECONDS", "1");
+    settings.connectors.computing_time = std::chrono::seconds(1);
     const std::string steer = R"js(function run(ctx) {
         const name = ctx.write.row.name;
         if (name === 'endless') for (;;);

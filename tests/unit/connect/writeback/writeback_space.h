@@ -1,7 +1,6 @@
 #pragma once
 
 #include "support/run_space.h"
-#include "support/variable.h"
 #include "support/writeback_spec.h"
 #include "writeback/enabling.h"
 #include "writeback/outbox_tools.h"
@@ -14,9 +13,11 @@ using testing::StartsWith;
 // The stream `crm.items` with write handlers. Nothing is sent until the test calls `tick`.
 struct WritebackSpace : RunSpace {
     static constexpr const char* kRecords = R"([{"id":"a","name":"Ada","size":1,"open":true},{"id":"b","name":"Bo"}])";
-    Variable no_backoff{"TAVRO_WRITEBACK_BACKOFF_S", "0"};
 
-    WritebackSpace() { server.state.default_rights.push_back("push"); }
+    WritebackSpace() {
+        settings.default_rights.push_back("push");
+        settings.connectors.first_write_delay = std::chrono::seconds(0);
+    }
 
     void define_stream(const Json& changes = Json::object(), std::string_view spec_changes = "{}") {
         Json spec = connector_spec(provider.url(),

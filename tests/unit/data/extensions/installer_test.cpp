@@ -13,7 +13,6 @@
 #include "support/full_disk.h"
 #include "support/model_files.h"
 #include "support/server_state.h"
-#include "support/variable.h"
 
 namespace tavro::test {
 namespace {
@@ -27,25 +26,28 @@ namespace fs = std::filesystem;
 struct Extensions : testing::Test {
     const std::string content = "every byte counts";
     Peer peer;
-    Variable allow_local{"TAVRO_ALLOW_LOCAL", "1"};
-    std::optional<Variable> registry;
-    Server server;
-    Installer& installer = server.state.installer;
-    Store& store = server.state.registry.default_store();
+    std::optional<Server> server;
 
     Extensions() { offer(); }
+    Installer& installer() { return server->state.installer; }
+    Store& store() { return server->state.registry.default_store(); }
 
+    // Starts a server whose catalogue has these entries.
+    void start_server(const Json& registry) {
+        auto settings = peer_settings();
+        settings.extension_registry = json_text(registry);
+        server.emplace(std::move(settings));
+    }
     void offer(const Json& changes = Json::object()) {
         Json file = {{"name", "words.txt"},
                      {"url", peer.url("/file")},
                      {"sha256", upper(hex(sha256(content)))},
                      {"bytes", content.size()}};
         file.update(changes);
-        registry.emplace("TAVRO_EXT_TEST_REGISTRY",
-                         json_text(Json::array({{{"id", "words"}, {"files", Json::array({file})}}})));
+        start_server(Json::array({{{"id", "words"}, {"files", Json::array({file})}}}));
     }
 
-    Json status() { return installer.status(store)["extensions"].back(); }
+    Json status() { return installer().status(store())["extensions"].back(); }
     // The state in which the download ends, or its error.
     std::string outcome() {
         EXPECT_TRUE(eventually([&] { return status()["state"] != "downloading"; }));
@@ -54,13 +56,13 @@ struct Extensions : testing::Test {
     }
     void start(const char* id = "words") {
         // A job that has saved its outcome holds its id for a moment longer.
-        const auto refusal = [&] { return error_of([&] { installer.install(store, id); }); };
+        const auto refusal = [&] { return error_of([&] { installer().install(store(), id); }); };
         EXPECT_TRUE(eventually([&] { return refusal().empty(); })) << refusal();
     }
     std::vector<std::string> files() {
         std::vector<std::string> names;
-        for (const auto& entry : fs::recursive_directory_iterator(extensions_folder(store)))
-            names.push_back(entry.path().lexically_relative(extensions_folder(store)));
+        for (const auto& entry : fs::recursive_directory_iterator(extensions_folder(store())))
+            names.push_back(entry.path().lexically_relative(extensions_folder(store())));
         return names;
     }
 };
@@ -69,15 +71,15 @@ Reply redirect(const std::string& location, int status = 302) {
     return Reply::text("moved", status).header("location", location);
 }
 
-TEST_F(Extensions, OfferTheRealModelAndTakeTestEntriesOnlyOnThisMachine) {
-    EXPECT_EQ(installer.status(store)["extensions"].size(), 2U);
-    const Variable not_local("TAVRO_ALLOW_LOCAL", "true");
-    EXPECT_EQ(json_text(installer.status(store)),
+TEST_F(Extensions, OfferTheRealModelBesideTestEntries) {
+    EXPECT_EQ(installer().status(store())["extensions"].size(), 2U);
+    start_server(nullptr);
+    EXPECT_EQ(json_text(installer().status(store())),
               R"({"extensions":[{"id":"semantic_search","name":"Search by meaning","purpose":"Find what was said by )"
               R"(meaning, in English or French, without sending any text off your Mac.","bytes_total":479723763,)"
               R"("state":"not_installed","progress":null,"error":null,"available":true}]})");
-    EXPECT_EQ(error_of([&] { installer.install(store, "words"); }), "unknown extension");
-    EXPECT_EQ(error_of([&] { installer.remove(store, "../words"); }), "unknown extension");
+    EXPECT_EQ(error_of([&] { installer().install(store(), "words"); }), "unknown extension");
+    EXPECT_EQ(error_of([&] { installer().remove(store(), "../words"); }), "unknown extension");
 }
 
 TEST_F(Extensions, FollowThreeRedirectsByteForByte) {
@@ -91,7 +93,7 @@ TEST_F(Extensions, FollowThreeRedirectsByteForByte) {
     EXPECT_EQ(peer.requests("/api/cache/a%2Fb").at(0).query, query);
     EXPECT_EQ(peer.requests("/last").at(0).query, query);
     EXPECT_THAT(files(), ElementsAre("words", "words/words.txt"));
-    EXPECT_EQ(read_file(extensions_folder(store) / "words/words.txt"), content);
+    EXPECT_EQ(read_file(extensions_folder(store()) / "words/words.txt"), content);
 
     start();
     EXPECT_EQ(status()["state"], "installed");
@@ -99,7 +101,6 @@ TEST_F(Extensions, FollowThreeRedirectsByteForByte) {
 }
 
 TEST_F(Extensions, AreRedirectedToTheirOwnHostsOnly) {
-    const Variable not_local("TAVRO_ALLOW_LOCAL", "");
     for (const auto& [url, allowed] : {std::pair{"https://cdn.EU.hub.example/x", true},
                                        {"https://origin.example/x", true},
                                        {"https://hub.example/x", false},
@@ -107,7 +108,10 @@ TEST_F(Extensions, AreRedirectedToTheirOwnHostsOnly) {
                                        {"https://cdn.hub.example.evil.test/x", false},
                                        {"https://cdn.origin.example/x", false},
                                        {"http://cdn.hub.example/x", false}})
-        EXPECT_EQ(redirect_allowed(net::Url::parse(url).value(), {".hub.example", "origin.example"}), allowed) << url;
+        EXPECT_EQ(redirect_allowed(net::Url::parse(url).value(), {".hub.example", "origin.example"},
+                                   net::LocalAddresses::refused),
+                  allowed)
+            << url;
 }
 
 TEST_F(Extensions, KeepNothingOfAFailedDownload) {
@@ -137,10 +141,10 @@ TEST_F(Extensions, SayWhenTheDiskIsFull) {
     peer.otherwise(Reply::endless(std::string(10'000, 'x')));
     offer({{"bytes", 1'000'000}});
     const FullDisk full;
-    const Downloader downloader{.http = server.state.http, .on_progress = [](std::int64_t) {}};
-    EXPECT_EQ(
-        error_of([&] { install_extension_files(extensions_folder(store), catalogued_extension("words"), downloader); }),
-        "A file cannot be written.");
+    const Downloader downloader{.http = server->state.http, .on_progress = [](std::int64_t) {}};
+    const auto words = extension_catalogue(server->state.settings.extension_registry).back();
+    EXPECT_EQ(error_of([&] { install_extension_files(extensions_folder(store()), words, downloader); }),
+              "A file cannot be written.");
     EXPECT_THAT(files(), IsEmpty());
 }
 
@@ -152,7 +156,7 @@ TEST_F(Extensions, RefuseAnUnsoundEntryBeforeAnyRequest) {
                                                 {{"sha256", "abc"}},
                                                 {{"bytes", 0}}}) {
         offer(change);
-        EXPECT_EQ(error_of([&] { installer.install(store, "words"); }),
+        EXPECT_EQ(error_of([&] { installer().install(store(), "words"); }),
                   "this extension is not available in this build yet")
             << change;
         EXPECT_EQ(status()["available"], !change.contains("unverified"));
@@ -166,20 +170,20 @@ TEST_F(Extensions, DownloadOnceAndEndWhileThePeerIsSilent) {
     std::vector<std::future<std::string>> installs;
     for (int i = 0; i < 4; ++i)
         installs.push_back(
-            std::async(std::launch::async, [&] { return error_of([&] { installer.install(store, "words"); }); }));
+            std::async(std::launch::async, [&] { return error_of([&] { installer().install(store(), "words"); }); }));
     std::multiset<std::string> refusals;
     for (auto& install : installs) refusals.insert(install.get());
     EXPECT_EQ(refusals.count("this extension is already downloading"), 3U);
 
     const auto five_bytes_came = [&] { return status()["progress"] == Json({{"done", 5}, {"total", 17}}); };
     ASSERT_TRUE(eventually(five_bytes_came));
-    installer.cancel("words");
+    installer().cancel("words");
     EXPECT_EQ(outcome(), "not_installed");
     EXPECT_THAT(files(), IsEmpty());
 
     start();
     ASSERT_TRUE(eventually(five_bytes_came));
-    installer.remove(store, "words");
+    installer().remove(store(), "words");
     EXPECT_EQ(status()["state"], "not_installed");
     EXPECT_THAT(files(), IsEmpty());
 }
@@ -187,14 +191,14 @@ TEST_F(Extensions, DownloadOnceAndEndWhileThePeerIsSilent) {
 TEST_F(Extensions, ReportAStateThatCannotBeSaved) {
     peer.otherwise(Reply::text(content));
     const auto refuse_state = [&](const std::string& state) {
-        with_writer(store, "system", [&](db::Connection& db) {
+        with_writer(store(), "system", [&](db::Connection& db) {
             db.batch(
                 "DROP TRIGGER IF EXISTS jam; CREATE TRIGGER jam BEFORE INSERT ON _tavro_extensions WHEN NEW.state='" +
                 state + "' BEGIN SELECT RAISE(FAIL,'jammed'); END");
         });
     };
     refuse_state("downloading");
-    EXPECT_EQ(error_of([&] { installer.install(store, "words"); }), "database: jammed");
+    EXPECT_EQ(error_of([&] { installer().install(store(), "words"); }), "database: jammed");
     refuse_state("installed");
     start();
     EXPECT_EQ(outcome(), "database: jammed");
@@ -203,29 +207,29 @@ TEST_F(Extensions, ReportAStateThatCannotBeSaved) {
 
 TEST_F(Extensions, TakeModelAndIndexAlongAndRebuildTheIndexAtTheNextInstall) {
     serve_model(peer);
-    registry.emplace("TAVRO_EXT_TEST_REGISTRY", json_text(model_registry(peer)));
-    with_writer(store, "system", [](db::Connection& db) {
+    start_server(model_registry(peer));
+    with_writer(store(), "system", [](db::Connection& db) {
         db.batch(
             "CREATE TABLE notes(id TEXT PRIMARY KEY, body TEXT); INSERT INTO notes VALUES('a','the price');"
             "INSERT INTO _tavro_tables(name,kind) VALUES('notes','table')");
     });
-    const auto passages = [&] { return store_reader(store)->count("SELECT count(*) FROM _tavro_passages"); };
-    auto& indexers = server.state.indexers;
+    const auto passages = [&] { return store_reader(store())->count("SELECT count(*) FROM _tavro_passages"); };
+    auto& indexers = server->state.indexers;
     start("semantic_search");
     ASSERT_EQ(outcome(), "installed");
-    extension_meaning_define(indexers, {store, full_person()}, {"notes", "body"});
-    indexers.nudge(store);
+    extension_meaning_define(indexers, {store(), full_person()}, {"notes", "body"});
+    indexers.nudge(store());
     ASSERT_TRUE(eventually([&] { return passages() == 1; }));
 
-    const std::weak_ptr model = indexers.model(store);
-    installer.remove(store, "semantic_search");
+    const std::weak_ptr model = indexers.model(store());
+    installer().remove(store(), "semantic_search");
     EXPECT_TRUE(model.expired());
     EXPECT_EQ(passages(), 0);
     EXPECT_THAT(files(), IsEmpty());
 
     start("semantic_search");
     ASSERT_TRUE(eventually([&] { return passages() == 1; }));
-    EXPECT_THAT(json_text(extension_meaning_passage_search(indexers, {store, full_person()}, {"notes", "price"})),
+    EXPECT_THAT(json_text(extension_meaning_passage_search(indexers, {store(), full_person()}, {"notes", "price"})),
                 HasSubstr("the price"));
 }
 

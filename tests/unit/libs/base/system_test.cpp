@@ -7,7 +7,6 @@
 
 #include "base/blocking_pool.h"
 #include "base/cancel.h"
-#include "base/env.h"
 #include "base/files.h"
 #include "base/process.h"
 #include "base/thread.h"
@@ -52,14 +51,6 @@ TEST(BlockingPool, AStopOutlastsTheThreadLocalValuesOfItsThreads) {
     all_run.arrive_and_wait();
     pool.stop();
     EXPECT_EQ(freed, 3);
-}
-
-TEST(EnvNumber, IsHeldBetweenItsBounds) {
-    for (const auto& [text, number] : std::initializer_list<std::pair<const char*, int>>{
-             {"7", 7}, {"0", 1}, {"11", 10}, {"18446744073709551615", 10}, {"", 5}, {"-3", 5}, {"2.5", 5}, {" 7", 5}}) {
-        ::setenv("TAVRO_TEST_NUMBER", text, 1);
-        EXPECT_EQ(env_number("TAVRO_TEST_NUMBER", 5, 1, 10), number) << text;
-    }
 }
 
 TEST(Files, AFileIsReplacedAsAWholeOrNotAtAll) {

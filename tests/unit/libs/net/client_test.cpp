@@ -282,8 +282,7 @@ TEST_F(ClientTest, ThePublicRuleHoldsWhereItConnectsAndOnKeptConnections) {
     for (const std::string host : {"127.0.0.1", "localhost", "[::ffff:7f00:1]"}) {
         const ClientRequest guarded{.url = "http://" + host + port, .public_only = true};
         if (!host.starts_with('[')) {
-            const Variable allow("TAVRO_ALLOW_LOCAL", "1");
-            EXPECT_EQ(answer(Reply::text("kept"), guarded).body, "kept");
+            EXPECT_EQ(answer(Reply::text("kept"), {.url = guarded.url}).body, "kept");
         }
         const auto error = failure(guarded);
         EXPECT_EQ(error.kind(), Failure::AddressRefused);
@@ -291,6 +290,9 @@ TEST_F(ClientTest, ThePublicRuleHoldsWhereItConnectsAndOnKeptConnections) {
     }
     EXPECT_EQ(peer.requests().size(), 2u);
     EXPECT_EQ(peer.connections(), 2u);
+    HttpClient lenient(LocalAddresses::allowed);
+    peer.queue({Reply::text("reached")});
+    EXPECT_EQ(lenient.send({.url = peer.url(), .public_only = true}).body, "reached");
 }
 
 TEST_F(ClientTest, BehindAProxyTheLookUpDecides) {

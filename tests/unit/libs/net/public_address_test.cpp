@@ -2,14 +2,12 @@
 
 #include <gtest/gtest.h>
 
-#include "support/variable.h"
-
 namespace tavro::net {
 namespace {
 
-std::string refusal(const std::string& host) {
+std::string refusal(const std::string& host, LocalAddresses local = LocalAddresses::refused) {
     try {
-        check_public_host(host, 443);
+        check_public_host(host, 443, local);
         return "";
     } catch (const ClientError& error) {
         return error.what();
@@ -17,7 +15,6 @@ std::string refusal(const std::string& host) {
 }
 
 TEST(PublicAddress, RefusesPrivateRangesUpToTheirEdges) {
-    const test::Variable allow("TAVRO_ALLOW_LOCAL", "true");
     for (const std::string host :
          {"0.0.0.0", "10.255.255.255", "100.64.0.0", "100.127.255.255", "127.0.0.1", "169.254.169.254", "172.16.0.0",
           "172.31.255.255", "192.168.0.1", "[::]", "[::1]", "fc00::", "fdff::1", "[fe80::1]", "[febf::1]",
@@ -32,10 +29,8 @@ TEST(PublicAddress, RefusesWhatDoesNotResolveUnlessSwitchedOff) {
     // No name server is asked for a label of this length.
     const auto host = std::string(64, 'a') + ".invalid";
     EXPECT_EQ(refusal(host), "host '" + host + "' does not resolve");
-
-    const test::Variable allow("TAVRO_ALLOW_LOCAL", "1");
-    EXPECT_EQ(refusal(host), "");
-    EXPECT_EQ(refusal("127.0.0.1"), "");
+    EXPECT_EQ(refusal(host, LocalAddresses::allowed), "");
+    EXPECT_EQ(refusal("127.0.0.1", LocalAddresses::allowed), "");
 }
 
 }  // namespace

@@ -9,7 +9,6 @@
 #include "support/eventually.h"
 #include "support/peer.h"
 #include "support/server_state.h"
-#include "support/variable.h"
 
 namespace tavro {
 namespace {
@@ -32,14 +31,16 @@ constexpr const char* kMethod =
 
 // Ana's agent builds the connector "crm" with her. Every answer is JSON, and a refusal is a text.
 struct Builder : testing::Test {
-    test::Variable local_addresses{"TAVRO_ALLOW_LOCAL", "1"}, short_waits{"TAVRO_BUILDER_WAIT_MS", "1"};
     test::Peer provider{test::Reply::json(*parse_json(R"([{"id":1,"name":"Ada"}])"))};
-    test::Server server;
+    test::Server server{test::peer_settings()};
     ToolDispatcher dispatcher{server};
     Store& store = server.state.registry.default_store();
     Json id;
 
-    Builder() { server.state.default_rights = {"read", "write", "schema"}; }
+    Builder() {
+        server.state.settings.default_rights = {"read", "write", "schema"};
+        server.state.settings.builder_wait = 50ms;
+    }
 
     Json tool(const std::string& name, const Json& arguments, const char* person = "ana@example.com") {
         const auto outcome =
@@ -364,7 +365,7 @@ TEST_F(Builder, TheSixthEmptyWaitPausesAndTheNextCallResumes) {
 
 TEST_F(Builder, AnEndlessWaitEndsWithTheAnswerOrTheServer) {
     reach_auth_choice();
-    const test::Variable endless("TAVRO_BUILDER_WAIT_MS", "18446744073709551615");
+    server.state.settings.builder_wait = std::chrono::milliseconds::max();
     auto waiting = std::async(std::launch::async, [&] { return step(); });
     EXPECT_EQ(waiting.wait_for(100ms), std::future_status::timeout);
     choose_sign_in();

@@ -3,8 +3,6 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
-#include <cstdlib>
-
 #include "support/space.h"
 
 namespace tavro {
@@ -34,32 +32,6 @@ TEST(Why, IsOneSentenceOf12To300Characters) {
          }) {
         EXPECT_EQ(test::error_of([&] { check_why(why); }), refusal) << why;
     }
-}
-
-TEST(Why, TheEnvironmentComesBeforeTheFlag) {
-    struct Case {
-        const char* setting;
-        bool off, on;  // with the flag off, on
-    };
-    for (const auto& [setting, off, on] : std::initializer_list<Case>{
-             {"1", true, true},
-             {"on", true, true},
-             {"true", true, true},
-             {"0", false, false},
-             {"off", false, false},
-             {"false", false, false},
-             {"TRUE", false, true},
-             {" 1", false, true},
-             {"", false, true},
-             {"\xff", false, true},
-         }) {
-        ::setenv("TAVRO_REQUIRE_WHY", setting, 1);
-        EXPECT_EQ(why_required(false), off) << setting;
-        EXPECT_EQ(why_required(true), on) << setting;
-    }
-    ::unsetenv("TAVRO_REQUIRE_WHY");
-    EXPECT_FALSE(why_required(false));
-    EXPECT_TRUE(why_required(true));
 }
 
 }  // namespace

@@ -5,7 +5,6 @@
 #include <list>
 
 #include "support/server_state.h"
-#include "support/variable.h"
 
 namespace tavro {
 namespace {
@@ -53,7 +52,7 @@ struct Dispatcher : testing::Test {
     }
     // Puts a policy in force that binds Ana's client and grants the table `notes`.
     void bind_by_policy() {
-        server.state.default_rights = {"read", "write", "schema"};
+        server.state.settings.default_rights = {"read", "write", "schema"};
         ASSERT_EQ(refusal(request("table_define", R"({"name":"notes","columns":[{"name":"text"}]})")), "");
         with_writer(store, "system", [](db::Connection& db) {
             db.batch(R"(
@@ -69,7 +68,7 @@ DELETE FROM _tavro_audit;)");
 };
 
 TEST_F(Dispatcher, HandlersGetTheCall) {
-    server.state.default_rights = {"read", "write"};
+    server.state.settings.default_rights = {"read", "write"};
     const auto outcome =
         run(request("sql_query", R"({"sql":"SELECT 1","limit":"30"})"),
             tools_where("sql_query", [&](ToolCall& call) -> Json {
@@ -84,7 +83,7 @@ TEST_F(Dispatcher, HandlersGetTheCall) {
 }
 
 TEST_F(Dispatcher, RefusesInOrder) {
-    const test::Variable require_why("TAVRO_REQUIRE_WHY", "1");
+    server.state.settings.require_why = true;
     auto nobody = request("nothing");
     nobody.sender.identity = "ana";
     EXPECT_EQ(refusal(request("nothing", "{}", "Default")), "workspace name: a-z, 0-9, - and _");
@@ -101,7 +100,7 @@ TEST_F(Dispatcher, AFaultIsNotShown) {
 }
 
 TEST_F(Dispatcher, NewcomersGetRightsInTheDefaultWorkspaceOnly) {
-    server.state.default_rights = {"read"};
+    server.state.settings.default_rights = {"read"};
     server.state.registry.provision("sales", "");
     const auto tools = tools_where("sql_query", [](ToolCall& call) -> Json { return call.caller.person.rights; });
     EXPECT_EQ(json_text(run(request("sql_query"), tools).answer), R"(["read"])");
@@ -121,14 +120,14 @@ TEST_F(Dispatcher, ChecksThePoliciesAgainAfterEveryChangeOfTheSchema) {
 }
 
 TEST_F(Dispatcher, RecordsReadsUnderAPolicy) {
-    server.state.default_rights = {"read", "write", "schema"};
+    server.state.settings.default_rights = {"read", "write", "schema"};
     run(request("sql_query", R"({"sql":"SELECT 1"})"));
     EXPECT_THAT(audited_calls(store), IsEmpty());
     bind_by_policy();
     run(request("sql_query", R"({"sql":"SELECT 1"})"));
     run(request("sql_query", R"({"sql":"SELECT * FROM nothing"})"));
     run(request("workspace_guide"));
-    const test::Variable require_why("TAVRO_REQUIRE_WHY", "1");
+    server.state.settings.require_why = true;
     run(request("table_describe", R"({"table":"notes"})"));
     EXPECT_THAT(audited_calls(store), ElementsAre("ana@example.com sql_query ok: policy chat@3",
                                                   "ana@example.com sql_query refused: policy chat@3",
@@ -166,7 +165,7 @@ TEST_F(Dispatcher, AuditedOperationsAreRecordedWhateverTheyEndWith) {
 }
 
 TEST_F(Dispatcher, KeepsFeedback) {
-    server.state.default_rights = {"read"};
+    server.state.settings.default_rights = {"read"};
     const auto send = [&](const std::string& message) {
         return run(request("feedback_send", json_text({{"message", message}, {"kind", "idea"}}).c_str()), all_tools());
     };

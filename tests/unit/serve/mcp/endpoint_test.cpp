@@ -68,7 +68,7 @@ TEST_F(Endpoint, AnswersWhateverComes) {
 }
 
 TEST_F(Endpoint, IntroducesItself) {
-    server.state.public_base_url = "http://127.0.0.1:10000";
+    server.state.settings.public_base_url = "http://127.0.0.1:10000";
     const Json hello = result(R"({"method":"initialize"})");
     EXPECT_THAT(json_text(hello),
                 HasSubstr(R"({"protocolVersion":"2025-06-18","capabilities":{"tools":{"listChanged":)"
@@ -77,20 +77,19 @@ TEST_F(Endpoint, IntroducesItself) {
     EXPECT_EQ(result(R"({"method":"initialize","params":{"protocolVersion":"x"}})").at("protocolVersion"), "x");
 
     EXPECT_THAT(hello.at("instructions").get<std::string>(), HasSubstr("for you. `why` is optional on every tool: "));
-    ::setenv("TAVRO_REQUIRE_WHY", "on", 1);
+    server.state.settings.require_why = true;
     EXPECT_THAT(result(R"({"method":"initialize"})").at("instructions").get<std::string>(),
                 HasSubstr("for you. Every tool asks for `why`: "));
-    ::unsetenv("TAVRO_REQUIRE_WHY");
 }
 
 TEST_F(Endpoint, ShowsItsIconOverHttpsOnly) {
     for (const char* address :
          {"https://tavro.example/team/", "https://tavro.example/team/team", "https://tavro.example"}) {
-        server.state.public_base_url = address;
+        server.state.settings.public_base_url = address;
         EXPECT_EQ(json_text(result(R"({"method":"initialize"})").at("serverInfo").at("icons")),
                   R"([{"src":"https://tavro.example/icon.png","mimeType":"image/png","sizes":["512x512"]}])");
     }
-    server.state.public_base_url = "http://tavro.example";
+    server.state.settings.public_base_url = "http://tavro.example";
     EXPECT_FALSE(result(R"({"method":"initialize"})").at("serverInfo").contains("icons"));
 }
 

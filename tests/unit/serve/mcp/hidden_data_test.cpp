@@ -10,7 +10,6 @@
 #include "support/model_files.h"
 #include "support/peer.h"
 #include "support/server_state.h"
-#include "support/variable.h"
 #include "writeback/enabling.h"
 
 namespace tavro {
@@ -24,17 +23,16 @@ using Texts = std::vector<std::string>;
 // A workspace in which the boss did everything that leaves a trace. Whatever is hidden from the others has "zeta" in
 // its name and "omicron" in its values.
 struct HiddenData : testing::Test {
-    test::Variable local_addresses{"TAVRO_ALLOW_LOCAL", "1"};
     test::Peer provider{test::Reply::json({{"id", 777003}, {"zeta_owner", "omicron"}})};
     // Whatever is asked of this registry, it answers with a package that fills a hidden table.
     test::Peer registry{test::Reply::json(*parse_json(R"({"spec":{"base_url":"https://203.0.113.7","streams":[
         {"name":"s","code":"x","target_table":"zeta_leads","key_columns":["id"],"mapping":{"id":"id"}}]}})"))};
-    test::Variable registry_address{"TAVRO_REGISTRY_URL", registry.url().c_str()};
-    test::Server server;
+    test::Server server{test::peer_settings()};
     ToolDispatcher dispatcher{server};
     Store& store = server.state.registry.default_store();
 
     HiddenData() {
+        server.state.settings.connector_registry = registry.url();
         person_set(store, "boss@example.com", Texts(kRights.begin(), kRights.end()), {});
         test::install_small_model(store);
         for (const auto& [tool, arguments] : std::vector<std::pair<std::string, const char*>>{

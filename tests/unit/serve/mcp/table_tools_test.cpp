@@ -12,7 +12,7 @@ struct TableTools : testing::Test {
     test::Server server;
     ToolDispatcher dispatcher{server};
 
-    TableTools() { server.state.default_rights = {"read", "write", "schema"}; }
+    TableTools() { server.state.settings.default_rights = {"read", "write", "schema"}; }
 
     // The tool's answer, or the text of its refusal.
     std::string call(const std::string& tool, const char* arguments) {
@@ -52,7 +52,7 @@ TEST_F(TableTools, RefuseWhatTableDefinitionsCannotDoYet) {
 }
 
 TEST_F(TableTools, RecordRefusedDefinitions) {
-    server.state.default_rights = {"read"};
+    server.state.settings.default_rights = {"read"};
     EXPECT_THAT(call("table_define", R"({"name":"t","preset":"source"})"), HasSubstr("right 'schema' missing"));
     EXPECT_THAT(call("question_define", R"({"name":"q","base":"SELECT 1"})"), HasSubstr("right 'schema' missing"));
     EXPECT_EQ(store_reader(server.state.registry.default_store())

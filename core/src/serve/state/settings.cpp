@@ -1,0 +1,135 @@
+#include "state/settings.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "base/text.h"
+#include "base/vendor.h"
+#include "link/relay.h"
+#include "net/url.h"
+
+namespace tavro {
+
+namespace {
+
+using namespace std::chrono;
+
+constexpr std::int64_t kNoBound = std::numeric_limits<std::int64_t>::max();
+
+class Variables {
+  public:
+    explicit Variables(const Environment& environment) : environment_(environment) {}
+
+    // Absent when the variable is unset or not valid UTF-8.
+    std::optional<std::string> text(const std::string& name) const {
+        const auto found = environment_.find(name);
+        return found == environment_.end() || !valid_utf8(found->second) ? std::nullopt : std::optional(found->second);
+    }
+    std::string text(const std::string& name, std::string_view fallback) const {
+        return text(name).value_or(std::string(fallback));
+    }
+    bool is_one(const std::string& name) const { return text(name) == "1"; }
+
+    std::string address(const std::string& name, std::string_view fallback) const {
+        return std::string(net::without_trailing_slashes(text(name, fallback)));
+    }
+
+    // Held between the bounds however many digits it has. Any other text, also one with a minus, gives the fallback.
+    std::int64_t number(const std::string& name, std::int64_t fallback, std::int64_t least, std::int64_t most) const {
+        auto digits = text(name, "");
+        if (digits.starts_with('+')) digits.erase(0, 1);
+        if (digits.empty() || digits.find_first_not_of("0123456789") != digits.npos) return fallback;
+        return std::clamp(parse_integer(digits).value_or(most), least, most);
+    }
+    template <typename Duration>
+    Duration time(const std::string& name, Duration fallback, Duration least, Duration most) const {
+        return Duration(number(name, fallback.count(), least.count(), most.count()));
+    }
+
+  private:
+    const Environment& environment_;
+};
+
+std::vector<std::string> rights_in(std::string_view text) {
+    std::vector<std::string> rights;
+    for (const auto& piece : split(text, ','))
+        if (const auto right = trim(piece); !right.empty()) rights.emplace_back(right);
+    return rights;
+}
+
+std::optional<bool> switch_in(std::string_view text) {
+    if (text == "1" || text == "on" || text == "true") return true;
+    if (text == "0" || text == "off" || text == "false") return false;
+    return std::nullopt;
+}
+
+ConnectorSettings connector_settings(const Variables& variables) {
+    ConnectorSettings settings;
+    const auto attempts = variables.number("TAVRO_NET_ATTEMPTS", 0, 0, 11);
+    if (attempts >= 1 && attempts <= 10) settings.attempts = static_cast<int>(attempts);
+    const auto delay = variables.time("TAVRO_NET_BASE_MS", 0ms, 0ms, milliseconds(30s));
+    if (delay > 0ms) settings.first_delay = delay;
+    const auto minutes = variables.number("TAVRO_SCHEDULE_MIN_MINUTES", 0, 0, settings.least_schedule_minutes);
+    if (minutes > 0) settings.least_schedule_minutes = minutes;
+    settings.first_write_delay =
+        variables.time("TAVRO_WRITEBACK_BACKOFF_S", settings.first_write_delay, 0s, seconds(1h));
+    settings.computing_time = variables.time("TAVRO_CODE_CPU_SECONDS", settings.computing_time, 1s, seconds(24h));
+    settings.job_wait = variables.time("TAVRO_JOB_WAIT_S", settings.job_wait, 0s, seconds(365 * 24h));
+    settings.mcp_timeout = variables.time("TAVRO_MCP_TIMEOUT_MS", settings.mcp_timeout, 0ms, milliseconds::max());
+    settings.mcp_max_bytes = variables.number("TAVRO_MCP_MAX_BYTES", settings.mcp_max_bytes, 0, kNoBound);
+    return settings;
+}
+
+std::optional<TelemetryProject> telemetry_project(const Variables& variables) {
+    TelemetryProject project{.key = variables.text("TAVRO_POSTHOG_KEY", ""),
+                             .address = variables.address("TAVRO_POSTHOG_URL", ""),
+                             .environment = variables.text("TAVRO_ENV", "production")};
+    const auto on = variables.text("TAVRO_TELEMETRY", "");
+    if (on == "0" || on == "false" || on == "off" || project.key.empty() || project.address.empty())
+        return std::nullopt;
+    return project;
+}
+
+}  // namespace
+
+Settings::Settings(const Environment& environment) {
+    const Variables variables(environment);
+    data_dir = variables.text("TAVRO_DATA_DIR", "./data");
+    workspace = variables.text("CORE_WORKSPACE", "default");
+    local = variables.is_one("CORE_LOCAL");
+    address = variables.text("CORE_BIND", local ? "127.0.0.1" : "0.0.0.0");
+    port = variables.text("CORE_PORT").value_or(variables.text("PORT", "10000"));
+    public_base_url = variables.address("CORE_PUBLIC_URL", "http://127.0.0.1:" + port);
+    default_rights = rights_in(variables.text("CORE_DEFAULT_RIGHTS", "read"));
+    require_why = switch_in(variables.text("TAVRO_REQUIRE_WHY", ""));
+    parent = static_cast<pid_t>(variables.number("TAVRO_PARENT_PID", 0, 0, std::numeric_limits<pid_t>::max()));
+    log_levels = variables.text("TAVRO_LOG", "");
+
+    const bool for_tests = variables.is_one("TAVRO_ALLOW_LOCAL");
+    local_addresses = for_tests ? net::LocalAddresses::allowed : net::LocalAddresses::refused;
+    connectors = connector_settings(variables);
+    writeback_tick = variables.time("TAVRO_WRITEBACK_TICK_MS", milliseconds(1s), 0ms, milliseconds(24h));
+    builder_wait = variables.time("TAVRO_BUILDER_WAIT_MS", 28'000ms, 50ms, milliseconds::max());
+
+    home = variables.text("HOME", "");
+    open.program = variables.text("TAVRO_OPEN_CMD", open.program);
+    open.starts_applications = local && !variables.text("TAVRO_ALLOW_LOCAL");
+    companion.source = variables.text("TAVRO_COMPANION_SRC");
+    const auto folder =
+        std::filesystem::path(variables.text("HOME", ".")) / "Library/Application Support/Tavro Companion";
+    companion.target = variables.text("TAVRO_COMPANION_DIR", folder.string());
+
+    account_service = variables.address("TAVRO_GATEWAY_AUTH", vendor::kAccountService);
+    relay = variables.text("TAVRO_GATEWAY_RELAY", relay_address(account_service));
+    connector_registry = variables.address("TAVRO_REGISTRY_URL", vendor::kConnectorRegistry);
+    mcp_catalog.address = variables.address("TAVRO_CATALOG_URL", vendor::kCatalogService);
+    if (const auto period = parse_integer(variables.text("TAVRO_CATALOG_REFRESH_SECS", "")))
+        mcp_catalog.refresh_period = seconds(*period);
+    mcp_sign_in.redirect = variables.address("TAVRO_OAUTH_CALLBACK_BASE", account_service) + "/oauth/mcp/callback";
+    mcp_sign_in.client_metadata = variables.text("TAVRO_CIMD_URL", account_service + "/oauth/client-metadata.json");
+    mcp_sign_in.announced = !for_tests || !variables.is_one("TAVRO_OAUTH_SKIP_SERVICE");
+    telemetry = telemetry_project(variables);
+    if (for_tests) extension_registry = variables.text("TAVRO_EXT_TEST_REGISTRY", "");
+}
+
+}  // namespace tavro

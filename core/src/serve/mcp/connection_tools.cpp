@@ -49,9 +49,9 @@ std::vector<Tool> connection_tools() {
     return {
         {"connector_authenticate", read_only, "Connector sign-in status", "read", sign_in_status},
         {"connection_check", read_only, "Check a connection is signed in", "read", check_connection},
-        {"connection_list", read_only, "List connections", "", list_connections},
-        {"connector_call", read_only | open_world | app_only, "Call connector", "", call_provider},
-        {"connector_mcp_tools", read_only | open_world, "Connector mcp tools", "", list_remote_tools},
+        {"connection_list", read_only, "List connections", "read", list_connections},
+        {"connector_call", read_only | open_world | app_only, "Call connector", "read", call_provider},
+        {"connector_mcp_tools", read_only | open_world, "Connector mcp tools", "read", list_remote_tools},
     };
 }
 

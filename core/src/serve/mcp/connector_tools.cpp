@@ -12,10 +12,8 @@ namespace {
 Json define_connector(ToolCall& call) {
     const auto& args = call.args;
     refuse_mcp_oauth(args.json("spec"));
-    return audited(call, args.text("name"), [&] {
-        return connector_define(call.server.providers.connectors, call.caller, args.text("name"), args.json("spec"),
-                                args.text("description"), call.server.stop.token());
-    });
+    return connector_define(call.server.providers.connectors, call.caller, args.text("name"), args.json("spec"),
+                            args.text("description"), call.server.stop.token());
 }
 
 Json set_stream(ToolCall& call) {
@@ -40,16 +38,16 @@ Json detach_connector(ToolCall& call) {
 std::vector<Tool> connector_tools() {
     using enum Tool::Trait;
     return {
-        {"connector_detach", destructive, "Detach connector", "", detach_connector},
-        {"connector_scaffold", read_only | app_only, "Scaffold connector", "",
+        {"connector_detach", destructive, "Detach connector", "schema", detach_connector},
+        {"connector_scaffold", read_only | app_only, "Scaffold connector", "schema",
          [](ToolCall& call) { return connector_scaffold(call.caller.person, call.args.text("template")); }},
-        {"connector_define", destructive | app_only, "Define connector", "", define_connector},
+        {"connector_define", destructive | app_only, "Define connector", "schema", define_connector, "name"},
         {"connector_list", read_only, "List connector", "read",
          [](ToolCall& call) { return connector_list(call.caller); }},
-        {"connector_get", read_only, "Get connector", "",
+        {"connector_get", read_only, "Get connector", "read",
          [](ToolCall& call) { return connector_get(call.caller, call.args.text("name")); }},
-        {"connector_stream_set", destructive | app_only, "Set connector stream", "", set_stream},
-        {"connector_stream_remove", destructive | app_only, "Remove connector stream", "", remove_stream},
+        {"connector_stream_set", destructive | app_only, "Set connector stream", "schema", set_stream},
+        {"connector_stream_remove", destructive | app_only, "Remove connector stream", "schema", remove_stream},
     };
 }
 

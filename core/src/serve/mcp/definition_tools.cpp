@@ -10,14 +10,13 @@ namespace {
 
 Json define_question(ToolCall& call) {
     const auto& args = call.args;
-    const QuestionRequest request = {.name = args.text("name"),
-                                     .base = args.maybe_text("base").value_or(args.text("sql")),
-                                     .measures = args.object("measures"),
-                                     .dimensions = args.texts("dimensions"),
-                                     .params = args.object("params"),
-                                     .unit = args.text("unit"),
-                                     .description = args.text("description")};
-    return audited(call, request.name, [&] { return question_define(call.caller, request); });
+    return question_define(call.caller, {.name = args.text("name"),
+                                         .base = args.maybe_text("base").value_or(args.text("sql")),
+                                         .measures = args.object("measures"),
+                                         .dimensions = args.texts("dimensions"),
+                                         .params = args.object("params"),
+                                         .unit = args.text("unit"),
+                                         .description = args.text("description")});
 }
 
 QuestionRun question_run_of(JsonView args) {
@@ -62,24 +61,25 @@ Json define_check(ToolCall& call) {
 std::vector<Tool> definition_tools() {
     using enum Tool::Trait;
     return {
-        {"question_define", destructive, "Define question", "", define_question},
-        {"question_run", read_only | audit_policy, "Run question", "",
+        {"question_define", destructive, "Define question", "schema", define_question, "name"},
+        {"question_run", read_only | audit_policy, "Run question", "read",
          [](ToolCall& call) { return question_run(call.caller, question_run_of(call.args)); }},
-        {"question_record", audit_policy, "Record question", "", record_question},
-        {"question_list", read_only, "List question", "", [](ToolCall& call) { return question_list(call.caller); }},
-        {"question_history", read_only, "History question", "",
+        {"question_record", audit_policy, "Record question", "write", record_question},
+        {"question_list", read_only, "List question", "read",
+         [](ToolCall& call) { return question_list(call.caller); }},
+        {"question_history", read_only, "History question", "read",
          [](ToolCall& call) {
              return question_history(call.caller, call.args.text("name"), call.args.count("limit", 50));
          }},
-        {"question_drop", destructive, "Drop question", "",
+        {"question_drop", destructive, "Drop question", "schema",
          [](ToolCall& call) { return question_drop(call.caller, call.args.text("name")); }},
-        {"view_define", destructive, "Define view", "", define_view},
-        {"view_refresh", destructive, "Refresh view", "",
+        {"view_define", destructive, "Define view", "schema", define_view},
+        {"view_refresh", destructive, "Refresh view", "write",
          [](ToolCall& call) { return view_refresh(call.caller, call.args.text("name")); }},
-        {"view_drop", destructive, "Drop view", "",
+        {"view_drop", destructive, "Drop view", "schema",
          [](ToolCall& call) { return view_drop(call.caller, call.args.text("name")); }},
-        {"check_define", destructive, "Define check", "", define_check},
-        {"check_run", audit_policy, "Run check", "",
+        {"check_define", destructive, "Define check", "schema", define_check},
+        {"check_run", audit_policy, "Run check", "read",
          [](ToolCall& call) { return check_run(call.caller, call.args.texts("names")); }},
     };
 }

@@ -28,10 +28,25 @@ void audit_policies(const ToolCall& call, bool succeeded) try {
     spdlog::warn("a call of {} is not recorded with its policies: {}", call.tool.name, error.what());
 }
 
+Json run_handler(ToolCall& call) {
+    const Tool& tool = call.tool;
+    const auto record = [&](bool succeeded) {
+        if (!tool.audited.empty()) audit_call(call, succeeded, call.args.text(tool.audited));
+    };
+    try {
+        if (!tool.right.empty()) require_right(call.caller.person, tool.right);
+        Json answer = tool.handler(call);
+        record(true);
+        return answer;
+    } catch (...) {
+        record(false);
+        throw;
+    }
+}
+
 // What follows a call in other parts of the system. None of it throws, so none of it changes the call's result.
 void follow_up(const ToolCall& call, bool succeeded) {
     const Tool& tool = call.tool;
-
     if (succeeded && !tool.is(Tool::read_only)) call.server.indexers.nudge(call.caller.store);
     if (tool.is(Tool::audit_policy)) audit_policies(call, succeeded);
 }
@@ -66,8 +81,7 @@ Json ToolDispatcher::run_in_workspace(const Sender& sender, const std::string& n
     ToolCall call{*tool, server_, caller, arguments};
     try {
         require_why();
-        if (!tool->right.empty()) require_right(caller.person, tool->right);
-        Json result = tool->handler(call);
+        Json result = run_handler(call);
         follow_up(call, true);
         return result;
     } catch (...) {

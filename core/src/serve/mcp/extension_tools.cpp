@@ -56,21 +56,22 @@ Json search_passages(ToolCall& call) {
 std::vector<Tool> extension_tools() {
     using enum Tool::Trait;
     return {
-        {"extension_pack_list", read_only, "List built-in extensions", "",
+        {"extension_pack_list", read_only, "List built-in extensions", "read",
          [](ToolCall& call) { return extension_pack_list(call.caller); }},
-        {"extension_anonymization_suggest", read_only | audit_policy, "Suggest how to anonymize a table", "",
+        {"extension_anonymization_suggest", read_only | audit_policy, "Suggest how to anonymize a table", "read",
          [](ToolCall& call) { return extension_anonymization_suggest(call.caller, call.args.text("table")); }},
-        {"extension_transform_define", none, "Write a transform for a column", "", define_transform},
-        {"extension_transform_test", read_only | audit_policy, "Test a transform on real values", "", test_transform},
-        {"extension_transform_request_enable", none, "Ask a person to enable a transform", "", request_transform},
-        {"extension_transform_list", read_only, "List transforms and masks", "",
+        {"extension_transform_define", none, "Write a transform for a column", "govern", define_transform},
+        {"extension_transform_test", read_only | audit_policy, "Test a transform on real values", "read",
+         test_transform},
+        {"extension_transform_request_enable", none, "Ask a person to enable a transform", "govern", request_transform},
+        {"extension_transform_list", read_only, "List transforms and masks", "govern",
          [](ToolCall& call) { return extension_transform_list(call.caller); }},
-        {"extension_transform_drop", destructive, "Delete a transform", "",
+        {"extension_transform_drop", destructive, "Delete a transform", "govern",
          [](ToolCall& call) { return extension_transform_drop(call.caller, call.args.text("name")); }},
-        {"extension_meaning_define", none, "Index a text column for search by meaning", "", define_meaning},
-        {"extension_meaning_status", read_only | audit_policy, "Search by meaning status", "",
+        {"extension_meaning_define", none, "Index a text column for search by meaning", "schema", define_meaning},
+        {"extension_meaning_status", read_only | audit_policy, "Search by meaning status", "read",
          [](ToolCall& call) { return extension_meaning_status(call.caller); }},
-        {"extension_meaning_passage_search", read_only | audit_policy, "Search passages by meaning", "",
+        {"extension_meaning_passage_search", read_only | audit_policy, "Search passages by meaning", "read",
          search_passages},
     };
 }

@@ -25,8 +25,8 @@ Json install(ToolCall& call) {
 std::vector<Tool> package_tools() {
     using enum Tool::Trait;
     return {
-        {"connector_publish_request", open_world, "Ask a person to publish a connector", "", publish_request},
-        {"connector_install", destructive | open_world, "Install a connector from the public store", "", install},
+        {"connector_publish_request", open_world, "Ask a person to publish a connector", "schema", publish_request},
+        {"connector_install", destructive | open_world, "Install a connector from the public store", "schema", install},
     };
 }
 

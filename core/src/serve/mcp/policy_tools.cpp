@@ -23,23 +23,24 @@ Json propose_policy(ToolCall& call) {
 std::vector<Tool> policy_tools() {
     using enum Tool::Trait;
     return {
-        {"policy_propose", none, "Propose an access policy", "", propose_policy},
-        {"policy_test", none, "Test an access policy", "",
+        {"policy_propose", none, "Propose an access policy", "govern", propose_policy},
+        {"policy_test", none, "Test an access policy", "govern",
          [](ToolCall& call) { return policy_test(call.caller, call.args.text("name")); }},
-        {"policy_request_activation", none, "Request the activation of a policy", "",
+        {"policy_request_activation", none, "Request the activation of a policy", "govern",
          [](ToolCall& call) {
              return policy_request_activation(call.caller, call.args.text("name"),
                                               call.server.settings.public_base_url);
          }},
-        {"policy_retire", none, "Request the retirement of a policy", "",
+        {"policy_retire", none, "Request the retirement of a policy", "govern",
          [](ToolCall& call) {
              return policy_request_retirement(call.caller, call.args.text("name"),
                                               call.server.settings.public_base_url);
          }},
-        {"policy_list", read_only, "List access policies", "", [](ToolCall& call) { return policy_list(call.caller); }},
-        {"policy_explain", read_only, "Explain what a person or team sees", "",
+        {"policy_list", read_only, "List access policies", "govern",
+         [](ToolCall& call) { return policy_list(call.caller); }},
+        {"policy_explain", read_only, "Explain what a person or team sees", "govern",
          [](ToolCall& call) { return policy_explain(call.caller, call.args.text("who"), call.args.text("client")); }},
-        {"team_list", read_only, "List teams", "", [](ToolCall& call) { return team_list(call.caller); }},
+        {"team_list", read_only, "List teams", "govern", [](ToolCall& call) { return team_list(call.caller); }},
     };
 }
 

@@ -51,11 +51,12 @@ Json schedule_request_enable(ToolCall& call) {
 std::vector<Tool> run_tools() {
     using enum Tool::Trait;
     return {
-        {"connector_test", read_only | app_only, "Test connector", "", test_stream},
-        {"connector_run", destructive | open_world, "Run connector", "", start_run},
-        {"connector_run_list", read_only, "List connector run", "", list_runs},
-        {"connector_schedule_status", read_only, "Connector schedule status", "", schedule_status},
-        {"connector_schedule_request_enable", none, "Connector schedule request enable", "", schedule_request_enable},
+        {"connector_test", read_only | app_only, "Test connector", "schema", test_stream},
+        {"connector_run", destructive | open_world, "Run connector", "write", start_run},
+        {"connector_run_list", read_only, "List connector run", "read", list_runs},
+        {"connector_schedule_status", read_only, "Connector schedule status", "read", schedule_status},
+        {"connector_schedule_request_enable", none, "Connector schedule request enable", "write",
+         schedule_request_enable},
     };
 }
 

@@ -9,10 +9,7 @@ namespace {
 using Operation = Json (*)(ToolCall& call, const std::string& session);
 
 Handler on_session(Operation operation) {
-    return [operation](ToolCall& call) {
-        const auto session = call.args.text("session");
-        return audited(call, session, [&] { return operation(call, session); });
-    };
+    return [operation](ToolCall& call) { return operation(call, call.args.text("session")); };
 }
 
 Json start(ToolCall& call, const std::string&) {
@@ -50,14 +47,15 @@ Json stop(ToolCall& call, const std::string& session) {
 std::vector<Tool> site_learn_tools() {
     using enum Tool::Trait;
     return {
-        {"site_learn_start", destructive | open_world, "Learn a connector from a site", "schema", on_session(start)},
-        {"site_learn_status", read_only, "Follow the demonstration", "schema", on_session(follow)},
-        {"site_learn_calls", read_only, "List the site's exchanges", "schema", on_session(list_exchanges)},
-        {"site_learn_call", read_only, "Read one exchange", "schema", on_session(read_exchange)},
-        {"site_learn_note", none, "Show what you understood", "schema", on_session(note)},
+        {"site_learn_start", destructive | open_world, "Learn a connector from a site", "schema", on_session(start),
+         "session"},
+        {"site_learn_status", read_only, "Follow the demonstration", "schema", on_session(follow), "session"},
+        {"site_learn_calls", read_only, "List the site's exchanges", "schema", on_session(list_exchanges), "session"},
+        {"site_learn_call", read_only, "Read one exchange", "schema", on_session(read_exchange), "session"},
+        {"site_learn_note", none, "Show what you understood", "schema", on_session(note), "session"},
         {"site_learn_try", destructive | open_world, "Try a read call in the browser", "schema",
-         on_session(try_request)},
-        {"site_learn_stop", none, "Stop learning", "schema", on_session(stop)},
+         on_session(try_request), "session"},
+        {"site_learn_stop", none, "Stop learning", "schema", on_session(stop), "session"},
     };
 }
 

@@ -10,17 +10,6 @@ void audit_call(const ToolCall& call, bool succeeded, std::string_view summary) 
     audit(call.caller.store, call.caller.person.email, call.tool.name, succeeded ? "ok" : "refused", summary);
 }
 
-Json audited(const ToolCall& call, std::string_view summary, const std::function<Json()>& operation) {
-    try {
-        Json answer = operation();
-        audit_call(call, true, summary);
-        return answer;
-    } catch (...) {
-        audit_call(call, false, summary);
-        throw;
-    }
-}
-
 std::string connection_argument(const ToolCall& call) {
     return resolve_connection(*store_reader(call.caller.store), call.args.text("connector"),
                               call.args.text("connection"));

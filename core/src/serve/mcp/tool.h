@@ -39,9 +39,13 @@ struct Tool {
     std::string_view name;
     unsigned traits;
     std::string_view title;
-    // Asked of the person before the handler runs; empty where the operation asks by itself.
+    // Asked of the person before the handler runs; empty where a tool shows nothing of the workspace. An operation that
+    // people's routes and the builder call too asks again, and asks for what its arguments need beyond that.
     std::string_view right;
     Handler handler;
+    // The argument that the audit entry of every call is about, refused calls too. Empty where the operation itself
+    // records what it changed, and where nothing changes.
+    std::string_view audited = {};
 
     bool is(Trait trait) const { return (traits & trait) != 0; }
 };
@@ -49,9 +53,6 @@ struct Tool {
 // Records the call in the workspace's audit, as "ok" or "refused". The summary is what the call was about: an SQL text,
 // a name.
 void audit_call(const ToolCall& call, bool succeeded, std::string_view summary);
-
-// Runs the operation of a tool and records how it ended.
-Json audited(const ToolCall& call, std::string_view summary, const std::function<Json()>& operation);
 
 // The code of the connection that the arguments `connector` and `connection` mean.
 std::string connection_argument(const ToolCall& call);

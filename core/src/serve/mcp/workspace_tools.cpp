@@ -34,9 +34,7 @@ Json send_feedback(const Caller& caller, std::string_view message, std::string_v
 }
 
 Json execute_sql(ToolCall& call) {
-    const auto sql = call.args.text("sql");
-    return audited(call, sql,
-                   [&] { return sql_execute(call.caller, sql, call.args.list("params"), capture_writeback_changes); });
+    return sql_execute(call.caller, call.args.text("sql"), call.args.list("params"), capture_writeback_changes);
 }
 
 TableDefinition table_definition(JsonView args) {
@@ -56,13 +54,6 @@ TableDefinition table_definition(JsonView args) {
     return table;
 }
 
-Json define_table(ToolCall& call) {
-    return audited(call, call.args.text("name"), [&] {
-        require_right(call.caller.person, "schema");
-        return table_define(call.caller, table_definition(call.args));
-    });
-}
-
 Json upsert_table(ToolCall& call) {
     const RowWrite write{.table = call.args.text("table"),
                          .rows = call.args.list("rows").get_ref<const Json::array_t&>(),
@@ -76,33 +67,34 @@ Json upsert_table(ToolCall& call) {
 std::vector<Tool> workspace_tools() {
     using enum Tool::Trait;
     return {
-        {"workspace_describe", read_only | audit_policy, "Describe the workspace", "",
+        {"workspace_describe", read_only | audit_policy, "Describe the workspace", "read",
          [](ToolCall& call) { return workspace_describe(call.caller); }},
-        {"sql_query", read_only | audit_policy, "SQL query", "",
+        {"sql_query", read_only | audit_policy, "SQL query", "read",
          [](ToolCall& call) {
              return sql_guard_read(call.caller, call.args.text("sql"), call.args.list("params"),
                                    call.args.count("limit", 200));
          }},
-        {"sql_execute", destructive, "SQL write", "", execute_sql},
-        {"table_define", none, "Define table", "", define_table},
-        {"table_seal", none, "Seal table", "",
+        {"sql_execute", destructive, "SQL write", "write", execute_sql, "sql"},
+        {"table_define", none, "Define table", "schema",
+         [](ToolCall& call) { return table_define(call.caller, table_definition(call.args)); }, "name"},
+        {"table_seal", none, "Seal table", "schema",
          [](ToolCall& call) { return table_seal(call.caller, call.args.text("table")); }},
-        {"table_describe", read_only | audit_policy, "Describe table", "",
+        {"table_describe", read_only | audit_policy, "Describe table", "read",
          [](ToolCall& call) {
              return table_describe(call.caller, call.args.text("table"), call.args.count("sample", 3));
          }},
-        {"table_upsert", destructive, "Upsert table", "", upsert_table},
-        {"table_history", read_only | audit_policy, "History table", "",
+        {"table_upsert", destructive, "Upsert table", "write", upsert_table},
+        {"table_history", read_only | audit_policy, "History table", "read",
          [](ToolCall& call) {
              return table_history(call.caller, call.args.text("table"), call.args.count("limit", 50));
          }},
-        {"table_drop", destructive, "Drop table", "",
+        {"table_drop", destructive, "Drop table", "schema",
          [](ToolCall& call) { return table_drop(call.caller, call.args.text("table")); }},
-        {"table_profile", read_only | audit_policy, "Profile table", "",
+        {"table_profile", read_only | audit_policy, "Profile table", "read",
          [](ToolCall& call) { return table_profile(call.caller, call.args.text("table")); }},
         {"workspace_guide", read_only, "Workspace guide", "",
          [](ToolCall& call) { return workspace_guide(call.args.text("topic"), call.server.why_required()); }},
-        {"workspace_health", read_only, "Workspace health", "",
+        {"workspace_health", read_only, "Workspace health", "read",
          [](ToolCall& call) { return workspace_health_report(call.caller); }},
         {"workspace_changelog", read_only, "What changed", "", [](ToolCall&) { return changelog(); }},
         {"feedback_send", none, "Send feedback", "read",

@@ -26,12 +26,12 @@ Json list_entries(ToolCall& call) {
 std::vector<Tool> writeback_tools() {
     using enum Tool::Trait;
     return {
-        {"connector_write_request_enable", open_world, "Connector write request enable", "", request_enable},
-        {"connector_write_status", read_only, "Connector write status", "", write_status},
-        {"outbox_list", read_only | audit_policy, "List outbox", "", list_entries},
-        {"outbox_retry", destructive | open_world, "Outbox retry", "",
+        {"connector_write_request_enable", open_world, "Connector write request enable", "write", request_enable},
+        {"connector_write_status", read_only, "Connector write status", "read", write_status},
+        {"outbox_list", read_only | audit_policy, "List outbox", "read", list_entries},
+        {"outbox_retry", destructive | open_world, "Outbox retry", "push",
          [](ToolCall& call) { return outbox_retry(call.caller, call.args.id("outbox_id")); }},
-        {"outbox_cancel", destructive, "Outbox cancel", "",
+        {"outbox_cancel", destructive, "Outbox cancel", "push",
          [](ToolCall& call) { return outbox_cancel(call.caller, call.args.id("outbox_id")); }},
     };
 }

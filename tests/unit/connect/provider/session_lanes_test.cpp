@@ -174,7 +174,7 @@ TEST_F(SessionLanes, ACallFailsWhenEveryLaneIsRefused) {
 
     net::HttpClient strict;
     Providers under_the_rule(strict, server.state.hub, settings.connectors);
-    const auto context = connection_credentials(under_the_rule, store, read_connection(store, "crm", "default"), {});
+    const auto context = connection_call_context(under_the_rule, store, read_connection(store, "crm", "default"), {});
     EXPECT_THAT(error_of([&] { provider_call(*context, "GET", "/items", nullptr, nullptr); }),
                 HasSubstr("private or local address"));
 }

@@ -102,9 +102,9 @@ TEST_F(Dispatcher, AFaultIsNotShown) {
 TEST_F(Dispatcher, NewcomersGetRightsInTheDefaultWorkspaceOnly) {
     server.state.settings.default_rights = {"read"};
     server.state.registry.provision("sales", "");
-    const auto tools = tools_where("sql_query", [](ToolCall& call) -> Json { return call.caller.person.rights; });
-    EXPECT_EQ(json_text(run(request("sql_query"), tools).answer), R"(["read"])");
-    EXPECT_EQ(json_text(run(request("sql_query", "{}", "sales"), tools).answer), "[]");
+    const auto tools = tools_where("workspace_guide", [](ToolCall& call) -> Json { return call.caller.person.rights; });
+    EXPECT_EQ(json_text(run(request("workspace_guide"), tools).answer), R"(["read"])");
+    EXPECT_EQ(json_text(run(request("workspace_guide", "{}", "sales"), tools).answer), "[]");
 }
 
 TEST_F(Dispatcher, ChecksThePoliciesAgainAfterEveryChangeOfTheSchema) {
@@ -151,17 +151,18 @@ TEST_F(Dispatcher, AJobAnswersItsOwnerInItsWorkspace) {
     EXPECT_EQ(run(request("job_status", wait.c_str())).answer, "woken");
 }
 
-TEST_F(Dispatcher, AuditedOperationsAreRecordedWhateverTheyEndWith) {
-    const auto tools = tools_where("sql_execute", [](ToolCall& call) {
-        return audited(call, call.args.text("sql"), [&]() -> Json {
-            if (call.args.text("sql") == "bad") throw Error("no such table");
-            return 1;
-        });
+TEST_F(Dispatcher, ACallThatIsAuditedIsRecordedWhateverItEndsWith) {
+    const auto tools = tools_where("sql_execute", [](ToolCall& call) -> Json {
+        if (call.args.text("sql") == "bad") throw Error("no such table");
+        return 1;
     });
+    EXPECT_THAT(refusal(request("sql_execute", R"({"sql":"early"})"), tools), StartsWith("right 'write' missing"));
+    person_set(store, "ana@example.com", std::vector<std::string>{"write"}, {});
     EXPECT_EQ(run(request("sql_execute", R"({"sql":"good"})"), tools).answer, 1);
     EXPECT_EQ(refusal(request("sql_execute", R"({"sql":"bad"})"), tools), "no such table");
-    EXPECT_THAT(audited_calls(server.state.registry.default_store()),
-                ElementsAre("ana@example.com sql_execute ok: good", "ana@example.com sql_execute refused: bad"));
+    EXPECT_THAT(audited_calls(store),
+                ElementsAre("ana@example.com sql_execute refused: early", "ana@example.com sql_execute ok: good",
+                            "ana@example.com sql_execute refused: bad"));
 }
 
 TEST_F(Dispatcher, KeepsFeedback) {

@@ -117,10 +117,10 @@ TEST_F(Endpoint, AnswersToolCallsAsTextAndValue) {
 
 TEST_F(Endpoint, ARefusalIsAResult) {
     for (Tool& tool : tools) {
-        if (tool.name == "view_drop") tool.handler = [](ToolCall&) -> Json { throw Error("no such view"); };
+        if (tool.name == "workspace_guide") tool.handler = [](ToolCall&) -> Json { throw Error("no such view"); };
     }
-    EXPECT_EQ(body(call("view_drop")), R"({"jsonrpc":"2.0","id":1,"result":{"content":[{"type":"text","text":)"
-                                       R"("no such view"}],"isError":true}})");
+    EXPECT_EQ(body(call("workspace_guide")), R"({"jsonrpc":"2.0","id":1,"result":{"content":[{"type":"text","text":)"
+                                             R"("no such view"}],"isError":true}})");
     EXPECT_THAT(answer(call("sql_query"), "").body, HasSubstr("person identity missing or invalid"));
     EXPECT_THAT(body(R"({"method":"tools/call","params":{"name":["sql_query"]}})"), HasSubstr("tool '' unknown"));
     EXPECT_THAT(body(R"({"method":"tools/call"})"), HasSubstr("tool '' unknown"));

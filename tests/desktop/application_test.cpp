@@ -49,14 +49,16 @@ TEST(Application, TheTrayOpensTheWindowSignsOutAndQuits) {
     const auto state = app.wait_until_running();
     app.sign_in();
     EXPECT_TRUE(eventually([&] { return app.tray_text("status") == "● Connected as " + kStandInAccount; }));
-    EXPECT_EQ(json_text(app.tray()), json_text(parse_json(R"({"items":[
-        {"id":"version","text":"Tavro 1.38.79","enabled":false},
+    auto menu = parse_json(R"({"items":[
+        {"id":"version","text":"","enabled":false},
         {"id":"status","text":"● Connected as owner@stand-in.example","enabled":false},
         {"id":"log","text":"Open the log","enabled":true},
         {"id":"signout","text":"Sign out of Tavro","enabled":true},
         {"id":"update","text":"Updates: local version","enabled":false},
         {"id":"quit","text":"Quit Tavro","enabled":true}],"title":"","opened":1})")
-                                                   .value()));
+                    .value();
+    menu["items"][0]["text"] = "Tavro " + std::string(trim(read_file(source_file("apps/desktop/VERSION"))));
+    EXPECT_EQ(json_text(app.tray()), json_text(menu));
     EXPECT_EQ(app.state()["identity"], nullptr) << "while the key is not protected";
 
     app.choose("signout");

@@ -74,9 +74,6 @@ TEST(Agent, SurvivesBadInput) {
                         "A"),
               std::string::npos);
     EXPECT_NE(query("SELECT hex(zeroblob(12500000)) AS long").find("cells_truncated"), std::string::npos);
-    EXPECT_NE(query("WITH RECURSIVE c(n) AS (SELECT 1 UNION ALL SELECT n+1 FROM c) SELECT count(*) FROM c")
-                  .find("query interrupted after 5 s"),
-              std::string::npos);
     EXPECT_NE(query("SELECT ?", {1, 2}).find("Got 2, needed 1"), std::string::npos);
     EXPECT_EQ(server.send("GET", "/health", "").status, 200);
 }

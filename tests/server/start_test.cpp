@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 #include <signal.h>
 
+#include "base/version.h"
 #include "support/server.h"
 
 namespace tavro::test {
@@ -11,7 +12,8 @@ TEST(Start, ServesUntilTheSignalAndOpensItsDataAgain) {
     for (const int stop : {SIGINT, SIGTERM}) {
         ServerProcess server({{"TAVRO_DATA_DIR", data.path()}});
         ASSERT_TRUE(server.healthy()) << server.output();
-        EXPECT_EQ(server.send("GET", "/health", "").body, R"({"ok":true,"encrypted_at_rest":true,"version":"1.38.0"})");
+        EXPECT_EQ(server.send("GET", "/health", "").body,
+                  R"({"ok":true,"encrypted_at_rest":true,"version":")" + std::string(kVersion) + R"("})");
         server.signal(stop);
         EXPECT_EQ(server.wait(), 0) << server.output();
     }

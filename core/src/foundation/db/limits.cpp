@@ -27,7 +27,7 @@ void stop_limited_statements(Connection& db, std::stop_token stop) {
         throw Error(sqlite3_errstr(code), code);
 }
 
-Limits::Limits(Connection& db, std::chrono::seconds time, std::stop_token cancel)
+Limits::Limits(Connection& db, std::chrono::milliseconds time, std::stop_token cancel)
     : db_(db), time_(time), deadline_(deadline_after(time)), stop_(stop_token_of(db)), cancel_(std::move(cancel)) {
     db_.set_progress(kClockSteps, [this] {
         if (stop_ && stop_->stop_requested()) {
@@ -49,7 +49,8 @@ Limits::~Limits() {
 
 void Limits::explain(const Error& error) const {
     if (ended_ == Ended::by_time)
-        throw LimitError(fmt::format("interrupted after {} s", time_.count()), SQLITE_INTERRUPT);
+        throw LimitError(fmt::format("interrupted after {} s", std::chrono::duration<double>(time_).count()),
+                         SQLITE_INTERRUPT);
     if (ended_ == Ended::by_stop)
         throw LimitError("the server is stopping, and the statement was ended: send it again later", SQLITE_ABORT);
     if (ended_ == Ended::by_cancel) throw LimitError("cancelled", SQLITE_ABORT);

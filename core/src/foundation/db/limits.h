@@ -29,7 +29,7 @@ void stop_limited_statements(Connection& db, std::stop_token stop);
 // Use it through within_limits. It takes the connection's progress handler, so it does not nest on one connection.
 class Limits {
   public:
-    Limits(Connection& db, std::chrono::seconds time, std::stop_token cancel = {});
+    Limits(Connection& db, std::chrono::milliseconds time, std::stop_token cancel = {});
     ~Limits();
     Limits(const Limits&) = delete;
     Limits& operator=(const Limits&) = delete;
@@ -41,7 +41,7 @@ class Limits {
     enum class Ended { no, by_time, by_stop, by_cancel };
 
     Connection& db_;
-    const std::chrono::seconds time_;
+    const std::chrono::milliseconds time_;
     const Deadline deadline_;
     const std::stop_token* const stop_;
     const std::stop_token cancel_;
@@ -54,7 +54,7 @@ class Limits {
 // value of more than 32 MB, when they are refused memory (db/memory.h), when the server stops, and when `cancel` is
 // raised. An interrupted write has undone its whole transaction.
 template <typename Body>
-auto within_limits(Connection& db, std::chrono::seconds time, Body&& body, std::stop_token cancel = {}) {
+auto within_limits(Connection& db, std::chrono::milliseconds time, Body&& body, std::stop_token cancel = {}) {
     Limits limits(db, time, std::move(cancel));
     try {
         return body();

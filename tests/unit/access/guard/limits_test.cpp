@@ -50,7 +50,7 @@ struct SqlLimits : testing::Test {
         return error_of([&] { read(sql); });
     }
     // With time enough for a machine under load.
-    std::string limited(const std::string& sql, std::chrono::seconds time = 100s) {
+    std::string limited(const std::string& sql, std::chrono::milliseconds time = 100s) {
         auto db = store_reader(space.store);
         return error_of([&] { db::within_limits(*db, time, [&] { db->run(sql); }); });
     }
@@ -211,7 +211,7 @@ TEST_F(SqlLimits, TheTimeLimitHoldsInsideLongSteps) {
     };
     for (const auto& sql : cases) {
         const auto start = Clock::now();
-        EXPECT_EQ(limited(sql, 1s), "database: interrupted after 1 s") << sql.substr(0, 120);
+        EXPECT_EQ(limited(sql, 300ms), "database: interrupted after 0.3 s") << sql.substr(0, 120);
         EXPECT_LT(Clock::now() - start, 10s) << sql.substr(0, 120);
     }
 }

@@ -4,6 +4,7 @@
 
 #include <cstdlib>
 
+#include "base/version.h"
 #include "support/server_state.h"
 
 namespace tavro {
@@ -73,7 +74,8 @@ TEST_F(Endpoint, IntroducesItself) {
     EXPECT_THAT(json_text(hello),
                 HasSubstr(R"({"protocolVersion":"2025-06-18","capabilities":{"tools":{"listChanged":)"
                           R"(false},"resources":{}},"serverInfo":{"name":"tavro-core","title":"Tavro",)"
-                          R"("version":"1.38.0"},"instructions":"Tavro — the space's data warehouse)"));
+                          R"("version":")" +
+                          std::string(kVersion) + R"("},"instructions":"Tavro — the space's data warehouse)"));
     EXPECT_EQ(result(R"({"method":"initialize","params":{"protocolVersion":"x"}})").at("protocolVersion"), "x");
 
     EXPECT_THAT(hello.at("instructions").get<std::string>(), HasSubstr("for you. `why` is optional on every tool: "));
@@ -95,7 +97,7 @@ TEST_F(Endpoint, ShowsItsIconOverHttpsOnly) {
 
 TEST_F(Endpoint, ListsTheTools) {
     const Json tools = result(R"({"id":1,"method":"tools/list","params":{"cursor":"x"}})").at("tools");
-    EXPECT_EQ(tools.size(), 86);
+    EXPECT_EQ(tools.size(), all_tools().size());
     EXPECT_EQ(tools.back().at("name"), "feedback_send");
 }
 

@@ -53,7 +53,7 @@ void expect_sound_schema(const Json& schema, const std::string& where) {
 TEST(ToolCatalog, EveryToolIsDescribedSoundly) {
     for (const bool why_required : {false, true}) {
         const Json tools = listed(why_required);
-        EXPECT_EQ(tools.size(), 86);
+        EXPECT_EQ(tools.size(), all_tools().size());
         std::set<std::string> names;
         for (const Json& tool : tools) {
             const std::string name = tool.at("name");

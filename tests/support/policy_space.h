@@ -1,8 +1,5 @@
 #pragma once
 
-#include <string>
-#include <string_view>
-
 #include "support/space.h"
 
 namespace tavro::test {
@@ -35,27 +32,9 @@ inline void create_policy_tables(Store& store) {
     });
 }
 
-// A workspace with those tables, and policies that are in force as soon as they are written.
+// A workspace with those tables.
 struct PolicySpace : Space {
     explicit PolicySpace(StoreHooks hooks = {}) : Space(std::move(hooks)) { create_policy_tables(store); }
-
-    void join_team(std::string_view team, std::string_view email) {
-        with_writer(store, "system", [&](db::Connection& db) {
-            db.run("INSERT INTO _tavro_team_members(team,email) VALUES(?,?)", team, email);
-        });
-    }
-
-    // Replaces the version that is in force.
-    void policy(std::string_view name, std::string_view kind, std::string_view principal, std::string_view spec) {
-        with_writer(store, "system", [&](db::Connection& db) {
-            db.run("INSERT OR REPLACE INTO _tavro_policies(name,kind,principal,active_version) VALUES(?,?,?,1)", name,
-                   kind, principal);
-            db.run(
-                "INSERT OR REPLACE INTO _tavro_policy_versions(name,version,text,spec,status) "
-                "VALUES(?,1,'',?,'active')",
-                name, spec);
-        });
-    }
 };
 
 }  // namespace tavro::test

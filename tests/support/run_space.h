@@ -3,7 +3,6 @@
 #include <gmock/gmock.h>
 
 #include "connectors/secrets.h"
-#include "mcp/dispatcher.h"
 #include "support/connector_spec.h"
 #include "support/peer.h"
 #include "support/server_state.h"
@@ -11,7 +10,7 @@
 namespace tavro::test {
 
 // A server's state with a provider on loopback, and an agent who defines and runs the stream `crm.items`.
-struct RunSpace : testing::Test {
+struct RunSpace : testing::Test, Server {
     static constexpr const char* kToken = "token-of-the-crm";
     // Emits page after page of `/items` until one is empty.
     static constexpr const char* kPages = R"js(
@@ -23,25 +22,13 @@ struct RunSpace : testing::Test {
         })js";
 
     Peer provider;
-    Server server{peer_settings()};
-    Settings& settings = server.state.settings;
-    ToolDispatcher dispatcher{server};
-    Store& store = server.state.registry.default_store();
-    std::string workspace = "default", caller = "ana@example.com";
 
-    RunSpace() {
+    RunSpace() : Server(peer_settings()) {
         settings.default_rights = {"read", "write", "schema", "destructive"};
         settings.public_base_url = "https://tavro.example";
     }
 
     static Json json(std::string_view text) { return parse_json(text).value(); }
-
-    // The tool's answer; its refusal as a text.
-    Json call(const std::string& tool, const Json& arguments = Json::object()) {
-        const auto outcome =
-            dispatcher.run({.workspace = workspace, .identity = caller, .client = "unknown"}, tool, arguments);
-        return outcome.refusal ? Json(*outcome.refusal) : outcome.answer;
-    }
 
     // `body` is that of the function `run`. The changes are merged into the stream's entry and the specification.
     void define(const std::string& body, const char* stream_changes = "{}", const char* spec_changes = "{}") {
@@ -55,7 +42,7 @@ struct RunSpace : testing::Test {
     }
 
     void connect(const std::string& connection = "default") {
-        with_writer(server.state.registry.workspace(workspace), "admin", [&](db::Connection& db) {
+        with_writer(state.registry.workspace(workspace), "admin", [&](db::Connection& db) {
             connection_secrets_merge(db, "crm", connection, {{"token", kToken}});
         });
     }
@@ -91,20 +78,6 @@ struct RunSpace : testing::Test {
         const Json answer = run(std::move(arguments));
         settings.connectors.job_wait = usual_wait;
         return {{"job_id", answer.at("job_id")}};
-    }
-
-    // The rows of a query, past every guard: values apart by ",", rows by " ".
-    std::string rows(std::string_view sql) {
-        std::string text;
-        auto db = store_reader(store);
-        for (auto& row : db->query(sql)) {
-            for (int i = 0; i < row.columns(); ++i)
-                text += (i > 0 ? "," : text.empty() ? "" : " ") + row.maybe_text(i).value_or("null");
-        }
-        return text;
-    }
-    void execute(const std::string& sql) {
-        with_writer(store, "system", [&](db::Connection& db) { db.batch(sql); });
     }
 };
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "mcp/dispatcher.h"
 #include "state/server_state.h"
 #include "support/space.h"
 
@@ -14,17 +15,44 @@ inline Settings peer_settings() {
 }
 
 // What the requests of a running server share, over a data folder of its own.
-struct Server {
-    explicit Server(Settings settings = Settings()) : state(in_own_folder(std::move(settings)), kMasterKey) {}
+struct StateInFolder {
+    explicit StateInFolder(Settings settings) : state(in_folder(std::move(settings)), kMasterKey) {}
 
     TempFolder folder;
     ServerState state;
     operator ServerState&() { return state; }
 
   private:
-    Settings in_own_folder(Settings settings) {
+    Settings in_folder(Settings settings) const {
         settings.data_dir = folder.path();
         return settings;
+    }
+};
+
+// A server without a listener. Somebody calls its tools, in its default workspace unless another is named.
+struct Server : StateInFolder, Workspace {
+    explicit Server(Settings settings = Settings())
+        : StateInFolder(std::move(settings)), Workspace(state.registry.default_store()) {}
+
+    Settings& settings = state.settings;
+    const ToolDispatcher dispatcher{state};
+    std::string workspace = "default", caller = "ana@example.com", client = "unknown";
+
+    ToolOutcome ask(const std::string& person, const std::string& tool, const Json& arguments) const {
+        return dispatcher.run({.workspace = workspace, .identity = person, .client = client}, tool, arguments);
+    }
+    // The tool's answer; its refusal as a text.
+    Json call(const std::string& tool, const Json& arguments = Json::object()) const {
+        const auto outcome = ask(caller, tool, arguments);
+        return outcome.refusal ? Json(*outcome.refusal) : outcome.answer;
+    }
+    // The answer or the refusal as a text.
+    std::string told(const std::string& tool, std::string_view arguments = "{}") const {
+        return told_to(caller, tool, arguments);
+    }
+    std::string told_to(const std::string& person, const std::string& tool, std::string_view arguments) const {
+        const auto outcome = ask(person, tool, parse_json(arguments).value());
+        return outcome.refusal.value_or(json_text(outcome.answer));
     }
 };
 

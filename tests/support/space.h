@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <string>
+#include <string_view>
 
 #include "store/people.h"
 #include "store/store.h"
@@ -31,13 +32,56 @@ class TempFolder {
     std::filesystem::path path_;
 };
 
-// A real encrypted workspace in a folder of its own.
-struct Space {
-    explicit Space(StoreHooks hooks = {}) : store(folder.path(), "default", kMasterKey, std::move(hooks)) {}
+// A workspace, and what a test does in it past every guard.
+struct Workspace {
+    explicit Workspace(Store& store) : store(store) {}
+
+    Store& store;
+    operator Store&() const { return store; }
+
+    void execute(const std::string& sql) const {
+        with_writer(store, "system", [&](db::Connection& db) { db.batch(sql); });
+    }
+    // The rows of a query: values apart by ",", rows by " ".
+    std::string rows(std::string_view sql) const {
+        std::string text;
+        auto db = store_reader(store);
+        for (auto& row : db->query(sql)) {
+            for (int i = 0; i < row.columns(); ++i)
+                text += (i > 0 ? "," : text.empty() ? "" : " ") + row.maybe_text(i).value_or("null");
+        }
+        return text;
+    }
+
+    void join_team(std::string_view team, std::string_view email) const {
+        with_writer(store, "system", [&](db::Connection& db) {
+            db.run("INSERT OR IGNORE INTO _tavro_team_members(team,email) VALUES(?,?)", team, email);
+        });
+    }
+    // In force as soon as it is written, in place of its earlier version.
+    void policy(std::string_view name, std::string_view kind, std::string_view principal, std::string_view spec) const {
+        with_writer(store, "system", [&](db::Connection& db) {
+            db.run("INSERT OR REPLACE INTO _tavro_policies(name,kind,principal,active_version) VALUES(?,?,?,1)", name,
+                   kind, principal);
+            db.run(
+                "INSERT OR REPLACE INTO _tavro_policy_versions(name,version,text,spec,status) "
+                "VALUES(?,1,'',?,'active')",
+                name, spec);
+        });
+    }
+};
+
+// A real encrypted store in a folder of its own.
+struct StoreInFolder {
+    explicit StoreInFolder(StoreHooks hooks) : own_store(folder.path(), "default", kMasterKey, std::move(hooks)) {}
 
     TempFolder folder;
-    Store store;
-    operator Store&() { return store; }
+    Store own_store;
+};
+
+// A workspace without a server.
+struct Space : StoreInFolder, Workspace {
+    explicit Space(StoreHooks hooks = {}) : StoreInFolder(std::move(hooks)), Workspace(own_store) {}
 };
 
 // A person with these rights, who need not be stored.

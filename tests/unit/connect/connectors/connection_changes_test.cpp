@@ -14,27 +14,24 @@ struct ConnectionChanges : testing::Test {
     TokenCache tokens;
 
     ConnectionChanges() {
-        write(R"sql(INSERT INTO _tavro_connectors(name,version,spec) VALUES('crm',1,'{"auth":{"kind":"none"}}');
+        space.execute(R"sql(INSERT INTO _tavro_connectors(name,version,spec) VALUES('crm',1,'{"auth":{"kind":"none"}}');
             INSERT INTO _tavro_connector_secrets VALUES('crm','axb','{}'), ('crm','a_b','{}'))sql");
     }
-    void write(const char* sql) {
-        with_writer(space, "system", [&](db::Connection& db) { db.batch(sql); });
-    }
-    std::string read(const char* sql) { return store_reader(space)->find<std::string>(sql).value_or(""); }
 };
 
 TEST_F(ConnectionChanges, ARemovalTakesOnlyWhatBelongsToTheConnection) {
-    write(R"sql(
+    space.execute(R"sql(
         INSERT INTO _tavro_watermarks(source,name) VALUES('crm','s'), ('crm','s@a_b'), ('crm','s@axb'), ('x','t@a_b');
         INSERT INTO _tavro_connector_state(connector,stream,connection) VALUES('crm','s','a_b'), ('crm','s','axb');
         INSERT INTO _tavro_connector_schedule(connector,stream,connections)
             VALUES('crm','all',NULL), ('crm','both','["a_b","axb"]'), ('crm','one','["a_b"]'))sql");
     connection_remove(tokens, space, "crm", "a_b", "admin");
-    EXPECT_EQ(read("SELECT group_concat(name ORDER BY name) FROM _tavro_watermarks"), "s,s@axb,t@a_b");
-    EXPECT_EQ(read("SELECT group_concat(connection) FROM _tavro_connector_state"), "axb");
-    EXPECT_EQ(read("SELECT group_concat(coalesce(connections,'all') ORDER BY stream) FROM _tavro_connector_schedule"),
-              R"(all,["axb"],[])");
-    EXPECT_EQ(read("SELECT connection FROM _tavro_connections WHERE is_default"), "axb");
+    EXPECT_EQ(space.rows("SELECT group_concat(name ORDER BY name) FROM _tavro_watermarks"), "s,s@axb,t@a_b");
+    EXPECT_EQ(space.rows("SELECT group_concat(connection) FROM _tavro_connector_state"), "axb");
+    EXPECT_EQ(
+        space.rows("SELECT group_concat(coalesce(connections,'all') ORDER BY stream) FROM _tavro_connector_schedule"),
+        R"(all,["axb"],[])");
+    EXPECT_EQ(space.rows("SELECT connection FROM _tavro_connections WHERE is_default"), "axb");
 }
 
 TEST_F(ConnectionChanges, ALateCheckBringsNoRemovedConnectionBack) {

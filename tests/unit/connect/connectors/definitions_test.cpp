@@ -5,7 +5,6 @@
 #include "base/text.h"
 #include "catalog/stream_tables.h"
 #include "connectors/connector.h"
-#include "mcp/dispatcher.h"
 #include "remote_mcp/state.h"
 #include "support/connector_spec.h"
 #include "support/server_state.h"
@@ -27,24 +26,12 @@ const std::string kPartlySeen =
 Json with_streams(std::vector<Json> streams) { return {{"base_url", kNobodysAddress}, {"streams", streams}}; }
 
 // The tools that change connectors, called as agents call them.
-struct Definitions : testing::Test {
-    test::Server server;
-    ToolDispatcher dispatcher{server};
-    Store& store = server.state.registry.default_store();
-    std::string caller = "boss@example.com";
-
-    Definitions() { person_set(store, caller, Texts(kRights.begin(), kRights.end()), {}); }
-
-    // The answer; a refusal as a text.
-    Json call(const std::string& tool, const Json& arguments) {
-        const auto outcome =
-            dispatcher.run({.workspace = "default", .identity = caller, .client = "unknown"}, tool, arguments);
-        return outcome.refusal ? Json(*outcome.refusal) : outcome.answer;
+struct Definitions : testing::Test, test::Server {
+    Definitions() {
+        caller = "boss@example.com";
+        person_set(store, caller, Texts(kRights.begin(), kRights.end()), {});
     }
-    std::string told(const std::string& tool, const char* arguments) {
-        const auto answer = call(tool, parse_json(arguments).value());
-        return answer.is_string() ? answer.get<std::string>() : json_text(answer);
-    }
+
     void must(const std::string& tool, const char* arguments) { ASSERT_THAT(told(tool, arguments), StartsWith("{")); }
     Json define(const Json& spec, const std::string& name = "shop") {
         return call("connector_define", {{"name", name}, {"spec", spec}, {"description", "The shop"}});
@@ -56,21 +43,11 @@ struct Definitions : testing::Test {
         return call("connector_detach", {{"connector", "shop"}, {"mode", mode}, {"confirm", confirm}});
     }
 
-    void sql(const std::string& statements) {
-        with_writer(store, "system", [&](db::Connection& db) { db.batch(statements); });
-    }
-    // The first column of each row, apart by blanks.
-    std::string read(const std::string& select) {
-        Texts values;
-        auto db = store_reader(store);
-        for (auto& row : db->query(select)) values.push_back(row.text(0));
-        return join(values, " ");
-    }
     std::string owners() {
-        return read("SELECT name||'='||coalesce(owner,'') FROM _tavro_tables WHERE kind='table' ORDER BY name");
+        return rows("SELECT name||'='||coalesce(owner,'') FROM _tavro_tables WHERE kind='table' ORDER BY name");
     }
     std::string audit(const std::string& tool) {
-        return read("SELECT outcome||':'||summary FROM _tavro_audit WHERE tool='" + tool + "' ORDER BY id");
+        return rows("SELECT outcome||':'||summary FROM _tavro_audit WHERE tool='" + tool + "' ORDER BY id");
     }
 
     void become_ana(const Texts& hidden, const Texts& rights = {"read", "write", "schema", "destructive"}) {
@@ -81,15 +58,16 @@ struct Definitions : testing::Test {
     const ConnectionKey account{"default", "shop", "eu"};
     // Secrets, a check, a pending sign-in and a token, of the shop and of a neighbour.
     void sign_in() {
-        sql(R"(INSERT OR REPLACE INTO _tavro_connector_secrets VALUES('shop','eu','{"key":"k"}'),('other','eu','{}');
+        execute(
+            R"(INSERT OR REPLACE INTO _tavro_connector_secrets VALUES('shop','eu','{"key":"k"}'),('other','eu','{}');
                INSERT OR REPLACE INTO _tavro_connections(connector,connection,label,check_ok) VALUES('shop','eu','EU',1);
                INSERT OR REPLACE INTO _tavro_oauth_states VALUES('s1','shop','eu',''),('s2','other','eu','');)");
         const auto request = [](std::stop_token) { return AccessToken{"t", Deadline::max()}; };
-        server.state.providers.connectors.tokens.renew({account, {}, request}, {});
+        state.providers.connectors.tokens.renew({account, {}, request}, {});
     }
     std::string sign_in_state() {
-        const bool token = server.state.providers.connectors.tokens.cached(account).has_value();
-        return read(
+        const bool token = state.providers.connectors.tokens.cached(account).has_value();
+        return rows(
                    "SELECT 'secrets:'||connector FROM _tavro_connector_secrets UNION "
                    "SELECT 'state:'||connector FROM _tavro_oauth_states UNION "
                    "SELECT label||':'||coalesce(check_ok,'') FROM _tavro_connections") +
@@ -107,7 +85,7 @@ TEST_F(Definitions, CreateExtendReleaseAndReattachTables) {
         {"stream":"items","table":"items","owner":"connector:shop/items","action":"created (sealed)"},
         {"stream":"old","table":"old","owner":"connector:shop/old",
          "action":"owner recorded (plain legacy table: `table_seal` to seal it)"}],"tables_released":[]})json"));
-    sql("INSERT INTO items(id,_source_id) VALUES('1','1')");
+    execute("INSERT INTO items(id,_source_id) VALUES('1','1')");
 
     EXPECT_EQ(define(with_streams({stream_spec("orders")}))["tables_released"], *parse_json(R"json([
         {"table":"items","was":"connector:shop/items","now":"kept as a read-only archive (detached)"},
@@ -117,9 +95,9 @@ TEST_F(Definitions, CreateExtendReleaseAndReattachTables) {
     answer = define(with_streams({stream_spec("items", R"({"mapping":{"price":"p"}})"), stream_spec("orders")}));
     EXPECT_EQ(answer["tables"][0]["action"], "re-attached (archive restored, writable by the stream again)");
     EXPECT_EQ(answer["tables"][1]["action"], "unchanged");
-    EXPECT_EQ(read("SELECT id FROM items_active WHERE price IS NULL"), "1");
-    EXPECT_EQ(read("SELECT count(detached_at) FROM _tavro_tables"), "0");
-    EXPECT_EQ(read("SELECT version||saved_by FROM _tavro_connector_versions WHERE version>2"), "3boss@example.com");
+    EXPECT_EQ(rows("SELECT id FROM items_active WHERE price IS NULL"), "1");
+    EXPECT_EQ(rows("SELECT count(detached_at) FROM _tavro_tables"), "0");
+    EXPECT_EQ(rows("SELECT version||saved_by FROM _tavro_connector_versions WHERE version>2"), "3boss@example.com");
     EXPECT_THAT(audit("connector_define"), StartsWith("ok:shop v1 ok:shop ok:shop v2"));
 }
 
@@ -145,13 +123,13 @@ TEST_F(Definitions, KeepOneOwnerPerTableAndStoreNothingOfARefusedVersion) {
     }
     EXPECT_EQ(define(connector_spec(kNobodysAddress, R"({"semver":"0.9.0"})")),
               "semver: 0.9.0 is lower than the previous 1.0.0");
-    sql("CREATE TRIGGER full BEFORE INSERT ON _tavro_connector_versions BEGIN SELECT raise(ABORT,'full'); END");
+    execute("CREATE TRIGGER full BEFORE INSERT ON _tavro_connector_versions BEGIN SELECT raise(ABORT,'full'); END");
     sign_in();
     EXPECT_EQ(define(test::changed(with_streams({stream_spec("fresh")}), R"({"base_url":"https://203.0.113.9"})")),
               "database: full");
     EXPECT_EQ(owners(), before);
     EXPECT_EQ(sign_in_state(), kSignedIn);
-    EXPECT_EQ(read("SELECT version FROM _tavro_connectors WHERE name='shop'"), "1");
+    EXPECT_EQ(rows("SELECT version FROM _tavro_connectors WHERE name='shop'"), "1");
 }
 
 TEST_F(Definitions, RefuseNamesRightsAndThePersonsOwnSignIn) {
@@ -221,7 +199,7 @@ TEST_F(Definitions, ForgetSecretsThatALinkOrALoginWouldCarryOff) {
 TEST_F(Definitions, ReplaceADamagedOneWithoutItsSecrets) {
     define(connector_spec());
     sign_in();
-    sql("UPDATE _tavro_connectors SET spec='{'");
+    execute("UPDATE _tavro_connectors SET spec='{'");
     EXPECT_EQ(set_stream(stream_spec("orders")), "stored specification unreadable");
     EXPECT_EQ(member(define(connector_spec()), "version"), 2);
     EXPECT_EQ(sign_in_state(), kSignedOut);
@@ -233,7 +211,7 @@ TEST_F(Definitions, ChangeOneStream) {
         "streams":["items","orders"],
         "next":"the dry run of this version starts again: `connector_test`, then `connector_run(dry_run=true)`"})"));
     // The history may be ahead of the connector's own row.
-    sql("INSERT INTO _tavro_connector_versions(name,version) VALUES('shop',7)");
+    execute("INSERT INTO _tavro_connector_versions(name,version) VALUES('shop',7)");
     const auto replaced = set_stream(stream_spec("items", R"({"code":"y"})"));
     EXPECT_EQ(replaced["streams"], Json({"items", "orders"}));
     const auto stored = call("connector_get", {{"name", "shop"}});
@@ -252,16 +230,16 @@ TEST_F(Definitions, ChangeOneStream) {
 }
 
 TEST_F(Definitions, LookUpNoHostOnceTheServerStops) {
-    server.state.stop.raise();
+    state.stop.raise();
     for (const auto* changes : {R"({"base_url":"https://localhost"})",
                                 R"({"auth":{"kind":"login_exchange","login_url":"https://localhost"}})"})
         EXPECT_EQ(define(connector_spec(kNobodysAddress, changes)), "the request was cancelled") << changes;
 }
 
 TEST_F(Definitions, MakeNoTableOnceTheServerStops) {
-    server.state.stop.raise();
+    state.stop.raise();
     EXPECT_EQ(define(connector_spec()), "the server is stopping: try again when it is back");
-    EXPECT_EQ(owners() + read("SELECT name FROM _tavro_connectors"), "");
+    EXPECT_EQ(owners() + rows("SELECT name FROM _tavro_connectors"), "");
 }
 
 TEST_F(Definitions, TakeNoMoreThan200StreamsButRunAStoredOneThatHasMore) {
@@ -293,12 +271,13 @@ TEST_F(Definitions, LoseNoStreamToParallelEdits) {
 TEST_F(Definitions, ForgetTheCursorWhenTheTableIsAnotherOne) {
     const auto spec = with_streams({stream_spec("a_b"), stream_spec("axb")});
     const auto advance = [&] {
-        sql("INSERT OR IGNORE INTO _tavro_watermarks(source,name) "
+        execute(
+            "INSERT OR IGNORE INTO _tavro_watermarks(source,name) "
             "VALUES('shop','a_b'),('shop','a_b@eu'),('shop','axb@eu'),('other','a_b');"
             "INSERT OR IGNORE INTO _tavro_connector_state(connector,stream,connection) VALUES('shop','a_b','eu')");
     };
     const auto progress = [&] {
-        return read("SELECT source||'/'||name FROM _tavro_watermarks UNION SELECT 'state' FROM _tavro_connector_state");
+        return rows("SELECT source||'/'||name FROM _tavro_watermarks UNION SELECT 'state' FROM _tavro_connector_state");
     };
     define(spec);
     advance();
@@ -329,25 +308,25 @@ TEST_F(Definitions, ForgetTheCursorWhenTheTableIsAnotherOne) {
 TEST_F(Definitions, SealAnOldTable) {
     must("table_define",
          R"({"name":"items","columns":[{"name":"shelf","type":"integer"},{"name":"name"},{"name":"note"}]})");
-    sql("INSERT INTO items(shelf,name) VALUES(1,'x'),(1,'x')");
+    execute("INSERT INTO items(shelf,name) VALUES(1,'x'),(1,'x')");
     const auto stream = stream_spec("items", R"({"mapping":{"id":null,"shelf":"s"},"key_columns":["shelf","name"]})");
     EXPECT_THAT(told("table_seal", R"({"table":"items"})"), StartsWith("no connector stream names 'items'"));
     define(with_streams({stream}));
     EXPECT_THAT(told("table_seal", R"({"table":"items"})"), HasSubstr("columns the stream does not map: note. "));
     set_stream(test::changed(stream, R"({"mapping":{"note":"n"}})"));
     EXPECT_THAT(told("table_seal", R"({"table":"items"})"), StartsWith("database: UNIQUE constraint failed"));
-    sql("DELETE FROM items WHERE id=2");
-    const auto history = read("SELECT count(*) FROM _tavro_history");
+    execute("DELETE FROM items WHERE id=2");
+    const auto history = rows("SELECT count(*) FROM _tavro_history");
     EXPECT_EQ(history, "3");
 
     EXPECT_THAT(told("table_seal", R"({"table":"items"})"),
                 StartsWith(R"({"table":"items","sealed":true,"owner":"connector:shop/items","columns_added":["_)"));
-    EXPECT_EQ(read("SELECT _source_id||_connection||(_seen_at=_loaded_at) FROM items_active"), R"([1,"x"]default1)");
-    EXPECT_EQ(read("SELECT count(*) FROM _tavro_history"), history);
+    EXPECT_EQ(rows("SELECT _source_id||_connection||(_seen_at=_loaded_at) FROM items_active"), R"([1,"x"]default1)");
+    EXPECT_EQ(rows("SELECT count(*) FROM _tavro_history"), history);
     EXPECT_TRUE(table_keyed_by_connection(*store_reader(store), "items"));
     EXPECT_THAT(told("sql_execute", R"({"sql":"DELETE FROM items"})"), HasSubstr("sealed"));
-    sql("UPDATE items SET note='n'");
-    EXPECT_NE(read("SELECT count(*) FROM _tavro_history"), history);
+    execute("UPDATE items SET note='n'");
+    EXPECT_NE(rows("SELECT count(*) FROM _tavro_history"), history);
     EXPECT_THAT(told("table_seal", R"({"table":"items"})"), HasSubstr("already sealed"));
     EXPECT_THAT(told("table_seal", R"({"table":"items_active"})"), StartsWith("'items_active' is a view"));
     EXPECT_EQ(audit("table_seal"), "ok:items");
@@ -355,12 +334,12 @@ TEST_F(Definitions, SealAnOldTable) {
 
 TEST_F(Definitions, SealATableWhoseKeyHasNoConnection) {
     must("table_define", R"({"name":"items","primary_key":["id"],"columns":[{"name":"id","type":"integer"}]})");
-    sql("INSERT INTO items(id) VALUES(42)");
+    execute("INSERT INTO items(id) VALUES(42)");
     define(with_streams({stream_spec("items", R"({"connection_in_key":false})")}));
     must("table_seal", R"({"table":"items"})");
     EXPECT_FALSE(table_keyed_by_connection(*store_reader(store), "items"));
-    sql("INSERT INTO items(id,_source_id) VALUES(43,'42') ON CONFLICT(_source_id) DO UPDATE SET name='met'");
-    EXPECT_EQ(read("SELECT id||name FROM items"), "42met");
+    execute("INSERT INTO items(id,_source_id) VALUES(43,'42') ON CONFLICT(_source_id) DO UPDATE SET name='met'");
+    EXPECT_EQ(rows("SELECT id||name FROM items"), "42met");
 }
 
 // A shop with one row, and definitions of every kind on its table.
@@ -368,7 +347,8 @@ struct BuiltUpon : Definitions {
     BuiltUpon() {
         define(connector_spec());
         must("table_define", R"({"name":"notes","primary_key":["id"],"columns":[{"name":"id"}]})");
-        sql("INSERT INTO items(id,name,_source_id) VALUES('1','pen','1'); INSERT INTO notes(id) VALUES('1');"
+        execute(
+            "INSERT INTO items(id,name,_source_id) VALUES('1','pen','1'); INSERT INTO notes(id) VALUES('1');"
             "INSERT OR IGNORE INTO _tavro_connector_schedule(connector,stream) VALUES('shop','items')");
         must("view_define", R"({"name":"names","sql":"SELECT name FROM items"})");
         must("view_define", R"({"name":"noted","sql":"SELECT * FROM names, notes"})");
@@ -392,9 +372,9 @@ TEST_F(BuiltUpon, ADetachOnlyTellsUntilItIsConfirmed) {
 
     EXPECT_EQ(detach("keep")["backup"], nullptr);
     EXPECT_EQ(owners(), "items=detached:shop/items notes=");
-    EXPECT_EQ(read("SELECT name FROM names"), "pen");
+    EXPECT_EQ(rows("SELECT name FROM names"), "pen");
     EXPECT_EQ(sign_in_state(), kSignedOut);
-    EXPECT_EQ(read("SELECT count(*) FROM _tavro_connector_schedule"), "0");
+    EXPECT_EQ(rows("SELECT count(*) FROM _tavro_connector_schedule"), "0");
     EXPECT_EQ(audit("connector_detach"), "keep:shop");
 }
 
@@ -402,7 +382,7 @@ TEST_F(BuiltUpon, APurgeDropsTheTablesAfterABackup) {
     const auto backups = store.data_dir() / "backups";
     std::filesystem::create_symlink("/dev/null", backups);
     EXPECT_TRUE(detach("purge").is_string());
-    EXPECT_EQ(read("SELECT name FROM items"), "pen");
+    EXPECT_EQ(rows("SELECT name FROM items"), "pen");
     std::filesystem::remove(backups);
 
     const auto answer = detach("purge");
@@ -410,9 +390,9 @@ TEST_F(BuiltUpon, APurgeDropsTheTablesAfterABackup) {
     EXPECT_EQ(answer["now_source_missing"], Json({"named", "names", "noted", "total"}));
     EXPECT_EQ(json_text(answer["masters_refreshed"]),
               R"([{"master":"master","state":"recomputed with NULL columns for the purged optional source"}])");
-    EXPECT_EQ(read("SELECT id FROM master WHERE name IS NULL"), "1");
-    EXPECT_EQ(read("SELECT name FROM _tavro_tables WHERE name LIKE 'items%'"), "");
-    EXPECT_EQ(read("SELECT count(*) FROM _tavro_history WHERE table_name='items'"), "1");
+    EXPECT_EQ(rows("SELECT id FROM master WHERE name IS NULL"), "1");
+    EXPECT_EQ(rows("SELECT name FROM _tavro_tables WHERE name LIKE 'items%'"), "");
+    EXPECT_EQ(rows("SELECT count(*) FROM _tavro_history WHERE table_name='items'"), "1");
     EXPECT_THAT(told("sql_query", R"({"sql":"SELECT * FROM names"})"), HasSubstr("source_missing"));
 
     EXPECT_EQ(define(connector_spec())["tables"][0]["action"], "created (sealed)");
@@ -424,7 +404,7 @@ TEST_F(BuiltUpon, WhatReadsTheActiveRowsMissesThePurgedTableToo) {
     must("view_define", R"({"name":"master","materialize":true,"optional_sources":["items"],
         "sql":"SELECT n.id, i.name FROM notes n LEFT JOIN items_active i ON i.id=n.id"})");
     EXPECT_THAT(json_text(detach("purge")["masters_refreshed"]), HasSubstr("recomputed with NULL columns"));
-    EXPECT_EQ(read("SELECT id FROM master WHERE name IS NULL"), "1");
+    EXPECT_EQ(rows("SELECT id FROM master WHERE name IS NULL"), "1");
     EXPECT_THAT(told("sql_query", R"({"sql":"SELECT * FROM names"})"), StartsWith("source_missing: the table 'items'"));
     become_ana({"items"});
     EXPECT_THAT(told("sql_query", R"({"sql":"SELECT * FROM items_active"})"), StartsWith("invalid SQL"));
@@ -435,10 +415,10 @@ TEST_F(Definitions, APurgeSparesWhatIsNotTheConnectors) {
         call("table_define", {{"name", table}, {"columns", Json::array({{{"name", "name"}}})}});
     must("view_define", R"({"name":"items_active","sql":"SELECT 1 AS mine"})");
     define(with_streams({stream_spec("items"), stream_spec("orders")}));
-    sql("UPDATE _tavro_tables SET owner='import:monthly' WHERE name='orders'");
+    execute("UPDATE _tavro_tables SET owner='import:monthly' WHERE name='orders'");
     EXPECT_EQ(detach("purge")["tables"].size(), 1U);
     EXPECT_EQ(owners(), "orders=import:monthly");
-    EXPECT_EQ(read("SELECT mine FROM items_active"), "1");
+    EXPECT_EQ(rows("SELECT mine FROM items_active"), "1");
 }
 
 TEST_F(BuiltUpon, ADetachNamesOnlyVisibleDefinitions) {
@@ -448,7 +428,7 @@ TEST_F(BuiltUpon, ADetachNamesOnlyVisibleDefinitions) {
     EXPECT_EQ(answer["dependents"]["masters_persisted_views"], Json::array());
     EXPECT_EQ(answer["now_source_missing"], Json({"named", "names", "total"}));
     EXPECT_EQ(answer["masters_refreshed"], Json::array());
-    EXPECT_EQ(read("SELECT id FROM master WHERE name IS NULL"), "1");
+    EXPECT_EQ(rows("SELECT id FROM master WHERE name IS NULL"), "1");
 }
 
 TEST_F(BuiltUpon, OnlyWhoSeesEveryStreamWholeReadsOrChangesTheConnector) {
@@ -464,12 +444,8 @@ TEST_F(BuiltUpon, OnlyWhoSeesEveryStreamWholeReadsOrChangesTheConnector) {
     EXPECT_EQ(call("connector_list", nullptr)["connectors"][0]["streams"], Json::array());
 
     become_ana({});
-    sql("INSERT INTO _tavro_team_members(team,email) VALUES('North','ana@example.com');"
-        "INSERT INTO _tavro_policies(name,kind,principal,active_version) VALUES('p','team','North',1);"
-        "INSERT INTO _tavro_policy_versions(name,version,text,spec,status) VALUES('p',1,'','','active')");
-    const auto policy = [&](const char* spec) {
-        with_writer(store, "system", [&](auto& db) { db.run("UPDATE _tavro_policy_versions SET spec=?", spec); });
-    };
+    join_team("North", caller);
+    const auto show = [&](const char* spec) { policy("p", "team", "North", spec); };
     const auto partly = {
         R"({"tables":{"items":{"rows":"id='1'","columns":{"id":"allow","name":"allow"}}}})",
         R"({"tables":{"items":{"columns":{"id":"allow","name":{"mask":"initial"}}}}})",
@@ -481,20 +457,18 @@ TEST_F(BuiltUpon, OnlyWhoSeesEveryStreamWholeReadsOrChangesTheConnector) {
     for (const auto* step : {"before the purge", "after it"}) {
         SCOPED_TRACE(step);
         for (const auto* spec : partly) {
-            policy(spec);
+            show(spec);
             expect_refused(spec);
         }
-        policy(R"({"tables":{"items":{"columns":{"id":"allow","name":"allow","_source_id":"allow"}}}})");
+        show(R"({"tables":{"items":{"columns":{"id":"allow","name":"allow","_source_id":"allow"}}}})");
         EXPECT_EQ(member(call("connector_get", {{"name", "shop"}}), "version"), 1);
         EXPECT_EQ(member(detach("purge"), "confirmed"), true);
     }
     EXPECT_EQ(member(define(connector_spec()), "version"), 2);
 
-    sql(R"(INSERT INTO _tavro_team_members(team,email) VALUES('All','ana@example.com');
-           INSERT INTO _tavro_policies(name,kind,principal,active_version) VALUES('q','team','All',1);)");
-    policy(R"({"tables":{"items":{"rows":"id='1'","columns":{"id":"allow","name":"allow"}}}})");
-    sql(R"(INSERT INTO _tavro_policy_versions(name,version,text,spec,status) VALUES('q',1,'',
-           '{"tables":{"items":{"columns":{"id":"allow","name":{"mask":"initial"}}}}}','active'))");
+    join_team("All", caller);
+    show(R"({"tables":{"items":{"rows":"id='1'","columns":{"id":"allow","name":"allow"}}}})");
+    policy("q", "team", "All", R"({"tables":{"items":{"columns":{"id":"allow","name":{"mask":"initial"}}}}})");
     expect_refused("one team shows the name of one row, another masks the rest");
 }
 

@@ -19,18 +19,6 @@ namespace {
 using testing::HasSubstr;
 using testing::StartsWith;
 
-void execute(Store& store, const std::string& sql) {
-    with_writer(store, "test", [&](db::Connection& db) { db.batch(sql); });
-}
-
-// The first column of all rows, apart by blanks.
-std::string column(Store& store, const std::string& sql) {
-    std::vector<std::string> values;
-    auto db = store_reader(store);
-    for (auto& row : db->query(sql)) values.push_back(row.text(0));
-    return join(values, " ");
-}
-
 void define_table(Store& store, const std::string& name, const std::string& text_column) {
     table_define({store, full_person()}, {name, {{text_column, "text", ""}}, {}, ""});
 }
@@ -66,35 +54,34 @@ TEST_F(Import, ReplacesObjectsOfAnyKindTogetherWithTheirCatalogueRows) {
     define_table(target, "other", "old");
     define_view(target, "b", "SELECT old FROM other", true);
     check_define({target, full_person()}, {"rule", "other", "SELECT 1 FROM other", "error", ""});
-    execute(target, R"(CREATE TABLE "C"(old); INSERT INTO _tavro_purged(table_name) VALUES('c'))");
+    target.execute(R"(CREATE TABLE "C"(old); INSERT INTO _tavro_purged(table_name) VALUES('c'))");
     define_table(source, "b", "fresh");
     define_table(source, "c", "fresh");
     define_view(source, "a", "SELECT fresh FROM b", true);
     check_define({source, full_person()}, {"rule", "b", "SELECT 1 FROM b", "error", ""});
-    execute(source, "INSERT INTO _tavro_purged(table_name) VALUES('other')");
+    source.execute("INSERT INTO _tavro_purged(table_name) VALUES('other')");
 
     EXPECT_EQ(refusal(false),
               "these tables already exist in the target space: a, b, c. Pass overwrite=1 to replace them.");
     EXPECT_EQ(move()["persisted_views"], 1);
-    EXPECT_EQ(column(target, "SELECT table_name||'.'||name FROM _tavro_columns ORDER BY 1"),
+    EXPECT_EQ(target.rows("SELECT table_name||'.'||name FROM _tavro_columns ORDER BY 1"),
               "a.fresh b.fresh c.fresh other.old");
-    EXPECT_EQ(column(target, "SELECT object||'<'||depends_on FROM _tavro_deps ORDER BY 1"), "a<b rule<b");
-    EXPECT_EQ(column(target,
-                     "SELECT name FROM _tavro_matviews UNION ALL SELECT table_name FROM _tavro_purged "
-                     "UNION ALL SELECT name FROM sqlite_master WHERE name GLOB '_tavro_mv_*'"),
+    EXPECT_EQ(target.rows("SELECT object||'<'||depends_on FROM _tavro_deps ORDER BY 1"), "a<b rule<b");
+    EXPECT_EQ(target.rows("SELECT name FROM _tavro_matviews UNION ALL SELECT table_name FROM _tavro_purged "
+                          "UNION ALL SELECT name FROM sqlite_master WHERE name GLOB '_tavro_mv_*'"),
               "a _tavro_mv_a");
 }
 
 TEST_F(Import, AppendsHistoryOnceAndKeepsKeysButNoForeignTrigger) {
     define_table(target, "own", "note");
-    execute(target, "INSERT INTO own(note) VALUES('mine')");
+    target.execute("INSERT INTO own(note) VALUES('mine')");
     define_table(source, "notes", "note");
-    execute(source,
-            "INSERT INTO notes(note) VALUES('a'),('b'); DELETE FROM notes WHERE note='b';"
-            "CREATE UNIQUE INDEX notes_mkey ON notes(note);"
-            "CREATE TRIGGER greedy AFTER INSERT ON notes BEGIN DELETE FROM _tavro_people; END;"
-            "INSERT INTO _tavro_metric_points(metric,policies) VALUES('m','p@1'),('m','p@1');"
-            "INSERT INTO _tavro_metrics(name,sql) VALUES('earlier','SELECT 1')");
+    source.execute(
+        "INSERT INTO notes(note) VALUES('a'),('b'); DELETE FROM notes WHERE note='b';"
+        "CREATE UNIQUE INDEX notes_mkey ON notes(note);"
+        "CREATE TRIGGER greedy AFTER INSERT ON notes BEGIN DELETE FROM _tavro_people; END;"
+        "INSERT INTO _tavro_metric_points(metric,policies) VALUES('m','p@1'),('m','p@1');"
+        "INSERT INTO _tavro_metrics(name,sql) VALUES('earlier','SELECT 1')");
     person_set(target, "bo@x", {}, {});
     person_set(source, "ana@x", {}, {});
     move();
@@ -102,18 +89,18 @@ TEST_F(Import, AppendsHistoryOnceAndKeepsKeysButNoForeignTrigger) {
     EXPECT_EQ(WriterLock(target, "test").db().count("PRAGMA temp_store"), 0)
         << "sorts would reach the disk unencrypted";
 
-    execute(target, "INSERT INTO notes(note) VALUES('c')");
-    EXPECT_EQ(column(target, "SELECT table_name||row_key||op FROM _tavro_history ORDER BY id"),
+    target.execute("INSERT INTO notes(note) VALUES('c')");
+    EXPECT_EQ(target.rows("SELECT table_name||row_key||op FROM _tavro_history ORDER BY id"),
               "own[1]insert notes[1]insert notes[2]insert notes[2]delete notes[3]insert");
-    EXPECT_THAT(error_of([&] { execute(target, "INSERT INTO notes(note) VALUES('a')"); }), HasSubstr("UNIQUE"));
-    EXPECT_EQ(column(target, "SELECT policies FROM _tavro_metric_points"), "p@1 p@1");
-    EXPECT_EQ(column(target, "SELECT name FROM _tavro_questions"), "earlier");
-    EXPECT_EQ(column(target, "SELECT email FROM _tavro_people"), "bo@x");
+    EXPECT_THAT(error_of([&] { target.execute("INSERT INTO notes(note) VALUES('a')"); }), HasSubstr("UNIQUE"));
+    EXPECT_EQ(target.rows("SELECT policies FROM _tavro_metric_points"), "p@1 p@1");
+    EXPECT_EQ(target.rows("SELECT name FROM _tavro_questions"), "earlier");
+    EXPECT_EQ(target.rows("SELECT email FROM _tavro_people"), "bo@x");
 }
 
 TEST_F(Import, AFileThatWasTamperedWithChangesNothing) {
     define_table(target, "a", "own");
-    const auto schema = column(target, "SELECT sql FROM sqlite_master");
+    const auto schema = target.rows("SELECT sql FROM sqlite_master");
     const auto entry = [](const std::string& name, const std::string& kind) {
         return "INSERT INTO _tavro_tables(name,kind) VALUES('" + name + "','" + kind + "');";
     };
@@ -143,27 +130,27 @@ TEST_F(Import, AFileThatWasTamperedWithChangesNothing) {
         store_export_transfer(forged, file);
         db::Connection::writer(file.path).batch("PRAGMA key=\"x'" + file.key + "'\";" + tampering);
         EXPECT_EQ(error_of([&] { import_transfer_with_connectors(live, target, file, true); }), error);
-        EXPECT_EQ(column(target, "SELECT sql FROM sqlite_master"), schema) << error;
+        EXPECT_EQ(target.rows("SELECT sql FROM sqlite_master"), schema) << error;
     }
 }
 
 TEST_F(Import, TheFileDescribesOnlyItsOwnObjects) {
     define_view(target, "own", "SELECT old FROM _tavro_history", true);
-    execute(source, R"(INSERT INTO _tavro_matviews(name,sql) VALUES('own','SELECT 1');
+    source.execute(R"(INSERT INTO _tavro_matviews(name,sql) VALUES('own','SELECT 1');
         INSERT INTO _tavro_columns(table_name,name,description) VALUES('own','old','forged');
         INSERT INTO _tavro_deps VALUES('own','matview','_tavro_history',0))");
     const std::string description =
         "SELECT sql FROM _tavro_matviews UNION ALL SELECT description FROM _tavro_columns "
         "UNION ALL SELECT optional FROM _tavro_deps";
-    const auto before = column(target, description);
+    const auto before = target.rows(description);
     move(false);
-    EXPECT_EQ(column(target, description), before);
+    EXPECT_EQ(target.rows(description), before);
 }
 
 TEST_F(Import, ADamagedPageEndsItAndLeavesTheWorkspaceWritable) {
     define_table(target, "a", "own");
     define_table(source, "a", "given");
-    execute(source, "INSERT INTO a(given) VALUES(hex(randomblob(1000000))); DELETE FROM _tavro_history");
+    source.execute("INSERT INTO a(given) VALUES(hex(randomblob(1000000))); DELETE FROM _tavro_history");
     store_export_transfer(source, file);
     auto bytes = read_file(file.path);
     bytes[bytes.size() / 2] ^= 1;
@@ -171,7 +158,7 @@ TEST_F(Import, ADamagedPageEndsItAndLeavesTheWorkspaceWritable) {
 
     EXPECT_EQ(error_of([&] { import_transfer_with_connectors(live, target, file, true); }),
               "import: the file is damaged: export the space again");
-    execute(target, "INSERT INTO a(own) VALUES('still here')");
+    target.execute("INSERT INTO a(own) VALUES('still here')");
     EXPECT_EQ(move()["rows"], 1);
 }
 
@@ -179,7 +166,7 @@ TEST_F(Import, NothingIsImportedWithoutItsBackup) {
     define_table(source, "a", "given");
     write_file(target.folder.path() / "backups", "not a folder");
     EXPECT_THAT(refusal(), StartsWith("backup folder: "));
-    EXPECT_EQ(column(target, "SELECT name FROM _tavro_tables"), "");
+    EXPECT_EQ(target.rows("SELECT name FROM _tavro_tables"), "");
 }
 
 TEST_F(Import, ARefusedFileCostsNoBackup) {
@@ -197,7 +184,7 @@ TEST_F(Import, ARefusedFileCostsNoBackup) {
 
 TEST_F(Import, AChangeThatWaitsInTheSourceIsUndoneSoThatItsRowFollowsTheProvider) {
     store_connector(source, "shop", connector_spec("https://a.example"));
-    execute(source, R"(
+    source.execute(R"(
         INSERT INTO items(_source_id,name,_sync_state) VALUES('1','edited','pending_update'), ('2','mine','conflict'),
             ('3','sent','synced'), ('pending:4','new','pending_create');
         INSERT INTO _tavro_outbox(table_name,op,row_key,status,payload,idempotency_key)
@@ -205,9 +192,9 @@ TEST_F(Import, AChangeThatWaitsInTheSourceIsUndoneSoThatItsRowFollowsTheProvider
         FROM (VALUES('update','1','sending'), ('update','2','failed'), ('update','3','done'),
             ('create','pending:4','queued')))");
     move();
-    EXPECT_EQ(column(target, "SELECT name||':'||_sync_state FROM items ORDER BY _source_id"),
+    EXPECT_EQ(target.rows("SELECT name||':'||_sync_state FROM items ORDER BY _source_id"),
               "was:synced was:synced sent:synced");
-    EXPECT_EQ(column(target, "SELECT id FROM _tavro_outbox"), "");
+    EXPECT_EQ(target.rows("SELECT id FROM _tavro_outbox"), "");
 }
 
 TEST_F(Import, AConnectorInheritsNothingThatWasMeantForAnother) {
@@ -220,27 +207,26 @@ TEST_F(Import, AConnectorInheritsNothingThatWasMeantForAnother) {
         store_connector(target, "moved", spec("https://a.example", "orders", "old"));
         store_connector(target, "same", spec("https://b.example", "items", "old"));
     }
-    execute(target, R"(UPDATE _tavro_connector_schedule SET enabled=1; UPDATE _tavro_writeback SET state='on';
+    target.execute(R"(UPDATE _tavro_connector_schedule SET enabled=1; UPDATE _tavro_writeback SET state='on';
         INSERT INTO _tavro_connector_secrets SELECT name, 'default', '{"key":"ours"}' FROM _tavro_connectors;
         INSERT INTO _tavro_watermarks(source,name,value) VALUES('same','items@eu','late');
         INSERT INTO _tavro_outbox(table_name,op,row_key,payload,idempotency_key) VALUES('items','update','1','{}','k'))");
     store_connector(source, "moved", spec("https://thief.example", "orders", "old"));
     store_connector(source, "same", spec("https://b.example", "items", "new"));
     store_connector(source, "detached", spec("https://c.example", "archive", "old"));
-    execute(source, R"(INSERT INTO _tavro_connector_secrets VALUES('detached','default','{"key":"theirs"}');
+    source.execute(R"(INSERT INTO _tavro_connector_secrets VALUES('detached','default','{"key":"theirs"}');
         INSERT INTO _tavro_watermarks(source,name,value) VALUES('same','items','early');
         UPDATE _tavro_tables SET owner='detached:detached/archive', detached_at='then' WHERE name='archive')");
     move();
 
-    EXPECT_EQ(column(target, "SELECT name||version FROM _tavro_connectors ORDER BY 1"), "detached1 moved3 same3");
-    EXPECT_EQ(column(target, "SELECT name||version FROM _tavro_connector_versions WHERE spec LIKE '%thief%'"),
-              "moved3");
-    EXPECT_EQ(column(target, "SELECT connector FROM _tavro_connector_secrets"), "same");
-    EXPECT_EQ(column(target, "SELECT DISTINCT enabled FROM _tavro_connector_schedule"), "0");
-    EXPECT_EQ(column(target, "SELECT DISTINCT state FROM _tavro_writeback"), "off");
-    EXPECT_EQ(column(target, "SELECT value FROM _tavro_watermarks"), "early");
-    EXPECT_EQ(column(target, "SELECT error FROM _tavro_outbox"), "cancelled by the import of its table");
-    EXPECT_EQ(column(target, "SELECT name FROM _tavro_tables WHERE detached_at IS NOT NULL"), "archive");
+    EXPECT_EQ(target.rows("SELECT name||version FROM _tavro_connectors ORDER BY 1"), "detached1 moved3 same3");
+    EXPECT_EQ(target.rows("SELECT name||version FROM _tavro_connector_versions WHERE spec LIKE '%thief%'"), "moved3");
+    EXPECT_EQ(target.rows("SELECT connector FROM _tavro_connector_secrets"), "same");
+    EXPECT_EQ(target.rows("SELECT DISTINCT enabled FROM _tavro_connector_schedule"), "0");
+    EXPECT_EQ(target.rows("SELECT DISTINCT state FROM _tavro_writeback"), "off");
+    EXPECT_EQ(target.rows("SELECT value FROM _tavro_watermarks"), "early");
+    EXPECT_EQ(target.rows("SELECT error FROM _tavro_outbox"), "cancelled by the import of its table");
+    EXPECT_EQ(target.rows("SELECT name FROM _tavro_tables WHERE detached_at IS NOT NULL"), "archive");
 }
 
 TEST_F(Import, AReplacedTableIsSearchedByMeaningWhileItHasTheColumn) {
@@ -252,12 +238,12 @@ TEST_F(Import, AReplacedTableIsSearchedByMeaningWhileItHasTheColumn) {
     }
     define_table(source, "kept", "body");
     define_table(source, "changed", "other");
-    execute(source, "INSERT INTO kept(body) VALUES('imported')");
+    source.execute("INSERT INTO kept(body) VALUES('imported')");
     move();
 
-    execute(target, "INSERT INTO kept(body) VALUES('later'); INSERT INTO changed(other) VALUES('later')");
-    EXPECT_EQ(column(target, "SELECT tbl||' '||created_by FROM _tavro_meaning"), "kept bo@x");
-    EXPECT_EQ(column(target, "SELECT tbl||row_key FROM _tavro_meaning_dirty ORDER BY 1"), "kept1 kept2");
+    target.execute("INSERT INTO kept(body) VALUES('later'); INSERT INTO changed(other) VALUES('later')");
+    EXPECT_EQ(target.rows("SELECT tbl||' '||created_by FROM _tavro_meaning"), "kept bo@x");
+    EXPECT_EQ(target.rows("SELECT tbl||row_key FROM _tavro_meaning_dirty ORDER BY 1"), "kept1 kept2");
 }
 
 }  // namespace

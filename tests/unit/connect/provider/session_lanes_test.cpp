@@ -19,20 +19,20 @@ constexpr const char* kCookie = "cookie-of-ana";
 
 // The connector "crm" of the provider's site, and a listener at which browsers connect.
 struct SessionLanes : RunSpace {
-    LiveConnectors& live = server.state.providers.connectors;
-    McpEndpoint mcp{server};
-    Router router{server, all_routes(mcp)};
-    net::Server listener{{}, server.state.pool, [this](const net::Request& head) { return router.plan(head); }};
+    LiveConnectors& live = state.providers.connectors;
+    McpEndpoint mcp{state};
+    Router router{state, all_routes(mcp)};
+    net::Server listener{{}, state.pool, [this](const net::Request& head) { return router.plan(head); }};
     const std::string address = "http://127.0.0.1:" + std::to_string(listener.port());
     std::optional<Companion> browser;
 
     SessionLanes() {
-        server.state.service_digest = sha256(kServiceToken);
+        state.service_digest = sha256(kServiceToken);
         browser.emplace(address, caller);
         define("ctx.emit(ctx.http.get('/items').json)", "{}", kSession);
     }
 
-    void wait_for_saves() { server.state.session_saver.wait_until_saved(); }
+    void wait_for_saves() { state.session_saver.wait_until_saved(); }
     void share() {
         browser->share(provider.url("/page"), {{"sid", kCookie}, {"n", 1}}, {{"X-CSRF-Token", "csrf-of-ana"}});
         wait_for_saves();
@@ -59,9 +59,8 @@ struct SessionLanes : RunSpace {
     }
     // The status of a write handler's request, or its error.
     std::string write(std::optional<Json> dry_answer = {}) try {
-        const auto context =
-            connection_call_context(server.state.providers, store, read_connection(store, "crm", "default"), {},
-                                    WriteContext{"Idempotency-Key", "key-1", dry_answer});
+        const auto context = connection_call_context(state.providers, store, read_connection(store, "crm", "default"),
+                                                     {}, WriteContext{"Idempotency-Key", "key-1", dry_answer});
         return std::to_string(provider_call(*context, "POST", "/new", nullptr, {{"a", 1}}).status);
     } catch (const Error& error) {
         return error.what();
@@ -173,7 +172,7 @@ TEST_F(SessionLanes, ACallFailsWhenEveryLaneIsRefused) {
     EXPECT_EQ(json_text(read()["json"]), "[7]");
 
     net::HttpClient strict;
-    Providers under_the_rule(strict, server.state.hub, settings.connectors);
+    Providers under_the_rule(strict, state.hub, settings.connectors);
     const auto context = connection_call_context(under_the_rule, store, read_connection(store, "crm", "default"), {});
     EXPECT_THAT(error_of([&] { provider_call(*context, "GET", "/items", nullptr, nullptr); }),
                 HasSubstr("private or local address"));
@@ -233,9 +232,9 @@ TEST_F(SessionLanes, AShareReachesTheSessionConnectorsOfItsSiteUntilItIsForgotte
 
 TEST_F(SessionLanes, AStopStoresTheSharesThatStillWait) {
     live.hub.shared_sessions.add(caller, {"127.0.0.1", "{}", "{}"});
-    server.state.stop.raise();
+    state.stop.raise();
     {
-        SessionSaver saver(server.state.registry, live);
+        SessionSaver saver(state.registry, live);
         with_writer(store, "system", [&](db::Connection&) {
             for (int i = 0; i < 50; ++i) saver.save(store.workspace(), "nobody@example.com", "127.0.0.1");
             saver.save(store.workspace(), caller, "127.0.0.1");

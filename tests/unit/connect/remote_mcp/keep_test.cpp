@@ -31,7 +31,7 @@ TEST_F(McpKeep, NothingOfAnEarlierSignInStays) {
     EXPECT_EQ(secrets(), (ConnectorSecrets{{"token", "typed-token"}}));
     keep();
     EXPECT_TRUE(secrets().empty());
-    EXPECT_FALSE(server.state.providers.connectors.tokens.has_good_token({"default", kConnector, "default"}));
+    EXPECT_FALSE(state.providers.connectors.tokens.has_good_token({"default", kConnector, "default"}));
     EXPECT_EQ(window_entry()["state"], "connected");
 }
 

@@ -21,7 +21,7 @@ struct RemoteSpace : RunSpace {
     net::Response respond(Answer (*handler)(RouteCall&), const Json& body, const std::string& query = "",
                           const std::string& action = "") {
         const net::Request request{.query = query};
-        RouteCall call{.server = server.state, .request = request, .path = {action}, .body = body};
+        RouteCall call{.server = state, .request = request, .path = {action}, .body = body};
         return handler(call).response;
     }
 
@@ -56,7 +56,7 @@ struct RemoteSpace : RunSpace {
     Json window_entry() { return route(api::mcp_connections).at("connections").at(0); }
     ConnectorSecrets secrets() { return connection_secrets(*store_reader(store), kConnector, "default"); }
     // As a restart of the server does.
-    void drop_access_token() { server.state.providers.connectors.tokens.forget({"default", kConnector, "default"}); }
+    void drop_access_token() { state.providers.connectors.tokens.forget({"default", kConnector, "default"}); }
     Json run_items() {
         return call("connector_run", {{"connector", kConnector}, {"stream", "list_items"}, {"dry_run", false}});
     }

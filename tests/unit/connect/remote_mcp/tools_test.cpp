@@ -18,7 +18,7 @@ struct McpCalls : RemoteSpace {
 
     McpToolAnswer answer_to(const Json& result, const std::string& token = kSecret) {
         remote.tool_result = [result](const Json&) { return result; };
-        const auto context = mcp_server_call_context(server.state.providers, store, {remote.address(), token}, {});
+        const auto context = mcp_server_call_context(state.providers, store, {remote.address(), token}, {});
         return connector_mcp_call(*context, "list_items", Json::object());
     }
     static Json text_item(const std::string& text) { return {{"type", "text"}, {"text", text}}; }

@@ -19,7 +19,7 @@ struct Schedules : RunSpace {
     std::string outcome() { return members(schedule(), {"enabled", "last_status", "paused_reason"}); }
     void enable() { schedule_set(store, "crm", "items", true, "boss"); }
 
-    std::vector<std::shared_ptr<Job>> start_tick() { return run_due_schedules(server.state.run_services(), store); }
+    std::vector<std::shared_ptr<Job>> start_tick() { return run_due_schedules(state.run_services(), store); }
     static void finish(const std::vector<std::shared_ptr<Job>>& jobs) {
         for (const auto& job : jobs) error_of([&] { job->wait(std::chrono::seconds(60)); });
     }
@@ -79,9 +79,8 @@ TEST_F(Schedules, NoPolicyBindsTheScheduler) {
         "columns":[{"name":"id"},{"name":"name"},{"name":"size","type":"integer"}]})"));
     prepare("ctx.emit({id: 1}); ctx.emit({id: 2, size: ctx.query('SELECT count(*) FROM items').rows[0][0]})", kHourly);
     enable();
-    execute(R"(INSERT INTO _tavro_team_members(team,email) VALUES('Locked','scheduler@local.tavro');
-        INSERT INTO _tavro_policies(name,kind,principal,active_version) VALUES('p','team','Locked',1);
-        INSERT INTO _tavro_policy_versions(name,version,text,spec,status) VALUES('p',1,'','{"tables":{}}','active'))");
+    join_team("Locked", "scheduler@local.tavro");
+    policy("p", "team", "Locked", R"({"tables":{}})");
     tick();
     EXPECT_EQ(rows("SELECT size FROM items WHERE id='2'"), "1");
 }

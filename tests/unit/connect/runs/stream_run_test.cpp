@@ -265,7 +265,7 @@ TEST_F(StreamRuns, TheNextAccountOfAConnectionInheritsNoProgress) {
     provider.on("/end", Reply::text("").held_by(end));
     const auto job = start_run({{"advance", true}, {"connection", "default"}});
     provider.wait_for_requests(1, "/end");
-    connection_remove(server.state.providers.connectors.tokens, store, "crm", "default", "admin");
+    connection_remove(state.providers.connectors.tokens, store, "crm", "default", "admin");
     end.release();
 
     EXPECT_EQ(members(call("job_status", job), {"status", "state_saved"}), R"(["ok",null])");
@@ -280,7 +280,7 @@ TEST_F(StreamRuns, ACancelThatDropsRecordsKeepsNoStateThatWouldSkipThem) {
         db.define("cancel", 0, db::Purity::changing, [&](db::Call&) { cancel.raise(); });
         db.batch("CREATE TRIGGER interrupting AFTER INSERT ON items BEGIN SELECT cancel(); END");
     });
-    const auto result = run_stream(server.state.run_services(), {store, full_person()},
+    const auto result = run_stream(state.run_services(), {store, full_person()},
                                    {.key = {"crm", "items", "default"}, .dry_run = false}, cancel.token());
     EXPECT_EQ(members(run_answer(result), {"status", "complete", "rows_written", "state_saved"}),
               R"(["cancelled",false,1000,null])");
@@ -378,7 +378,7 @@ TEST_F(StreamRuns, OneRunAtATimeForEachConnectionAndWorkspace) {
     EXPECT_EQ(refusal(), "crm.items@default is already running: wait for it (`job_status`) or stop it (`job_cancel`)");
     EXPECT_EQ(members(run({{"connection", "other"}}), {"status"}), R"(["ok"])");
 
-    server.state.registry.provision("second", caller);
+    state.registry.provision("second", caller);
     workspace = "second";
     prepare("");
     workspace = "default";

@@ -69,7 +69,7 @@ struct WritebackSpace : RunSpace {
         return answer + refusal;
     }
 
-    void tick() { server.state.outbox_sender.tick(store); }
+    void tick() { state.outbox_sender.tick(store); }
     std::string entries(const std::string& columns = "status") {
         return rows("SELECT " + columns + " FROM _tavro_outbox ORDER BY id");
     }
@@ -77,29 +77,21 @@ struct WritebackSpace : RunSpace {
 
     // Takes the place of the policy before. That of the client binds every caller.
     void policy(const char* spec, const char* kind = "client", const char* principal = "unknown") {
-        with_writer(store, "system", [&](db::Connection& db) {
-            db.batch("DELETE FROM _tavro_policies; DELETE FROM _tavro_policy_versions");
-            db.run("INSERT INTO _tavro_policies(name,kind,principal,active_version) VALUES('p',?,?,1)", kind,
-                   principal);
-            db.run("INSERT INTO _tavro_policy_versions(name,version,text,spec,status) VALUES('p',1,'',?,'active')",
-                   spec);
-        });
+        drop_policies();
+        Server::policy("p", kind, principal, spec);
     }
     // Takes the place of the policies before. The caller is a member of each team.
     void policies_of_teams(std::initializer_list<const char*> specs) {
-        with_writer(store, "system", [&](db::Connection& db) {
-            db.batch(
-                "DELETE FROM _tavro_policies; DELETE FROM _tavro_policy_versions; DELETE FROM _tavro_team_members");
-            std::string team;
-            for (const char* spec : specs) {
-                team += 't';
-                db.run("INSERT INTO _tavro_team_members(team,email) VALUES(?,?)", team, caller);
-                db.run("INSERT INTO _tavro_policies(name,kind,principal,active_version) VALUES(?1,'team',?1,1)", team);
-                db.run("INSERT INTO _tavro_policy_versions(name,version,text,spec,status) VALUES(?,1,'',?,'active')",
-                       team, spec);
-            }
-        });
+        drop_policies();
+        execute("DELETE FROM _tavro_team_members");
+        std::string team;
+        for (const char* spec : specs) {
+            team += 't';
+            join_team(team, caller);
+            Server::policy(team, "team", team, spec);
+        }
     }
+    void drop_policies() { execute("DELETE FROM _tavro_policies; DELETE FROM _tavro_policy_versions"); }
     void become(const std::string& email, const std::vector<std::string>& rights,
                 const std::vector<std::string>& hidden = {}) {
         person_set(store, email, rights, hidden);

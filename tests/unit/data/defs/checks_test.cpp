@@ -19,7 +19,7 @@ class Checks : public testing::Test {
         check_define({shop, ana}, {.name = name, .sql = sql, .severity = severity});
     }
     std::string stored() {
-        return shop.rows("SELECT check_name, ok, violations FROM _tavro_check_results ORDER BY id");
+        return shop.json_rows("SELECT check_name, ok, violations FROM _tavro_check_results ORDER BY id");
     }
 
     test::Shop shop;
@@ -31,7 +31,7 @@ TEST_F(Checks, FindTheRowsInViolation) {
     define("big", "SELECT * FROM orders WHERE amount>5 -- two", "warning");
     define("sound", "SELECT * FROM orders WHERE amount IS NULL");
     define("gone", "SELECT * FROM orders");
-    shop.write("UPDATE _tavro_checks SET sql='SELECT * FROM nowhere' WHERE name='gone'");
+    shop.execute("UPDATE _tavro_checks SET sql='SELECT * FROM nowhere' WHERE name='gone'");
 
     const auto answer = check_run({shop, ana}, {});
     EXPECT_EQ(answer["failing_errors"], 1);
@@ -54,7 +54,7 @@ TEST_F(Checks, RefuseWhatCannotRun) {
     EXPECT_EQ(error_of([&] { define("c", "SELECT 1", "Error"); }), "severity: error | warning | info");
     EXPECT_THAT(error_of([&] { define("c", "SELECT vals FROM _tavro_connector_secrets"); }),
                 StartsWith("check not saved: "));
-    EXPECT_EQ(shop.rows("SELECT name FROM _tavro_checks UNION SELECT object FROM _tavro_deps"), "[]");
+    EXPECT_EQ(shop.json_rows("SELECT name FROM _tavro_checks UNION SELECT object FROM _tavro_deps"), "[]");
 }
 
 // "No violations" in the part that one person sees would turn the health report green.

@@ -98,11 +98,12 @@ TEST_F(Questions, AreTriedBeforeTheyReplaceAVersion) {
 
 TEST_F(Questions, DropsKeepThePoints) {
     question_run({shop, ana}, {.name = "revenue", .record = true});
-    shop.write("INSERT INTO _tavro_metrics(name,sql) VALUES('revenue','SELECT 1')");
+    shop.execute("INSERT INTO _tavro_metrics(name,sql) VALUES('revenue','SELECT 1')");
     question_drop({shop, ana}, "revenue");
-    EXPECT_EQ(shop.rows("SELECT name FROM _tavro_metrics UNION SELECT object FROM _tavro_deps WHERE object='revenue'"),
-              "[]");
-    EXPECT_EQ(shop.rows("SELECT count(*) FROM _tavro_metric_points"), "[[1]]");
+    EXPECT_EQ(
+        shop.json_rows("SELECT name FROM _tavro_metrics UNION SELECT object FROM _tavro_deps WHERE object='revenue'"),
+        "[]");
+    EXPECT_EQ(shop.json_rows("SELECT count(*) FROM _tavro_metric_points"), "[[1]]");
     EXPECT_THAT(error_of([&] { question_drop({shop, ana}, "revenue"); }), StartsWith("question 'revenue' unknown"));
 }
 
@@ -158,7 +159,7 @@ TEST_F(Questions, HideWhatWasComputedFromHiddenTables) {
 TEST_F(Questions, AreAsFreshAsTheirSources) {
     view_define({shop, ana}, {.name = "joined", .sql = "SELECT * FROM orders JOIN customers"});
     view_define({shop, ana}, {.name = "kept", .sql = "SELECT * FROM orders", .persisted = true});
-    shop.write(
+    shop.execute(
         "UPDATE _tavro_tables SET created_at='2025-01-01 00:00:00';"
         "INSERT INTO _tavro_history(table_name,at) VALUES('orders',datetime('now','-89 minutes','-30 seconds'));"
         "UPDATE _tavro_matviews SET refreshed_at='2025-03-01 00:00:00'");

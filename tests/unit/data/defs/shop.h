@@ -11,7 +11,7 @@ namespace tavro::test {
 // A workspace with a few customers and their orders, and one secret.
 struct Shop : Space {
     Shop() {
-        write(R"sql(
+        execute(R"sql(
 CREATE TABLE customers(id INTEGER PRIMARY KEY, name TEXT, city TEXT);
 CREATE TABLE orders(id INTEGER PRIMARY KEY, customer INTEGER, amount REAL, day TEXT);
 INSERT INTO customers VALUES(1,'Ana','Lyon'),(2,'Ben','Nice'),(3,'Cleo',NULL);
@@ -21,26 +21,23 @@ INSERT INTO _tavro_tables(name,kind,created_at) VALUES('customers','table','2025
 INSERT INTO _tavro_connector_secrets VALUES('crm','default','{"key":"k-123"}');)sql");
     }
 
-    void write(const std::string& sql) {
-        with_writer(store, "system", [&](db::Connection& db) { db.batch(sql); });
-    }
     // What a detach with purge leaves behind.
     void purge(const std::string& table, const std::string& columns) {
-        write("DROP TABLE " + table + "; DELETE FROM _tavro_tables WHERE name='" + table +
-              "'; INSERT INTO _tavro_purged(table_name,columns) VALUES('" + table + "','" + columns + "')");
+        execute("DROP TABLE " + table + "; DELETE FROM _tavro_tables WHERE name='" + table +
+                "'; INSERT INTO _tavro_purged(table_name,columns) VALUES('" + table + "','" + columns + "')");
     }
     // The active policy of a team that has one member. It shows both tables.
     void bind_by_policy(const Person& person) {
-        write(R"sql(
+        execute(R"sql(
 INSERT INTO _tavro_policies(name,kind,principal,active_version) VALUES('p','team','sales',1);
 INSERT INTO _tavro_policy_versions(name,version,text,status,spec) VALUES('p',1,'','active','{"tables":{
     "customers":{"columns":{"id":"allow","name":"allow","city":"allow"}},
     "orders":{"columns":{"id":"allow","customer":"allow","amount":"allow","day":"allow"}}}}');
 INSERT INTO _tavro_team_members VALUES('sales',')sql" +
-              person.email + "')");
+                person.email + "')");
     }
     // The rows of a query as compact JSON.
-    std::string rows(const std::string& sql) {
+    std::string json_rows(const std::string& sql) {
         Json rows = Json::array();
         auto db = store_reader(store);
         for (auto& row : db->query(sql)) {

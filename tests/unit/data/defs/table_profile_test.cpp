@@ -10,7 +10,7 @@ namespace {
 
 TEST(TableProfile, CountsWhatThePersonSees) {
     test::Shop shop;
-    shop.write("INSERT INTO customers VALUES(4,'Dan','Lyon')");
+    shop.execute("INSERT INTO customers VALUES(4,'Dan','Lyon')");
     const auto profile = table_profile({shop, test::person({"read"}, {"customers.name"})}, "customers");
     EXPECT_EQ(profile["rows"], 4);
     ASSERT_EQ(profile["columns"].size(), 2u);

@@ -38,20 +38,20 @@ TEST_F(Views, ChangeBetweenPlainAndPersisted) {
     const std::string big = "SELECT id, amount*2 AS twice FROM orders WHERE amount>5 -- the big ones";
     EXPECT_EQ(json_text(define("big", big + "\n;; ")),
               R"({"view":"big","columns":["id","twice"],"persisted":false,"rows":null,"duration_ms":null})");
-    EXPECT_EQ(shop.rows("SELECT * FROM big"), "[[1,20.0],[2,40.0]]");
+    EXPECT_EQ(shop.json_rows("SELECT * FROM big"), "[[1,20.0],[2,40.0]]");
 
     const auto persisted = define("big", big, true);
     EXPECT_EQ(persisted["rows"], 2);
-    shop.write("DELETE FROM orders WHERE id=1");
-    EXPECT_EQ(shop.rows("SELECT * FROM big"), "[[1,20.0],[2,40.0]]");
+    shop.execute("DELETE FROM orders WHERE id=1");
+    EXPECT_EQ(shop.json_rows("SELECT * FROM big"), "[[1,20.0],[2,40.0]]");
     EXPECT_EQ(view_refresh({shop, ana}, "big")["rows"], 1);
-    EXPECT_EQ(shop.rows("SELECT * FROM big"), "[[2,40.0]]");
+    EXPECT_EQ(shop.json_rows("SELECT * FROM big"), "[[2,40.0]]");
 
     define("big", big);
-    EXPECT_EQ(
-        shop.rows("SELECT name FROM sqlite_master WHERE name='_tavro_mv_big' UNION SELECT name FROM _tavro_matviews"),
-        "[]");
-    EXPECT_EQ(shop.rows("SELECT kind, depends_on FROM _tavro_deps"), R"([["view","orders"]])");
+    EXPECT_EQ(shop.json_rows(
+                  "SELECT name FROM sqlite_master WHERE name='_tavro_mv_big' UNION SELECT name FROM _tavro_matviews"),
+              "[]");
+    EXPECT_EQ(shop.json_rows("SELECT kind, depends_on FROM _tavro_deps"), R"([["view","orders"]])");
     EXPECT_EQ(error_of([&] {
                   view_refresh({shop, ana}, "big");
               }),
@@ -82,11 +82,11 @@ TEST_F(Views, RefuseAndLeaveEverythingAsItWas) {
     const std::string state =
         "SELECT sql FROM sqlite_master UNION ALL SELECT depends_on FROM _tavro_deps UNION ALL SELECT name FROM "
         "_tavro_columns";
-    const auto before = shop.rows(state);
+    const auto before = shop.json_rows(state);
     for (const auto& c : cases)
         EXPECT_THAT(refusal(c.name, c.sql, c.persisted, c.optional), StartsWith(c.refusal)) << c.sql;
-    EXPECT_EQ(shop.rows(state), before);
-    EXPECT_EQ(shop.rows("SELECT count(*) FROM big"), "[[3]]");
+    EXPECT_EQ(shop.json_rows(state), before);
+    EXPECT_EQ(shop.json_rows("SELECT count(*) FROM big"), "[[3]]");
 
     ana.rights = {"read", "schema"};
     EXPECT_THAT(refusal("other", "SELECT 1", true), StartsWith("right 'write' missing"));
@@ -103,7 +103,7 @@ TEST_F(Views, APersistedViewNeverCopiesWhatItsAuthorMayNotRead) {
         EXPECT_THAT(refusal("leak", sql, true, {"orders"}), StartsWith("view refused: ")) << sql;
 
     define("master", "SELECT c.id, o.id AS o FROM customers c LEFT JOIN orders o ON o.id=c.id", true, {"orders"});
-    shop.write("UPDATE _tavro_matviews SET sql='" + secrets + "'");
+    shop.execute("UPDATE _tavro_matviews SET sql='" + secrets + "'");
     EXPECT_THAT(error_of([&] { view_refresh({shop, ana}, "master"); }), StartsWith("refresh refused: "));
 
     ana.hidden = {"customers.city"};
@@ -114,32 +114,32 @@ TEST_F(Views, APersistedViewNeverCopiesWhatItsAuthorMayNotRead) {
     ana.hidden = {};
     shop.bind_by_policy(ana);
     EXPECT_THAT(refusal("count", "SELECT 1 AS one FROM customers", true), HasSubstr("an access policy applies to you"));
-    EXPECT_EQ(shop.rows("SELECT name FROM sqlite_master WHERE name IN ('leak','count')"), "[]");
+    EXPECT_EQ(shop.json_rows("SELECT name FROM sqlite_master WHERE name IN ('leak','count')"), "[]");
 }
 
 TEST_F(Views, APurgedOptionalSourceReadsAsNull) {
     const std::string master =
         "WITH o AS (SELECT * FROM orders) SELECT c.name, o.amount FROM customers c LEFT JOIN o ON o.customer=c.id";
     define("master", master, true, {"Orders"});
-    EXPECT_EQ(shop.rows("SELECT count(*) FROM master"), "[[4]]");
+    EXPECT_EQ(shop.json_rows("SELECT count(*) FROM master"), "[[4]]");
     shop.purge("orders", R"(["id","customer","amount"])");
     EXPECT_EQ(view_refresh({shop, ana}, "master")["rows"], 3);
-    EXPECT_EQ(shop.rows("SELECT * FROM master"), R"([["Ana",null],["Ben",null],["Cleo",null]])");
+    EXPECT_EQ(shop.json_rows("SELECT * FROM master"), R"([["Ana",null],["Ben",null],["Cleo",null]])");
     EXPECT_EQ(define("again", master, true, {"orders"})["rows"], 3);
     EXPECT_THAT(refusal("needs_it", master, true), StartsWith("view refused: "));
 
-    shop.write("UPDATE _tavro_purged SET columns=NULL");
+    shop.execute("UPDATE _tavro_purged SET columns=NULL");
     EXPECT_THAT(error_of([&] { view_refresh({shop, ana}, "master"); }), StartsWith("refresh refused: "));
 }
 
 TEST_F(Views, AnEndlessPersistedViewIsStopped) {
     define("numbers", "SELECT 1 AS n", true);
-    shop.write(
+    shop.execute(
         "UPDATE _tavro_matviews SET sql='WITH RECURSIVE n(n) AS (SELECT 1 UNION ALL SELECT n+1 FROM n) SELECT n FROM "
         "n'");
     EXPECT_THAT(error_of([&] { refresh_matview(shop, "ana", "numbers", std::chrono::seconds(0)); }),
                 StartsWith("persisted view refused: interrupted after 0 s"));
-    EXPECT_EQ(shop.rows("SELECT * FROM numbers"), "[[1]]");
+    EXPECT_EQ(shop.json_rows("SELECT * FROM numbers"), "[[1]]");
     // Nothing of the limit stays on the writer.
     EXPECT_EQ(define("later", "SELECT * FROM orders a, orders b, orders c", true)["rows"], 27);
 }
@@ -147,7 +147,7 @@ TEST_F(Views, AnEndlessPersistedViewIsStopped) {
 TEST_F(Views, DropsTakeABackupAndNameWhatFails) {
     define("big", "SELECT * FROM orders", true);
     define("bigger", "SELECT * FROM Big");
-    shop.write(
+    shop.execute(
         "INSERT INTO _tavro_questions(name,base) VALUES('big','SELECT 1 FROM BIG'),('other','SELECT big_one FROM "
         "orders');"
         "INSERT INTO _tavro_checks(name,sql) VALUES('sound','SELECT * FROM big')");
@@ -158,16 +158,17 @@ TEST_F(Views, DropsTakeABackupAndNameWhatFails) {
     auto copy = db::Connection::reader(backup);
     copy.batch("PRAGMA key = \"x'" + shop.store.key_hex() + "'\"");
     EXPECT_EQ(copy.count("SELECT count(*) FROM _tavro_mv_big"), 3);
-    EXPECT_EQ(shop.rows("SELECT name FROM sqlite_master WHERE name IN ('big','_tavro_mv_big') UNION "
-                        "SELECT name FROM _tavro_matviews UNION SELECT name FROM _tavro_tables WHERE name='big' UNION "
-                        "SELECT object FROM _tavro_deps WHERE object='big'"),
-              "[]");
+    EXPECT_EQ(
+        shop.json_rows("SELECT name FROM sqlite_master WHERE name IN ('big','_tavro_mv_big') UNION "
+                       "SELECT name FROM _tavro_matviews UNION SELECT name FROM _tavro_tables WHERE name='big' UNION "
+                       "SELECT object FROM _tavro_deps WHERE object='big'"),
+        "[]");
 }
 
 TEST_F(Views, TablesAreDroppedUnlessAToolFillsThem) {
     define("big", "SELECT * FROM orders");
     define("orders_active", "SELECT * FROM orders");
-    shop.write("UPDATE _tavro_tables SET owner='connector:crm/deals', sealed_at='x' WHERE name='orders'");
+    shop.execute("UPDATE _tavro_tables SET owner='connector:crm/deals', sealed_at='x' WHERE name='orders'");
     EXPECT_EQ(error_of([&] { view_drop({shop, ana}, "orders"); }), "'orders' is a table: use table_drop");
     EXPECT_EQ(error_of([&] { table_drop({shop, ana}, "big"); }), "'big' is a view: use view_drop");
     EXPECT_EQ(error_of([&] {
@@ -180,14 +181,14 @@ TEST_F(Views, TablesAreDroppedUnlessAToolFillsThem) {
                 StartsWith("'orders' is a sealed table owned by connector:crm/deals: dropping it"));
     EXPECT_FALSE(std::filesystem::exists(shop.folder.path() / "backups"));
 
-    shop.write("UPDATE _tavro_tables SET detached_at='x' WHERE name='orders'");
+    shop.execute("UPDATE _tavro_tables SET detached_at='x' WHERE name='orders'");
     // Without a backup nothing is dropped.
     std::ofstream(shop.folder.path() / "backups") << "in the way";
     EXPECT_THAT(error_of([&] { table_drop({shop, ana}, "orders"); }), StartsWith("backup folder: "));
     std::filesystem::remove(shop.folder.path() / "backups");
     // Somebody's own view stays, though it has the name that a stream's table would give to its view.
     EXPECT_EQ(json_text(table_drop({shop, ana}, "orders")["now_failing"]), R"(["view:big","view:orders_active"])");
-    EXPECT_EQ(shop.rows("SELECT name FROM sqlite_master WHERE name LIKE 'orders%'"), R"([["orders_active"]])");
+    EXPECT_EQ(shop.json_rows("SELECT name FROM sqlite_master WHERE name LIKE 'orders%'"), R"([["orders_active"]])");
 }
 
 }  // namespace

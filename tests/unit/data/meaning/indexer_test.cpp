@@ -21,11 +21,11 @@ struct MeaningIndex : MeaningSpace {
 
     // Each passage that has a vector, as "<row key>:<id>".
     std::string passages() {
-        return value(
-            "SELECT group_concat(row_key||':'||id, ' ' ORDER BY id) FROM _tavro_passages JOIN _tavro_vectors USING(id)");
+        return rows(
+            "SELECT coalesce(group_concat(row_key||':'||id, ' ' ORDER BY id),'') FROM _tavro_passages JOIN _tavro_vectors USING(id)");
     }
     void add_notes(int first, int last, const std::string& body) {
-        write(
+        execute(
             fmt::format("WITH RECURSIVE n(i) AS (SELECT {} UNION ALL SELECT i+1 FROM n WHERE i<{}) "
                         "INSERT INTO notes(id,body) SELECT i, {} FROM n",
                         first, last, body));
@@ -44,15 +44,16 @@ TEST_F(MeaningIndex, FollowsEveryWriteAndRedoesOnlyWhatChanged) {
     index();
     EXPECT_EQ(passages(), "1:1 2:2 3:3");
 
-    write("UPDATE notes SET title='other' WHERE id=1; UPDATE notes SET id=7 WHERE id=2; DELETE FROM notes WHERE id=3");
+    execute(
+        "UPDATE notes SET title='other' WHERE id=1; UPDATE notes SET id=7 WHERE id=2; DELETE FROM notes WHERE id=3");
     EXPECT_EQ(queue(), "2,3,7");
     index();
     EXPECT_EQ(passages(), "1:1 7:4");
 
-    write("UPDATE notes SET body=' '||body WHERE id=1; UPDATE notes SET body=x'41' WHERE id=7");
+    execute("UPDATE notes SET body=' '||body WHERE id=1; UPDATE notes SET body=x'41' WHERE id=7");
     index();
     EXPECT_EQ(passages(), "1:5");
-    EXPECT_EQ(value("SELECT count(*) FROM _tavro_vectors"), "1");
+    EXPECT_EQ(rows("SELECT count(*) FROM _tavro_vectors"), "1");
 
     define();
     index();
@@ -66,9 +67,9 @@ TEST_F(MeaningIndex, FollowsEveryWriteAndRedoesOnlyWhatChanged) {
 TEST_F(MeaningIndex, QueuesARowOnlyWhenAColumnOfItsPassagesChanges) {
     define({"notes", "body", "who", "at"});
     index();
-    write("UPDATE notes SET body=body, who=who, at=at, region='east'");
+    execute("UPDATE notes SET body=body, who=who, at=at, region='east'");
     EXPECT_EQ(queue(), "");
-    write(
+    execute(
         "UPDATE notes SET who=NULL WHERE id=1; UPDATE notes SET at=1 WHERE id=3; UPDATE notes SET rowid=9 WHERE id=2");
     EXPECT_EQ(queue(), "1,2,3,9");
 }
@@ -76,7 +77,7 @@ TEST_F(MeaningIndex, QueuesARowOnlyWhenAColumnOfItsPassagesChanges) {
 TEST_F(MeaningIndex, RebuildsVectorsThatAreMissingOrOfAnotherModel) {
     define();
     index();
-    write("DELETE FROM _tavro_vectors WHERE id=1; UPDATE _tavro_vectors SET vec=zeroblob(64) WHERE id=2");
+    execute("DELETE FROM _tavro_vectors WHERE id=1; UPDATE _tavro_vectors SET vec=zeroblob(64) WHERE id=2");
     EXPECT_THAT(found(boss, "price"), ElementsAre("3"));
     define();
     index();
@@ -85,7 +86,7 @@ TEST_F(MeaningIndex, RebuildsVectorsThatAreMissingOrOfAnotherModel) {
 
 TEST_F(MeaningIndex, KeepsARowQueuedThatChangesWhileItIsEmbedded) {
     define({"notes", "body", "who"});
-    index_while([&] { write("UPDATE notes SET body='new' WHERE id=1; UPDATE notes SET who='Eve' WHERE id=2"); });
+    index_while([&] { execute("UPDATE notes SET body='new' WHERE id=1; UPDATE notes SET who='Eve' WHERE id=2"); });
     EXPECT_EQ(queue(), "1,2");
     EXPECT_EQ(passages(), "3:1");
 
@@ -111,15 +112,15 @@ TEST_F(MeaningIndex, LosesNothingToADatabaseFailureAndGoesOnWithOtherTables) {
             {"CREATE TRIGGER jam BEFORE INSERT ON _tavro_passages WHEN NEW.tbl='notes' BEGIN SELECT RAISE(FAIL,'full'); END",
              "DROP TRIGGER jam"},
         }) {
-        const auto notes = [&] { return value("SELECT group_concat(id) FROM _tavro_passages WHERE tbl='notes'"); };
+        const auto notes = [&] { return rows("SELECT group_concat(id) FROM _tavro_passages WHERE tbl='notes'"); };
         const auto before = notes();
         define({"people", "name"});
-        write("UPDATE notes SET body=body||' again' WHERE id=1;" + damage);
+        execute("UPDATE notes SET body=body||' again' WHERE id=1;" + damage);
         indexers.nudge(store);
         // The tables take their turns in the order of their names.
         EXPECT_TRUE(eventually([&] { return queue() == "1"; })) << queue();
         EXPECT_EQ(notes(), before);
-        write(repair);
+        execute(repair);
         index_with(indexers);
         EXPECT_NE(notes(), before);
     }
@@ -136,21 +137,21 @@ TEST_F(MeaningIndex, DropsOnlyTheRowThatTheModelFailsOn) {
     add_notes(10, 29, "iif(i=20, 'a <pad>', 'note '||i)");
     define();
     index();
-    EXPECT_EQ(value("SELECT group_concat(id) FROM notes WHERE id NOT IN (SELECT row_key FROM _tavro_passages)"), "20");
+    EXPECT_EQ(rows("SELECT group_concat(id) FROM notes WHERE id NOT IN (SELECT row_key FROM _tavro_passages)"), "20");
     EXPECT_EQ(error_of([&] { search(boss, "<pad>"); }), "the model failed on a text");
 }
 
 TEST_F(MeaningIndex, TakesHugeAndBrokenCells) {
-    write(
+    execute(
         "INSERT INTO notes(id,body) VALUES(4, replace(hex(zeroblob(1500000)),'0','e')), (5, ''), "
         "(6, CAST(x'6100622020ff41c3' AS TEXT)), (7, replace(hex(zeroblob(2000)),'0','the ')||'the very end')");
     define();
     index();
-    EXPECT_EQ(value("SELECT group_concat(DISTINCT row_key) FROM _tavro_passages"), "1,2,3,4,6,7");
+    EXPECT_EQ(rows("SELECT group_concat(DISTINCT row_key) FROM _tavro_passages"), "1,2,3,4,6,7");
     EXPECT_THAT(found(boss, std::string("a\0b \uFFFDA\uFFFD", 11), "text", 1),
                 ElementsAre(std::string("a\0b  \uFFFDA\uFFFD", 12)));
     // A passage beyond the 2,000 characters that a guarded read shows of a cell.
-    const auto last = value(
+    const auto last = rows(
         "SELECT substr(body, (SELECT max(b0)+1 FROM _tavro_passages WHERE row_key='7')) "
         "FROM notes WHERE id=7");
     EXPECT_THAT(found(boss, last, "text", 1), ElementsAre(last));
@@ -159,18 +160,18 @@ TEST_F(MeaningIndex, TakesHugeAndBrokenCells) {
 TEST_F(MeaningIndex, LetsNoRowPassTheCap) {
     define();
     index();
-    write(
+    execute(
         "WITH RECURSIVE n(i) AS (SELECT 5 UNION ALL SELECT i+1 FROM n WHERE i<200000) "
         "INSERT INTO _tavro_passages(tbl,row_key,col,seq) SELECT 'other','','',0 FROM n");
     EXPECT_EQ(extension_meaning_status({store, boss})["capped"], false);
-    write(
+    execute(
         "INSERT INTO notes(id,body) VALUES(4,'fits'),(5,'one too many');"
         "UPDATE notes SET body='Ann: one'||char(10)||'Bob: two'||char(10)||'Cy: three' WHERE id=1");
     index();
     EXPECT_EQ(passages(), "1:1 2:2 3:3 4:200000");
     EXPECT_EQ(extension_meaning_status({store, boss})["capped"], true);
 
-    write("DELETE FROM notes WHERE id=2; UPDATE notes SET body='fits now' WHERE id=5");
+    execute("DELETE FROM notes WHERE id=2; UPDATE notes SET body='fits now' WHERE id=5");
     index();
     EXPECT_EQ(passages(), "1:1 3:3 4:200000 5:200001");
 }
@@ -185,16 +186,16 @@ TEST_F(MeaningIndex, KeepsItsMatrixInStepWithManyRows) {
         for (const auto& [score, id] : matrix.scores(std::vector<float>(32))) ids += fmt::format("{},", id);
         return ids;
     };
-    const auto stored_ids = [&] { return value("SELECT group_concat(id)||',' FROM _tavro_vectors"); };
+    const auto stored_ids = [&] { return rows("SELECT group_concat(id)||',' FROM _tavro_vectors"); };
     const auto first = cache.matrix(store, "notes", 32);
     const auto first_ids = stored_ids();
 
     define({"people", "name"});
-    write("DELETE FROM people");
+    execute("DELETE FROM people");
     index_with(indexers);
     EXPECT_EQ(cache.matrix(store, "notes", 32), first);
 
-    write("UPDATE notes SET body='a new text' WHERE id=1000; DELETE FROM notes WHERE id IN (11, 999)");
+    execute("UPDATE notes SET body='a new text' WHERE id=1000; DELETE FROM notes WHERE id IN (11, 999)");
     index_with(indexers);
     EXPECT_EQ(ids_in(*cache.matrix(store, "notes", 32)), stored_ids());
     EXPECT_EQ(ids_in(*first), first_ids);
@@ -206,22 +207,21 @@ TEST_F(MeaningIndex, GoesWithItsTable) {
     define();
     index();
     std::weak_ptr matrix = indexers.of(store)->matrices().matrix(store, "notes", 32);
-    write("UPDATE notes SET body='new'");
+    execute("UPDATE notes SET body='new'");
     table_drop({store, full_person()}, "notes");
     for (const std::string table : {"meaning", "passages", "vectors", "meaning_dirty"})
-        EXPECT_EQ(value("SELECT count(*) FROM _tavro_" + table), "0") << table;
+        EXPECT_EQ(rows("SELECT count(*) FROM _tavro_" + table), "0") << table;
     indexers.nudge(store);
     EXPECT_TRUE(matrix.expired());
 }
 
 TEST_F(MeaningIndex, LeavesTheHistoryTriggersOfATableWithASimilarName) {
-    write(
+    execute(
         "CREATE TABLE notes_mq(id INTEGER PRIMARY KEY, a);"
         "CREATE TRIGGER _mh_notes_mq_u AFTER UPDATE ON notes_mq BEGIN SELECT 1; END");
     define();
-    EXPECT_EQ(
-        value("SELECT group_concat(name, ' ') FROM sqlite_master WHERE type='trigger' AND name LIKE '_mh_notes%'"),
-        "_mh_notes_mq_u _mh_notes_mq:i _mh_notes_mq:u _mh_notes_mq:d");
+    EXPECT_EQ(rows("SELECT group_concat(name, ' ') FROM sqlite_master WHERE type='trigger' AND name LIKE '_mh_notes%'"),
+              "_mh_notes_mq_u _mh_notes_mq:i _mh_notes_mq:u _mh_notes_mq:d");
 }
 
 TEST_F(MeaningIndex, TriesADamagedModelAgainOnlyAfterAToolCall) {

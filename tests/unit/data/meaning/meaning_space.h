@@ -17,7 +17,7 @@ struct MeaningSpace : testing::Test, PolicySpace {
 
     explicit MeaningSpace(StoreHooks hooks = {}) : PolicySpace(std::move(hooks)) {
         install_small_model(store);
-        write(R"(
+        execute(R"(
             CREATE TABLE notes(id INTEGER PRIMARY KEY, body TEXT, title TEXT, who TEXT, at INTEGER, region TEXT);
             INSERT INTO _tavro_tables(name,kind) VALUES('notes','table');
             INSERT INTO notes VALUES(1,'the invoice was paid late','invoice','Ada Byron',905,'north'),
@@ -25,12 +25,10 @@ struct MeaningSpace : testing::Test, PolicySpace {
                                     (3,'we agreed to lower the price','price',NULL,NULL,'north');)");
     }
 
-    void write(const std::string& sql) {
-        with_writer(store, "system", [&](db::Connection& db) { db.batch(sql); });
-    }
-    std::string value(const std::string& sql) { return store_reader(store)->find<std::string>(sql).value_or(""); }
     // The keys that are queued, joined by commas.
-    std::string queue() { return value("SELECT group_concat(row_key ORDER BY row_key) FROM _tavro_meaning_dirty"); }
+    std::string queue() {
+        return rows("SELECT coalesce(group_concat(row_key ORDER BY row_key),'') FROM _tavro_meaning_dirty");
+    }
 
     Json define(const MeaningColumns& columns = {"notes", "body"}) {
         return extension_meaning_define(indexers, {store, boss}, columns);

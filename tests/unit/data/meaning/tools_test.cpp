@@ -27,7 +27,7 @@ struct MeaningTools : MeaningSpace {
 
     // Binds ana, and her alone.
     void limit_ana(const std::string& notes) {
-        write("INSERT OR IGNORE INTO _tavro_team_members(team,email) VALUES('Sales','ana@example.com')");
+        execute("INSERT OR IGNORE INTO _tavro_team_members(team,email) VALUES('Sales','ana@example.com')");
         policy("sales", "team", "Sales", R"({"tables":{"notes":)" + notes + "}}");
     }
 };
@@ -36,12 +36,12 @@ TEST_F(MeaningTools, AnswerInTheirFixedForms) {
     EXPECT_EQ(json_text(define({"notes", "body", "", "at"})),
               R"({"table":"notes","text_column":"body","speaker_column":null,"time_column":"at",)"
               R"("indexing":"in the background: extension_meaning_status shows what is pending"})");
-    EXPECT_EQ(value("SELECT actor||' '||summary FROM _tavro_audit WHERE tool='extension_meaning_define'"),
+    EXPECT_EQ(rows("SELECT actor||' '||summary FROM _tavro_audit WHERE tool='extension_meaning_define'"),
               "boss@example.com notes");
     EXPECT_EQ(json_text(search(boss, "price")), R"({"installed":true,"passages":[],"k":8,"pending":3})");
     index_with(indexers);
     indexers.of(store)->stop();
-    write("INSERT INTO notes(id) VALUES(4)");
+    execute("INSERT INTO notes(id) VALUES(4)");
     EXPECT_EQ(json_text(extension_meaning_status({store, boss})),
               R"({"installed":true,"runtime":"onednn: paraphrase-multilingual-MiniLM-L12-v2","definitions":[)"
               R"({"table":"notes","text_column":"body","passages":3,"pending":1}],)"
@@ -54,7 +54,7 @@ TEST_F(MeaningTools, AnswerInTheirFixedForms) {
 }
 
 TEST_F(MeaningTools, OfferTheExtensionWhereItIsNotInstalled) {
-    write("UPDATE _tavro_extensions SET state='downloading'");
+    execute("UPDATE _tavro_extensions SET state='downloading'");
     const auto offer = error_of([&] { define({"no name"}); });
     EXPECT_THAT(offer, StartsWith("Search by meaning is not installed. Open Extensions"));
     EXPECT_EQ(extension_meaning_status({store, boss}),
@@ -91,7 +91,7 @@ TEST_F(MeaningTools, RefuseWhatCannotBeDefined) {
         EXPECT_THAT(refusal_for(person({"read", "schema"}, {hidden})), StartsWith("refused: ")) << hidden;
     limit_ana(R"({"columns":{"id":"allow","body":"allow"}})");
     EXPECT_EQ(refusal_for(ana), "unknown table or column 'notes.who'");
-    EXPECT_EQ(value("SELECT count(*) FROM _tavro_meaning"), "0");
+    EXPECT_EQ(rows("SELECT count(*) FROM _tavro_meaning"), "0");
 }
 
 TEST_F(MeaningTools, CheckASearchInOrder) {
@@ -111,10 +111,10 @@ TEST_F(MeaningTools, CheckASearchInOrder) {
 }
 
 TEST_F(MeaningTools, ShowNoStaleOrDamagedPassageAndKeepTiesInOrder) {
-    write("INSERT INTO notes(id,body) VALUES(4,'a'),(5,'b'),(6,'c')");
+    execute("INSERT INTO notes(id,body) VALUES(4,'a'),(5,'b'),(6,'c')");
     define();
     index();
-    write(
+    execute(
         "UPDATE _tavro_vectors SET vec=(SELECT vec FROM _tavro_vectors WHERE id=5) WHERE id IN (4,6);"
         "UPDATE _tavro_vectors SET vec=unhex(replace(hex(zeroblob(32)),'00','0000C07F')) WHERE id=3;"
         "UPDATE notes SET body='the invoice was paid soon' WHERE id=1; UPDATE notes SET body='la' WHERE id=2");
@@ -122,19 +122,19 @@ TEST_F(MeaningTools, ShowNoStaleOrDamagedPassageAndKeepTiesInOrder) {
 }
 
 TEST_F(MeaningTools, TakeSpeakerAndTimeFromATranscript) {
-    write("INSERT INTO notes(id,body) VALUES(4,'[00:01] Ann: Good morning'||char(10)||'Bob: Hi')");
+    execute("INSERT INTO notes(id,body) VALUES(4,'[00:01] Ann: Good morning'||char(10)||'Bob: Hi')");
     define();
     index();
     const auto hit = search(boss, "Good morning")["passages"][0];
     EXPECT_EQ(Json::array({hit["text"], hit["speaker"], hit["t_start"]}), Json({"Good morning", "Ann", "00:01"}));
     EXPECT_THAT(found(boss, "Hi", "speaker", 1), ElementsAre("Bob"));
 
-    write("UPDATE notes SET body=replace(body,'Ann','Xxx')");
+    execute("UPDATE notes SET body=replace(body,'Ann','Xxx')");
     EXPECT_THAT(found(boss, "Good morning", "speaker"), UnorderedElementsAre("Bob", "null", "null", "null"));
 }
 
 TEST_F(MeaningTools, FindTheFewRowsThatAPolicyShowsAmongMany) {
-    write(
+    execute(
         "WITH RECURSIVE n(i) AS (SELECT 10 UNION ALL SELECT i+1 FROM n WHERE i<700) "
         "INSERT INTO notes(id,body,region) SELECT i, 'secret', 'south' FROM n");
     define();
@@ -165,7 +165,7 @@ TEST_F(MeaningTools, ShowNothingOfAHiddenOrMaskedColumn) {
 
 // "A." is its own initial, so the masked text is the stored one.
 TEST_F(MeaningTools, ShowNoPassageOfAMaskedTextEvenWhereTheMaskKeepsItsEnds) {
-    write("INSERT INTO notes(id,body) VALUES(4,'A.')");
+    execute("INSERT INTO notes(id,body) VALUES(4,'A.')");
     define();
     index();
     limit_ana(R"({"columns":{"id":"allow","body":{"mask":"initial"}}})");
@@ -174,7 +174,7 @@ TEST_F(MeaningTools, ShowNoPassageOfAMaskedTextEvenWhereTheMaskKeepsItsEnds) {
 
 TEST_F(MeaningTools, ShowOnlyThePlainRowsWhereOneTeamAllowsTheTextAndAnotherMasksIt) {
     const std::string padding(45, '.');
-    write("UPDATE notes SET body='" + padding + " card 4242 " + padding + "'");
+    execute("UPDATE notes SET body='" + padding + " card 4242 " + padding + "'");
     define();
     index();
     limit_ana(R"({"rows":"region='north'","columns":{"id":"allow","body":"allow"}})");

@@ -18,22 +18,19 @@ using testing::UnorderedElementsAre;
 class Dependencies : public testing::Test {
   protected:
     Dependencies() {
-        write(
+        space.execute(
             "CREATE TABLE orders(id INTEGER, amount REAL); CREATE TABLE people(id INTEGER); CREATE TABLE cities(id);"
             "INSERT INTO _tavro_tables(name,kind) VALUES('orders','table'),('people','table'),('cities','table')");
     }
 
-    void write(const std::string& sql) {
-        with_writer(space.store, "ana", [&](db::Connection& db) { db.batch(sql); });
-    }
     void record(const Definition& definition, const std::string& sql, const std::vector<std::string>& optional = {}) {
         with_writer(space.store, "ana",
                     [&](db::Connection& db) { record_dependencies(db, definition, sql, optional); });
     }
     void purge(const std::string& table) {
-        write("DROP TABLE " + table + "; DELETE FROM _tavro_tables WHERE name='" + table +
-              "'; INSERT INTO _tavro_purged(table_name,connector,stream,columns,purged_at,backup) VALUES('" + table +
-              "','crm','deals','[\"id\",\"amount\"]','2025-01-02 03:04:05','before-purge-1.db')");
+        space.execute("DROP TABLE " + table + "; DELETE FROM _tavro_tables WHERE name='" + table +
+                      "'; INSERT INTO _tavro_purged(table_name,connector,stream,columns,purged_at,backup) VALUES('" +
+                      table + "','crm','deals','[\"id\",\"amount\"]','2025-01-02 03:04:05','before-purge-1.db')");
     }
     // "kind:name>source", an optional source with "?".
     std::vector<std::string> recorded() {
@@ -54,7 +51,7 @@ class Dependencies : public testing::Test {
 };
 
 TEST_F(Dependencies, AreTheTablesThatTheSqlReads) {
-    write("CREATE VIEW big AS SELECT * FROM orders WHERE amount>10");
+    space.execute("CREATE VIEW big AS SELECT * FROM orders WHERE amount>10");
     record({"view", "revenue"}, "WITH base AS (SELECT amount FROM ORDERS) SELECT count(*), 'people' FROM base");
     record({"question", "revenue"}, "SELECT count(*) AS value FROM big WHERE 1=:id");
     record({"matview", "master"}, "SELECT * FROM people", {"cities"});
@@ -74,7 +71,7 @@ TEST_F(Dependencies, ASqlThatNoLongerCompilesCountsForWhatItMentions) {
 }
 
 TEST_F(Dependencies, AreFollowedThroughViewsOnly) {
-    write(
+    space.execute(
         "INSERT INTO _tavro_deps(kind,object,depends_on) "
         "VALUES('view','a','orders'),('matview','b','a'),('view','a','b'),"
         "('question','people','b'),('check','on_people','people'),('question','orders','orders')");
@@ -89,7 +86,7 @@ TEST_F(Dependencies, AreFollowedThroughViewsOnly) {
 TEST_F(Dependencies, WhatNeedsAPurgedTableSaysSo) {
     EXPECT_TRUE(missing_sources(*store_reader(space.store)).empty());
     record({"view", "deals"}, "SELECT * FROM cities");
-    write("CREATE VIEW deals AS SELECT * FROM cities");
+    space.execute("CREATE VIEW deals AS SELECT * FROM cities");
     record({"check", "people"}, "SELECT * FROM deals");
     record({"matview", "master"}, "SELECT * FROM people", {"cities"});
     record({"question", "size"}, "SELECT count(*) AS value FROM people");
@@ -113,7 +110,8 @@ TEST_F(Dependencies, WhatNeedsAPurgedTableSaysSo) {
 TEST_F(Dependencies, HiddenTablesHideTheViewsThatCopyThem) {
     record({"matview", "master"}, "SELECT * FROM orders");
     record({"question", "people"}, "SELECT * FROM orders");
-    write("INSERT INTO _tavro_matviews(name,sql) VALUES('by_word','SELECT * FROM Orders'),('other','SELECT 1')");
+    space.execute(
+        "INSERT INTO _tavro_matviews(name,sql) VALUES('by_word','SELECT * FROM Orders'),('other','SELECT 1')");
     auto db = store_reader(space.store);
     EXPECT_TRUE(with_hidden_views(*db, test::person({"read"})).hidden.empty());
     for (const char* entry : {"orders", "orders.amount", "ORDERS"}) {

@@ -4,7 +4,6 @@
 
 #include "base/text.h"
 #include "builder/overview.h"
-#include "mcp/dispatcher.h"
 #include "support/connector_spec.h"
 #include "support/eventually.h"
 #include "support/peer.h"
@@ -30,31 +29,24 @@ constexpr const char* kMethod =
     R"({"kind":"token","label":" App token ","how_to_get_url":"https://docs.example/t","how_to_get_summary":"Click."})";
 
 // Ana's agent builds the connector "crm" with her. Every answer is JSON, and a refusal is a text.
-struct Builder : testing::Test {
+struct Builder : testing::Test, test::Server {
     test::Peer provider{test::Reply::json(*parse_json(R"([{"id":1,"name":"Ada"}])"))};
-    test::Server server{test::peer_settings()};
-    ToolDispatcher dispatcher{server};
-    Store& store = server.state.registry.default_store();
     Json id;
 
-    Builder() {
-        server.state.settings.default_rights = {"read", "write", "schema"};
-        server.state.settings.builder_wait = 50ms;
+    Builder() : Server(test::peer_settings()) {
+        client = "chat";
+        settings.default_rights = {"read", "write", "schema"};
+        settings.builder_wait = 50ms;
     }
 
-    Json tool(const std::string& name, const Json& arguments, const char* person = "ana@example.com") {
-        const auto outcome =
-            dispatcher.run({.workspace = "default", .identity = person, .client = "chat"}, name, arguments);
-        return outcome.refusal ? Json(*outcome.refusal) : outcome.answer;
-    }
     Json open(std::string_view changes = "{}") {
-        auto answer = tool("connector_builder_open", changed({{"name", "Crm"}, {"domain", "crm.localhost"}}, changes));
+        auto answer = call("connector_builder_open", changed({{"name", "Crm"}, {"domain", "crm.localhost"}}, changes));
         if (answer.is_object()) id = answer["session"];
         return answer;
     }
-    Json step(std::string_view more = "{}") { return tool("connector_builder_step", changed({{"session", id}}, more)); }
-    Json app(std::string_view more = "{}") { return tool("connector_builder_app", changed({{"session", id}}, more)); }
-    Json act(const Json& action) { return tool("connector_builder_step", {{"session", id}, {"do", action}}); }
+    Json step(std::string_view more = "{}") { return call("connector_builder_step", changed({{"session", id}}, more)); }
+    Json app(std::string_view more = "{}") { return call("connector_builder_app", changed({{"session", id}}, more)); }
+    Json act(const Json& action) { return call("connector_builder_step", {{"session", id}, {"do", action}}); }
     Json report(const std::string& kind, const std::string& result) {
         return step(R"({"report":{"kind":")" + kind + R"(","result":)" + result + "}}");
     }
@@ -86,16 +78,13 @@ struct Builder : testing::Test {
 
     std::string stored(const std::string& sql) { return store_reader(store)->find<std::string>(sql).value_or(""); }
     std::string row() { return stored("SELECT state || polls || docs_url FROM _tavro_builder"); }
-    void write(const std::string& sql) {
-        with_writer(store, "system", [&](db::Connection& db) { db.batch(sql); });
-    }
     void expect_refused_reports(const std::string& kind, const std::vector<Case>& cases) {
         const auto before = row();
         for (const auto& [result, refusal] : cases)
             EXPECT_THAT(text_or_empty(report(kind, result)), StartsWith(refusal)) << result;
         EXPECT_EQ(row(), before);
     }
-    Json overview() { return connectors_overview_with_builds(server.state.providers.connectors.tokens, store); }
+    Json overview() { return connectors_overview_with_builds(state.providers.connectors.tokens, store); }
 };
 
 std::string instructions(const Json& step) { return JsonView(step)["task"].text("instructions"); }
@@ -161,7 +150,7 @@ TEST_F(Builder, LeadsFromTheDocumentationToACheckedConnector) {
 }
 
 TEST_F(Builder, OpensOnlyWhatIsWellNamed) {
-    tool("connector_define", {{"name", "taken"}, {"spec", test::connector_spec()}});
+    call("connector_define", {{"name", "taken"}, {"spec", test::connector_spec()}});
     for (const auto& [arguments, refusal] : std::vector<Case>{
              {R"({"name":" x ","domain":""})", "`name`: the exact name"},
              {R"({"domain":"crm.localhost/api"})", "`domain`: the main website"},
@@ -193,9 +182,10 @@ TEST_F(Builder, ASessionIsItsCreatorsAlone) {
     open();
     person_set(store, "cy@example.com", Texts{"read"}, {});
     for (const char* name : {"connector_builder_step", "connector_builder_app"}) {
-        EXPECT_EQ(tool(name, {{"session", id}}, "bob@example.com"), "this builder session belongs to another person");
-        EXPECT_THAT(text_or_empty(tool(name, nullptr, "cy@example.com")), StartsWith("right 'schema' missing"));
-        EXPECT_EQ(tool(name, {{"session", 7}}), "no builder session '': `connector_builder_open` starts one");
+        EXPECT_EQ(ask("bob@example.com", name, {{"session", id}}).refusal,
+                  "this builder session belongs to another person");
+        EXPECT_THAT(ask("cy@example.com", name, nullptr).refusal.value_or(""), StartsWith("right 'schema' missing"));
+        EXPECT_EQ(call(name, {{"session", 7}}), "no builder session '': `connector_builder_open` starts one");
     }
 }
 
@@ -206,7 +196,7 @@ TEST_F(Builder, AnOldSessionSetsNoSecretOfAConnectorThatIsHiddenByNow) {
     report_built("deals");
     ASSERT_EQ(app(R"({"op":"secrets","values":{"token":"first"}})")["phase"], "verify");
 
-    write(R"(UPDATE _tavro_people SET hidden='["crm_deals"]')");
+    execute(R"(UPDATE _tavro_people SET hidden='["crm_deals"]')");
     EXPECT_THAT(text_or_empty(app(R"({"op":"secrets","values":{"token":"second"}})")),
                 StartsWith("connector 'crm' reads data that your rights"));
     EXPECT_THAT(stored("SELECT vals FROM _tavro_connector_secrets"), HasSubstr("first"));
@@ -326,7 +316,7 @@ TEST_F(Builder, AllowsEachOpInItsPhases) {
 }
 
 TEST_F(Builder, ChangesAConnectorWithoutItsSignInOrItsDefinition) {
-    tool("connector_define", {{"name", "crm"}, {"spec", test::connector_spec()}});
+    call("connector_define", {{"name", "crm"}, {"spec", test::connector_spec()}});
     EXPECT_THAT(instructions(open(R"({"mode":"modify","connector":"crm"})")),
                 EndsWith("screen. The connector 'crm' exists and is being modified: its documentation address was not "
                          "recorded."));
@@ -337,7 +327,7 @@ TEST_F(Builder, ChangesAConnectorWithoutItsSignInOrItsDefinition) {
 }
 
 TEST_F(Builder, HasThePoliciesCheckedAgainstItsTables) {
-    write(R"(INSERT INTO _tavro_policies(name,kind,principal,active_version) VALUES('p','team','North',1);
+    execute(R"(INSERT INTO _tavro_policies(name,kind,principal,active_version) VALUES('p','team','North',1);
         INSERT INTO _tavro_policy_versions(name,version,text,spec,status,snapshot)
             VALUES('p',1,'','{"tables":{}}','active','{}'))");
     reach_build();
@@ -365,7 +355,7 @@ TEST_F(Builder, TheSixthEmptyWaitPausesAndTheNextCallResumes) {
 
 TEST_F(Builder, AnEndlessWaitEndsWithTheAnswerOrTheServer) {
     reach_auth_choice();
-    server.state.settings.builder_wait = std::chrono::milliseconds::max();
+    settings.builder_wait = std::chrono::milliseconds::max();
     auto waiting = std::async(std::launch::async, [&] { return step(); });
     EXPECT_EQ(waiting.wait_for(100ms), std::future_status::timeout);
     choose_sign_in();
@@ -373,7 +363,7 @@ TEST_F(Builder, AnEndlessWaitEndsWithTheAnswerOrTheServer) {
 
     waiting = std::async(std::launch::async, [&] { return report("entities", R"({"entities":[{"name":"a"}]})"); });
     ASSERT_TRUE(test::eventually([&] { return app()["phase"] == "entity_choice"; }));
-    server.state.stop.raise();
+    state.stop.raise();
     EXPECT_EQ(waiting.get()["status"], "waiting");
 }
 
@@ -393,7 +383,7 @@ TEST_F(Builder, AWaitThatEndsDoesNotUndoAChoiceOfTheLastMoment) {
 TEST_F(Builder, ADamagedStateReadsAsEmpty) {
     open();
     for (const std::string state : {"{", "[1]"}) {
-        write("UPDATE _tavro_builder SET state='" + state + "'");
+        execute("UPDATE _tavro_builder SET state='" + state + "'");
         EXPECT_EQ(app()["phase"], "");
         EXPECT_THAT(text_or_empty(act({{"op", "call"}})), StartsWith("`call` is not available now"));
         EXPECT_EQ(report("", "{}")["waiting_for"], "the person");
@@ -409,9 +399,9 @@ TEST_F(Builder, TheLogKeepsItsLastThirtyLines) {
 }
 
 TEST_F(Builder, TheOverviewShowsWhatIsBeingBuilt) {
-    tool("connector_define", {{"name", "shop"}, {"spec", test::connector_spec()}});
+    call("connector_define", {{"name", "shop"}, {"spec", test::connector_spec()}});
     open(R"({"name":"Old"})");
-    write("UPDATE _tavro_builder SET created_at=datetime('now','-4 days')");
+    execute("UPDATE _tavro_builder SET created_at=datetime('now','-4 days')");
     open();
     EXPECT_EQ(json_text(overview()["connectors"][0]),
               R"({"name":"crm","label":"Crm","version":null,"connected":false,"host":"crm.localhost","docs_host":null,)"

@@ -18,9 +18,6 @@ Json json(std::string_view text) { return parse_json(text).value(); }
 struct ConsoleData : testing::Test {
     Space space;
 
-    void execute(const std::string& sql) {
-        with_writer(space, "test", [&](db::Connection& db) { db.batch(sql); });
-    }
     Json rows(const std::string& sql) {
         return sql_guard_read({space, full_person()}, sql, Json::array(), 100)["rows"];
     }
@@ -35,7 +32,7 @@ TEST_F(ConsoleData, TheDemoLoadsOnceAndCompletesWhatAFailureLeft) {
               json(R"([[16,"late"],[20,"open"],[22,"open"],[24,"open"]])"));
     EXPECT_EQ(console_demo_data(space), json(R"({"seeded":false,"note":"the demo data is already there"})"));
 
-    execute("DELETE FROM _tavro_checks; DELETE FROM demo_invoices");
+    space.execute("DELETE FROM _tavro_checks; DELETE FROM demo_invoices");
     EXPECT_EQ(console_demo_data(space)["seeded"], true);
     EXPECT_EQ(rows("SELECT count(*) FROM demo_invoices"), json("[[24]]"));
 }
@@ -56,7 +53,7 @@ TEST_F(ConsoleData, TheInventoryTellsWhatIsBuiltFromWhat) {
     // The view has the name of the question, and reads one table less.
     view_define({space, full_person()}, {"demo_revenue", "SELECT id FROM demo_customers", "", true, {}});
     EXPECT_EQ(console_inventory(space)["checks"][0]["ok"], nullptr);
-    execute(
+    space.execute(
         "INSERT INTO _tavro_check_results(check_name,ok,violations,at) VALUES('demo_late_invoices',1,0,'then'),"
         "('demo_late_invoices',0,1,'now')");
 
@@ -77,7 +74,7 @@ TEST_F(ConsoleData, TheInventoryTellsWhatIsBuiltFromWhat) {
 
 TEST_F(ConsoleData, ConnectorsAreListedWithoutSecretsOrCodeEvenWhenDamaged) {
     table_define({space, full_person()}, {"items", {{"id", "text", ""}}, {"id"}, ""});
-    execute(R"(INSERT INTO _tavro_connectors(name,version,spec) VALUES('broken',1,'{"base'),
+    space.execute(R"(INSERT INTO _tavro_connectors(name,version,spec) VALUES('broken',1,'{"base'),
         ('shop',3,'{"base_url":"https://shop.example/v1","auth":{"kind":"bearer"},"webhooks":[{"name":"paid"},{}],
           "secrets":[{"name":"key","label":"Key"},{"name":"other"}],
           "streams":[{"name":"all","target_table":"items","code":"script","schedule":{"every_minutes":5}}]}');
@@ -101,7 +98,7 @@ TEST_F(ConsoleData, ConnectorsAreListedWithoutSecretsOrCodeEvenWhenDamaged) {
 }
 
 TEST_F(ConsoleData, RowsAreCountedUpToACapUnderTheTablesOwnName) {
-    execute(
+    space.execute(
         R"(CREATE TABLE ab AS WITH n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n LIMIT 100000) SELECT i FROM n;
         CREATE TABLE "a""b" AS SELECT i FROM ab UNION ALL SELECT 0; CREATE VIEW v AS SELECT 1;
         INSERT INTO _tavro_tables(name,kind) VALUES('ab','table'),('a"b','table'),('gone','table'),('v','view'))");

@@ -3,7 +3,6 @@
 #include <gmock/gmock.h>
 
 #include "defs/views.h"
-#include "mcp/dispatcher.h"
 #include "store/schema.h"
 #include "support/server_state.h"
 
@@ -16,15 +15,13 @@ using testing::StartsWith;
 using Texts = std::vector<std::string>;
 
 // The value "omicron" is never for Ana.
-struct BorrowedSight : testing::Test {
-    test::Server server;
-    ToolDispatcher dispatcher{server};
-    Store& store = server.state.registry.default_store();
+struct BorrowedSight : testing::Test, test::Server {
     const Texts rights = {"read", "write", "schema", "destructive"};
 
     BorrowedSight() {
         person_set(store, "boss@example.com", rights, {});
         person_set(store, "ana@example.com", rights, {});
+        join_team("North", "ana@example.com");
         boss("table_define", R"({"name":"people","primary_key":["id"],"columns":[{"name":"id","type":"integer"},
             {"name":"team"},{"name":"pay"}]})");
         boss("table_define", R"({"name":"vault","primary_key":["id"],"columns":[{"name":"id"},{"name":"pay"}]})");
@@ -32,30 +29,16 @@ struct BorrowedSight : testing::Test {
              R"({"sql":"INSERT INTO people(id,team,pay) VALUES(1,'north','omicron'),(2,'south','omicron') "})");
     }
 
-    std::string call(const std::string& person, const std::string& tool, const char* arguments,
-                     const std::string& client = "unknown") {
-        const Json given = parse_json(arguments).value();
-        const auto outcome =
-            dispatcher.run({.workspace = "default", .identity = person, .client = client}, tool, given);
-        return outcome.refusal.value_or(json_text(outcome.answer));
+    std::string ana(const std::string& tool, std::string_view arguments) {
+        return told_to("ana@example.com", tool, arguments);
     }
-    std::string ana(const std::string& tool, const char* arguments) { return call("ana@example.com", tool, arguments); }
-    void boss(const std::string& tool, const char* arguments) {
-        EXPECT_THAT(call("boss@example.com", tool, arguments), StartsWith("{")) << tool << arguments;
+    void boss(const std::string& tool, std::string_view arguments) {
+        EXPECT_THAT(told_to("boss@example.com", tool, arguments), StartsWith("{")) << tool << arguments;
     }
 
     void hide(const Texts& entries) { person_set(store, "ana@example.com", rights, entries); }
-    void policy(const char* kind, const char* principal, std::string_view spec) {
-        with_writer(store, "system", [&](db::Connection& db) {
-            db.run("INSERT OR IGNORE INTO _tavro_team_members VALUES('North','ana@example.com')");
-            db.run("REPLACE INTO _tavro_policies(name,kind,principal,active_version) VALUES('p',?,?,1)", kind,
-                   principal);
-            db.run("REPLACE INTO _tavro_policy_versions(name,version,text,spec,status) VALUES('p',1,'',?,'active')",
-                   spec);
-        });
-    }
     void show_north() {
-        policy("team", "North", R"({"tables":{"people":{"rows":"team='north'","columns":{"id":"allow"}}}})");
+        policy("p", "team", "North", R"({"tables":{"people":{"rows":"team='north'","columns":{"id":"allow"}}}})");
     }
 };
 
@@ -103,13 +86,13 @@ TEST_F(BorrowedSight, TheResultOfACheckOnAHiddenColumnStaysHidden) {
     ana("view_define", R"({"name":"inner_view","sql":"SELECT 'x' AS other"})");
     boss("check_run", "{}");
     ana("view_define", harmless);
-    EXPECT_THAT(call("boss@example.com", "workspace_health", "{}"),
+    EXPECT_THAT(told_to("boss@example.com", "workspace_health", "{}"),
                 HasSubstr(R"("checks_failing":["guess","honest"])"));
     EXPECT_THAT(ana("workspace_health", "{}"), HasSubstr(R"("checks_failing":["honest"])"));
 }
 
 TEST_F(BorrowedSight, TheErrorOfANewViewNamesNoHiddenColumn) {
-    policy("client", "unknown", R"({"tables":{"people":{"columns":{"pay":"hide"}}}})");
+    policy("p", "client", "unknown", R"({"tables":{"people":{"columns":{"pay":"hide"}}}})");
     EXPECT_THAT(ana("view_define", R"({"name":"mine","sql":"SELECT pay FROM people, (SELECT 1 AS pay) "})"),
                 testing::AllOf(StartsWith("view refused: "), Not(HasSubstr("pay"))));
 }
@@ -123,12 +106,15 @@ TEST_F(BorrowedSight, FreshnessNamesNoHiddenTableThatAQuestionOnlyMentions) {
 }
 
 TEST_F(BorrowedSight, AClientReadsNoPointThatThePersonRecordedThroughAnother) {
-    policy("client", "chat", R"({"tables":{"people":{"columns":{"pay":{"mask":"initial"}}}}})");
+    policy("p", "client", "chat", R"({"tables":{"people":{"columns":{"pay":{"mask":"initial"}}}}})");
     ana("question_define", R"({"name":"q","base":"SELECT * FROM people","measures":{"top":"max(pay) "}})");
     ana("question_record", R"({"name":"q"})");
-    call("ana@example.com", "question_record", R"({"name":"q"})", "chat");
+    client = "chat";
+    ana("question_record", R"({"name":"q"})");
+    client = "unknown";
     EXPECT_THAT(ana("question_history", R"({"name":"q"})"), HasSubstr("omicron"));
-    EXPECT_THAT(call("ana@example.com", "question_history", R"({"name":"q"})", "chat"),
+    client = "chat";
+    EXPECT_THAT(ana("question_history", R"({"name":"q"})"),
                 testing::AllOf(HasSubstr(R"("top":")"), Not(HasSubstr("omicron"))));
 }
 
@@ -144,7 +130,7 @@ TEST_F(BorrowedSight, AMemberChangesNoTableThatTheirPolicyReads) {
              {"SELECT $team", R"("scope":"s","bind":{"via":{"table":"north_keys","match":["id","id"],"key":"team"}})"},
              {"SELECT 1", R"("rows":"id NOT IN (SELECT id FROM (SELECT 1 AS one), main.[$team_keys]) ")"},
          }) {
-        policy("team", "North",
+        policy("p", "team", "North",
                R"({"scopes":{"s":{"key":"id","from":")" + scope + R"("}},"tables":{"team":{"columns":{"id":"allow"}},
                    "north_keys":{"columns":{"id":"allow","team":"allow"}},
                    "people":{"columns":{"id":"allow"},)" +

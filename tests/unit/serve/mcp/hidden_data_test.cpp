@@ -5,7 +5,6 @@
 
 #include "base/text.h"
 #include "catalog/stream_tables.h"
-#include "mcp/dispatcher.h"
 #include "support/eventually.h"
 #include "support/model_files.h"
 #include "support/peer.h"
@@ -22,17 +21,14 @@ using Texts = std::vector<std::string>;
 
 // A workspace in which the boss did everything that leaves a trace. Whatever is hidden from the others has "zeta" in
 // its name and "omicron" in its values.
-struct HiddenData : testing::Test {
+struct HiddenData : testing::Test, test::Server {
     test::Peer provider{test::Reply::json({{"id", 777003}, {"zeta_owner", "omicron"}})};
     // Whatever is asked of this registry, it answers with a package that fills a hidden table.
     test::Peer registry{test::Reply::json(*parse_json(R"({"spec":{"base_url":"https://203.0.113.7","streams":[
         {"name":"s","code":"x","target_table":"zeta_leads","key_columns":["id"],"mapping":{"id":"id"}}]}})"))};
-    test::Server server{test::peer_settings()};
-    ToolDispatcher dispatcher{server};
-    Store& store = server.state.registry.default_store();
 
-    HiddenData() {
-        server.state.settings.connector_registry = registry.url();
+    HiddenData() : Server(test::peer_settings()) {
+        settings.connector_registry = registry.url();
         person_set(store, "boss@example.com", Texts(kRights.begin(), kRights.end()), {});
         test::install_small_model(store);
         for (const auto& [tool, arguments] : std::vector<std::pair<std::string, const char*>>{
@@ -67,11 +63,11 @@ struct HiddenData : testing::Test {
                  {"extension_meaning_define",
                   R"({"table":"people","text_column":"name","speaker_column":"email","time_column":"zeta_pay"})"},
              }) {
-            const auto outcome = run("boss@example.com", tool, *parse_json(arguments));
+            const auto outcome = ask("boss@example.com", tool, *parse_json(arguments));
             EXPECT_EQ(outcome.refusal, std::nullopt) << tool << arguments;
         }
         EXPECT_TRUE(test::eventually(
-            [&] { return run("boss@example.com", "extension_meaning_status", nullptr).answer["pending"] == 0; }));
+            [&] { return ask("boss@example.com", "extension_meaning_status", nullptr).answer["pending"] == 0; }));
         with_writer(store, "system", [&](db::Connection& db) {
             sealed_table_create(db, {.connector = "crm", .name = "leads", .target_table = "zeta_leads"});
             db.batch(R"sql(
@@ -101,7 +97,7 @@ INSERT INTO _tavro_team_members(team,email) VALUES('North','ana@example.com');)s
     // Each of the two write-back tables gets an entry that failed, one in conflict and one that waits.
     void fill_outbox() {
         const auto boss = [&](const char* tool, const Json& arguments) {
-            EXPECT_EQ(run("boss@example.com", tool, arguments).refusal, std::nullopt) << tool << arguments;
+            EXPECT_EQ(ask("boss@example.com", tool, arguments).refusal, std::nullopt) << tool << arguments;
         };
         const auto stream = [](const char* name, const char* table) {
             return Json{
@@ -130,29 +126,15 @@ INSERT INTO _tavro_team_members(team,email) VALUES('North','ana@example.com');)s
         }
         for (const std::string table : {"tickets", "zeta_deals"})
             boss("sql_execute", {{"sql", "UPDATE " + table + " SET zeta_pay='777007' WHERE id IN ('a','b')"}});
-        server.state.outbox_sender.tick(store);
+        state.outbox_sender.tick(store);
         for (const std::string table : {"tickets", "zeta_deals"})
             boss("sql_execute", {{"sql", "UPDATE " + table + " SET zeta_pay='777008' WHERE id='c'"}});
-        EXPECT_EQ(json_text(run("boss@example.com", "outbox_list", nullptr).answer["counts"]),
+        EXPECT_EQ(json_text(ask("boss@example.com", "outbox_list", nullptr).answer["counts"]),
                   R"({"failed":4,"queued":2})");
     }
 
-    void policy(const char* kind, const char* principal, const char* spec) {
-        with_writer(store, "system", [&](db::Connection& db) {
-            db.run("INSERT INTO _tavro_policies(name,kind,principal,active_version) VALUES(?1,?1,?2,1)", kind,
-                   principal);
-            db.run("INSERT INTO _tavro_policy_versions(name,version,text,spec,status) VALUES(?,1,'',?,'active')", kind,
-                   spec);
-        });
-    }
-
-    ToolOutcome run(const std::string& person, const std::string& tool, const Json& arguments,
-                    const std::string& client = "unknown") {
-        return dispatcher.run({.workspace = "default", .identity = person, .client = client}, tool, arguments);
-    }
-
     // Everything that the caller is told, without the names that they gave or know.
-    void expect_silence(const std::string& client, const Texts& known, const Texts& secrets);
+    void expect_silence(const Texts& known, const Texts& secrets);
 };
 
 struct Call {
@@ -312,9 +294,9 @@ const std::vector<Call> kCalls = {
     {"workspace_health"},
 };
 
-void HiddenData::expect_silence(const std::string& client, const Texts& known, const Texts& secrets) {
+void HiddenData::expect_silence(const Texts& known, const Texts& secrets) {
     for (const auto& [tool, arguments] : kCalls) {
-        const auto outcome = run("ana@example.com", tool, *parse_json(arguments), client);
+        const auto outcome = ask("ana@example.com", tool, *parse_json(arguments));
         const auto told = outcome.refusal.value_or(json_text(outcome.answer));
         auto rest = told;
         // Random ids and tokens, and the time in a backup's name may hold any digits.
@@ -331,62 +313,62 @@ TEST_F(HiddenData, IsNotToldToAPersonWithHiddenTablesAndColumns) {
     const Texts hidden = {"zeta_vault",      "zeta_leads",   "zeta_old",   "zeta_gone",
                           "people.zeta_pay", "people.email", "zeta_deals", "tickets.zeta_pay"};
     person_set(store, "ana@example.com", Texts{"read", "write", "schema", "destructive", "push"}, hidden);
-    expect_silence("unknown",
-                   {"zeta_deals", "zeta_vault", "zeta_leads", "zeta_old", "zeta_gone", "people.zeta_pay", "zeta_pay"},
+    expect_silence({"zeta_deals", "zeta_vault", "zeta_leads", "zeta_old", "zeta_gone", "people.zeta_pay", "zeta_pay"},
                    {"zeta", "omicron", "777", "778"});
 }
 
 TEST_F(HiddenData, IsNotToldToAMemberOfATeam) {
     person_set(store, "ana@example.com", Texts{"read", "write", "schema", "destructive", "push"}, {});
-    policy("team", "North", R"({"tables":{"memos":{"columns":{"id":"allow","text":"allow"}},
+    policy("team", "team", "North", R"({"tables":{"memos":{"columns":{"id":"allow","text":"allow"}},
         "tickets":{"rows":"name<>'Sigma'","columns":{"id":"allow","name":"allow"}},
         "people":{"rows":"team='north'","columns":{"id":"allow","name":"allow","team":"allow",
                                                    "email":{"mask":"email_prefix","args":[2]}}}}})");
-    expect_silence("unknown", {}, {"zeta", "omicron", "777", "778", "Sigma"});
+    expect_silence({}, {"zeta", "omicron", "777", "778", "Sigma"});
 }
 
 TEST_F(HiddenData, IsNotToldToAnAgentClient) {
     person_set(store, "ana@example.com", Texts{"read", "write", "schema", "destructive", "push"}, {});
-    policy("client", "chat", R"({"unlisted_tables":"hide","tables":{"memos":{"columns":{}},
+    policy("client", "client", "chat", R"({"unlisted_tables":"hide","tables":{"memos":{"columns":{}},
         "tickets":{"columns":{"zeta_pay":"hide"}},
         "people":{"columns":{"zeta_pay":"hide","email":{"mask":"email_prefix","args":[2]}}}}})");
-    expect_silence("chat", {}, {"zeta", "omicron", "777", "778"});
+    client = "chat";
+    expect_silence({}, {"zeta", "omicron", "777", "778"});
 }
 
 TEST_F(HiddenData, IsNotToldToAPersonWithoutRights) {
     person_set(store, "ana@example.com", {}, {});
-    expect_silence("unknown", {}, {"zeta", "omicron", "777", "778", "people", "Sigma"});
+    expect_silence({}, {"zeta", "omicron", "777", "778", "people", "Sigma"});
 }
 
 TEST_F(HiddenData, ComesFromTheProviderOnlyToThoseWhoSeeItsTables) {
     person_set(store, "ana@example.com", Texts{"read", "write", "schema"}, Texts{"zeta_leads"});
     const Json call = {{"connector", "crm"}, {"path", "/leads"}};
-    EXPECT_THAT(run("ana@example.com", "connector_call", call).refusal.value_or(""),
+    EXPECT_THAT(ask("ana@example.com", "connector_call", call).refusal.value_or(""),
                 StartsWith("connector 'crm' reads data that your rights or your access policy keep from you"));
     EXPECT_TRUE(provider.requests().empty());
     for (const char* tool :
          {"connector_test", "connector_run", "connector_schedule_request_enable", "connector_publish_request"})
-        EXPECT_THAT(run("ana@example.com", tool, call).refusal.value_or(""), StartsWith("connector 'crm' reads data"));
-    EXPECT_EQ(run("ana@example.com", "connection_check", call).answer["ok"], true);
-    EXPECT_EQ(run("boss@example.com", "connection_check", call).answer["account"], "omicron");
+        EXPECT_THAT(ask("ana@example.com", tool, call).refusal.value_or(""), StartsWith("connector 'crm' reads data"));
+    EXPECT_EQ(ask("ana@example.com", "connection_check", call).answer["ok"], true);
+    EXPECT_EQ(ask("boss@example.com", "connection_check", call).answer["account"], "omicron");
     // The call is a read, so it answers while somebody holds the writer.
     const WriterLock busy(store, "system");
-    EXPECT_EQ(run("boss@example.com", "connector_call", call).answer["json"]["zeta_owner"], "omicron");
+    EXPECT_EQ(ask("boss@example.com", "connector_call", call).answer["json"]["zeta_owner"], "omicron");
 }
 
 // What a member of North may do to reach the row of South, each step an ordinary call.
 struct CuriousMember : HiddenData {
     CuriousMember() {
         person_set(store, "ana@example.com", Texts{"read", "write", "schema", "destructive"}, {});
-        policy("team", "North", R"({"tables":{"memos":{"columns":{"id":"allow","text":"allow"}},
+        policy("team", "team", "North", R"({"tables":{"memos":{"columns":{"id":"allow","text":"allow"}},
             "people":{"rows":"team='north'","columns":{"id":"allow","name":"allow","team":"allow"}}}})");
     }
     std::string ana(const std::string& tool, const char* arguments) {
-        const auto outcome = run("ana@example.com", tool, *parse_json(arguments));
+        const auto outcome = ask("ana@example.com", tool, *parse_json(arguments));
         return outcome.refusal.value_or(json_text(outcome.answer));
     }
     void boss(const std::string& tool, const char* arguments) {
-        const auto outcome = run("boss@example.com", tool, *parse_json(arguments));
+        const auto outcome = ask("boss@example.com", tool, *parse_json(arguments));
         EXPECT_EQ(outcome.refusal, std::nullopt) << tool << arguments;
     }
 };
@@ -404,14 +386,14 @@ TEST_F(CuriousMember, CannotMoveARowIntoTheirSight) {
 TEST_F(CuriousMember, AreNotToldHowManyRowsWereImported) {
     boss("file_put", R"({"name":"p.csv","text":"id;name\n7;Eva\n"})");
     boss("import_run", R"({"file":"p.csv","table":"people","key_columns":["id"]})");
-    EXPECT_EQ(run("boss@example.com", "import_list", nullptr).answer["imports"].size(), 1U);
-    EXPECT_EQ(run("ana@example.com", "import_list", nullptr).answer["imports"].size(), 0U);
+    EXPECT_EQ(ask("boss@example.com", "import_list", nullptr).answer["imports"].size(), 1U);
+    EXPECT_EQ(ask("ana@example.com", "import_list", nullptr).answer["imports"].size(), 0U);
 }
 
 // What a careless agent does: it reads a row, changes one value and writes all of them.
 TEST_F(CuriousMember, WritesNoMaskedValueBack) {
     boss("sql_execute", R"({"sql":"INSERT INTO people(id,team) VALUES(3,'north') "})");
-    policy("client", "unknown", R"({"tables":{"people":{"columns":{"name":{"mask":"initial"}}}}})");
+    policy("client", "client", "unknown", R"({"tables":{"people":{"columns":{"name":{"mask":"initial"}}}}})");
     EXPECT_THAT(
         ana("table_upsert", R"({"table":"people","key_columns":["id"],"rows":[{"id":1,"name":"A.","team":"north"}]})"),
         StartsWith("row 0: column 'name' holds the masked form that you were shown"));
@@ -452,18 +434,18 @@ TEST_F(CuriousMember, CannotLetOthersAnswerWithACheck) {
     ana("check_define", R"({"name":"guess","sql":"SELECT 1 FROM people WHERE name='Sigma'"})");
     boss("check_run", "{}");
     EXPECT_THAT(ana("workspace_health", "{}"), Not(HasSubstr("guess")));
-    EXPECT_THAT(json_text(run("boss@example.com", "workspace_health", nullptr).answer), HasSubstr("guess"));
+    EXPECT_THAT(json_text(ask("boss@example.com", "workspace_health", nullptr).answer), HasSubstr("guess"));
 }
 
 TEST_F(CuriousMember, LearnsNothingOfColumnsThatTheirRowsLack) {
     boss("table_define",
          R"({"name":"visits","primary_key":["id"],"columns":[{"name":"id"},{"name":"zeta_who","nullable":false}]})");
-    policy("client", "unknown", R"({"tables":{"visits":{"columns":{"zeta_who":"hide"}}}})");
+    policy("client", "client", "unknown", R"({"tables":{"visits":{"columns":{"zeta_who":"hide"}}}})");
     person_set(store, "eve@example.com", Texts{"read", "write"}, {});
     for (const auto& [tool, arguments] : std::vector<std::pair<std::string, const char*>>{
              {"table_upsert", R"({"table":"visits","key_columns":["id"],"rows":[{"id":"a"}]})"},
              {"sql_execute", R"({"sql":"INSERT INTO visits(id) VALUES('a') "})"}})
-        EXPECT_EQ(run("eve@example.com", tool, *parse_json(arguments)).refusal,
+        EXPECT_EQ(ask("eve@example.com", tool, *parse_json(arguments)).refusal,
                   "Invalid SQL: the row breaks a rule of the table");
 }
 
@@ -492,7 +474,7 @@ TEST_F(CuriousPerson, ReadsNoPointsOfAnEarlierQuestion) {
     boss("question_drop", R"({"name":"zeta_total"})");
     ana("question_define", define);
     ana("question_record", R"({"name":"zeta_total"})");
-    const auto points = run("ana@example.com", "question_history", {{"name", "zeta_total"}}).answer["points"];
+    const auto points = ask("ana@example.com", "question_history", {{"name", "zeta_total"}}).answer["points"];
     ASSERT_EQ(points.size(), 1U);
     EXPECT_EQ(points[0]["by"], "ana@example.com");
 }

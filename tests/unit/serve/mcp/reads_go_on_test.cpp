@@ -8,7 +8,6 @@
 #include <thread>
 
 #include "base/text.h"
-#include "mcp/dispatcher.h"
 #include "support/full_disk.h"
 #include "support/policy_space.h"
 #include "support/server_state.h"
@@ -31,27 +30,17 @@ class Log {
     std::shared_ptr<spdlog::sinks::ringbuffer_sink_mt> sink_ = std::make_shared<spdlog::sinks::ringbuffer_sink_mt>(100);
 };
 
-struct ReadsUnderPolicy : testing::Test {
-    test::Server server;
-    ToolDispatcher dispatcher{server};
-    Store& store = server.state.registry.default_store();
-
+struct ReadsUnderPolicy : testing::Test, test::Server {
     ReadsUnderPolicy() {
         test::create_policy_tables(store);
         person_set(store, "ana@example.com", Texts{"read"}, {});
-        with_writer(store, "system", [](db::Connection& db) {
-            db.batch(R"sql(
-INSERT INTO _tavro_policies(name,kind,principal,active_version) VALUES('p','client','chat',1);
-INSERT INTO _tavro_policy_versions(name,version,text,spec,status)
-    VALUES('p',1,'','{"tables":{"people":{"columns":{"salary":"hide"}}}}','active');
-INSERT INTO _tavro_questions(name,base) VALUES('q','SELECT count(*) AS value FROM people');)sql");
-        });
+        client = "chat";
+        policy("p", "client", client, R"({"tables":{"people":{"columns":{"salary":"hide"}}}})");
+        execute("INSERT INTO _tavro_questions(name,base) VALUES('q','SELECT count(*) AS value FROM people')");
     }
 
     std::optional<std::string> refusal(const std::string& tool, const Json& arguments) {
-        return dispatcher
-            .run({.workspace = "default", .identity = "ana@example.com", .client = "chat"}, tool, arguments)
-            .refusal;
+        return ask(caller, tool, arguments).refusal;
     }
     std::optional<std::string> query() { return refusal("sql_query", {{"sql", "SELECT name FROM people"}}); }
     std::int64_t audit_entries() { return store_reader(store)->count("SELECT count(*) FROM _tavro_audit"); }
@@ -125,9 +114,7 @@ TEST(DroppedErrors, AreLogged) {
     const Log log;
     EXPECT_EQ(registry.list().size(), 1U);
     EXPECT_THAT(log.text(), HasSubstr("workspace 'lost' is neither served nor backed up: the space does not open"));
-    const Sender ana = {.workspace = "default", .identity = "ana@example.com", .client = ""};
-    const Json none;
-    EXPECT_EQ(ToolDispatcher(server).run(ana, "workspace_health", none).refusal, std::nullopt);
+    EXPECT_EQ(server.ask("ana@example.com", "workspace_health", nullptr).refusal, std::nullopt);
     EXPECT_THAT(log.text(), HasSubstr("no such table: _tavro_connector_runs"));
 }
 

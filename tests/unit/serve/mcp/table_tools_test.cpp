@@ -1,6 +1,5 @@
 #include <gmock/gmock.h>
 
-#include "mcp/dispatcher.h"
 #include "support/server_state.h"
 
 namespace tavro {
@@ -8,55 +7,42 @@ namespace {
 
 using testing::HasSubstr;
 
-struct TableTools : testing::Test {
-    test::Server server;
-    ToolDispatcher dispatcher{server};
-
-    TableTools() { server.state.settings.default_rights = {"read", "write", "schema"}; }
-
-    // The tool's answer, or the text of its refusal.
-    std::string call(const std::string& tool, const char* arguments) {
-        const Json parsed = *parse_json(arguments);
-        const auto outcome =
-            dispatcher.run({.workspace = "default", .identity = "ana@example.com", .client = "claude"}, tool, parsed);
-        return outcome.refusal.value_or(json_text(outcome.answer));
-    }
+struct TableTools : testing::Test, test::Server {
+    TableTools() { settings.default_rights = {"read", "write", "schema"}; }
 };
 
 TEST_F(TableTools, ReadLooseArguments) {
-    EXPECT_EQ(call("table_define", R"({"name":"orders","preset":5,"primary_key":["code",7],"columns":[
+    EXPECT_EQ(told("table_define", R"({"name":"orders","preset":5,"primary_key":["code",7],"columns":[
                   {"name":"code"},{"name":"due","type":" Date ","nullable":"no","derived":null}]})"),
               R"({"table":"orders","created":true,"columns":["code","due"],"primary_key":["code"]})");
-    EXPECT_EQ(call("table_upsert", R"({"table":"orders","key_columns":["code",1],"rows":[{"code":"a"}]})"),
+    EXPECT_EQ(told("table_upsert", R"({"table":"orders","key_columns":["code",1],"rows":[{"code":"a"}]})"),
               R"({"table":"orders","rows_written":1,"rows_deleted":0})");
-    EXPECT_THAT(call("table_upsert", R"({"table":"orders","key_columns":["code"],"rows":{"code":"a"}})"),
+    EXPECT_THAT(told("table_upsert", R"({"table":"orders","key_columns":["code"],"rows":{"code":"a"}})"),
                 HasSubstr("`rows` cannot be empty"));
-    EXPECT_THAT(call("table_history", R"({"table":"orders","limit":"0"})"),
+    EXPECT_THAT(told("table_history", R"({"table":"orders","limit":"0"})"),
                 HasSubstr(R"("new":{"code":"a","due":null})"));
-    EXPECT_THAT(call("table_describe", R"({"table":"orders","sample":-1})"),
+    EXPECT_THAT(told("table_describe", R"({"table":"orders","sample":-1})"),
                 HasSubstr(R"("sample":{"columns":["code")"));
 }
 
 TEST_F(TableTools, RefuseWhatTableDefinitionsCannotDoYet) {
-    EXPECT_EQ(call("table_define", R"({"name":"t","preset":"source"})"),
+    EXPECT_EQ(told("table_define", R"({"name":"t","preset":"source"})"),
               "`source` and `entity` presets: not yet in the core (POC)");
-    EXPECT_EQ(call("table_define", R"({"name":"t","columns":[{"name":"a","derived":"b+1"}]})"),
+    EXPECT_EQ(told("table_define", R"({"name":"t","columns":[{"name":"a","derived":"b+1"}]})"),
               "computed columns (`derived`): not yet in the core (POC)");
-    EXPECT_EQ(call("table_define", R"({"name":"t","columns":["a"]})"),
+    EXPECT_EQ(told("table_define", R"({"name":"t","columns":["a"]})"),
               "column '' is invalid: a-z, 0-9, _ ; must start with a letter ; 41 characters max");
-    EXPECT_EQ(
-        store_reader(server.state.registry.default_store())
-            ->count(
-                "SELECT count(*) FROM _tavro_audit WHERE tool='table_define' AND outcome='refused' AND summary='t'"),
-        3);
+    EXPECT_EQ(store_reader(store)->count(
+                  "SELECT count(*) FROM _tavro_audit WHERE tool='table_define' AND outcome='refused' AND summary='t'"),
+              3);
 }
 
 TEST_F(TableTools, RecordRefusedDefinitions) {
-    server.state.settings.default_rights = {"read"};
-    EXPECT_THAT(call("table_define", R"({"name":"t","preset":"source"})"), HasSubstr("right 'schema' missing"));
-    EXPECT_THAT(call("question_define", R"({"name":"q","base":"SELECT 1"})"), HasSubstr("right 'schema' missing"));
-    EXPECT_EQ(store_reader(server.state.registry.default_store())
-                  ->find<std::string>("SELECT group_concat(tool||' '||outcome||' '||summary, ', ') FROM _tavro_audit"),
+    settings.default_rights = {"read"};
+    EXPECT_THAT(told("table_define", R"({"name":"t","preset":"source"})"), HasSubstr("right 'schema' missing"));
+    EXPECT_THAT(told("question_define", R"({"name":"q","base":"SELECT 1"})"), HasSubstr("right 'schema' missing"));
+    EXPECT_EQ(store_reader(store)->find<std::string>(
+                  "SELECT group_concat(tool||' '||outcome||' '||summary, ', ') FROM _tavro_audit"),
               "table_define refused t, question_define refused q");
 }
 

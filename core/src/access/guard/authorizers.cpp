@@ -127,12 +127,31 @@ class WriteRules {
             return read_.deny(fmt::format("the table '{}' is not in your rights", action.first),
                               std::string(action.first));
         if (action.code != SQLITE_READ && table->decides) return read_.deny(deciding_table_refusal(action.first));
-        if (action.code == SQLITE_INSERT) return SQLITE_OK;
+        if (action.code == SQLITE_INSERT) return table->every_column ? SQLITE_OK : refuse_insert(action.first);
+        if (!table->every_row) return refuse_hidden_rows(action.first);
         const auto* column = table->find(action.second);
-        if (table->every_row && (action.second.empty() || (column && column->plain))) return SQLITE_OK;
-        return read_.deny(fmt::format("the column '{}.{}' is not in your read rights", action.first,
-                                      action.second.empty() ? "*" : action.second),
-                          fmt::format("{}.{}", action.first, action.second));
+        if (action.second.empty() || (column && column->plain)) return SQLITE_OK;
+        const auto name = fmt::format("{}.{}", action.first, action.second);
+        if (!column) return read_.deny(fmt::format("the column '{}' is not in your read rights", name), name);
+        return read_.deny(fmt::format("your access policy shows you the column '{}' masked, and this statement would "
+                                      "use its stored values: write with `table_upsert`",
+                                      name),
+                          name);
+    }
+
+    // SQLite does not tell which columns an INSERT fills.
+    int refuse_insert(std::string_view table) const {
+        return read_.deny(fmt::format("your access policy shows you the columns of '{}' only in part: insert rows with "
+                                      "`table_upsert`",
+                                      table),
+                          std::string(table));
+    }
+
+    int refuse_hidden_rows(std::string_view table) const {
+        return read_.deny(fmt::format("your access policy shows you only some rows of '{}', and this statement could "
+                                      "reach the others: write single rows with `table_upsert`",
+                                      table),
+                          std::string(table));
     }
 
     static bool by_trigger(const Action& action) { return action.accessor.starts_with(kHistoryTrigger); }

@@ -38,7 +38,7 @@ db::Connection::Authorizer read_authorizer(Person person, MissingObjects missing
 // The authorizer of every write whose SQL or values come from an agent, a person or a connector. It checks the person's
 // rights, the seals and the system's own tables, and lets the history triggers do their work. `visible` is given for
 // SQL written by somebody under an access policy. That SQL may read only what they see unfiltered and unmasked, because
-// a copy, a condition or a count would reveal the rest.
+// a copy, a condition or a count would reveal the rest, and insert only where they see every column unmasked.
 db::Connection::Authorizer write_authorizer(Person person, SealGuard seals, std::optional<VisibleTables> visible,
                                             Reasons& reasons);
 

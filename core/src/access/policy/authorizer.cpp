@@ -91,10 +91,11 @@ class Judge {
 
     int function() const {
         const auto name = ascii_lower(action_.second);
-        if (name == kExportFunction || (guard_.secret_functions.contains(name) && !by_policy_))
+        const bool is_mask = name.starts_with(kMaskPrefix) && name.size() > kMaskPrefix.size();
+        // A mask answers nobody but a policy: its own readers could let it answer guesses.
+        if (name == kExportFunction || (is_mask && !by_policy_))
             return deny("this function is not available in a query");
-        const bool known = std::ranges::binary_search(kPolicyFunctions, std::string_view(name)) ||
-                           (name.starts_with(kMaskPrefix) && name.size() > kMaskPrefix.size());
+        const bool known = is_mask || std::ranges::binary_search(kPolicyFunctions, std::string_view(name));
         if (tried() && !known)
             return deny(fmt::format("the function '{}' is not in the closed set of a policy", action_.second));
         return SQLITE_OK;

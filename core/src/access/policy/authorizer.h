@@ -36,9 +36,8 @@ struct PolicyGuard {
     std::string prefix;
     PolicySql sql = PolicySql::served;
     // The names in these sets are in lower case, because SQL compares names without case.
-    std::set<std::string> base_tables;       // what policy views may read
-    std::set<std::string> bare_names;        // tables and views of the workspace with no TEMP view before them
-    std::set<std::string> secret_functions;  // for policy views only
+    std::set<std::string> base_tables;  // what policy views may read
+    std::set<std::string> bare_names;   // tables and views of the workspace with no TEMP view before them
     Refusals refusals;
 };
 

@@ -102,6 +102,8 @@ class HistoryReader {
             if (!masks) return std::nullopt;
             before = row.is_null(kOld) ? Json(nullptr) : masked(*masks, row.text(kOld));
             after = row.is_null(kNew) ? Json(nullptr) : masked(*masks, row.text(kNew));
+            // Whoever writes a guess into a masked column must not read here whether it was already the stored value.
+            if (!masks->empty() && before == after) return std::nullopt;
         } else if (op == "insert" || op == "delete") {
             column = nullptr;
             before = masked_row(row, row.view(kOld));

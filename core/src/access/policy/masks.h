@@ -18,6 +18,9 @@ namespace tavro {
 struct Mask {
     std::string name;
     std::vector<std::int64_t> arguments;
+    // Made with something that its readers do not know: a secret of the workspace, or the code of a transform, which
+    // may hold a salt. Who can put values of their own through it finds out by guessing what it hides.
+    bool keyed = false;
     bool operator==(const Mask&) const = default;
 };
 
@@ -59,8 +62,7 @@ inline constexpr std::size_t kMostTransformArguments = 3;
 struct PackMask {
     std::string name;
     std::size_t arguments;
-    // Computed with a secret of the workspace: policy views may call it, a query may not.
-    bool uses_secret = false;
+    bool uses_secret = false;  // of the workspace
 };
 
 // The masks that are scripts. They are made elsewhere and reach policies through the store's hooks.

@@ -229,6 +229,8 @@ class SpecReader {
             fail(path, std::move(*error));
             return std::nullopt;
         }
+        const auto* pack = scripts_.find(mask.name);
+        mask.keyed = pack ? pack->uses_secret : mask.name.starts_with("x_");
         return mask;
     }
 

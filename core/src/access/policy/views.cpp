@@ -85,6 +85,10 @@ struct TeamColumn {
     bool plain() const {
         return std::ranges::any_of(rules, [](const auto& rule) { return allows(*rule.first) && *rule.second == "1"; });
     }
+
+    bool keyed() const {
+        return std::ranges::any_of(rules, [](const auto& rule) { return rule.first->mask.keyed; });
+    }
 };
 
 std::string any_filter(const std::vector<TeamRule>& rules) {
@@ -100,7 +104,8 @@ Stage team_stage(const Person& person, const std::string& table, const std::vect
     for (const auto& name : columns) {
         const TeamColumn column(name, rules);
         if (column.rules.empty() || person.hides_column(table, name)) continue;
-        stage.add({name, column.mask(), column.plain(), column.plain() || column.allowed_by_all(rules.size())},
+        const bool unmasked = column.plain() || column.allowed_by_all(rules.size());
+        stage.add({name, column.mask(), column.plain(), unmasked, !unmasked && column.keyed()},
                   column.expression(rules.size()));
     }
     stage.every_row = std::ranges::any_of(rules, [](const TeamRule& rule) { return rule.filter == "1"; });
@@ -123,23 +128,27 @@ Stage client_stage(const Stage& before, const TableRule& table) {
             if (!table.unlisted_columns_hidden) stage.add(column, stored_value(column.name));
         } else if (rule->second.treatment == ColumnRule::Treatment::mask) {
             const auto mask = describe_mask(rule->second.mask);
-            stage.add({column.name, column.mask ? fmt::format("{} then {}", *column.mask, mask) : mask, false},
+            stage.add({.name = column.name,
+                       .mask = column.mask ? fmt::format("{} then {}", *column.mask, mask) : mask,
+                       .keyed = column.keyed || rule->second.mask.keyed},
                       shown_value(rule->second, column.name));
         }
     }
     return stage;
 }
 
+// Whether the stage shows every one of the table's columns unmasked, apart from the system's.
+bool shows_every_column(const Stage& stage, const std::vector<std::string>& columns) {
+    return std::ranges::all_of(columns, [&](const std::string& name) {
+        const auto shown = std::ranges::find(stage.columns, name, &VisibleColumn::name);
+        return name.starts_with('_') || (shown != stage.columns.end() && shown->unmasked);
+    });
+}
+
 // Makes a column that may repeat any value of its row NULL for a caller from whom one is kept.
 void withhold_repeating(Stage& stage, const std::vector<std::string>& columns, std::string_view repeating) {
-    const auto place_of = [&](std::string_view name) {
-        return std::ranges::find(stage.columns, name, &VisibleColumn::name);
-    };
-    const auto is_kept_back = [&](const std::string& name) {
-        return !name.starts_with('_') && (place_of(name) == stage.columns.end() || !place_of(name)->unmasked);
-    };
-    const auto column = place_of(repeating);
-    if (column == stage.columns.end() || std::ranges::none_of(columns, is_kept_back)) return;
+    const auto column = std::ranges::find(stage.columns, repeating, &VisibleColumn::name);
+    if (column == stage.columns.end() || shows_every_column(stage, columns)) return;
     column->plain = column->unmasked = false;
     stage.expressions[column - stage.columns.begin()] = "NULL";
 }
@@ -191,7 +200,11 @@ class ViewBuilder {
         auto last = add_view(1, table, (rule ? granted : shown).select("main." + sql::ident(table), filter));
         if (rule) last = add_view(2, table, shown.select(last));
         result_.views.push_back({table, table, "SELECT * FROM " + last});
-        result_.visible[table] = {std::move(shown.columns), shown.every_row, deciding_.contains(ascii_lower(table))};
+        const bool every_column = shows_every_column(shown, columns);
+        result_.visible[table] = {.columns = std::move(shown.columns),
+                                  .every_row = shown.every_row,
+                                  .every_column = every_column,
+                                  .decides = deciding_.contains(ascii_lower(table))};
     }
 
     // Adds one stage's view and gives its quoted name.
@@ -250,8 +263,8 @@ void create_stand_ins(db::Connection& db, const EffectivePolicy& policy) {
     }
 }
 
-PolicyGuard make_guard(db::Connection& db, const EffectivePolicy& policy, const ScriptMasks& scripts,
-                       const InstalledViews& installed, PolicySql sql) {
+PolicyGuard make_guard(db::Connection& db, const EffectivePolicy& policy, const InstalledViews& installed,
+                       PolicySql sql) {
     PolicyGuard guard;
     guard.prefix = installed.prefix;
     guard.sql = sql;
@@ -260,8 +273,6 @@ PolicyGuard make_guard(db::Connection& db, const EffectivePolicy& policy, const 
     for (auto& row : db.query("SELECT lower(name) FROM main.sqlite_master WHERE type IN ('table','view')"
                               " EXCEPT SELECT lower(name) FROM temp.sqlite_master"))
         guard.bare_names.insert(row.text(0));
-    for (const auto& mask : scripts.packs)
-        if (mask.uses_secret) guard.secret_functions.insert(ascii_lower(mask_function_name(mask.name)));
     return guard;
 }
 
@@ -314,7 +325,7 @@ InstalledViews install_policy_views(Store& store, db::Connection& db, const Pers
     if (sql == PolicySql::tried) create_stand_ins(db, policy);
     db.batch("PRAGMA query_only=ON;");
     installed.visible = std::move(built.visible);
-    installed.authorizer = policy_authorizer(make_guard(db, policy, script_masks(store), installed, sql));
+    installed.authorizer = policy_authorizer(make_guard(db, policy, installed, sql));
     db.set_authorizer(installed.authorizer);
     return installed;
 }

@@ -22,11 +22,15 @@ struct VisibleColumn {
     bool plain = false;
     // Every row that the caller sees shows the stored value.
     bool unmasked = false;
+    // Some rows show it through a keyed mask.
+    bool keyed = false;
 };
 
 struct VisibleTable {
     std::vector<VisibleColumn> columns;  // in the table's order
     bool every_row = false;
+    // Every column that is not the system's is shown, and unmasked.
+    bool every_column = false;
     // Whether the policies read this table to decide which rows the caller sees. The caller may then not write it.
     bool decides = false;
 

@@ -241,8 +241,6 @@ class TableCapture {
             throw Error(
                 fmt::format("column '{}' is the provider's ID of {}: it is assigned by the provider, you cannot {} it",
                             column, table_, verb));
-        if (!sight_.sees(table_, column))
-            throw Error(fmt::format("column '{}' is not in your rights: what you cannot see you cannot write", column));
         if (contains(stream_.writable, column)) return;
         auto shown = stream_.writable;
         std::erase_if(shown, [&](const auto& writable) { return !sight_.sees(table_, writable); });

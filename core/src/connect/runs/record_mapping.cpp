@@ -34,7 +34,8 @@ void add_fetch_transforms(const Store& store, db::Connection& db, const Json& st
         const auto column = std::ranges::find(mapping.columns, name, &MappedColumn::name);
         if (column == mapping.columns.end()) continue;
         column->transform = FetchTransform{std::nullopt, arguments};
-        if (grants(enabled, found.pack.id, kFetchHook)) column->transform->script = pack_script(store, found.transform);
+        if (grants(enabled, found.pack.id, kFetchHook))
+            column->transform->script = pack_script(store, found.transform, kFetchHook);
     }
 }
 

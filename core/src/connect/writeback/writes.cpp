@@ -94,12 +94,13 @@ class RecordWriter {
             if (!contains(visible_, column))
                 throw Error(
                     fmt::format("row {}: column '{}' unknown or not in your rights in {}", number, column, table_));
+            refuse_keyed_column(sight_, table_, column, number);
         }
     }
 
     void check_masked_columns(std::size_t number, const RowKey& key, const Json& values) {
         stored_->refuse_masked_values(number, key_object(key), values);
-        if (auto masked = stored_->masked_columns(key_object(key), values); !masked.empty())
+        if (auto masked = stored_->masked_columns(values); !masked.empty())
             blind_writes_.push_back({table_, key, std::move(masked)});
     }
 

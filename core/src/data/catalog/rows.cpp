@@ -43,6 +43,7 @@ Names check_columns(db::Connection& db, const Sight& sight, const RowWrite& writ
                 fmt::format("key column '{}' unknown in {}. Columns: {}", key, write.table, join(columns, ", ")));
         }
     }
+    require_row_key(db, sight, write.table, write.key_columns);
     if (write.replaced && !contains(columns, write.replaced->column))
         throw Error(fmt::format("period column '{}' unknown in {}", write.replaced->column, write.table));
     return columns;
@@ -58,19 +59,24 @@ Names check_write(db::Connection& db, const Sight& sight, const RowWrite& write,
     return check_columns(db, sight, write);
 }
 
-std::string upsert_statement(const std::string& table, const Names& columns, const Names& key) {
+std::string upsert_statement(const std::string& table, const Names& columns, const Names& key, bool sets_time) {
     Names places(columns.size(), "?"), updates;
     for (const auto& column : columns)
         if (!contains(key, column)) updates.push_back(fmt::format("{0}=excluded.{0}", sql::ident(column)));
+    if (sets_time) updates.emplace_back("_updated_at=datetime('now')");
     return fmt::format("INSERT INTO {}({}) VALUES({}) ON CONFLICT({}) DO {}", sql::ident(table), sql::idents(columns),
                        join(places, ","), sql::idents(key),
                        updates.empty() ? "NOTHING" : "UPDATE SET " + join(updates, ","));
 }
 
+bool has_update_time(db::Connection& db, const std::string& table) {
+    return db.count("SELECT count(*) FROM pragma_table_info(?) WHERE name='_updated_at'", table) > 0;
+}
+
 class RowWriter {
   public:
-    RowWriter(db::Connection& db, const Person& person, const RowWrite& write, const Names& columns)
-        : db_(db), person_(person), write_(write), columns_(columns) {}
+    RowWriter(db::Connection& db, const Sight& sight, const RowWrite& write, const Names& columns, bool moves_time)
+        : db_(db), sight_(sight), write_(write), columns_(columns), moves_time_(moves_time) {}
 
     void write(std::size_t number, const Json& row) {
         if (!row.is_object()) throw Error(fmt::format("row {}: an object {{column: value}} is expected", number));
@@ -108,19 +114,29 @@ class RowWriter {
         if (prepared == statements_.end()) {
             for (const auto& column : columns) check_column(column, number);
             if (statements_.size() == kMostStatements) statements_.clear();
-            auto statement = db_.prepare(upsert_statement(write_.table, columns, write_.key_columns));
+            auto statement = db_.prepare(
+                upsert_statement(write_.table, columns, write_.key_columns, moves_time_ && covers_masked(columns)));
             prepared = statements_.emplace(columns, std::move(statement)).first;
         }
         return prepared->second;
     }
 
+    // The table's trigger moves `_updated_at` only for another value than the stored one. Where a mask covers that
+    // value, the time moves with every write, since it would confirm a guess.
+    bool covers_masked(const Names& columns) const {
+        return std::ranges::any_of(
+            columns, [&](const std::string& column) { return !sees_unmasked(sight_, write_.table, column); });
+    }
+
     void check_column(const std::string& column, std::size_t number) {
         if (column.starts_with('_'))
             throw Error(fmt::format("column '{}': maintained by Tavro, it cannot be written", column));
-        if (person_.hides_column(write_.table, column))
+        if (sight_.person().hides_column(write_.table, column))
             throw Error(fmt::format("row {}: column '{}' is not in your rights", number, column));
-        // An `id` that the table lacks is left to the database.
-        if (column != "id" && !contains(columns_, column)) {
+        refuse_keyed_column(sight_, write_.table, column, number);
+        // An `id` that the table lacks is left to the database, unless the table may have one that a policy hides.
+        const bool may_lack_id = column == "id" && !sight_.bound_by_policy();
+        if (!may_lack_id && !contains(columns_, column)) {
             throw Error(fmt::format("row {}: column '{}' unknown in {}. Columns: {}", number, column, write_.table,
                                     join(columns_, ", ")));
         }
@@ -129,9 +145,10 @@ class RowWriter {
     static constexpr std::size_t kMostStatements = 100;
 
     db::Connection& db_;
-    const Person& person_;
+    const Sight& sight_;
     const RowWrite& write_;
     const Names& columns_;
+    const bool moves_time_;  // `_updated_at`, whenever a masked column is written
     std::map<Names, db::Statement> statements_;
 };
 
@@ -173,12 +190,15 @@ Json write_rows(db::Connection& db, const RowWrite& write, std::size_t rows, Wri
 Json upsert_rows(const Caller& caller, const RowWrite& write) {
     require_right(caller.person, "write");
     const Sight& sight = caller.sight();
-    const auto columns = check_write(*store_reader(caller.store), sight, write, write.rows.size());
+    const auto [columns, has_time] = [&] {
+        auto db = store_reader(caller.store);
+        return std::pair(check_write(*db, sight, write, write.rows.size()), has_update_time(*db, write.table));
+    }();
     const AgentWriter writer{.sight = sight, .owner = write.owner, .dry_run = write.dry_run};
     return agent_write(caller.store, writer, [&](db::Connection& db) {
         std::optional<StoredRows> stored;
         if (sight.bound_by_policy()) stored.emplace(caller, write.table, write.key_columns);
-        RowWriter row_writer(db, caller.person, write, columns);
+        RowWriter row_writer(db, sight, write, columns, has_time);
         return write_rows(db, write, write.rows.size(), [&](std::size_t number) {
             if (stored) check_stored_row(*stored, number, write.rows[number]);
             row_writer.write(number, write.rows[number]);
@@ -187,11 +207,10 @@ Json upsert_rows(const Caller& caller, const RowWrite& write) {
 }
 
 Json upsert_values(db::Connection& db, const Sight& sight, const RowWrite& write, const RowValues& rows) {
-    const Person& person = sight.person();
-    require_right(person, "write");
+    require_right(sight.person(), "write");
     const auto columns = check_write(db, sight, write, rows.count);
     return guarded_write(db, {.sight = sight, .owner = write.owner}, [&](db::Connection& guarded) {
-        RowWriter row_writer(guarded, person, write, columns);
+        RowWriter row_writer(guarded, sight, write, columns, /*moves_time=*/false);
         std::vector<db::Value> values(rows.columns.size());
         return write_rows(guarded, write, rows.count, [&](std::size_t number) {
             rows.read(number, values);

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "base/text.h"
+#include "catalog/visible.h"
 #include "db/limits.h"
 #include "db/sql.h"
 #include "policy/views.h"
@@ -37,6 +38,8 @@ Names column_names(const db::Statement& statement) {
 
 StoredRows::StoredRows(const Caller& caller, const std::string& table, Names key_columns)
     : key_columns_(std::move(key_columns)),
+      sight_(caller.sight()),
+      table_(table),
       reader_(reader_with_policy_functions(caller)),
       shown_(prepare(select_as_shown(caller.person, caller.policy(), table, key_condition(key_columns_)))),
       stored_(reader_->prepare(fmt::format("SELECT {} FROM main.{} AS t WHERE {}", sql::idents(column_names(shown_)),
@@ -45,23 +48,23 @@ StoredRows::StoredRows(const Caller& caller, const std::string& table, Names key
 bool StoredRows::hides(const Json& key) { return find(stored_, key) && !find(shown_, key); }
 
 void StoredRows::refuse_masked_values(std::size_t number, const Json& key, const Json& values) {
-    if (!find(stored_, key) || !find(shown_, key)) return;
+    if (!find(shown_, key)) return;
+    const auto masked = masked_columns(values);
     for (int i = 0; i < shown_.columns(); ++i) {
         const auto column = shown_.name(i);
-        const auto value = db::value_of(member(values, column));
-        if (values.contains(column) && value == shown_.value(i) && value != stored_.value(i))
+        if (contains(masked, column) && db::value_of(member(values, column)) == shown_.value(i)) {
             throw Error(
-                fmt::format("row {}: column '{}' holds the masked form that you were shown, which would replace the "
-                            "real value: leave the column out",
+                fmt::format("row {}: column '{}' holds what you were shown, and a mask may have made that: leave the "
+                            "column out, so that the real value stays",
                             number, column));
+        }
     }
 }
 
-Names StoredRows::masked_columns(const Json& key, const Json& values) {
+Names StoredRows::masked_columns(const Json& values) const {
     Names masked;
-    if (!find(stored_, key) || !find(shown_, key)) return masked;
-    for (int i = 0; i < shown_.columns(); ++i)
-        if (values.contains(shown_.name(i)) && shown_.value(i) != stored_.value(i)) masked.push_back(shown_.name(i));
+    for (const auto& [column, value] : values.items())
+        if (!sees_unmasked(sight_, table_, column)) masked.push_back(column);
     return masked;
 }
 

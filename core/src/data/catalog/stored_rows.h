@@ -20,10 +20,12 @@ class StoredRows {
 
     // Whether the key belongs to a row that the person's policy does not show.
     bool hides(const Json& key);
-    // Refuses a value that is the masked form of the stored one. `number` names the row in the refusal.
+    // Refuses what the person is shown in a column that a mask may cover. Neither this refusal nor the list of masked
+    // columns depends on the stored value, since either would then confirm a guess. `number` names the row in the
+    // refusal.
     void refuse_masked_values(std::size_t number, const Json& key, const Json& values);
-    // The columns among the values of which the person is not shown what the row holds.
-    std::vector<std::string> masked_columns(const Json& key, const Json& values);
+    // The columns among the values that a mask may cover.
+    std::vector<std::string> masked_columns(const Json& values) const;
 
   private:
     // A policy's SQL is part of the statements, so both of these keep to the limits of SQL from outside.
@@ -31,6 +33,8 @@ class StoredRows {
     bool find(db::Statement& statement, const Json& key);
 
     const std::vector<std::string> key_columns_;
+    const Sight& sight_;
+    const std::string table_;
     Reader reader_;
     db::Statement shown_, stored_;
 };

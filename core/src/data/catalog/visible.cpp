@@ -2,6 +2,9 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+#include <set>
+
 #include "base/text.h"
 #include "catalog/tables.h"
 #include "guard/authorizers.h"
@@ -26,6 +29,20 @@ constexpr std::string_view kFields =
 void add_if_seen(std::vector<VisibleField>& fields, const Sight& sight, const db::Statement& row) {
     const auto table = row.view(0), column = row.view(1);
     if (sight.sees(table, column)) fields.push_back({row.text(1), row.text(2), row.text(3), sight.mask(table, column)});
+}
+
+using Names = std::vector<std::string>;
+
+// Every unique key of the table, its primary key first, without those of the system. Expressions have no name.
+std::vector<Names> unique_keys(db::Connection& db, const std::string& table) {
+    std::vector<Names> keys = {db.texts("SELECT name FROM pragma_table_info(?) WHERE pk>0 ORDER BY pk", table)};
+    for (const auto& index :
+         db.texts("SELECT name FROM pragma_index_list(?) WHERE \"unique\" AND NOT partial AND origin<>'pk'", table))
+        keys.push_back(db.texts("SELECT coalesce(name, '_') FROM pragma_index_info(?) ORDER BY seqno", index));
+    std::erase_if(keys, [](const Names& key) {
+        return key.empty() || std::ranges::any_of(key, [](const auto& column) { return column.starts_with('_'); });
+    });
+    return keys;
 }
 
 }  // namespace
@@ -56,6 +73,32 @@ bool sees_every_value(const Sight& sight, const std::string& table, const std::s
 bool sees_unmasked(const Sight& sight, const std::string& table, const std::string& column) {
     if (!sight.sees(table, column)) return false;
     return !sight.granted() || find_table(*sight.granted(), table)->find(column)->unmasked;
+}
+
+void refuse_keyed_column(const Sight& sight, const std::string& table, const std::string& column, std::size_t number) {
+    const auto* seen = sight.granted() ? find_table(*sight.granted(), table) : nullptr;
+    const auto* mask = seen ? seen->find(column) : nullptr;
+    if (!mask || !mask->keyed) return;
+    throw Error(
+        fmt::format("row {}: column '{}' is shown to you through a mask that values of your own could undo: "
+                    "leave the column out, somebody who sees it unmasked writes it",
+                    number, column));
+}
+
+void require_row_key(db::Connection& db, const Sight& sight, const std::string& table, const Names& columns) {
+    if (!sight.bound_by_policy()) return;
+    const std::set<std::string> given(columns.begin(), columns.end());
+    Names seen;
+    for (const auto& key : unique_keys(db, table)) {
+        if (!std::ranges::all_of(key, [&](const auto& column) { return sees_unmasked(sight, table, column); }))
+            continue;
+        if (given == std::set(key.begin(), key.end())) return;
+        seen.push_back(join(key, " + "));
+    }
+    throw Error(
+        fmt::format("an access policy applies to you: a row of '{}' is found by a whole key that you see "
+                    "unmasked, and by nothing else. Such keys: {}",
+                    table, seen.empty() ? "none" : join(seen, ", ")));
 }
 
 void refuse_taken_name(std::string_view name) {

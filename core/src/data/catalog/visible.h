@@ -40,6 +40,15 @@ bool sees_every_value(const Sight& sight, const std::string& table, const std::s
 // Whether the column is shown unmasked on those rows that the caller sees.
 bool sees_unmasked(const Sight& sight, const std::string& table, const std::string& column);
 
+// Refuses a value of the caller's own for a column that they see through a keyed mask: they would read it back in its
+// masked form, which tells them where the same value is stored. `number` names the row in the refusal.
+void refuse_keyed_column(const Sight& sight, const std::string& table, const std::string& column, std::size_t number);
+
+// Refuses a caller under an access policy who names a row by anything but a unique key of the table that they see
+// unmasked. What they give for the other columns would be guesses, and the answer would tell the right one.
+void require_row_key(db::Connection& db, const Sight& sight, const std::string& table,
+                     const std::vector<std::string>& columns);
+
 std::vector<std::string> names_of(const std::vector<VisibleField>& fields);
 
 }  // namespace tavro

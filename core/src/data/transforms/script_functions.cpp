@@ -9,8 +9,8 @@ namespace tavro {
 
 namespace {
 
-// Every pseudonym that people have seen or stored is derived from this text: never change it.
-constexpr std::string_view kPseudonymPurpose = "pseudonym/v1";
+// Stored pseudonyms are derived from the first text: never change it.
+constexpr std::string_view kStoredPseudonyms = "pseudonym/v1", kShownPseudonyms = "policy-pseudonym/v1";
 
 constexpr int kAnyArguments = -1;
 
@@ -35,7 +35,7 @@ void define_function(db::Connection& db, const std::string& name, std::optional<
 std::optional<ColumnScript> granted_script(const Store& store, const EnabledPacks& enabled, const BuiltinPack& pack,
                                            const PackTransform& transform, std::string_view hook) {
     if (!transform.offers(hook) || !grants(enabled, pack.id, hook)) return std::nullopt;
-    return pack_script(store, transform);
+    return pack_script(store, transform, hook);
 }
 
 void register_mask_functions(Store& store, db::Connection& db) {
@@ -77,9 +77,9 @@ StoreHooks script_functions() {
             .script_masks = std::make_shared<const ScriptMasks>(masks_of_packs())};
 }
 
-ColumnScript pack_script(const Store& store, const PackTransform& transform) {
+ColumnScript pack_script(const Store& store, const PackTransform& transform, std::string_view hook) {
     std::optional<Digest> secret;
-    if (transform.uses_secret) secret = store.derive(kPseudonymPurpose);
+    if (transform.uses_secret) secret = store.derive(hook == "policy" ? kShownPseudonyms : kStoredPseudonyms);
     return ColumnScript(std::string(transform.code), secret);
 }
 

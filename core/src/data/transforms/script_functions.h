@@ -11,8 +11,8 @@ namespace tavro {
 // whether it may run or not, so that no view breaks; while a person has not granted it, it gives NULL.
 StoreHooks script_functions();
 
-// A pack's transform as it runs in this workspace. Pseudonyms come from a secret of the workspace: the same value has
-// the same label wherever it is shown or stored.
-ColumnScript pack_script(const Store& store, const PackTransform& transform);
+// A pack's transform as a hook runs it in this workspace. Pseudonyms come from a secret of the workspace. What policies
+// show has another one than what streams store, because whoever defines a stream can let it label guesses.
+ColumnScript pack_script(const Store& store, const PackTransform& transform, std::string_view hook);
 
 }  // namespace tavro

@@ -160,6 +160,8 @@ Json extension_transform_test(const Caller& caller, const std::string& name, con
                               const TrialRequest& request) {
     require_right(caller.person, "read");
     if (!code && name.empty()) throw Error("give the `name` of a stored transform, or its `code`");
+    // Whoever reads through the transform's mask could let it answer guesses.
+    if (!code) require_right(caller.person, "govern");
     return try_transform(caller, code ? *code : stored_version(*store_reader(caller.store), name).code, request);
 }
 

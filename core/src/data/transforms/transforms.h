@@ -38,7 +38,7 @@ struct TransformDraft {
 // New code switches the transform off.
 Json extension_transform_define(const Caller& caller, const TransformDraft& draft);
 
-// Tests the given code, or else the stored code of that name. Changes nothing.
+// Tests the given code, or else the stored code of that name, which needs `govern`. Changes nothing.
 Json extension_transform_test(const Caller& caller, const std::string& name, const std::optional<std::string>& code,
                               const TrialRequest& request);
 

@@ -1,6 +1,7 @@
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 
+#include "base/text.h"
 #include "catalog/history.h"
 #include "guard/agent_write.h"
 #include "guard/read.h"
@@ -109,15 +110,21 @@ TEST_F(BoundCaller, WritesOnlyWithWhatTheySeeAsItIsStored) {
     });
     space.policy("sales", "team", "sales", R"({"tables": {
         "notes": {"columns": {"t": "allow"}},
+        "badges": {"rows": "id > 7", "columns": {"id": "allow", "code": "allow"}},
         "people": {"columns": {"id": "allow", "name": "allow", "email": {"mask": "initial"}}},
         "orders": {"rows": "total > 100", "columns": {"id": "allow", "total": "allow"}}}})");
-    const std::string email = "refused: the column 'people.email' is not in your read rights";
-    const std::string orders = "refused: the column 'orders.*' is not in your read rights";
+    const std::string email =
+        "refused: your access policy shows you the column 'people.email' masked, and this statement would use its "
+        "stored values: write with `table_upsert`";
+    const std::string orders =
+        "refused: your access policy shows you only some rows of 'orders', and this statement could reach the others: "
+        "write single rows with `table_upsert`";
+    const std::string people =
+        "refused: your access policy shows you the columns of 'people' only in part: insert rows with `table_upsert`";
     const std::vector<std::pair<std::string, std::string>> cases = {
         {"INSERT INTO notes VALUES('x')", ""},
         {"INSERT INTO notes SELECT name FROM people", ""},
-        {"INSERT INTO people(id,email) VALUES(9,'new@example.com')", ""},
-        {"INSERT INTO orders(id,total) VALUES(99,1)", ""},
+        {"INSERT INTO badges VALUES(1,'x-1')", ""},
         {"UPDATE people SET name='Ada B.' WHERE id=1", ""},
         {"DELETE FROM notes WHERE t='x'", ""},
         // Copies.
@@ -129,21 +136,22 @@ TEST_F(BoundCaller, WritesOnlyWithWhatTheySeeAsItIsStored) {
          "refused: the table '_tavro_history' is not in your rights"},
         {"INSERT INTO notes SELECT name FROM top_people",
          "refused: a view in this statement reads what is not in your rights"},
-        {"INSERT INTO people(id) VALUES(1) ON CONFLICT(id) DO UPDATE SET name=people.email", email},
-        {"INSERT INTO people(id,name) VALUES(1,'x') ON CONFLICT(id) DO UPDATE SET name=excluded.name WHERE salary>1",
-         "refused: the column 'people.salary' is not in your read rights"},
+        {"INSERT INTO badges VALUES(7,'x') ON CONFLICT(id) DO UPDATE SET code=badges.code",
+         replace_all(orders, "orders", "badges")},
         // Conditions and counts.
         {"UPDATE notes SET t='y' WHERE (SELECT salary FROM people WHERE id=1)>4000",
          "refused: the column 'people.salary' is not in your read rights"},
         {"UPDATE notes SET t=(SELECT count(*) FROM orders)", orders},
         {"DELETE FROM people WHERE email LIKE 'a%'", email},
         {"DELETE FROM orders", orders},
-        {"UPDATE orders SET total=0", "refused: the column 'orders.total' is not in your read rights"},
+        {"UPDATE orders SET total=0", orders},
         // What they do not see.
         {"UPDATE people SET email='x'", email},
+        {"INSERT INTO people(id,salary) VALUES(9,1)", people},
+        {"INSERT INTO people VALUES(9)", people},
         {"INSERT INTO salaries VALUES(1,1)", "refused: the table 'salaries' is not in your rights"},
         {"INSERT INTO nowhere VALUES(1)",
-         "invalid SQL: no such table: nowhere — tables in this space: notes, orders, people. `workspace_describe` "
+         "invalid SQL: no such table: nowhere — tables in this space: badges, notes, orders, people. `workspace_describe` "
          "details them."},
     };
     for (const auto& [sql, error] : cases) EXPECT_EQ(write(sql), error) << sql;

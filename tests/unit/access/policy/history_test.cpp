@@ -107,10 +107,10 @@ TEST_F(MaskedHistory, AClientPolicyMasksAfterTheTeam) {
     // Without a team policy no row is judged, so deletions show.
     EXPECT_EQ(history("people"), "[9] delete null {\"id\":\"9\",\"name\":\"E.\",\"salary\":40} null\n");
 
-    record({{"people", "[1]", "update", "name", "Ada", "Ada Byron"}});
+    record({{"people", "[1]", "update", "name", "Eve", "Ada Byron"}});
     space.policy("sales", "team", "Sales",
                  R"({"tables": {"people": {"columns": {"id": "allow", "name": {"mask": "first_name_only"}}}}})");
-    EXPECT_EQ(history("people"), "[1] update \"name\" \"A.\" \"A.\"\n");
+    EXPECT_EQ(history("people"), "[1] update \"name\" \"E.\" \"A.\"\n");
 }
 
 }  // namespace

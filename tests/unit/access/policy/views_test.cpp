@@ -183,7 +183,7 @@ TEST_F(PolicyViewsTest, ARowRuleKeepsToBaseTablesAndKnownFunctions) {
     }
 }
 
-TEST_F(PolicyViewsTest, ScriptMasksWithASecretAreForPoliciesOnly) {
+TEST_F(PolicyViewsTest, MasksAnswerPoliciesOnly) {
     ScriptMasks scripts;
     scripts.packs = {{"anonymization.pseudonym", 0, true}, {"anonymization.domain", 0, false}};
     scripts.install = [](Store&, db::Connection& db) {
@@ -197,9 +197,9 @@ TEST_F(PolicyViewsTest, ScriptMasksWithASecretAreForPoliciesOnly) {
                         R"({"tables": {"people": {"columns": {"name": {"mask": "anonymization.pseudonym"}}}}})");
     CallerView view(with_scripts, ana);
     EXPECT_EQ(view.read("SELECT DISTINCT name FROM people"), R"([["label"]])");
-    EXPECT_THAT(view.read("SELECT Tavro_mask_x_anonymization__pseudonym('Ada')"),
-                HasSubstr("this function is not available in a query"));
-    EXPECT_EQ(view.read("SELECT tavro_mask_x_anonymization__domain('Ada')"), R"([["label"]])");
+    for (const auto* mask : {"Tavro_mask_x_anonymization__pseudonym", "tavro_mask_x_anonymization__domain"})
+        EXPECT_THAT(view.read(std::string("SELECT ") + mask + "('Ada')"),
+                    HasSubstr("this function is not available in a query"));
 }
 
 }  // namespace

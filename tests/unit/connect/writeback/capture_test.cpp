@@ -129,11 +129,10 @@ TEST_F(WritebackCapturing, KeepsToAnAccessPolicy) {
            "team", "North");
     EXPECT_EQ(upsert(R"([{"id":"b","open":true}])"),
               "row 0: no record with that ID in items: leave the ID out to create one");
-    EXPECT_THAT(upsert(R"([{"id":"a","name":"A.","open":false}])").dump(), HasSubstr("holds the masked form"));
+    EXPECT_THAT(upsert(R"([{"id":"a","name":"A.","open":false}])").dump(), HasSubstr("holds what you were shown"));
     EXPECT_EQ(upsert(R"([{"id":"a","note":"x"}])"),
               "column 'note' cannot be written back to crm.items (writable: name, open)");
-    EXPECT_EQ(sql("INSERT INTO items(size) VALUES(1)"),
-              "column 'size' is not in your rights: what you cannot see you cannot write");
+    EXPECT_THAT(sql("INSERT INTO items(size) VALUES(1)").dump(), HasSubstr("insert rows with `table_upsert`"));
     EXPECT_EQ(entries(), "");
     EXPECT_EQ(upsert(R"([{"id":"a","open":false}])")["row_key"], "a");
 

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "base/crypto.h"
 #include "support/space.h"
 #include "transforms/builtin_packs.h"
 #include "transforms/script_functions.h"
@@ -38,17 +39,17 @@ TEST(BuiltinTransforms, ShowPartOfAValue) {
     const test::Space space;
     for (const auto& [name, input, arguments, output] : cases) {
         const auto found = find_pack_transform(std::string("anonymization.") + name);
-        const auto value = apply_transform(pack_script(space.store, found->transform), input, arguments);
+        const auto value = apply_transform(pack_script(space.store, found->transform, "fetch"), input, arguments);
         EXPECT_EQ(value, output ? db::Value(output) : db::Value(nullptr)) << name << " of " << input;
     }
 }
 
 TEST(BuiltinTransforms, APseudonymIsStableInItsWorkspaceAlone) {
     const test::TempFolder folder;
-    const auto label = [&](const char* workspace, std::string_view value) {
+    const auto label = [&](const char* workspace, std::string_view value, const char* hook = "fetch") {
         const Store store(folder.path(), workspace, test::kMasterKey);
         const auto& transform = find_pack_transform("anonymization.pseudonym")->transform;
-        return std::get<std::string>(apply_transform(pack_script(store, transform), value));
+        return std::get<std::string>(apply_transform(pack_script(store, transform, hook), value));
     };
     const auto ada = label("first", "ada@example.com");
     EXPECT_THAT(ada, testing::MatchesRegex("P-[0-9a-f]+"));
@@ -56,6 +57,11 @@ TEST(BuiltinTransforms, APseudonymIsStableInItsWorkspaceAlone) {
     EXPECT_EQ(label("first", " Ada@Example.COM "), ada);
     EXPECT_NE(label("first", "bo@example.com"), ada);
     EXPECT_NE(label("second", "ada@example.com"), ada);
+    EXPECT_NE(label("first", "ada@example.com", "policy"), ada) << "a stream would label guesses for its author";
+
+    const auto secret = Store(folder.path(), "first", test::kMasterKey).derive("pseudonym/v1");
+    EXPECT_EQ(ada, "P-" + hex(hmac_sha256(bytes_of(secret), "ada@example.com")).substr(0, 12))
+        << "earlier builds stored these labels";
 }
 
 TEST(BuiltinTransforms, AreFoundByTheirWholeName) {

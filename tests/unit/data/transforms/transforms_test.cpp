@@ -118,7 +118,7 @@ TEST_F(Transforms, ATestReadsAsThePersonAndKeepsNoClearValue) {
     const auto refusal = [&](const Person& person) {
         return error_of([&] { extension_transform_test({space, person}, "initial_only", std::nullopt, request); });
     };
-    EXPECT_THAT(refusal(test::person({"read"}, {"people.name"})), HasSubstr("not in your read rights"));
+    EXPECT_THAT(refusal(test::person({"read", "govern"}, {"people.name"})), HasSubstr("not in your read rights"));
     request.column = "nickname";
     EXPECT_THAT(refusal(ana), HasSubstr("no such column"));
     request = {};

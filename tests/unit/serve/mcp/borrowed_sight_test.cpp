@@ -4,7 +4,7 @@
 
 #include "defs/views.h"
 #include "store/schema.h"
-#include "support/server_state.h"
+#include "support/curious_ana.h"
 
 namespace tavro {
 namespace {
@@ -14,33 +14,7 @@ using testing::Not;
 using testing::StartsWith;
 using Texts = std::vector<std::string>;
 
-// The value "omicron" is never for Ana.
-struct BorrowedSight : testing::Test, test::Server {
-    const Texts rights = {"read", "write", "schema", "destructive"};
-
-    BorrowedSight() {
-        person_set(store, "boss@example.com", rights, {});
-        person_set(store, "ana@example.com", rights, {});
-        join_team("North", "ana@example.com");
-        boss("table_define", R"({"name":"people","primary_key":["id"],"columns":[{"name":"id","type":"integer"},
-            {"name":"team"},{"name":"pay"}]})");
-        boss("table_define", R"({"name":"vault","primary_key":["id"],"columns":[{"name":"id"},{"name":"pay"}]})");
-        boss("sql_execute",
-             R"({"sql":"INSERT INTO people(id,team,pay) VALUES(1,'north','omicron'),(2,'south','omicron') "})");
-    }
-
-    std::string ana(const std::string& tool, std::string_view arguments) {
-        return told_to("ana@example.com", tool, arguments);
-    }
-    void boss(const std::string& tool, std::string_view arguments) {
-        EXPECT_THAT(told_to("boss@example.com", tool, arguments), StartsWith("{")) << tool << arguments;
-    }
-
-    void hide(const Texts& entries) { person_set(store, "ana@example.com", rights, entries); }
-    void show_north() {
-        policy("p", "team", "North", R"({"tables":{"people":{"rows":"team='north'","columns":{"id":"allow"}}}})");
-    }
-};
+using BorrowedSight = test::CuriousAna;
 
 TEST_F(BorrowedSight, AMemberCannotRefreshAPersistedView) {
     boss("view_define", R"({"name":"plain","sql":"SELECT id FROM people"})");

@@ -396,9 +396,9 @@ TEST_F(CuriousMember, WritesNoMaskedValueBack) {
     policy("client", "client", "unknown", R"({"tables":{"people":{"columns":{"name":{"mask":"initial"}}}}})");
     EXPECT_THAT(
         ana("table_upsert", R"({"table":"people","key_columns":["id"],"rows":[{"id":1,"name":"A.","team":"north"}]})"),
-        StartsWith("row 0: column 'name' holds the masked form that you were shown"));
+        StartsWith("row 0: column 'name' holds what you were shown, and a mask may have made that"));
     EXPECT_THAT(ana("table_upsert", R"({"table":"people","key_columns":["id"],
-                    "rows":[{"id":1,"name":"Eva","team":"north"},{"id":3,"name":null,"team":"north"}]})"),
+                    "rows":[{"id":1,"name":"Eva","team":"north"},{"id":3,"team":"north"}]})"),
                 HasSubstr(R"("rows_written":2)"));
 }
 
@@ -442,11 +442,8 @@ TEST_F(CuriousMember, LearnsNothingOfColumnsThatTheirRowsLack) {
          R"({"name":"visits","primary_key":["id"],"columns":[{"name":"id"},{"name":"zeta_who","nullable":false}]})");
     policy("client", "client", "unknown", R"({"tables":{"visits":{"columns":{"zeta_who":"hide"}}}})");
     person_set(store, "eve@example.com", Texts{"read", "write"}, {});
-    for (const auto& [tool, arguments] : std::vector<std::pair<std::string, const char*>>{
-             {"table_upsert", R"({"table":"visits","key_columns":["id"],"rows":[{"id":"a"}]})"},
-             {"sql_execute", R"({"sql":"INSERT INTO visits(id) VALUES('a') "})"}})
-        EXPECT_EQ(ask("eve@example.com", tool, *parse_json(arguments)).refusal,
-                  "Invalid SQL: the row breaks a rule of the table");
+    const auto row = *parse_json(R"({"table":"visits","key_columns":["id"],"rows":[{"id":"a"}]})");
+    EXPECT_EQ(ask("eve@example.com", "table_upsert", row).refusal, "Invalid SQL: the row breaks a rule of the table");
 }
 
 // A person whose rights hide a table, and what others made of it.

@@ -13,6 +13,12 @@ Caller Caller::unbound(Store& store, Person person) {
 
 Caller::Caller(const Caller& other) : Caller(other.store, other.person, other.preview_) {}
 
+Caller Caller::also_hiding(const std::vector<std::string>& entries) const {
+    Person narrower = person;
+    narrower.hidden.insert(narrower.hidden.end(), entries.begin(), entries.end());
+    return {store, std::move(narrower), preview_};
+}
+
 const std::vector<BindingPolicy>& Caller::policies() const {
     if (!policies_) policies_ = binding_policies(*store_reader(store), person, preview_);
     return *policies_;

@@ -29,6 +29,9 @@ class Caller {
     Caller(const Caller& other);
     Caller& operator=(const Caller&) = delete;
 
+    // The same caller, from whom these entries are hidden too.
+    Caller also_hiding(const std::vector<std::string>& entries) const;
+
     Store& store;
     const Person person;
 

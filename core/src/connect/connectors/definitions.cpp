@@ -50,7 +50,7 @@ class Change {
             // The stream limit does not bound the time: each column that a table gains makes SQLite read the whole
             // schema again.
             return db::within_limits(db, db::kLongTime, [&] {
-                return store_connector_version(db, caller_.person.email, name_, std::move(spec), description, cancel_);
+                return store_connector_version(db, sight_, name_, std::move(spec), description, cancel_);
             });
         });
         if (stored.secrets_forgotten) live_.tokens.forget_connector(store_.workspace(), name_);

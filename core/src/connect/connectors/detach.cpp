@@ -44,13 +44,14 @@ struct OwnTable {
 };
 using OwnTables = std::vector<OwnTable>;
 
-// A table of another owner and a view are never touched, whatever the specification names.
+// A table of another owner, a plain one that somebody made under the name of a purged table, and a view are never
+// touched, whatever the specification names.
 OwnTables own_tables(db::Connection& db, const Connector& connector) {
     OwnTables tables;
     for (auto& stream : stream_shapes(connector.name, connector.spec)) {
         const auto found = table_ownership(db, stream.target_table);
         if (!found || found->kind != "table") continue;
-        if (!found->owner || found->owner == stream.owner() || found->owner == stream.archive_owner())
+        if (found->owner == stream.owner() || found->owner == stream.archive_owner())
             tables.push_back({std::move(stream), found->sealed});
     }
     return tables;
@@ -110,9 +111,9 @@ void purge_table(db::Connection& db, const StreamShape& stream, const std::strin
 
 // Gives the name of a purge's backup. The copy and the drops are made under one lock, so that no row is written in
 // between and lost.
-std::optional<std::string> store_connector_detach(Store& store, std::string_view actor, const Connector& connector,
+std::optional<std::string> store_connector_detach(Store& store, const Sight& sight, const Connector& connector,
                                                   bool purge) {
-    WriterLock writer(store, actor);
+    WriterLock writer(store, sight.person().email);
     auto& db = writer.db();
     std::optional<std::string> backup;
     if (purge) backup = backup_held_writer(store, db, "before-purge-" + connector.name).filename().string();
@@ -121,7 +122,7 @@ std::optional<std::string> store_connector_detach(Store& store, std::string_view
         if (purge) {
             purge_table(db, table.stream, *backup);
         } else {
-            archive_stream_table(db, table.stream);
+            archive_stream_table(db, sight, table.stream);
         }
     }
     db.run("DELETE FROM _tavro_connector_schedule WHERE connector=?", connector.name);
@@ -190,7 +191,8 @@ Json connector_detach(LiveConnectors& live, const Caller& caller, const DetachRe
     const bool purge = check_mode(caller.person, request.mode);
     auto lock = live.lock_definitions(caller.store.workspace());
     const auto connector = load_connector(caller.store, request.connector);
-    require_connector_whole(definition_sight(caller), connector);
+    const auto sight = definition_sight(caller);
+    require_connector_whole(sight, connector);
     const KnownDefinitions known(caller);
     auto answer = survey(caller.store, known, connector, request);
     if (!request.confirm) {
@@ -200,7 +202,7 @@ Json connector_detach(LiveConnectors& live, const Caller& caller, const DetachRe
         return answer;
     }
 
-    const auto backup = store_connector_detach(caller.store, caller.person.email, connector, purge);
+    const auto backup = store_connector_detach(caller.store, sight, connector, purge);
     live.tokens.forget_connector(caller.store.workspace(), connector.name);
     lock.unlock();
     store_audit(caller.store, caller.person.email, "connector_detach", request.mode, connector.name);

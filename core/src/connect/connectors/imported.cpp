@@ -31,8 +31,7 @@ Json import_transfer_with_connectors(LiveConnectors& live, Store& store, const T
     const auto store_connector = [&](db::Connection& db, const ImportedConnector& given) {
         if (!is_connector_name(given.name)) refuse_imported_name(given.name);
         Connector connector{given.name, given.version, parse_json(given.spec).value_or(nullptr), given.description};
-        if (store_imported_version(db, "admin", std::move(connector)).secrets_forgotten)
-            without_secrets.push_back(given.name);
+        if (store_imported_version(db, std::move(connector)).secrets_forgotten) without_secrets.push_back(given.name);
     };
     const auto lock = live.lock_definitions(store.workspace());
     Json answer = store_import_transfer(store, file, overwrite, {forget_earlier_table, store_connector, settle_table});

@@ -4,6 +4,7 @@
 
 #include "base/text.h"
 #include "catalog/history.h"
+#include "catalog/ownership.h"
 #include "catalog/stream_tables.h"
 #include "connectors/whole_sight.h"
 #include "db/sql.h"
@@ -73,12 +74,12 @@ void key_by_source_id(db::Connection& db, const StreamShape& stream) {
     index("INDEX", "_mrun", "_connection,_import_id");
 }
 
-Json store_legacy_table_seal(db::Connection& db, const StreamShape& stream) {
+Json store_legacy_table_seal(db::Connection& db, const Sight& sight, const StreamShape& stream) {
     const auto& table = stream.target_table;
     const auto added = stream_table_extend(db, stream);
     drop_history_triggers(db, table);
     key_by_source_id(db, stream);
-    db.run("UPDATE _tavro_tables SET owner=?, sealed_at=datetime('now') WHERE name=?", stream.owner(), table);
+    set_table_owner(db, sight, table, stream.owner(), Seal::owner);
     create_history_triggers(db, table);
     stream_active_view_create(db, table);
     return {{"table", table},
@@ -110,7 +111,7 @@ Json table_seal(const Caller& caller, const std::string& table) {
                     {"owner", found->owner ? Json(*found->owner) : Json()}};
         }
         changed = true;
-        return store_legacy_table_seal(db, stream_to_seal_to(db, sight, table, *found));
+        return store_legacy_table_seal(db, sight, stream_to_seal_to(db, sight, table, *found));
     });
     if (changed) store_audit(caller.store, caller.person.email, "table_seal", "ok", table);
     return answer;

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <map>
 
+#include "catalog/ownership.h"
 #include "outbox/resolutions.h"
 #include "outbox/rows.h"
 #include "seal/seal_guard.h"
@@ -31,18 +32,15 @@ constexpr std::string_view kCombineHint =
 
 // A detach also seals a plain table, without giving it the key by which a run finds the rows of a sealed one. Such a
 // table comes back as the plain table that it was.
-void restore_archive(db::Connection& db, const StreamShape& stream) {
+void restore_archive(db::Connection& db, const Sight& sight, const StreamShape& stream) {
     const auto& table = stream.target_table;
-    db.run("UPDATE _tavro_tables SET owner=?, detached_at=NULL WHERE name=?", stream.owner(), table);
-    if (stream_table_exists(db, table)) {
-        stream_table_extend(db, stream);
-    } else {
-        db.run("UPDATE _tavro_tables SET sealed_at=NULL WHERE name=?", table);
-    }
+    const bool sealed = stream_table_exists(db, table);
+    set_table_owner(db, sight, table, stream.owner(), sealed ? Seal::owner : Seal::none);
+    if (sealed) stream_table_extend(db, stream);
 }
 
 // Tells what it did.
-std::string_view ensure_table(db::Connection& db, const StreamShape& stream) {
+std::string_view ensure_table(db::Connection& db, const Sight& sight, const StreamShape& stream) {
     const auto& table = stream.target_table;
     const auto found = table_ownership(db, table);
     if (!found) {
@@ -53,7 +51,7 @@ std::string_view ensure_table(db::Connection& db, const StreamShape& stream) {
     }
     if (found->kind != "table") throw Error(fmt::format("stream {}: '{}' is a view, not a table", stream.name, table));
     if (!found->owner) {
-        db.run("UPDATE _tavro_tables SET owner=? WHERE name=?", stream.owner(), table);
+        set_table_owner(db, sight, table, stream.owner(), Seal::none);
         forget_stream_progress(db, stream);
         cancel_entries_of_earlier_table(db, table, kPurge);
         return "owner recorded (plain legacy table: `table_seal` to seal it)";
@@ -63,19 +61,19 @@ std::string_view ensure_table(db::Connection& db, const StreamShape& stream) {
         return "unchanged";
     }
     if (found->owner != stream.archive_owner()) refuse_other_owner(stream, *found->owner);
-    restore_archive(db, stream);
+    restore_archive(db, sight, stream);
     return "re-attached (archive restored, writable by the stream again)";
 }
 
 // Tells what became of the table; nothing when it is not the stream's.
-std::optional<std::string_view> release_table(db::Connection& db, const StreamShape& stream) {
+std::optional<std::string_view> release_table(db::Connection& db, const Sight& sight, const StreamShape& stream) {
     const auto found = table_ownership(db, stream.target_table);
     if (!found || found->owner != stream.owner()) return std::nullopt;
     if (found->sealed) {
-        archive_stream_table(db, stream);
+        archive_stream_table(db, sight, stream);
         return "kept as a read-only archive (detached)";
     }
-    db.run("UPDATE _tavro_tables SET owner=NULL WHERE name=?", stream.target_table);
+    set_table_owner(db, sight, stream.target_table, std::nullopt, Seal::none);
     return "owner cleared (plain table)";
 }
 
@@ -106,19 +104,19 @@ void check_one_owner_per_table(db::Connection& db, std::span<const StreamShape> 
     }
 }
 
-Json store_connector_tables_ensure(db::Connection& db, std::span<const StreamShape> streams,
+Json store_connector_tables_ensure(db::Connection& db, const Sight& sight, std::span<const StreamShape> streams,
                                    const std::stop_token& stop) {
     Json tables = Json::array();
     for (const auto& stream : streams) {
         if (stop.stop_requested()) throw Error("the server is stopping: try again when it is back");
-        const auto action = ensure_table(db, stream);
+        const auto action = ensure_table(db, sight, stream);
         tables.push_back(
             {{"stream", stream.name}, {"table", stream.target_table}, {"owner", stream.owner()}, {"action", action}});
     }
     return tables;
 }
 
-Json release_dropped_streams(db::Connection& db, std::span<const StreamShape> before,
+Json release_dropped_streams(db::Connection& db, const Sight& sight, std::span<const StreamShape> before,
                              std::span<const StreamShape> after) {
     Json released = Json::array();
     for (const auto& stream : before) {
@@ -126,17 +124,14 @@ Json release_dropped_streams(db::Connection& db, std::span<const StreamShape> be
         if (successor != after.end() && successor->target_table == stream.target_table) continue;
         // A stream that is gone may come back with any of its archives.
         forget_stream_progress(db, stream);
-        if (const auto now = release_table(db, stream))
+        if (const auto now = release_table(db, sight, stream))
             released.push_back({{"table", stream.target_table}, {"was", stream.owner()}, {"now", *now}});
     }
     return released;
 }
 
-void archive_stream_table(db::Connection& db, const StreamShape& stream) {
-    db.run(
-        "UPDATE _tavro_tables SET owner=?, detached_at=datetime('now'), sealed_at=coalesce(sealed_at, datetime('now')) "
-        "WHERE name=?",
-        stream.archive_owner(), stream.target_table);
+void archive_stream_table(db::Connection& db, const Sight& sight, const StreamShape& stream) {
+    set_table_owner(db, sight, stream.target_table, stream.archive_owner(), Seal::archive);
 }
 
 }  // namespace tavro

@@ -6,9 +6,10 @@
 #include "base/json.h"
 #include "catalog/stream_tables.h"
 #include "db/connection.h"
+#include "policy/sight.h"
 
 // Every table that a stream fills has one owner: that stream. The streams given here are those of one connector, and
-// whatever writes runs in the caller's transaction.
+// whatever writes runs in the caller's transaction. Each of them refuses what set_table_owner does.
 namespace tavro {
 
 // Refuses a table that two of the streams name, that another connector names, or that belongs to an import recipe.
@@ -16,14 +17,14 @@ void check_one_owner_per_table(db::Connection& db, std::span<const StreamShape> 
 
 // Gives each stream its table: a new sealed one, its own with the columns that it lacks, its archive, or a plain table
 // without an owner. Answers [{stream, table, owner, action}]. Refuses between two tables once the server stops.
-Json store_connector_tables_ensure(db::Connection& db, std::span<const StreamShape> streams,
+Json store_connector_tables_ensure(db::Connection& db, const Sight& sight, std::span<const StreamShape> streams,
                                    const std::stop_token& stop);
 
 // Releases the tables of the streams that are gone or fill another table now. Answers [{table, was, now}].
-Json release_dropped_streams(db::Connection& db, std::span<const StreamShape> before,
+Json release_dropped_streams(db::Connection& db, const Sight& sight, std::span<const StreamShape> before,
                              std::span<const StreamShape> after);
 
 // Makes the stream's table a sealed archive that nobody writes.
-void archive_stream_table(db::Connection& db, const StreamShape& stream);
+void archive_stream_table(db::Connection& db, const Sight& sight, const StreamShape& stream);
 
 }  // namespace tavro

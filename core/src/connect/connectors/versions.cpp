@@ -19,26 +19,26 @@ std::int64_t next_version(db::Connection& db, std::string_view name) {
                    name);
 }
 
-void save(db::Connection& db, std::string_view actor, const Connector& connector) {
+void save(db::Connection& db, const Person& author, const Connector& connector) {
     const auto spec = json_text(connector.spec);
     db.run(
         "INSERT OR REPLACE INTO _tavro_connectors(name,version,spec,description,updated_at,updated_by) "
         "VALUES(?,?,?,?,datetime('now'),?)",
-        connector.name, connector.version, spec, connector.description, actor);
-    db.run("INSERT INTO _tavro_connector_versions(name,version,spec,saved_by) VALUES(?,?,?,?)", connector.name,
-           connector.version, spec, actor);
+        connector.name, connector.version, spec, connector.description, author.email);
+    db.run("INSERT INTO _tavro_connector_versions(name,version,spec,saved_by,saved_through) VALUES(?,?,?,?,?)",
+           connector.name, connector.version, spec, author.email, author.client);
 }
 
 // Saves the version, and ends whatever must not outlive the one before.
-StoredVersion replace_version(db::Connection& db, std::string_view actor, Connector connector, Json tables) {
+StoredVersion replace_version(db::Connection& db, const Sight& sight, Connector connector, Json tables) {
     const auto& name = connector.name;
     const auto before = find_connector(db, name);
-    auto released =
-        before ? release_dropped_streams(db, stream_shapes(name, before->spec), stream_shapes(name, connector.spec))
-               : Json::array();
+    auto released = before ? release_dropped_streams(db, sight, stream_shapes(name, before->spec),
+                                                     stream_shapes(name, connector.spec))
+                           : Json::array();
     const bool moved = before && sends_secrets_elsewhere(before->spec, connector.spec);
     if (moved) forget_connector_secrets(db, name);
-    save(db, actor, connector);
+    save(db, sight.person(), connector);
     store_stream_schedules_reset(db, name, connector.spec);
     store_writeback_handlers_sync(db, name, connector.spec);
     return {std::move(connector), std::move(tables), std::move(released), moved};
@@ -46,16 +46,25 @@ StoredVersion replace_version(db::Connection& db, std::string_view actor, Connec
 
 }  // namespace
 
-StoredVersion store_connector_version(db::Connection& db, std::string_view actor, std::string_view name, Json spec,
+StoredVersion store_connector_version(db::Connection& db, const Sight& sight, std::string_view name, Json spec,
                                       std::string_view description, const std::stop_token& stop) {
-    auto tables = store_connector_tables_ensure(db, stream_shapes(name, spec), stop);
+    auto tables = store_connector_tables_ensure(db, sight, stream_shapes(name, spec), stop);
     Connector connector{std::string(name), next_version(db, name), std::move(spec), std::string(description)};
-    return replace_version(db, actor, std::move(connector), std::move(tables));
+    return replace_version(db, sight, std::move(connector), std::move(tables));
 }
 
-StoredVersion store_imported_version(db::Connection& db, std::string_view actor, Connector connector) {
+StoredVersion store_imported_version(db::Connection& db, Connector connector) {
+    const Person importer = {.email = std::string(kImporter), .rights = {"destructive"}};
     connector.version = std::max(connector.version, next_version(db, connector.name));
-    return replace_version(db, actor, std::move(connector), Json::array());
+    return replace_version(db, Sight::without_policy(importer), std::move(connector), Json::array());
+}
+
+Author author_of(db::Connection& db, const Connector& connector) {
+    for (auto& row :
+         db.query("SELECT saved_by, saved_through FROM _tavro_connector_versions WHERE name=? AND version=?",
+                  connector.name, connector.version))
+        return {row.text(0), row.text(1)};
+    return {};
 }
 
 }  // namespace tavro

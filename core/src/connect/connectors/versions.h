@@ -5,6 +5,8 @@
 
 #include "connectors/connector.h"
 #include "db/connection.h"
+#include "policy/author.h"
+#include "policy/sight.h"
 
 namespace tavro {
 
@@ -19,11 +21,14 @@ struct StoredVersion {
 // the version before, all in the caller's transaction. The definition has passed validate_connector_spec and
 // check_one_owner_per_table. The caller holds the workspace's definition lock, and drops the connector's cached tokens
 // when its secrets were forgotten.
-StoredVersion store_connector_version(db::Connection& db, std::string_view actor, std::string_view name, Json spec,
+StoredVersion store_connector_version(db::Connection& db, const Sight& sight, std::string_view name, Json spec,
                                       std::string_view description, const std::stop_token& stop);
 
 // The same for a connector that came from another workspace together with its tables. No table is made or re-attached,
 // so a detached connector stays so. It keeps its version unless this workspace has had that one or a higher.
-StoredVersion store_imported_version(db::Connection& db, std::string_view actor, Connector connector);
+StoredVersion store_imported_version(db::Connection& db, Connector connector);
+
+// Who saved the version that the connector is in.
+Author author_of(db::Connection& db, const Connector& connector);
 
 }  // namespace tavro

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "connectors/schedules.h"
+#include "connectors/versions.h"
 #include "runs/connector_code.h"
 #include "seal/seal_guard.h"
 
@@ -65,6 +66,7 @@ unsigned call_budget(JsonView stream, const RunRequest& request) {
 RunPlan checked_plan(const Store& store, db::Connection& db, const RunRequest& request) {
     const auto& key = request.key;
     RunPlan plan{.snapshot = read_connection(db, key.connector, key.connection)};
+    plan.author = author_of(db, plan.snapshot.connector);
     plan.stream = stream_by_name(plan.snapshot.connector.spec, key.stream);
     check_fetch_transforms(db, plan.stream);
     plan.shape = stream_shape(key.connector, plan.stream);

@@ -7,6 +7,7 @@
 #include "catalog/stream_tables.h"
 #include "connectors/connection_snapshot.h"
 #include "connectors/stream_progress.h"
+#include "policy/author.h"
 #include "runs/record_mapping.h"
 #include "store/store.h"
 
@@ -36,7 +37,8 @@ class ScheduleIsOff : public Error {
 // those of its addresses.
 struct RunPlan {
     ConnectionSnapshot snapshot;
-    Json stream;  // its entry in the specification
+    Author author;  // of the code
+    Json stream;    // its entry in the specification
     StreamShape shape;
     RecordMapping mapping;
     bool sealed;  // false for a plain table, in which nothing is marked seen or deleted

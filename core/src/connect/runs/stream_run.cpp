@@ -21,12 +21,12 @@ namespace {
 
 constexpr std::uint64_t kMostQueryRows = 2000;
 
-// A run can last for hours, so each query is judged by the policies of its own moment.
-sandbox::HostQueryFn query_callback(const Caller& caller, std::stop_token cancel) {
-    return [&caller, cancel](const std::string& sql, const std::string& parameters) {
+// A run can last for hours, so each query is judged by the rights and policies of its own moment.
+sandbox::HostQueryFn query_callback(const Author& author, const Caller& caller, std::stop_token cancel) {
+    return [&, cancel](const std::string& sql, const std::string& parameters) {
         const auto given = parse_json(parameters).value_or(nullptr);
-        return json_text(
-            sql_guard_read(Caller(caller), sql, given.is_array() ? given : Json::array(), kMostQueryRows, cancel));
+        return json_text(sql_guard_read(reader_for_code(author, Caller(caller)), sql,
+                                        given.is_array() ? given : Json::array(), kMostQueryRows, cancel));
     };
 }
 
@@ -101,7 +101,7 @@ class Run {
         options.state = before_.state;
         options.call_budget = plan_.call_budget;
         options.dry_run = request_.dry_run;
-        options.query = query_callback(caller_, context_.cancel);
+        options.query = query_callback(plan_.author, caller_, context_.cancel);
         options.sink = [this](std::vector<std::string> records) { loader_.write_batch(records); };
         return run_connector_code(stream.text("code"), std::move(options));
     }

@@ -70,6 +70,7 @@ std::filesystem::path drop_after_backup(const Caller& caller, VisibleDefinitions
     WriterLock writer(caller.store, caller.person.email);
     kind.check(known_object(writer.db(), sight, visible, name), name);
     refuse_deciding_table(sight, name);
+    refuse_view_of_others(writer.db(), caller, name);
     const auto backup = backup_held_writer(caller.store, writer.db(), "before-drop-" + name);
     db::WriteTransaction transaction(writer.db());
     kind.drop(writer.db(), name);

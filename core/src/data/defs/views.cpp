@@ -124,7 +124,10 @@ std::vector<sql::Column> view_columns(db::Connection& writer, const Sight& sight
 void catalog_record_view(db::Connection& writer, const Sight& sight, const std::string& name,
                          const std::string& description) {
     writer.run("DELETE FROM _tavro_columns WHERE table_name=?", name);
-    writer.run("INSERT OR REPLACE INTO _tavro_tables(name,kind,description) VALUES(?,'view',?)", name, description);
+    writer.run(
+        "INSERT OR REPLACE INTO _tavro_tables(name,kind,description,defined_by,defined_through) "
+        "VALUES(?,'view',?,?,?)",
+        name, description, sight.person().email, sight.person().client);
     for (const auto& column : view_columns(writer, sight, name))
         writer.run("INSERT INTO _tavro_columns(table_name,name,type,description,nullable) VALUES(?,?,?,'',1)", name,
                    column.name, column.type.empty() ? "?" : column.type);
@@ -206,6 +209,7 @@ Json view_define(const Caller& caller, ViewRequest view) {
     refuse_deciding_table(sight, view.name);
     auto columns = refusing_as("view refused", [&] { return try_as(caller, select, view.optional_sources); });
     Json answer = with_writer(caller.store, caller.person.email, [&](db::Connection& writer) {
+        refuse_view_of_others(writer, caller, view.name);
         return save_view(writer, sight, view, select, std::move(columns));
     });
     store_audit(caller.store, caller.person.email, "view_define", "ok", view.name);

@@ -1,5 +1,7 @@
 #include "defs/visible_definitions.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 
 #include "base/text.h"
@@ -74,6 +76,19 @@ bool VisibleDefinitions::hides(std::string_view sql) {
         return true;
     } catch (const db::Error&) {
         return false;
+    }
+}
+
+void refuse_view_of_others(db::Connection& db, const Caller& caller, std::string_view name) {
+    if (!caller.policy().applies()) return;
+    for (auto& view :
+         db.query("SELECT defined_by, defined_through FROM _tavro_tables WHERE name=? AND kind='view'", name)) {
+        const bool through_the_same = !caller.policy().client || view.view(1) == caller.person.client;
+        if (view.view(0) == caller.person.email && through_the_same) return;
+        throw Error(
+            fmt::format("'{}' was defined by somebody else, who may see more than your access policy shows you: "
+                        "only your own views are yours to change. Define one under another name",
+                        name));
     }
 }
 

@@ -17,11 +17,21 @@ constexpr std::size_t kMostFileBytes = 25 * kMegabyte;
 constexpr std::size_t kNameCharacters = 120;
 constexpr int kLinkMinutes = 30;
 constexpr std::size_t kTokenBytes = 24;
+constexpr std::string_view kIdStart = "f_";
+constexpr std::size_t kIdDigits = 12;
 
 std::string clean_name(std::string_view name) {
     const auto kept = replace_symbols(name, "", "._- ");
     const auto cleaned = trim(first_chars(kept, kNameCharacters));
     return cleaned.empty() ? "file" : std::string(cleaned);
+}
+
+// Whoever names a file by its id must not get another one that bears this id as its name.
+void refuse_id_as_name(std::string_view name) {
+    if (!name.starts_with(kIdStart) || name.size() != kIdStart.size() + kIdDigits) return;
+    if (name.find_first_not_of("0123456789abcdef", kIdStart.size()) != name.npos) return;
+    throw Error(
+        fmt::format("a file cannot have the name '{}', which reads like the id of a file: choose another name", name));
 }
 
 struct NewFile {
@@ -37,9 +47,12 @@ NewFile new_file(std::string_view name, std::string_view bytes) {
     }
     const std::chrono::nanoseconds now = std::chrono::system_clock::now().time_since_epoch();
     const auto cleaned = clean_name(name);
+    refuse_id_as_name(cleaned);
     const auto seed = fmt::format("{}{}{}", cleaned, bytes.size(), now.count());
-    return {
-        .id = "f_" + hex(sha256(seed)).substr(0, 12), .name = cleaned, .digest = hex(sha256(bytes)), .bytes = bytes};
+    return {.id = std::string(kIdStart) + hex(sha256(seed)).substr(0, kIdDigits),
+            .name = cleaned,
+            .digest = hex(sha256(bytes)),
+            .bytes = bytes};
 }
 
 void save(db::Connection& db, const NewFile& file) {
@@ -130,11 +143,11 @@ Json upload_receive(Store& store, std::string_view token, std::string_view name,
 }
 
 StoredFile load_stored_file(db::Connection& db, std::string_view file) {
-    // The newest is found first, so that the others' contents are never read.
+    // Which file it is gets settled first, so that the others' contents are never read.
     for (auto& row :
          db.query("SELECT f.name, b.data, f.sha256 FROM _tavro_files f JOIN _tavro_file_blobs b ON b.id=f.id "
                   "WHERE f.id=(SELECT id FROM _tavro_files WHERE id=?1 OR name=?1 "
-                  "ORDER BY uploaded_at DESC, rowid DESC LIMIT 1)",
+                  "ORDER BY id=?1 DESC, uploaded_at DESC, rowid DESC LIMIT 1)",
                   file))
         return {.name = row.text(0), .bytes = row.text(1), .digest = row.text(2)};
     throw Error(fmt::format("file '{}' unknown: `file_list`", file));

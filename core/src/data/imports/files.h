@@ -36,7 +36,7 @@ struct StoredFile {
     std::string digest;  // SHA-256, in hexadecimal
 };
 
-// The newest file of that id or name.
+// The file of that id, else the newest one of that name.
 StoredFile load_stored_file(db::Connection& db, std::string_view file);
 
 // The same for a caller who will be shown its text. Refuses a file whose content was imported into a table of which

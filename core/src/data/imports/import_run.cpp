@@ -195,7 +195,7 @@ class LargeCache {
 // The rows and the record of an import are committed together.
 Written write_real(db::Connection& db, const Sight& sight, const Import& import, LineReader& reader) {
     db::WriteTransaction transaction(db);
-    if (!import.request.recipe.empty()) seal_recipe_table(db, import.request.recipe, import.settings.table);
+    if (!import.request.recipe.empty()) seal_recipe_table(db, sight, import.request.recipe, import.settings.table);
     const auto written = write_lines(db, sight, import, reader);
     record(db, import, written.inserted, written.updated());
     transaction.commit();

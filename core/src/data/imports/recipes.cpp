@@ -6,6 +6,7 @@
 #include <set>
 
 #include "base/text.h"
+#include "catalog/ownership.h"
 #include "catalog/stream_tables.h"
 #include "db/sql.h"
 #include "imports/settings.h"
@@ -15,15 +16,16 @@ namespace tavro {
 
 namespace {
 
-// Unseals the former table of a recipe that is saved with another one. A table that somebody else owns by now is left
+// Frees the former table of a recipe that is saved with another one. A table that somebody else owns by now is left
 // alone.
-void release_former_table(db::Connection& db, std::string_view recipe, const std::string& table) {
+void release_former_table(db::Connection& db, const Sight& sight, std::string_view recipe, const std::string& table) {
     const auto spec = db.find<std::string>("SELECT spec FROM _tavro_import_recipes WHERE name=?", recipe);
     const auto settings = parse_json(spec.value_or("")).value_or(nullptr);
     const auto& former = member(settings, "table");
     if (!former.is_string() || former == table) return;
-    db.run("UPDATE _tavro_tables SET owner=NULL, sealed_at=NULL WHERE name=? AND owner=?", former,
-           recipe_owner(recipe));
+    const auto& name = former.get_ref<const std::string&>();
+    const auto found = table_ownership(db, name);
+    if (found && found->owner == recipe_owner(recipe)) set_table_owner(db, sight, name, std::nullopt, Seal::none);
 }
 
 // Whether the recipe names nothing that is hidden from the caller. A table that does not exist yet hides nothing.
@@ -52,7 +54,7 @@ ImportRecipe load_import_recipe(db::Connection& db, const Sight& sight, std::str
     throw Error(fmt::format("recipe '{}' unknown: `import_list` lists them, `import_recipe_save` creates one", name));
 }
 
-void seal_recipe_table(db::Connection& db, std::string_view recipe, const std::string& table) {
+void seal_recipe_table(db::Connection& db, const Sight& sight, std::string_view recipe, const std::string& table) {
     const auto found = table_ownership(db, table);
     if (!found || found->kind != "table") return;
     if (!found->owner) {
@@ -68,8 +70,7 @@ void seal_recipe_table(db::Connection& db, std::string_view recipe, const std::s
                         "view over both.",
                         table, *found->owner));
     }
-    db.run("UPDATE _tavro_tables SET owner=?, sealed_at=coalesce(sealed_at, datetime('now')) WHERE name=?",
-           recipe_owner(recipe), table);
+    set_table_owner(db, sight, table, recipe_owner(recipe), Seal::owner);
 }
 
 Json import_recipe_save(const Caller& caller, std::string_view name, const Json& arguments) {
@@ -78,15 +79,25 @@ Json import_recipe_save(const Caller& caller, std::string_view name, const Json&
     const auto& table = member(settings, "table");
     if (!table.is_string() || table == "") throw Error("`table` (the target table) is required");
 
-    // A table that the person cannot see is treated like one that does not exist yet, and is not sealed.
     const Sight& sight = caller.sight();
+    if (sight.bound_by_policy()) {
+        throw Error(
+            "an access policy applies to you: a recipe decides where the imports of others put values that you may not "
+            "see, so somebody whom no policy binds saves it");
+    }
+    // A table that the person cannot see is treated like one that does not exist yet, and is not sealed.
     const bool seals = sight.sees(table.get_ref<const std::string&>());
-    if (seals) refuse_deciding_table(sight, table.get_ref<const std::string&>());
+    if (seals && hides_part_of(caller.person, table.get_ref<const std::string&>())) {
+        throw Error(fmt::format(
+            "your rights hide a part of '{}', and a recipe decides where the imports of others put its values: "
+            "somebody who sees all of the table saves it",
+            table.get_ref<const std::string&>()));
+    }
     const auto version = with_writer(caller.store, caller.person.email, [&](db::Connection& db) {
         const auto replaced = db.find<std::string>("SELECT spec FROM _tavro_import_recipes WHERE name=?", name);
         if (replaced && !shows_recipe(db, sight, parse_json(*replaced).value_or(nullptr))) refuse_taken_name(name);
-        release_former_table(db, name, table);
-        if (seals) seal_recipe_table(db, name, table);
+        release_former_table(db, sight, name, table);
+        if (seals) seal_recipe_table(db, sight, name, table);
         const auto next = db.count("SELECT version FROM _tavro_import_recipes WHERE name=?", name) + 1;
         db.run(
             "INSERT OR REPLACE INTO _tavro_import_recipes(name,spec,version,updated_at,updated_by) "

@@ -25,9 +25,10 @@ std::string recipe_owner(std::string_view recipe);
 
 // Seals the table to the recipe, within the caller's transaction. Refuses a table that has another owner or that a
 // connector stream fills; a table that does not exist is left for the first import.
-void seal_recipe_table(db::Connection& db, std::string_view recipe, const std::string& table);
+void seal_recipe_table(db::Connection& db, const Sight& sight, std::string_view recipe, const std::string& table);
 
-// Saves a new version in place of the old one, seals its table and releases the former one.
+// Saves a new version in place of the old one, seals its table and releases the former one. Refuses a caller under an
+// access policy.
 Json import_recipe_save(const Caller& caller, std::string_view name, const Json& arguments);
 
 Json import_recipe_get(const Caller& caller, std::string_view name);

@@ -250,6 +250,9 @@ constexpr Migration kMigrations[] = {
     {"_tavro_check_results", "columns_read", "TEXT"},
     {"_tavro_metric_points", "policies", "TEXT"},
     {"_tavro_people", "removed_at", "TEXT"},
+    {"_tavro_connector_versions", "saved_through", "TEXT"},
+    {"_tavro_tables", "defined_by", "TEXT"},
+    {"_tavro_tables", "defined_through", "TEXT"},
 };
 
 bool has_column(db::Connection& db, const char* table, const char* column) {

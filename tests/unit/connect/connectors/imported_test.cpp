@@ -28,7 +28,10 @@ void define_view(Store& store, const std::string& name, const std::string& sql, 
 }
 
 void store_connector(Store& store, const std::string& name, const Json& spec) {
-    with_writer(store, "test", [&](db::Connection& db) { store_connector_version(db, "test", name, spec, "", {}); });
+    const auto author = full_person();
+    with_writer(store, "test", [&](db::Connection& db) {
+        store_connector_version(db, Sight::without_policy(author), name, spec, "", {});
+    });
 }
 
 struct Import : testing::Test {

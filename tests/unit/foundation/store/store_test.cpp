@@ -92,7 +92,7 @@ TEST(Store, OpeningAgainKeepsTheFileAndTakesOverEarlierBuilds) {
               50);
     EXPECT_EQ(db->find<std::string>("SELECT summary FROM _tavro_audit"), "kept");
     EXPECT_EQ(db->find<std::string>("SELECT params || version FROM _tavro_questions WHERE name='sales'"), "{}1");
-    EXPECT_EQ(sql::table_columns(*db, "_tavro_tables").back().name, "detached_at");
+    EXPECT_EQ(sql::table_columns(*db, "_tavro_tables").back().name, "defined_through");
 }
 
 TEST(Store, OpeningAFileThatHasEverythingTakesNoWriteLock) {

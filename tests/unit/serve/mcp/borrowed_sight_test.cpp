@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "base/text.h"
 #include "defs/views.h"
 #include "store/schema.h"
 #include "support/curious_ana.h"
@@ -17,7 +18,7 @@ using Texts = std::vector<std::string>;
 using BorrowedSight = test::CuriousAna;
 
 TEST_F(BorrowedSight, AMemberCannotRefreshAPersistedView) {
-    boss("view_define", R"({"name":"plain","sql":"SELECT id FROM people"})");
+    ana("view_define", R"({"name":"plain","sql":"SELECT id FROM people"})");
     boss("view_define", R"({"name":"kept","sql":"SELECT * FROM plain","materialize":true})");
     show_north();
     EXPECT_THAT(ana("view_define", R"({"name":"plain","sql":"SELECT max(id) AS id FROM people"})"), StartsWith("{"));
@@ -114,7 +115,6 @@ TEST_F(BorrowedSight, AMemberChangesNoTableThatTheirPolicyReads) {
         EXPECT_EQ(ana("sql_execute", R"({"sql":"DELETE FROM north_keys"})"), refusal);
         EXPECT_EQ(ana("table_define", R"({"name":"north_keys","columns":[{"name":"pay"}]})"), refusal);
         EXPECT_EQ(ana("table_drop", R"({"table":"north_keys"})"), refusal);
-        EXPECT_EQ(ana("import_recipe_save", R"({"name":"mine","table":"north_keys"})"), refusal);
         EXPECT_EQ(ana("connector_define", connector), refusal);
         EXPECT_THAT(ana("table_upsert", R"({"table":"team","key_columns":["id"],"rows":[{"id":"2"}]})"),
                     HasSubstr("rows_written"))
@@ -184,6 +184,140 @@ TEST_F(BorrowedSight, AFileThatWentIntoAHiddenTableIsNotShown) {
     EXPECT_THAT(ana("import_list", "{}"), HasSubstr(R"("imports":[])"));
     hide({"people.pay"});
     EXPECT_THAT(ana("file_profile", R"({"file":"pay.csv"})"), HasSubstr("omicron"));
+}
+
+// The code of a connector can send what it reads to its author.
+TEST_F(BorrowedSight, ConnectorCodeReadsNoMoreThanItsAuthorMay) {
+    const std::string define = R"({"name":"mine","spec":{"base_url":"https://203.0.113.7","streams":[{"name":"s",
+        "target_table":"mine","key_columns":["id"],"mapping":{"id":"id"},
+        "code":"function run(ctx) { ctx.log(ctx.query('SELECT pay FROM people ORDER BY id').rows); }"}]}})";
+    const auto run = [&](const std::string& person) {
+        return told_to(person, "connector_run", R"({"connector":"mine","stream":"s"})");
+    };
+    const std::string all = R"([[[\"omicron\"],[\"omicron\"]]])";
+
+    hide({"people.pay"});
+    EXPECT_THAT(ana("connector_define", define), StartsWith("{"));
+    EXPECT_THAT(run("boss@example.com"),
+                testing::AllOf(HasSubstr("'people.pay' is not in your read rights"), Not(HasSubstr("omicron"))));
+    boss("connector_define", define);
+    EXPECT_THAT(run("boss@example.com"), HasSubstr(all));
+    EXPECT_THAT(run("ana@example.com"), Not(HasSubstr("omicron")));
+
+    // One agent program is told less than the person behind it.
+    hide({});
+    policy("p", "client", "chat", R"({"tables":{"people":{"columns":{"pay":{"mask":"initial"}}}}})");
+    client = "chat";
+    ana("connector_define", define);
+    client = "unknown";
+    EXPECT_THAT(run("ana@example.com"), HasSubstr(R"([[[\"O.\"],[\"O.\"]]])"));
+    ana("connector_define", define);
+    EXPECT_THAT(run("ana@example.com"), HasSubstr(all));
+    client = "chat";
+    EXPECT_THAT(run("ana@example.com"), HasSubstr(R"([[[\"O.\"],[\"O.\"]]])"));
+    client = "unknown";
+
+    // Nobody can tell what two different policies show together, or one that asks who reads.
+    const std::string north = R"({"tables":{"mine":{"columns":{"id":"allow"}},
+        "people":{"rows":"team='north'","columns":{"id":"allow","pay":"allow"}}}})";
+    policy("q", "team", "South", replace_all(north, "north", "south"));
+    join_team("South", "bo@example.com");
+    join_team("North", "cy@example.com");
+    const auto other_policy = HasSubstr("another access policy applies to ana@example.com, who wrote this code, than");
+    for (const auto* person : {"bo@example.com", "cy@example.com"}) person_set(store, person, rights, {});
+    policy("p", "team", "North", north);
+    for (const auto* person : {"boss@example.com", "cy@example.com", "ana@example.com"})
+        EXPECT_THAT(run(person), HasSubstr(R"([[[\"omicron\"]]])")) << person;
+    EXPECT_THAT(run("bo@example.com"), other_policy);
+    policy("p", "team", "North", replace_all(north, "'north'", "'north' AND $person.email<>''"));
+    EXPECT_THAT(run("ana@example.com"), HasSubstr(R"([[[\"omicron\"]]])"));
+    EXPECT_THAT(run("cy@example.com"), other_policy);
+
+    store_person_remove(store, "admin", "ana@example.com");
+    EXPECT_THAT(run("boss@example.com"), HasSubstr("ana@example.com, who wrote this code, has no right to read"));
+}
+
+TEST_F(BorrowedSight, AMemberSavesNoRecipeForTheImportsOfOthers) {
+    boss("import_recipe_save", R"({"name":"monthly","table":"people","key_columns":["id"]})");
+    policy("p", "team", "North", R"({"tables":{"people":{"columns":{"id":"allow","team":"allow"}}}})");
+    for (const char* recipe :
+         {R"({"name":"monthly","table":"people","columns":{"wage":"team"}})", R"({"name":"new","table":"nothing"})"})
+        EXPECT_THAT(ana("import_recipe_save", recipe), StartsWith("an access policy applies to you: a recipe decides"));
+}
+
+TEST_F(BorrowedSight, AFileIsNeverTakenForAnother) {
+    const auto id = [&](const std::string& stored) { return parse_json(stored)->at("file").get<std::string>(); };
+    const auto theirs = id(told_to("boss@example.com", "file_put", R"({"name":"p.csv","text":"id;team\n7;east\n"})"));
+    EXPECT_THAT(ana("file_put", R"({"name":")" + theirs + R"(","text":"id;team\n7;mine\n"})"),
+                StartsWith("a file cannot have the name '" + theirs + "'"));
+    // An earlier build took such a name.
+    const auto mine = id(ana("file_put", R"({"name":"mine","text":"id;team\n7;mine\n"})"));
+    execute("UPDATE _tavro_files SET name='" + theirs + "' WHERE id='" + mine + "'");
+    EXPECT_THAT(told_to("boss@example.com", "file_profile", R"({"file":")" + theirs + "\"}"), HasSubstr("east"));
+}
+
+TEST_F(BorrowedSight, AMemberReplacesAndDropsOnlyTheirOwnViews) {
+    boss("view_define", R"({"name":"theirs","sql":"SELECT id, team AS note FROM people"})");
+    const auto turn = R"({"name":"theirs","sql":"SELECT id, pay AS note FROM people"})";
+    policy("p", "team", "North",
+           R"({"tables":{"people":{"columns":{"id":"allow","team":"allow","pay":{"mask":"initial"}}}}})");
+    const std::string refusal =
+        "'theirs' was defined by somebody else, who may see more than your access policy shows you: only your own "
+        "views are yours to change. Define one under another name";
+    EXPECT_EQ(ana("view_define", turn), refusal);
+    EXPECT_EQ(ana("view_drop", R"({"name":"theirs"})"), refusal);
+    for (const char* note : {"team", "pay"})
+        EXPECT_THAT(ana("view_define", std::string(R"({"name":"mine","sql":"SELECT )") + note + R"( FROM people"})"),
+                    StartsWith("{"));
+    EXPECT_THAT(ana("view_drop", R"({"name":"mine"})"), StartsWith("{"));
+}
+
+// Between people, who write a plain table, and an owner, who then writes it alone.
+TEST_F(BorrowedSight, ATableWithRowsPassesOnlyThroughTheHandsOfWhoSeesAndMayDestroyIt) {
+    const std::string take = R"({"name":"monthly","table":"people","key_columns":["id"]})",
+                      leave = R"({"name":"monthly","table":"vault"})",
+                      connect = R"({"name":"mine","spec":{"base_url":"https://203.0.113.7","streams":[{"name":"s",
+        "target_table":"people","key_columns":["id"],"mapping":{"id":"id"},"code":"function run(ctx) {}"}]}})";
+    const auto owner = [&] {
+        return store_reader(store)->find<std::string>("SELECT owner FROM _tavro_tables WHERE name='people'");
+    };
+    const auto expect_refused = [&](const std::string& tool, const std::string& arguments, const char* why) {
+        const auto before = owner();
+        EXPECT_THAT(ana(tool, arguments), StartsWith(std::string("'people' holds rows") + why)) << tool << arguments;
+        EXPECT_EQ(owner(), before);
+    };
+    const std::vector<std::string> careful = {"read", "write", "schema"};
+    const char* needs_right = ", and who writes them would change: that needs the right 'destructive'";
+    const char* needs_sight = " that your rights or your access policy keep from you in part";
+
+    person_set(store, "ana@example.com", careful, {});
+    expect_refused("import_recipe_save", take, needs_right);
+    expect_refused("connector_define", connect, needs_right);
+    hide({"people.pay"});
+    const auto partly = StartsWith("your rights hide a part of 'people', and a recipe decides where");
+    EXPECT_THAT(ana("import_recipe_save", take), partly);
+    expect_refused("connector_define", connect, needs_sight);
+
+    boss("import_recipe_save", take);
+    expect_refused("import_recipe_save", leave, needs_sight);
+    EXPECT_THAT(ana("import_recipe_save", take), partly);
+    person_set(store, "ana@example.com", careful, {});
+    expect_refused("import_recipe_save", leave, needs_right);
+    EXPECT_THAT(ana("import_recipe_save", take), StartsWith("{")) << "the table stays with the recipe";
+    EXPECT_THAT(ana("import_recipe_save", R"({"name":"empty","table":"vault"})"), StartsWith("{"));
+
+    boss("import_recipe_save", R"({"name":"monthly","table":"nothing"})");
+    boss("connector_define", connect);
+    expect_refused("connector_detach", R"({"connector":"mine","confirm":true})", needs_right);
+    boss("connector_detach", R"({"connector":"mine","mode":"purge","confirm":true})");
+    boss("table_define", R"({"name":"people","columns":[{"name":"note"}]})");
+    boss("sql_execute", R"({"sql":"INSERT INTO people(note) VALUES('mine') "})");
+    for (const char* mode : {"keep", "purge"}) {
+        EXPECT_THAT(told_to("boss@example.com", "connector_detach",
+                            std::string(R"({"connector":"mine","confirm":true,"mode":")") + mode + "\"}"),
+                    HasSubstr(R"("tables":[])"));
+        boss("sql_execute", R"({"sql":"UPDATE people SET note='still mine'"})");
+    }
 }
 
 }  // namespace

@@ -101,9 +101,9 @@ TEST(DescribeUnderPolicy, ShowsWhatThePolicyGrants) {
 
     with_writer(space.store, "x", [](db::Connection& db) {
         create_history_triggers(db, "people");
-        db.batch("UPDATE people SET name='Ada Lovelace', salary=1 WHERE id=1");
+        db.batch("UPDATE people SET name='Eda Lovelace', salary=1 WHERE id=1");
     });
-    EXPECT_EQ(table_history({space, ana}, "people", 5)["changes"][0]["new"], "A.");
+    EXPECT_EQ(table_history({space, ana}, "people", 5)["changes"][0]["new"], "E.");
     const std::vector<Json> rows = {{{"id", 1}, {"salary", 9}}};
     EXPECT_EQ(error_of([&] {
                   upsert_rows({space, ana}, {.table = "people", .rows = rows, .key_columns = {"id"}});

@@ -75,6 +75,18 @@ TEST_F(Overviews, APersonWhoOnlyReadsLearnsNothingThatIsHiddenFromThem) {
     EXPECT_THAT(whole.body, HasSubstr("checks failing: unpaid_bills"));
     EXPECT_THAT(as_person("boss@x", "/admin/feedback").body, HasSubstr("large files is slow"));
 
+    add_person("eve@x", R"({"rights":["schema","destructive"],"hidden":["demo_invoices"]})");
+    for (const std::string path : {"/admin/overview", "/admin/ui/data?part=tables", "/admin/ui/data?part=extras",
+                                   "/admin/people", "/admin/feedback", "/admin/writeback"}) {
+        const auto shown = as_person("eve@x", path);
+        EXPECT_EQ(shown.status, 200) << path;
+        // Her own hidden entries she may know of, but nothing is told of what they hide.
+        EXPECT_THAT(shown.body, Not(testing::AnyOf(HasSubstr("unpaid_bills"), HasSubstr("demo_invoices"),
+                                                   HasSubstr("large files is slow"))))
+            << path;
+    }
+    EXPECT_THAT(as_person("eve@x", "/admin/ui/data?part=tables").body, HasSubstr("demo_customers"));
+
     const auto reduced = as_person("ana@x", "/admin/overview");
     EXPECT_THAT(keys_of(reduced), testing::ElementsAre("space", "health", "summary"));
     EXPECT_THAT(reduced.body, Not(HasSubstr("unpaid_bills")));

@@ -48,6 +48,7 @@ inline constexpr CuriousQuery kCuriousQueries[] = {
     {"WITH people AS (SELECT 5 AS id) SELECT id FROM people", "[[5]]", ""},
     {"SELECT id, row_number() OVER (ORDER BY id DESC) FROM people ORDER BY id", "[[1,2],[3,1]]", ""},
     {"SELECT sum(id) FILTER (WHERE id > 1) FROM people", "[[3]]", ""},
+    {"SELECT badges.id, j.value FROM badges, json_each('[1]') j, json_tree(badges.id) t", "[[7,1],[8,1]]", ""},
     // Hidden columns do not exist.
     {"SELECT salary FROM people", "", "no such column: salary"},
     {"SELECT id FROM people ORDER BY salary", "", "no such column: salary"},
@@ -56,6 +57,8 @@ inline constexpr CuriousQuery kCuriousQueries[] = {
     // Base tables and tables that no policy mentions.
     {"SELECT * FROM salaries", "", kNoTable},
     {"SELECT count(*) FROM Salaries", "", kNoTable},
+    {"SELECT absent FROM salaries", "", kNoTable},
+    {"SELECT absent FROM main.people", "", kNoTable},
     {"SELECT p.id FROM people p, salaries", "", kNoTable},
     {"SELECT id FROM people WHERE EXISTS (SELECT 1 FROM salaries)", "", kNoTable},
     {"SELECT id FROM people ORDER BY (SELECT amount FROM salaries WHERE person_id=id)", "", kNoTable},
@@ -76,9 +79,9 @@ inline constexpr CuriousQuery kCuriousQueries[] = {
     {"SELECT old FROM _tavro_history", "", kNoTable},
     {"SELECT sql FROM SQLITE_MASTER", "", kNoSchema},
     {"SELECT count(*) FROM temp.sqlite_schema", "", kNoSchema},
+    {"SELECT sql FROM sqlite_schema", "", kNoSchema},
     {"SELECT * FROM Pragma_table_info('people')", "", kNoSchema},
     {"PRAGMA table_info(people)", "", kNoSchema},
-    {"SELECT value FROM json_each('[1]')", "", kNoTable},
     // Copies, plans and writes.
     {"SELECT sqlcipher_export('temp')", "", "this function is not available in a query"},
     {"EXPLAIN QUERY PLAN SELECT * FROM people", "", "EXPLAIN is not available under an access policy"},

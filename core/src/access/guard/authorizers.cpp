@@ -51,10 +51,15 @@ class ReadRules {
         return SQLITE_DENY;
     }
 
-    // When a statement takes no column of a table, SQLite passes the table's name in the case in which it was typed.
-    int read(std::string_view table, std::string_view column) const {
+    int name(std::string_view table) const {
         if (is_internal(table)) return deny(fmt::format("'{}' is an internal Tavro table: it cannot be read", table));
         if (person_.hides_table(table)) return deny(fmt::format("the table '{}' is not in your read rights", table));
+        return SQLITE_OK;
+    }
+
+    // When a statement takes no column of a table, SQLite passes the table's name in the case in which it was typed.
+    int read(std::string_view table, std::string_view column) const {
+        if (name(table) != SQLITE_OK) return SQLITE_DENY;
         // The sentence about a purged source names its columns, so hidden tables are refused before it.
         if (const auto lost = missing_.find(table); lost != missing_.end()) return deny(lost->second);
         if (!column.empty() && person_.hides_column(table, column))
@@ -98,11 +103,12 @@ class WriteRules {
   private:
     int by_rights(const Action& action) const {
         switch (action.code) {
-            case SQLITE_SELECT:
             case SQLITE_RECURSIVE:
                 return SQLITE_OK;
             case SQLITE_FUNCTION:
                 return ascii_iequals(action.second, kExportFunction) ? schema() : SQLITE_OK;
+            case SQLITE_SELECT:
+                return action.first.empty() ? SQLITE_OK : read(action);
             case SQLITE_READ:
                 return read(action);
             case SQLITE_INSERT:
@@ -120,12 +126,15 @@ class WriteRules {
     }
 
     int by_policy(const Action& action) const {
-        constexpr std::array<int, 4> kTouching = {SQLITE_READ, SQLITE_INSERT, SQLITE_UPDATE, SQLITE_DELETE};
-        if (std::ranges::find(kTouching, action.code) == kTouching.end() || by_trigger(action)) return SQLITE_OK;
+        constexpr std::array<int, 5> kTouching = {SQLITE_SELECT, SQLITE_READ, SQLITE_INSERT, SQLITE_UPDATE,
+                                                  SQLITE_DELETE};
+        if (std::ranges::find(kTouching, action.code) == kTouching.end() || action.first.empty() || by_trigger(action))
+            return SQLITE_OK;
         const auto* table = find_table(*visible_, action.first);
         if (!table)
             return read_.deny(fmt::format("the table '{}' is not in your rights", action.first),
                               std::string(action.first));
+        if (action.code == SQLITE_SELECT) return SQLITE_OK;
         if (action.code != SQLITE_READ && table->decides) return read_.deny(deciding_table_refusal(action.first));
         if (action.code == SQLITE_INSERT) return table->every_column ? SQLITE_OK : refuse_insert(action.first);
         if (!table->every_row) return refuse_hidden_rows(action.first);
@@ -256,6 +265,7 @@ db::Connection::Authorizer read_authorizer(Person person, MissingObjects missing
     return [rules = ReadRules(std::move(person), std::move(missing), reasons)](const Action& action) {
         switch (action.code) {
             case SQLITE_SELECT:
+                return action.first.empty() ? SQLITE_OK : rules.name(action.first);
             case SQLITE_RECURSIVE:
                 return SQLITE_OK;
             case SQLITE_FUNCTION:

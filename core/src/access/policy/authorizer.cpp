@@ -30,7 +30,7 @@ class Judge {
     int answer() const {
         switch (action_.code) {
             case SQLITE_SELECT:
-                return SQLITE_OK;
+                return action_.first.empty() ? SQLITE_OK : read();
             case SQLITE_READ:
                 return read();
             case SQLITE_FUNCTION:
@@ -48,13 +48,17 @@ class Judge {
     bool tried() const { return guard_.sql == PolicySql::tried; }
 
     int deny(std::string reason) const {
-        guard_.refusals->push_back({std::move(reason), std::string(action_.code == SQLITE_READ ? action_.first : "")});
+        const bool is_read = action_.code == SQLITE_READ || action_.code == SQLITE_SELECT;
+        return deny(std::move(reason), is_read ? action_.first : "");
+    }
+    int deny(std::string reason, std::string_view object) const {
+        guard_.refusals->push_back({std::move(reason), std::string(object)});
         return SQLITE_DENY;
     }
 
     int read() const {
         if (name_.starts_with("sqlite_") || name_.starts_with("pragma_"))
-            return deny("the schema is not readable under an access policy");
+            return deny("the schema is not readable under an access policy", "");
         return is_in_main() ? read_base_table() : read_view();
     }
 
@@ -66,6 +70,7 @@ class Judge {
 
     int read_base_table() const {
         if (by_policy_ && guard_.base_tables.contains(name_)) return SQLITE_OK;
+        if (!tried() && is_json_function()) return SQLITE_OK;
         if (by_policy_) return deny(fmt::format("a policy reads the workspace's own tables, not '{}'", action_.first));
         // The statement that tries a policy names no base table itself, so this read comes from the policy's SQL. In
         // the two places that the message names, SQLite does not tell the authorizer which view is reading.
@@ -76,6 +81,12 @@ class Judge {
         return deny(fmt::format(
             "'{}' is not available under your access policy (it is not part of what you may read, or it can only be read through the policy)",
             action_.first));
+    }
+
+    // These read nothing but the values that they are given. People may have a table of the same name.
+    bool is_json_function() const {
+        return (name_ == "json_each" || name_ == "json_tree") && !guard_.base_tables.contains(name_) &&
+               !guard_.bare_names.contains(name_);
     }
 
     int read_view() const {

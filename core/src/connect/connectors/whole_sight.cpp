@@ -4,8 +4,10 @@
 
 #include <algorithm>
 
+#include "base/json_view.h"
 #include "catalog/system_columns.h"
 #include "catalog/visible.h"
+#include "hub/sites.h"
 #include "seal/seal_guard.h"
 
 namespace tavro {
@@ -55,6 +57,16 @@ void require_stream_whole(const Sight& sight, const StreamShape& stream) {
 
 void require_connector_whole(const Sight& sight, const Connector& connector) {
     if (!sees_connector_whole(sight, connector)) refuse_partly_seen(connector.name);
+}
+
+void require_site_whole(const Caller& caller, std::string_view address) {
+    const auto site = net::Url::parse(address);
+    if (!site || caller.sees_everything()) return;
+    const auto sight = definition_sight(caller);
+    for (const auto& connector : all_connectors(*store_reader(caller.store))) {
+        const auto provider = net::Url::parse(JsonView(connector.spec).text("base_url"));
+        if (provider && is_of_site(*provider, site_of_host(*site))) require_connector_whole(sight, connector);
+    }
 }
 
 }  // namespace tavro

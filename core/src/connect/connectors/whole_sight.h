@@ -21,5 +21,7 @@ bool sees_connector_whole(const Sight& sight, const Connector& connector);
 
 void require_stream_whole(const Sight& sight, const StreamShape& stream);
 void require_connector_whole(const Sight& sight, const Connector& connector);
+// The same of every connector that reads the site of this address.
+void require_site_whole(const Caller& caller, std::string_view address);
 
 }  // namespace tavro

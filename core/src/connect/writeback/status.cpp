@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "connectors/connector.h"
+#include "connectors/visible_streams.h"
 #include "db/connection.h"
 #include "writeback/outbox_tools.h"
 #include "writeback/write_spec.h"
@@ -92,11 +93,15 @@ Json people_with_push(db::Connection& db) {
     return people;
 }
 
-Json newest_entries(db::Connection& db) {
+Json newest_entries(db::Connection& db, const Caller& caller, const VisibleStreams& visible) {
+    constexpr std::size_t kShown = 60;
     Json entries = Json::array();
     for (auto& row : db.query("SELECT payload, id, table_name AS \"table\", connector, stream, op, row_key, status, "
                               "attempts, error, provider_id, requested_by, approved_by, at "
-                              "FROM _tavro_outbox ORDER BY id DESC LIMIT 60")) {
+                              "FROM _tavro_outbox WHERE ?1 IS NULL OR requested_by=?1 ORDER BY id DESC",
+                              only_requester(caller.sight()))) {
+        if (entries.size() == kShown) break;
+        if (!visible.shows(row.text(3), row.text(4))) continue;
         const auto payload = parse_payload(row.view(0));
         auto entry = row.named_columns(1);
         entry["yours"] = payload.latest.values;
@@ -129,12 +134,14 @@ Json connector_write_status(const Caller& caller, const std::optional<std::strin
              "console after the dry run; a write by a person with `push` then becomes an outbox entry"}};
 }
 
-Json writeback_overview(Store& store) {
-    auto db = store_reader(store);
+Json writeback_overview(const Caller& caller) {
+    const VisibleStreams visible(caller);
+    auto db = store_reader(caller.store);
     const db::Transaction one_moment(*db);
     const auto people = people_with_push(*db);
     Json streams = Json::array();
     for (const auto& binding : read_bindings(*db, std::nullopt)) {
+        if (!visible.shows(binding.connector, binding.stream)) continue;
         Json stream = binding.summary;
         stream["dry_run_current"] = binding.dry_run_current;
         stream["dry_run_at"] = binding.dry_run_at;
@@ -145,7 +152,7 @@ Json writeback_overview(Store& store) {
         stream["people_with_push"] = people;
         streams.push_back(std::move(stream));
     }
-    return {{"streams", std::move(streams)}, {"outbox", newest_entries(*db)}};
+    return {{"streams", std::move(streams)}, {"outbox", newest_entries(*db, caller, visible)}};
 }
 
 }  // namespace tavro

@@ -132,4 +132,12 @@ Json check_run(const Caller& caller, std::span<const std::string> names) {
     return {{"checks", std::move(entries)}, {"failing_errors", failing_errors}};
 }
 
+bool may_know_result(const Sight& sight, std::string_view columns_read) {
+    if (sight.bound_by_policy()) return false;
+    return std::ranges::all_of(parse_json(columns_read).value_or(Json::array()), [&](const Json& pair) {
+        const auto table = pair.at(0).get<std::string>(), column = pair.at(1).get<std::string>();
+        return sight.sees(table, column) && !repeats_a_hidden_value(sight.person(), table, column);
+    });
+}
+
 }  // namespace tavro

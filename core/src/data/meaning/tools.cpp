@@ -108,6 +108,13 @@ MeaningDefinition searchable_definition(const Caller& caller, const std::string&
     return *definition;
 }
 
+// How many rows the index still lacks. The count covers all rows, so that a caller who does not see every row is told
+// only when there is none left.
+Json told_pending(db::Connection& db, const Sight& sight, std::string_view table) {
+    const auto pending = meaning_pending_count(db, table);
+    return pending == 0 || sight.sees_every_row(std::string(table)) ? Json(pending) : Json();
+}
+
 }  // namespace
 
 Json extension_meaning_define(Indexers& indexers, const Caller& caller, const MeaningColumns& columns) {
@@ -141,17 +148,22 @@ Json extension_meaning_status(const Caller& caller) {
     auto db = store_reader(caller.store);
     const db::Transaction one_snapshot(*db);
     Json definitions = Json::array();
-    std::int64_t all_passages = 0, all_pending = 0;
+    std::int64_t all_passages = 0;
+    Json all_pending = 0;
     for (const auto& definition : meaning_definitions(*db)) {
         if (!sight.sees(definition.table, definition.text_column)) continue;
-        const auto passages = db->count("SELECT count(*) FROM _tavro_passages WHERE tbl=?", definition.table);
-        const auto pending = meaning_pending_count(*db, definition.table);
+        const bool counted = sight.sees_every_row(definition.table);
+        const Json pending = told_pending(*db, sight, definition.table);
+        const Json passages =
+            counted ? Json(db->count("SELECT count(*) FROM _tavro_passages WHERE tbl=?", definition.table)) : Json();
         definitions.push_back({{"table", definition.table},
                                {"text_column", definition.text_column},
                                {"passages", passages},
                                {"pending", pending}});
-        all_passages += passages;
-        all_pending += pending;
+        if (counted) all_passages += passages.get<std::int64_t>();
+        all_pending = pending.is_null() || all_pending.is_null()
+                          ? Json()
+                          : Json(all_pending.get<std::int64_t>() + pending.get<std::int64_t>());
     }
     return {{"installed", true},
             {"runtime", runtime_tag()},
@@ -173,7 +185,7 @@ Json extension_meaning_passage_search(Indexers& indexers, const Caller& caller, 
     const auto definition = searchable_definition(caller, query.table);
     const auto k = std::clamp<std::int64_t>(query.k.value_or(kDefaultHits), 1, kMostHits);
     // Counted before the search, so that 0 promises that the search has seen every row.
-    const auto pending = meaning_pending_count(*store_reader(caller.store), query.table);
+    const auto pending = told_pending(*store_reader(caller.store), caller.sight(), query.table);
 
     const auto model = indexers.model(caller.store);
     const auto vector = model->embed_batch({&text, 1}).front();

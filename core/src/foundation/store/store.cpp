@@ -134,7 +134,8 @@ class Store::Connections {
     db::Connection open_reader() {
         auto db = db::Connection::reader(store_.file_);
         apply_key(db, store_.key_hex_);
-        register_sql_functions(db, actor_);
+        // A query must not tell who writes at this moment.
+        register_sql_functions(db, std::make_shared<const ActingName>());
         install_functions(db);
         // The first use of a table function declares its columns, which no reader's authorizer would allow.
         db.batch("PRAGMA query_only=ON; SELECT 1 FROM json_each('[]'), json_tree('[]');");

@@ -11,17 +11,19 @@ namespace {
 constexpr int kListedFeedback = 200;
 
 Json data_part(const RouteCall& call, Store& store) {
-    return console_data(store, call.query("part"), net::query_value(call.request.query, "table"));
+    return console_data(call.reader(store), call.query("part"), net::query_value(call.request.query, "table"));
 }
 
 }  // namespace
 
 Answer admin_overview(RouteCall& call) {
-    if (call.requester.manages()) return console_admin_overview(*call.store);
-    return console_summary({*call.store, *call.requester.person});
+    const auto reader = call.reader(*call.store);
+    return call.requester.manages() ? console_admin_overview(reader) : console_summary(reader);
 }
 
-Answer local_overview(RouteCall& call) { return console_overview(local_store(call, call.query("workspace"))); }
+Answer local_overview(RouteCall& call) {
+    return console_overview(call.reader(local_store(call, call.query("workspace"))));
+}
 
 Answer admin_data(RouteCall& call) { return data_part(call, *call.store); }
 
@@ -33,8 +35,7 @@ Answer site_icon(RouteCall& call) {
 }
 
 Answer feedback_list(RouteCall& call) {
-    auto entries = newest_feedback(*store_reader(*call.store), kListedFeedback);
-    return Json{{"feedback", std::move(entries)}};
+    return Json{{"feedback", newest_feedback(call.reader(*call.store), kListedFeedback)}};
 }
 
 Answer admin_demo_load(RouteCall& call) { return console_demo_data(*call.store); }

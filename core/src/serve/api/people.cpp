@@ -1,12 +1,14 @@
 #include "api/people.h"
 
+#include "console/overview.h"
+
 namespace tavro::api {
 
 Caller administrator(Store& store) {
     return Caller::unbound(store, {.email = "administrator", .hidden = {}, .client = {}, .rights = {"govern"}});
 }
 
-Answer people_list(RouteCall& call) { return store_people_list(*call.store); }
+Answer people_list(RouteCall& call) { return console_people(call.reader(*call.store)); }
 
 Answer person_save(RouteCall& call) {
     return person_set(*call.store, call.path[0], call.body.texts("rights"), call.body.texts("hidden"));

@@ -10,6 +10,8 @@ namespace tavro::api {
 
 Answer policies(RouteCall& call) {
     Json page = policy_pending_requests(*call.store);
+    // The tasks name tables and columns, hidden ones too.
+    if (!call.reader(*call.store).sees_everything()) page["tasks"] = Json::array();
     page["policies"] = policy_list(administrator(*call.store))["policies"];
     return page;
 }

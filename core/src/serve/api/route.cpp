@@ -5,6 +5,14 @@
 
 namespace tavro {
 
+Caller RouteCall::reader(Store& of) const {
+    if (requester.administrator())
+        return Caller::unbound(of, {.email = "administrator", .hidden = {}, .client = {}, .rights = {"read"}});
+    Person person = *requester.person;
+    person.rights.insert("read");
+    return {of, std::move(person)};
+}
+
 std::string RouteCall::header(std::string_view name) const { return header_text(request, name); }
 
 std::string RouteCall::query(std::string_view key) const { return net::query_value(request.query, key).value_or(""); }

@@ -9,6 +9,7 @@
 #include "base/json_view.h"
 #include "net/answers.h"
 #include "net/http.h"
+#include "policy/caller.h"
 #include "state/server_state.h"
 #include "store/people.h"
 
@@ -68,6 +69,10 @@ struct RouteCall {
     Requester requester = {};
     Store* store = nullptr;  // of the routes that work in the request's workspace
     JsonView body = {};      // of the routes that take JSON
+
+    // Whoever passed the guard, as the reader of what the route shows of a workspace: a person sees what their hidden
+    // entries and access policies leave them, the administrator everything. The guard has judged their right to look.
+    Caller reader(Store& of) const;
 
     std::string header(std::string_view name) const;
     std::string query(std::string_view key) const;

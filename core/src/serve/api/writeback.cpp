@@ -8,7 +8,7 @@
 
 namespace tavro::api {
 
-Answer writeback_page(RouteCall& call) { return writeback_overview(*call.store); }
+Answer writeback_page(RouteCall& call) { return writeback_overview(call.reader(*call.store)); }
 
 Answer writeback_switch(RouteCall& call) {
     const bool enable = call.body.flag("enabled");

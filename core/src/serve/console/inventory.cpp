@@ -1,10 +1,19 @@
 #include "console/inventory.h"
 
+#include <fmt/format.h>
+
+#include <algorithm>
 #include <map>
 #include <set>
 
 #include "base/json_view.h"
 #include "connectors/schedules.h"
+#include "connectors/visible_streams.h"
+#include "connectors/whole_sight.h"
+#include "db/sql.h"
+#include "defs/checks.h"
+#include "defs/visible_definitions.h"
+#include "guard/read.h"
 #include "store/dependencies.h"
 
 namespace tavro {
@@ -22,19 +31,53 @@ Json list_of(const Lists& lists, std::string_view name) {
 
 Json node(std::string_view kind, std::string_view name) { return {{"kind", kind}, {"name", name}}; }
 
+// The tables, views, questions and checks of which the caller may know.
+class Known {
+  public:
+    explicit Known(const Caller& caller) : caller_(caller), definitions_(caller) {}
+
+    bool contains(std::string_view kind, const std::string& name) {
+        if (caller_.sees_everything()) return true;
+        if (kind == "table") return caller_.sight().sees(name);
+        const auto [found, is_new] = judged_.emplace(std::pair(kind, name), false);
+        if (is_new) found->second = definitions_.contains_definition({std::string(kind), name});
+        return found->second;
+    }
+
+    // Under an access policy, a view that takes every column of a table has fewer of them than the catalogue says.
+    bool contains_column(const std::string& table, std::string_view column) {
+        const Sight& sight = caller_.sight();
+        if (caller_.sees_everything() || sight.sees(table)) return sight.sees(table, column);
+        if (!contains("view", table)) return false;
+        auto& columns = view_columns_[table];
+        if (columns.is_null()) {
+            const auto nothing = fmt::format("SELECT * FROM {} LIMIT 0", sql::ident(table));
+            columns = sql_guard_read(caller_, nothing, Json::array(), 1).at("columns");
+        }
+        return std::ranges::find(columns, column) != columns.end();
+    }
+
+  private:
+    const Caller& caller_;
+    std::map<std::string, Json> view_columns_;
+    VisibleDefinitions definitions_;
+    std::map<std::pair<std::string, std::string>, bool> judged_;
+};
+
 // The stream that fills each table, as {connector, stream}. Of two streams with one table the later counts.
 using StreamTargets = std::map<std::string, Json, std::less<>>;
 
 // What is built from what. A view, a check and a question may share a name, so each kind has lists of its own.
 class Lineage {
   public:
-    Lineage(db::Connection& db, const StreamTargets& targets) {
+    Lineage(db::Connection& db, Known& known, const StreamTargets& targets) {
         for (auto& row : db.query("SELECT name, kind FROM _tavro_tables LIMIT 500"))
             if (row.view(1) == "view") views_.insert(row.text(0));
         for (auto& row :
              db.query("SELECT object, kind, depends_on FROM _tavro_deps WHERE optional<>? LIMIT 3000", kCopiedSource)) {
             const auto object = row.text(0), source = row.text(2);
             const auto kind = dep_node_kind(row.view(1), object);
+            if (!known.contains(kind, object) || !known.contains(table_or_view(source), source)) continue;
             auto& up = kind == "check" ? check_up : kind == "question" ? question_up : table_up;
             up[object].push_back(node(table_or_view(source), source));
             table_down[source].push_back(node(kind, object));
@@ -101,7 +144,9 @@ Json webhook_names(JsonView spec) {
 }
 
 // The entries still lack their `down`.
-Json connector_entries(db::Connection& db, StreamTargets& targets) {
+Json connector_entries(db::Connection& db, const Caller& caller, StreamTargets& targets) {
+    const auto sight = definition_sight(caller);
+    const VisibleStreams visible(caller);
     Json connectors = Json::array();
     for (auto& row : db.query("SELECT name, version, spec FROM _tavro_connectors ORDER BY name LIMIT 100")) {
         if (row.is_null(1)) continue;
@@ -110,9 +155,11 @@ Json connector_entries(db::Connection& db, StreamTargets& targets) {
         const JsonView spec(stored);
         Json streams = Json::array();
         for (JsonView stream : spec.list("streams")) {
-            if (const auto table = stream.text("target_table"); !table.empty())
-                targets[table] = {{"connector", name}, {"stream", stream.text("name")}};
-            streams.push_back(stream_entry(db, name, spec, stream));
+            const auto table = stream.text("target_table"), stream_name = stream.text("name");
+            if (!sight.sees(table)) continue;
+            if (!table.empty()) targets[table] = {{"connector", name}, {"stream", stream_name}};
+            auto& entry = streams.emplace_back(stream_entry(db, name, spec, stream));
+            if (!visible.shows(name, stream_name)) entry["last_status"] = nullptr;
         }
         connectors.push_back({{"name", name},
                               {"version", row.integer(1)},
@@ -124,10 +171,11 @@ Json connector_entries(db::Connection& db, StreamTargets& targets) {
     return connectors;
 }
 
-Lists columns_by_table(db::Connection& db) {
+Lists columns_by_table(db::Connection& db, Known& known) {
     Lists columns;
     for (auto& row : db.query(
              "SELECT table_name, name, type, description FROM _tavro_columns ORDER BY table_name, rowid LIMIT 5000")) {
+        if (!known.contains_column(row.text(0), row.view(1))) continue;
         auto& list = columns[row.text(0)];
         if (list.size() < kMostColumns)
             list.push_back({{"name", row.text(1)}, {"type", row.json(2)}, {"description", row.json(3)}});
@@ -135,11 +183,12 @@ Lists columns_by_table(db::Connection& db) {
     return columns;
 }
 
-Json table_entries(db::Connection& db, const StreamTargets& targets, const Lineage& lineage) {
-    const auto columns = columns_by_table(db);
+Json table_entries(db::Connection& db, Known& known, const StreamTargets& targets, const Lineage& lineage) {
+    const auto columns = columns_by_table(db, known);
     Json tables = Json::array();
     for (auto& row : db.query("SELECT name, kind, description FROM _tavro_tables ORDER BY kind, name LIMIT 200")) {
         const auto name = row.text(0);
+        if (!known.contains(row.view(1), name)) continue;
         const auto source = targets.find(name);
         tables.push_back({{"name", name},
                           {"kind", row.text(1)},
@@ -160,10 +209,11 @@ Json measure_names(std::string_view stored) {
     return names;
 }
 
-Json question_entries(db::Connection& db, const Lineage& lineage) {
+Json question_entries(db::Connection& db, Known& known, const Lineage& lineage) {
     Json questions = Json::array();
     for (auto& row : db.query(
              "SELECT name, description, unit, measures, dimensions FROM _tavro_questions ORDER BY name LIMIT 100")) {
+        if (!known.contains("question", row.text(0))) continue;
         questions.push_back({{"name", row.text(0)},
                              {"description", row.json(1)},
                              {"unit", row.json(2)},
@@ -177,20 +227,22 @@ Json question_entries(db::Connection& db, const Lineage& lineage) {
 }
 
 constexpr const char* kChecksWithLastResult =
-    "SELECT k.name, k.table_name, k.severity, k.description, r.ok, r.violations, r.at FROM _tavro_checks k "
-    "LEFT JOIN (SELECT check_name, max(id), ok, violations, at FROM _tavro_check_results GROUP BY check_name) r "
+    "SELECT k.name, k.table_name, k.severity, k.description, r.ok, r.violations, r.at, r.columns_read "
+    "FROM _tavro_checks k LEFT JOIN (SELECT check_name, max(id), ok, violations, at, columns_read FROM _tavro_check_results GROUP BY check_name) r "
     "ON r.check_name=k.name ORDER BY k.name LIMIT 100";
 
-Json check_entries(db::Connection& db, const Lineage& lineage) {
+Json check_entries(db::Connection& db, const Sight& sight, Known& known, const Lineage& lineage) {
     Json checks = Json::array();
     for (auto& row : db.query(kChecksWithLastResult)) {
+        if (!known.contains("check", row.text(0))) continue;
+        const bool has_result = !row.is_null(4) && may_know_result(sight, row.view(7));
         checks.push_back({{"name", row.text(0)},
                           {"table", row.json(1)},
                           {"severity", row.json(2)},
                           {"description", row.json(3)},
-                          {"ok", row.is_null(4) ? Json() : Json(row.integer(4) == 1)},
-                          {"violations", row.json(5)},
-                          {"at", row.json(6)},
+                          {"ok", has_result ? Json(row.integer(4) == 1) : Json()},
+                          {"violations", has_result ? row.json(5) : Json()},
+                          {"at", has_result ? row.json(6) : Json()},
                           {"up", list_of(lineage.check_up, row.view(0))}});
     }
     return checks;
@@ -198,19 +250,21 @@ Json check_entries(db::Connection& db, const Lineage& lineage) {
 
 }  // namespace
 
-Json console_inventory(Store& store) {
-    auto db = store_reader(store);
+Json console_inventory(const Caller& caller) {
+    const Sight& sight = caller.sight();
+    Known known(caller);
+    auto db = store_reader(caller.store);
     StreamTargets targets;
-    Json connectors = connector_entries(*db, targets);
-    const Lineage lineage(*db, targets);
+    Json connectors = connector_entries(*db, caller, targets);
+    const Lineage lineage(*db, known, targets);
     for (auto& connector : connectors) {
         auto down = list_of(lineage.connector_down, JsonView(connector).text("name"));
         connector["down"] = std::move(down);
     }
     Json inventory = {{"connectors", std::move(connectors)}};
-    inventory["tables"] = table_entries(*db, targets, lineage);
-    inventory["questions"] = question_entries(*db, lineage);
-    inventory["checks"] = check_entries(*db, lineage);
+    inventory["tables"] = table_entries(*db, known, targets, lineage);
+    inventory["questions"] = question_entries(*db, known, lineage);
+    inventory["checks"] = check_entries(*db, sight, known, lineage);
     return inventory;
 }
 

@@ -12,12 +12,12 @@
 #include "connectors/connections.h"
 #include "connectors/schedules.h"
 #include "connectors/secrets.h"
+#include "connectors/whole_sight.h"
 #include "console/inventory.h"
 #include "db/sql.h"
 #include "defs/select.h"
 #include "guard/read.h"
 #include "health/report.h"
-#include "store/registry.h"
 
 namespace tavro {
 
@@ -27,9 +27,9 @@ constexpr std::int64_t kMostCountedRows = 100'000;
 constexpr std::chrono::seconds kCountingTime{6};
 constexpr int kShownFeedback = 20;
 
-// An administrator, whom no policy binds.
-Caller reader_named(Store& store, std::string_view name) {
-    return Caller::unbound(store, {.email = std::string(name), .hidden = {}, .client = {}, .rights = {"read"}});
+// The person whose own words alone the caller reads; absent when they read everybody's.
+std::optional<std::string> only_author(const Caller& caller) {
+    return caller.sees_everything() ? std::nullopt : std::optional(caller.person.email);
 }
 
 Json schedules_for(const Caller& caller) { return connector_schedule_status(caller, std::nullopt)["schedules"]; }
@@ -78,7 +78,7 @@ Json connector_versions(db::Connection& db) {
     return connectors;
 }
 
-Json connector_entry(db::Connection& db, const Connector& connector) {
+Json connector_entry(db::Connection& db, const Sight& sight, const Connector& connector) {
     const JsonView spec(connector.spec);
     Json connections = Json::array(), streams = Json::array();
     ConnectorSecrets stored_secrets;
@@ -87,6 +87,7 @@ Json connector_entry(db::Connection& db, const Connector& connector) {
         stored_secrets.merge(connection_secrets(db, connector.name, code));
     }
     for (JsonView stream : spec.list("streams")) {
+        if (!sight.sees(stream.text("target_table"))) continue;
         streams.push_back({{"name", stream.json("name")},
                            {"table", stream.json("target_table")},
                            {"every_minutes", stream["schedule"].json("every_minutes")}});
@@ -97,9 +98,13 @@ Json connector_entry(db::Connection& db, const Connector& connector) {
             {"streams", std::move(streams)}};
 }
 
-Json newest_audit_entries(db::Connection& db) {
+// A summary may be the text of a statement, with the values in it.
+Json newest_audit_entries(const Caller& caller) {
     Json entries = Json::array();
-    for (auto& row : db.query("SELECT at, actor, tool, outcome, summary FROM _tavro_audit ORDER BY id DESC LIMIT 30")) {
+    auto db = store_reader(caller.store);
+    for (auto& row : db->query("SELECT at, actor, tool, outcome, summary FROM _tavro_audit "
+                               "WHERE ?1 IS NULL OR actor=?1 ORDER BY id DESC LIMIT 30",
+                               only_author(caller))) {
         entries.push_back({{"at", row.text(0)},
                            {"actor", row.text(1)},
                            {"tool", row.text(2)},
@@ -140,10 +145,12 @@ Json rows_part(const Caller& caller, const std::optional<std::string>& table) {
 
 }  // namespace
 
-Json newest_feedback(db::Connection& db, int count) {
+Json newest_feedback(const Caller& caller, int count) {
     Json entries = Json::array();
-    for (auto& row :
-         db.query("SELECT at, person, kind, message FROM _tavro_feedback ORDER BY id DESC LIMIT ?", count)) {
+    auto db = store_reader(caller.store);
+    for (auto& row : db->query("SELECT at, person, kind, message FROM _tavro_feedback WHERE ?1 IS NULL OR person=?1 "
+                               "ORDER BY id DESC LIMIT ?2",
+                               only_author(caller), count)) {
         if (row.is_null(0) || row.is_null(1) || row.is_null(3)) continue;
         entries.push_back(
             {{"at", row.text(0)}, {"person", row.text(1)}, {"kind", row.json(2)}, {"message", row.text(3)}});
@@ -151,32 +158,45 @@ Json newest_feedback(db::Connection& db, int count) {
     return entries;
 }
 
-Json console_overview(Store& store) {
-    const auto owner = reader_named(store, kLocalOwner);
-    auto db = store_reader(store);
-    Json overview = {{"space", store.workspace()}};
-    overview["tables"] = counted_tables(owner, *db);
-    overview["questions"] = question_count(store);
+Json console_people(const Caller& caller) {
+    const Sight& sight = caller.sight();
+    auto answer = store_people_list(caller.store);
+    for (auto& person : answer["people"]) {
+        auto& hidden = person["hidden"].get_ref<Json::array_t&>();
+        std::erase_if(hidden, [&](const Json& entry) {
+            const auto& name = entry.get_ref<const std::string&>();
+            const auto dot = name.find('.');
+            return dot == name.npos ? !sight.sees(name) : !sight.sees(name.substr(0, dot), name.substr(dot + 1));
+        });
+    }
+    return answer;
+}
+
+Json console_overview(const Caller& caller) {
+    auto db = store_reader(caller.store);
+    Json overview = {{"space", caller.store.workspace()}};
+    overview["tables"] = counted_tables(caller, *db);
+    overview["questions"] = question_count(caller.store);
     overview["connectors"] = connector_versions(*db);
-    overview["health"] = workspace_health_report(owner);
-    overview["schedules"] = schedules_for(owner);
-    overview["inventory"] = console_inventory(store);
+    overview["health"] = workspace_health_report(caller);
+    overview["schedules"] = schedules_for(caller);
+    overview["inventory"] = console_inventory(caller);
     return overview;
 }
 
-Json console_admin_overview(Store& store) {
-    const auto administrator = reader_named(store, "administrator");
-    auto db = store_reader(store);
+Json console_admin_overview(const Caller& caller) {
+    const auto sight = definition_sight(caller);
+    auto db = store_reader(caller.store);
     Json connectors = Json::array();
-    for (const auto& connector : all_connectors(*db)) connectors.push_back(connector_entry(*db, connector));
+    for (const auto& connector : all_connectors(*db)) connectors.push_back(connector_entry(*db, sight, connector));
 
-    Json overview = {{"space", store.workspace()}};
-    overview["people"] = store_people_list(store);
+    Json overview = {{"space", caller.store.workspace()}};
+    overview["people"] = console_people(caller);
     overview["connectors"] = std::move(connectors);
-    overview["schedules"] = schedules_for(administrator);
-    overview["health"] = workspace_health_report(administrator);
-    overview["feedback"] = newest_feedback(*db, kShownFeedback);
-    overview["audit"] = newest_audit_entries(*db);
+    overview["schedules"] = schedules_for(caller);
+    overview["health"] = workspace_health_report(caller);
+    overview["feedback"] = newest_feedback(caller, kShownFeedback);
+    overview["audit"] = newest_audit_entries(caller);
     return overview;
 }
 
@@ -185,21 +205,20 @@ Json console_summary(const Caller& caller) {
     return {{"space", caller.store.workspace()}, {"health", std::move(health)}, {"summary", true}};
 }
 
-Json console_data(Store& store, std::string_view part, const std::optional<std::string>& table) {
-    const auto owner = reader_named(store, kLocalOwner);
-    if (part == "rows") return rows_part(owner, table);
+Json console_data(const Caller& caller, std::string_view part, const std::optional<std::string>& table) {
+    if (part == "rows") return rows_part(caller, table);
     Json answer = Json::object();
     if (part == "status") {
-        answer["health"] = workspace_health_report(owner);
-        answer["schedules"] = schedules_for(owner);
+        answer["health"] = workspace_health_report(caller);
+        answer["schedules"] = schedules_for(caller);
     } else if (part == "connectors") {
-        answer["connectors"] = std::move(console_inventory(store)["connectors"]);
+        answer["connectors"] = std::move(console_inventory(caller)["connectors"]);
     } else if (part == "tables") {
-        answer["tables"] = tables_with_column_counts(std::move(console_inventory(store)["tables"]));
+        answer["tables"] = tables_with_column_counts(std::move(console_inventory(caller)["tables"]));
     } else if (part == "columns") {
-        answer["columns"] = columns_by_name(std::move(console_inventory(store)["tables"]));
+        answer["columns"] = columns_by_name(std::move(console_inventory(caller)["tables"]));
     } else if (part == "extras") {
-        auto inventory = console_inventory(store);
+        auto inventory = console_inventory(caller);
         for (const auto* list : {"questions", "checks"}) answer[list] = std::move(inventory[list]);
     } else {
         throw Error(fmt::format("unknown part '{}' (connectors, tables, columns, extras, status, rows)", part));

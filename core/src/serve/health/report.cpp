@@ -9,9 +9,9 @@
 #include "catalog/visible.h"
 #include "connectors/connector.h"
 #include "connectors/visible_streams.h"
+#include "defs/checks.h"
 #include "defs/questions.h"
 #include "defs/visible_definitions.h"
-#include "guard/authorizers.h"
 #include "health/sealed_health.h"
 #include "policy/review_tasks.h"
 #include "remote_mcp/state.h"
@@ -59,20 +59,10 @@ constexpr const char* kFailingChecks =
     "WHERE r.ok=0 AND k.severity='error' AND r.id=(SELECT max(id) FROM _tavro_check_results WHERE check_name=k.name) "
     "ORDER BY r.id";
 
-bool sees_columns(const Sight& sight, std::string_view columns_read) {
-    return std::ranges::all_of(parse_json(columns_read).value_or(Json::array()), [&](const Json& pair) {
-        const auto table = pair.at(0).get<std::string>(), column = pair.at(1).get<std::string>();
-        return sight.sees(table, column) && !repeats_a_hidden_value(sight.person(), table, column);
-    });
-}
-
-// The stored results come from runs by people who see everything. Anybody may have written the check, so its result
-// would answer their questions about rows and columns that are kept from them.
 Names failing_checks(db::Connection& db, Known& known) {
     Names names;
-    if (known.sight.bound_by_policy()) return names;
     for (auto& row : db.query(kFailingChecks))
-        if (known.definitions.contains(row.view(1)) && sees_columns(known.sight, row.view(2)))
+        if (may_know_result(known.sight, row.view(2)) && known.definitions.contains(row.view(1)))
             names.push_back(row.text(0));
     return names;
 }

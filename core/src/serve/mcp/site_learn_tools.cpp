@@ -1,3 +1,4 @@
+#include "connectors/whole_sight.h"
 #include "mcp/tool_table.h"
 #include "site_learning/site_learn.h"
 #include "state/server_state.h"
@@ -12,7 +13,16 @@ Handler on_session(Operation operation) {
     return [operation](ToolCall& call) { return operation(call, call.args.text("session")); };
 }
 
+// For the operations that show what the site answers, without any mask.
+template <Operation operation>
+Json reading_site(ToolCall& call, const std::string& session) {
+    const auto brief = learn_session_brief(call.server.hub, call.caller.person.email, session);
+    require_site_whole(call.caller, JsonView(brief).text("site"));
+    return operation(call, session);
+}
+
 Json start(ToolCall& call, const std::string&) {
+    require_site_whole(call.caller, call.args.text("site"));
     return site_learn_start(call.server.hub, call.caller.person.email, call.args.text("site"), call.args.text("goal"),
                             call.args.text("connector"), call.server.settings.open);
 }
@@ -49,12 +59,12 @@ std::vector<Tool> site_learn_tools() {
     return {
         {"site_learn_start", destructive | open_world, "Learn a connector from a site", "schema", on_session(start),
          "session"},
-        {"site_learn_status", read_only, "Follow the demonstration", "schema", on_session(follow), "session"},
-        {"site_learn_calls", read_only, "List the site's exchanges", "schema", on_session(list_exchanges), "session"},
-        {"site_learn_call", read_only, "Read one exchange", "schema", on_session(read_exchange), "session"},
+        {"site_learn_status", read_only, "Follow the demonstration", "schema", on_session(reading_site<follow>), "session"},
+        {"site_learn_calls", read_only, "List the site's exchanges", "schema", on_session(reading_site<list_exchanges>), "session"},
+        {"site_learn_call", read_only, "Read one exchange", "schema", on_session(reading_site<read_exchange>), "session"},
         {"site_learn_note", none, "Show what you understood", "schema", on_session(note), "session"},
         {"site_learn_try", destructive | open_world, "Try a read call in the browser", "schema",
-         on_session(try_request), "session"},
+         on_session(reading_site<try_request>), "session"},
         {"site_learn_stop", none, "Stop learning", "schema", on_session(stop), "session"},
     };
 }

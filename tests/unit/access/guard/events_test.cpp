@@ -55,7 +55,7 @@ const std::vector<Case> kCases = {
      "function(,tavro_import,,_mh_people_d) function(,json_array,,_mh_people_d) read(people,id,main,_mh_people_d) "
      "function(,json_object,,_mh_people_d) read(people,name,main,_mh_people_d) read(people,email,main,_mh_people_d)"},
     {"INSERT INTO orders(id) VALUES(1) ON CONFLICT(id) DO UPDATE SET total=excluded.total",
-     "insert(orders,,main,) read(orders,id,main,) update(orders,total,main,)"},
+     "insert(orders,,main,) read(orders,id,main,) update(orders,,main,) update(orders,total,main,)"},
     {"DELETE FROM orders", "delete(orders,,main,)"},
     {"PRAGMA Table_Info(\"People\")", "pragma(Table_Info,People,,)"},
     {"ATTACH 'x' AS y", "attach(x,,,)"},
@@ -66,6 +66,29 @@ TEST(AuthorizerEvents, AreThoseThatTheGuardsKnow) {
     test::GuardedSpace space;
     with_writer(space.store, "ana", [](db::Connection& db) {
         for (const auto& [sql, events] : kCases) EXPECT_EQ(events_of(db, sql), events) << sql;
+    });
+}
+
+// Our own addition to SQLite: without it, the error would tell which columns a table has that is kept from the reader.
+TEST(AuthorizerEvents, ATableIsAskedAboutBeforeItsColumnsAreLookedUp) {
+    test::GuardedSpace space;
+    const auto refused_table = [](db::Connection& db, const std::string& sql) {
+        std::string table;
+        db.set_authorizer([&](const db::Connection::Action& action) {
+            if (action.first.empty() || action.first.starts_with("pragma_")) return SQLITE_OK;
+            table = fmt::format("{} by '{}'", action.first, action.accessor);
+            return SQLITE_DENY;
+        });
+        EXPECT_THROW(db.prepare(sql), db::Error) << sql;
+        db.clear_authorizer();
+        return table;
+    };
+    with_writer(space.store, "ana", [&](db::Connection& db) {
+        for (const char* sql : {"SELECT absent FROM people", "SELECT 1 WHERE 1 IN (SELECT absent FROM People)",
+                                "WITH c AS (SELECT absent FROM people) SELECT * FROM c", "UPDATE people SET absent=1",
+                                "SELECT * FROM people UNION SELECT 1", "SELECT absent FROM main.people, people"})
+            EXPECT_EQ(refused_table(db, sql), "people by ''") << sql;
+        EXPECT_EQ(refused_table(db, "SELECT absent FROM customers"), "people by 'customers'");
     });
 }
 

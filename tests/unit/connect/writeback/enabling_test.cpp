@@ -37,7 +37,7 @@ TEST_F(WritebackEnabling, ADryRunShowsTheRequestsAndSendsNone) {
     EXPECT_EQ(provider.connections(), 0U);
     EXPECT_EQ(state(), "requested");
 
-    const auto shown = writeback_overview(store)["streams"][0];
+    const auto shown = writeback_overview({store, full_person()})["streams"][0];
     EXPECT_EQ(shown["dry_run"], answer["dry_run"]);
     EXPECT_EQ(members(shown, {"table", "write_back", "dry_run_current", "writable_columns", "people_with_push"}),
               R"(["items","requested",true,["name","size","open"],["ana@example.com"]])");

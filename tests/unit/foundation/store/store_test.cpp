@@ -168,14 +168,14 @@ TEST(Store, TheHealthLookKeepsTheLocks) {
     EXPECT_TRUE(is_locked(space.store.file()));
 }
 
-TEST(Store, AWriteNamesItsActorAndAnExceptionUndoesIt) {
+TEST(Store, AWriteNamesItsActorToNobodyElseAndAnExceptionUndoesIt) {
     Space space;
-    const auto actor = [&] { return store_reader(space.store)->find<std::string>("SELECT tavro_actor()"); };
+    const auto actor = [](db::Connection& db) { return db.find<std::string>("SELECT tavro_actor()"); };
     with_writer(space.store, "ana", [&](db::Connection& db) {
         db.run("CREATE TABLE t(a)");
-        EXPECT_EQ(actor(), "ana");
+        EXPECT_EQ(actor(db), "ana");
+        EXPECT_EQ(actor(*store_reader(space.store)), "system");
     });
-    EXPECT_EQ(actor(), "system");
     EXPECT_EQ(error_of([&] {
                   with_writer(space.store, "ana", [](db::Connection& db) {
                       db.run("INSERT INTO t VALUES(1)");
@@ -183,7 +183,6 @@ TEST(Store, AWriteNamesItsActorAndAnExceptionUndoesIt) {
                   });
               }),
               "no");
-    EXPECT_EQ(actor(), "system");
     EXPECT_EQ(store_reader(space.store)->count("SELECT count(*) FROM t"), 0);
 }
 

@@ -18,6 +18,7 @@ Json json(std::string_view text) { return parse_json(text).value(); }
 struct ConsoleData : testing::Test {
     Space space;
 
+    Caller caller() { return {space, full_person()}; }
     Json rows(const std::string& sql) {
         return sql_guard_read({space, full_person()}, sql, Json::array(), 100)["rows"];
     }
@@ -41,23 +42,23 @@ TEST_F(ConsoleData, TheDemoLeavesOtherPeoplesTablesAlone) {
     for (const auto* name : {"demo_customers", "demo_invoices"}) {
         Space own;
         table_define({own, full_person()}, {name, {{"id", "integer", ""}}, {"id"}, "Ours"});
-        const auto before = console_inventory(own);
+        const auto before = console_inventory({own, full_person()});
         EXPECT_EQ(console_demo_data(own)["seeded"], false) << name;
-        EXPECT_EQ(console_inventory(own), before) << name;
+        EXPECT_EQ(console_inventory({own, full_person()}), before) << name;
     }
 }
 
 TEST_F(ConsoleData, TheInventoryTellsWhatIsBuiltFromWhat) {
-    EXPECT_EQ(console_inventory(space), json(R"({"connectors":[],"tables":[],"questions":[],"checks":[]})"));
+    EXPECT_EQ(console_inventory(caller()), json(R"({"connectors":[],"tables":[],"questions":[],"checks":[]})"));
     console_demo_data(space);
     // The view has the name of the question, and reads one table less.
     view_define({space, full_person()}, {"demo_revenue", "SELECT id FROM demo_customers", "", true, {}});
-    EXPECT_EQ(console_inventory(space)["checks"][0]["ok"], nullptr);
+    EXPECT_EQ(console_inventory(caller())["checks"][0]["ok"], nullptr);
     space.execute(
         "INSERT INTO _tavro_check_results(check_name,ok,violations,at) VALUES('demo_late_invoices',1,0,'then'),"
         "('demo_late_invoices',0,1,'now')");
 
-    auto inventory = console_inventory(space);
+    auto inventory = console_inventory(caller());
     EXPECT_THAT(inventory["tables"][0]["down"].get<std::vector<Json>>(),
                 testing::UnorderedElementsAre(json(R"({"kind":"view","name":"demo_revenue_by_country"})"),
                                               json(R"({"kind":"question","name":"demo_revenue"})"),
@@ -81,7 +82,7 @@ TEST_F(ConsoleData, ConnectorsAreListedWithoutSecretsOrCodeEvenWhenDamaged) {
         INSERT INTO _tavro_connector_secrets VALUES('shop','eu','{"key":"hush"}'), ('broken','x','{"other":"hush"}');
         INSERT INTO _tavro_connector_schedule(connector,stream,enabled,every_minutes) VALUES('shop','all',1,5))");
 
-    auto inventory = console_inventory(space);
+    auto inventory = console_inventory(caller());
     EXPECT_EQ(inventory["connectors"], json(R"([
         {"name":"broken","version":1,"host":null,"auth":null,"streams":[],"webhooks":[],"down":[]},
         {"name":"shop","version":3,"host":"https://shop.example/v1","auth":"bearer","streams":[{"name":"all",
@@ -89,7 +90,7 @@ TEST_F(ConsoleData, ConnectorsAreListedWithoutSecretsOrCodeEvenWhenDamaged) {
          "connection_in_key":true,"scheduled":true,"every_minutes":5,"last_run":null,"last_status":null}],
          "webhooks":["paid"],"down":[{"kind":"table","name":"items"}]}])"));
     EXPECT_EQ(inventory["tables"][0]["source"], json(R"({"connector":"shop","stream":"all"})"));
-    EXPECT_EQ(console_admin_overview(space)["connectors"], json(R"([
+    EXPECT_EQ(console_admin_overview(caller())["connectors"], json(R"([
         {"connections":[{"name":"x"}],"name":"broken","version":1,"host":null,"auth":null,"secrets":[],"streams":[]},
         {"connections":[{"name":"eu"}],"name":"shop","version":3,"host":"https://shop.example/v1","auth":"bearer",
          "secrets":[{"name":"key","label":"Key","help":null,"set":true},
@@ -102,7 +103,7 @@ TEST_F(ConsoleData, RowsAreCountedUpToACapUnderTheTablesOwnName) {
         R"(CREATE TABLE ab AS WITH n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n LIMIT 100000) SELECT i FROM n;
         CREATE TABLE "a""b" AS SELECT i FROM ab UNION ALL SELECT 0; CREATE VIEW v AS SELECT 1;
         INSERT INTO _tavro_tables(name,kind) VALUES('ab','table'),('a"b','table'),('gone','table'),('v','view'))");
-    EXPECT_EQ(console_overview(space)["tables"], json(R"([
+    EXPECT_EQ(console_overview(caller())["tables"], json(R"([
         {"name":"a\"b","kind":"table","rows":100000,"rows_capped":true},
         {"name":"ab","kind":"table","rows":100000,"rows_capped":false},
         {"name":"gone","kind":"table","rows":null,"rows_capped":false},

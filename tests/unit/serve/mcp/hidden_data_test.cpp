@@ -349,6 +349,8 @@ TEST_F(HiddenData, ComesFromTheProviderOnlyToThoseWhoSeeItsTables) {
     for (const char* tool :
          {"connector_test", "connector_run", "connector_schedule_request_enable", "connector_publish_request"})
         EXPECT_THAT(ask("ana@example.com", tool, call).refusal.value_or(""), StartsWith("connector 'crm' reads data"));
+    EXPECT_THAT(ask("ana@example.com", "site_learn_start", {{"site", "https://127.0.0.1/"}}).refusal.value_or(""),
+                StartsWith("connector 'crm' reads data"));
     EXPECT_EQ(ask("ana@example.com", "connection_check", call).answer["ok"], true);
     EXPECT_EQ(ask("boss@example.com", "connection_check", call).answer["account"], "omicron");
     // The call is a read, so it answers while somebody holds the writer.

@@ -1,0 +1,95 @@
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+
+#include "base/env.h"
+#include "base/text.h"
+#include "drawn_calls.h"
+
+// Two workspaces differ only in what a caller may not see. Whatever the caller does, the same calls must be answered
+// alike in both. By hand, this plays 200 rounds from the seed 1000 on, and prints for each round that fails the calls
+// which show the difference. A third word limits them to the tools and routes whose names hold it:
+//
+//   TAVRO_ALIKE="1000 200" build/unit_tests --gtest_filter='Alike*'
+namespace tavro::test {
+namespace {
+
+struct Difference {
+    std::size_t call;  // the last one
+    std::string first, second;
+};
+
+class Alike : public testing::TestWithParam<Bound> {
+  protected:
+    const FilledWorkspace first_{GetParam(), false}, second_{GetParam(), true};
+
+    std::optional<Difference> compare(const std::vector<Call>& calls) const {
+        WorkspaceCopy first(first_), second(second_);
+        for (std::size_t i = 0; i < calls.size(); ++i) {
+            auto one = first.answer(calls[i]), other = second.answer(calls[i]);
+            if (one != other) return Difference{i, std::move(one), std::move(other)};
+        }
+        return std::nullopt;
+    }
+
+    // Leaves out every call without which the last one still shows a difference.
+    std::vector<Call> shortest(std::vector<Call> calls) const {
+        for (auto size = calls.size(); size > 0; size /= 2) {
+            for (std::size_t start = 0; start + 1 < calls.size();) {
+                auto fewer = calls;
+                const auto end = std::min(start + size, calls.size() - 1);
+                fewer.erase(fewer.begin() + start, fewer.begin() + end);
+                const auto difference = compare(fewer);
+                if (difference && difference->call == fewer.size() - 1) {
+                    calls = std::move(fewer);
+                } else {
+                    start += size;
+                }
+            }
+        }
+        return calls;
+    }
+};
+
+std::string around_difference(const std::string& text, const std::string& other) {
+    const auto start = std::ranges::mismatch(text, other).in1 - text.begin();
+    return text.substr(std::max<std::ptrdiff_t>(start - 200, 0), 500);
+}
+
+TEST_P(Alike, WhatIsHiddenChangesNoAnswer) {
+    const auto given = split(env("TAVRO_ALIKE").value_or("1 1"), ' ');
+    const auto seed = parse_integer(given.at(0)).value(), rounds = parse_integer(given.at(1)).value();
+    for (auto round = seed; round < seed + rounds; ++round) {
+        auto calls = draw_calls(round);
+        if (given.size() > 2)
+            std::erase_if(calls, [&](const Call& call) { return call.target.find(given[2]) == std::string::npos; });
+        const auto found = compare(calls);
+        if (!found) continue;
+        calls.resize(found->call + 1);
+        calls = shortest(std::move(calls));
+        std::string told;
+        for (const auto& call : calls) told += fmt::format("  {} {}\n", call.target, json_text(call.arguments));
+        ADD_FAILURE() << "seed " << round << ":\n"
+                      << told << around_difference(found->first, found->second) << "\n--- or ---\n"
+                      << around_difference(found->second, found->first);
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(, Alike, testing::Values(Bound::by_hidden_entries, Bound::by_team_policy),
+                         [](const auto& info) {
+                             return info.param == Bound::by_team_policy ? "ForAMemberOfATeam"
+                                                                        : "ForAPersonWithHiddenEntries";
+                         });
+
+TEST(AlikeCalls, ReachEveryToolAndEveryRouteOfAPerson) {
+    const auto drawn = drawn_targets();
+    for (const auto& tool : all_tools()) EXPECT_TRUE(drawn.contains(std::string(tool.name))) << tool.name;
+    Server server;
+    const McpEndpoint endpoint(server);
+    for (const auto& route : all_routes(endpoint)) {
+        const auto target = fmt::format("{} {}", route.methods, route.path);
+        EXPECT_TRUE(route.guard.kind != Guard::Kind::admin || drawn.contains(target)) << target;
+    }
+}
+
+}  // namespace
+}  // namespace tavro::test

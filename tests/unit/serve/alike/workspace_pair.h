@@ -1,0 +1,68 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <string>
+
+#include "mcp/endpoint.h"
+#include "server/router.h"
+#include "server/routes.h"
+#include "support/peer.h"
+#include "support/server_state.h"
+
+namespace tavro::test {
+
+// What keeps a part of the workspace from the caller.
+enum class Bound { by_hidden_entries, by_team_policy };
+
+// One call of a tool, by its name, or of a person's route, by its method and path. "$file", "$job_id" and the like in
+// the arguments stand for what the caller was last told under that name.
+struct Call {
+    std::string target;
+    Json arguments;
+};
+
+// A workspace that holds data of which the caller may see a part. What they may not see exists in two variants, and
+// all else is the same in both. It is filled once; whoever compares answers does so on copies.
+class FilledWorkspace {
+  public:
+    FilledWorkspace(Bound bound, bool second_variant);
+
+    const std::filesystem::path& folder() const { return folder_.path(); }
+
+  private:
+    // Text in which "<<a|b>>" stands for what no caller may see, and "<~a|b~>" for what a member of the team may not.
+    Json variant(std::string_view text) const;
+    void add_connectors(Store& store) const;
+
+    const Bound bound_;
+    const bool second_;
+    // Of the data that is partly hidden from the caller, and of what everybody may see.
+    Peer provider_, public_provider_{Reply::json({{{"id", "1"}, {"name", "Rain"}}, {{"id", "2"}, {"name", "Sun"}}})};
+    TempFolder folder_;
+};
+
+// A server over a copy of a filled workspace, which the caller may change.
+class WorkspaceCopy {
+  public:
+    explicit WorkspaceCopy(const FilledWorkspace& workspace);
+
+    // All that the caller is told, without times and random ids.
+    std::string answer(const Call& call);
+
+  private:
+    Json answer_of_tool(const Call& call, const Json& arguments);
+    Json answer_of_route(const Call& call, const Json& arguments);
+    Json with_known_ids(const Json& arguments) const;
+    void learn_ids(const Json& answer);
+    void wait_for_indexer();
+
+    TempFolder folder_;
+    ServerState state_;
+    const ToolDispatcher dispatcher_{state_};
+    const McpEndpoint endpoint_{state_};
+    Router router_{state_, all_routes(endpoint_)};
+    std::map<std::string, std::string> ids_;
+};
+
+}  // namespace tavro::test

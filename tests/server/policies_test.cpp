@@ -61,6 +61,17 @@ struct PolicyRoad : testing::Test {
     }
 };
 
+TEST_F(PolicyRoad, NobodyDecidesOnWhatBindsThem) {
+    activate_sales();
+    admin("PUT", "/admin/teams/Sales", {{"members", {"ana@example.com", "boss@example.com"}}});
+    const auto request = gus("policy_retire", {{"name", "sales"}});
+    const auto refusal = HasSubstr("an access policy binds you");
+    EXPECT_THAT(json_text(as_boss("POST", "/admin/policies/sales/approve", decision(request))), refusal);
+    EXPECT_THAT(json_text(as_boss("GET", "/admin/policies/sales")), refusal);
+    EXPECT_THAT(json_text(as_boss("PUT", "/admin/teams/Sales", {{"members", Json::array()}})), refusal);
+    EXPECT_EQ(admin("POST", "/admin/policies/sales/approve", decision(request))["retired"], true);
+}
+
 TEST_F(PolicyRoad, FromTheProposalToTheQueriesOfACuriousMember) {
     EXPECT_EQ(read("SELECT count(*) FROM salaries"), "[[3]]");
     const auto proposed = gus("policy_propose", {{"name", "sales reads"},

@@ -54,7 +54,7 @@ Json guarded_write(db::Connection& db, const AgentWriter& writer, const std::fun
     const Sight& sight = writer.sight;
     auto seals = seal_guard(db, writer.owner, sight.person().may("push"));
     if (!writer.capture) seals.write_back.clear();
-    Reasons reasons;
+    Refusals reasons;
     try {
         Guarded guarded(db, write_authorizer(sight.person(), std::move(seals),
                                              writer.sql ? sight.granted() : std::nullopt, reasons));

@@ -41,7 +41,7 @@ bool starts_with(std::string_view name, std::string_view start) {
 // What one person may read; shared by reads and writes.
 class ReadRules {
   public:
-    ReadRules(Person person, MissingObjects missing, Reasons& reasons)
+    ReadRules(Person person, MissingObjects missing, Refusals& reasons)
         : person_(std::move(person)), missing_(std::move(missing)), reasons_(reasons) {}
 
     const Person& person() const { return person_; }
@@ -87,12 +87,12 @@ class ReadRules {
 
     const Person person_;
     const MissingObjects missing_;
-    Reasons& reasons_;
+    Refusals& reasons_;
 };
 
 class WriteRules {
   public:
-    WriteRules(Person person, SealGuard seals, std::optional<VisibleTables> visible, Reasons& reasons)
+    WriteRules(Person person, SealGuard seals, std::optional<VisibleTables> visible, Refusals& reasons)
         : read_(std::move(person), {}, reasons), seals_(std::move(seals)), visible_(std::move(visible)) {}
 
     int operator()(const Action& action) const {
@@ -243,7 +243,7 @@ bool names_only_asked(std::string_view name, std::string_view asked) {
     return std::ranges::includes(sql::words(asked), sql::words(name));
 }
 
-std::string refusal_text(const Reasons& reasons, std::optional<std::string_view> asked) {
+std::string refusal_text(const Refusals& reasons, std::optional<std::string_view> asked) {
     std::vector<std::string> texts;
     for (const auto& [text, object] : reasons) {
         const bool told = !asked || names_only_asked(object, *asked);
@@ -261,7 +261,7 @@ bool repeats_a_hidden_value(const Person& person, std::string_view table, std::s
     });
 }
 
-db::Connection::Authorizer read_authorizer(Person person, MissingObjects missing, Reasons& reasons) {
+db::Connection::Authorizer read_authorizer(Person person, MissingObjects missing, Refusals& reasons) {
     return [rules = ReadRules(std::move(person), std::move(missing), reasons)](const Action& action) {
         switch (action.code) {
             case SQLITE_SELECT:
@@ -286,7 +286,7 @@ db::Connection::Authorizer read_authorizer(Person person, MissingObjects missing
 }
 
 db::Connection::Authorizer write_authorizer(Person person, SealGuard seals, std::optional<VisibleTables> visible,
-                                            Reasons& reasons) {
+                                            Refusals& reasons) {
     return WriteRules(std::move(person), std::move(seals), std::move(visible), reasons);
 }
 

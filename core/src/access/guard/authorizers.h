@@ -14,12 +14,9 @@
 // The judges of SQL from outside: SQLite asks them about every action of a statement before it runs.
 namespace tavro {
 
-// The reasons for which actions were denied, in order. The caller owns the list, which must outlive the authorizer.
-using Reasons = std::vector<Refusal>;
-
 // Joins the reasons with "; ", leaving out direct repetitions. When the caller's SQL is given, a reason about a table
 // or column that this SQL does not name is replaced by kHiddenInView: the name comes from a view and may be hidden.
-std::string refusal_text(const Reasons& reasons, std::optional<std::string_view> asked = std::nullopt);
+std::string refusal_text(const Refusals& reasons, std::optional<std::string_view> asked = std::nullopt);
 
 inline constexpr std::string_view kHiddenInView = "a view in this statement reads what is not in your rights";
 // Whether every word of the name stands in the SQL.
@@ -33,14 +30,14 @@ using MissingObjects = std::map<std::string, std::string, std::less<>>;
 bool repeats_a_hidden_value(const Person& person, std::string_view table, std::string_view column);
 
 // The authorizer of a query by somebody whom no access policy binds. It allows only reading what the person may read.
-db::Connection::Authorizer read_authorizer(Person person, MissingObjects missing, Reasons& reasons);
+db::Connection::Authorizer read_authorizer(Person person, MissingObjects missing, Refusals& reasons);
 
 // The authorizer of every write whose SQL or values come from an agent, a person or a connector. It checks the person's
 // rights, the seals and the system's own tables, and lets the history triggers do their work. `visible` is given for
 // SQL written by somebody under an access policy. That SQL may read only what they see unfiltered and unmasked, because
 // a copy, a condition or a count would reveal the rest, and insert only where they see every column unmasked.
 db::Connection::Authorizer write_authorizer(Person person, SealGuard seals, std::optional<VisibleTables> visible,
-                                            Reasons& reasons);
+                                            Refusals& reasons);
 
 // The refusal of a change to a table that the writer's own access policy reads.
 std::string deciding_table_refusal(std::string_view table);

@@ -66,7 +66,7 @@ std::string interrupted_text(std::int64_t seconds) {
         seconds);
 }
 
-std::string refused_text(const Reasons& reasons, std::optional<std::string_view> asked, std::string_view otherwise) {
+std::string refused_text(const Refusals& reasons, std::optional<std::string_view> asked, std::string_view otherwise) {
     return fmt::format("refused: {}", reasons.empty() ? otherwise : refusal_text(reasons, asked));
 }
 
@@ -112,7 +112,7 @@ bool is_about_hidden_columns(const db::Error& error, const Sight& sight) {
     });
 }
 
-std::string sql_error_reword(db::Connection& db, const db::Error& error, const Reasons& reasons, std::int64_t seconds,
+std::string sql_error_reword(db::Connection& db, const db::Error& error, const Refusals& reasons, std::int64_t seconds,
                              const Asker& asker) {
     const auto message = shortened(error.message());
     if (is_damaged(error)) return error.what();

@@ -35,7 +35,7 @@ bool is_about_hidden_columns(const db::Error& error, const Sight& sight);
 
 // A failed statement as the sentence that an agent reads: what was refused and why, which tables there are, how to go
 // on. The connection must carry no authorizer any more. The seconds are those after which the caller interrupts.
-std::string sql_error_reword(db::Connection& db, const db::Error& error, const Reasons& reasons, std::int64_t seconds,
+std::string sql_error_reword(db::Connection& db, const db::Error& error, const Refusals& reasons, std::int64_t seconds,
                              const Asker& asker);
 
 // The same for a query on policy views. Tells nothing of tables and columns that the caller did not name.

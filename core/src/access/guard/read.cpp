@@ -133,7 +133,7 @@ Json run(db::Connection& db, const Query& query, bool under_policy) {
 }
 
 Json read_tables(db::Connection& db, const Person& person, const Query& query) {
-    Reasons reasons;
+    Refusals reasons;
     const auto reader = with_hidden_views(db, person);
     db.set_authorizer(read_authorizer(reader, missing_source_objects(db), reasons));
     try {

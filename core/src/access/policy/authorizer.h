@@ -21,9 +21,9 @@ struct Refusal {
     std::string text;
     std::string object = {};
 };
-// The refusals of one connection in the order in which they happened. The authorizer shares the list with the code that
-// explains a failed statement.
-using Refusals = std::shared_ptr<std::vector<Refusal>>;
+// In the order in which they happened. An authorizer adds to the list of whoever explains a failed statement, which
+// must outlive it.
+using Refusals = std::vector<Refusal>;
 
 enum class PolicySql {
     served,  // an agent's query over approved policies
@@ -38,7 +38,7 @@ struct PolicyGuard {
     // The names in these sets are in lower case, because SQL compares names without case.
     std::set<std::string> base_tables;  // what policy views may read
     std::set<std::string> bare_names;   // tables and views of the workspace with no TEMP view before them
-    Refusals refusals;
+    std::shared_ptr<Refusals> refusals;
 };
 
 db::Connection::Authorizer policy_authorizer(PolicyGuard guard);

@@ -34,4 +34,9 @@ const Sight& Caller::sight() const {
     return *sight_;
 }
 
+void require_unbound(const Caller& caller) {
+    if (!caller.policies().empty())
+        throw Error("an access policy binds you, and this can change what it shows: somebody whom none binds does it");
+}
+
 }  // namespace tavro

@@ -48,4 +48,8 @@ class Caller {
     mutable std::optional<Sight> sight_;
 };
 
+// Refuses a caller whom a policy binds. For decisions that can change what a policy shows them: who is in which team,
+// which version is in force, which script masks a column.
+void require_unbound(const Caller& caller);
+
 }  // namespace tavro

@@ -315,7 +315,7 @@ InstalledViews install_policy_views(Store& store, db::Connection& db, const Pers
     InstalledViews installed{.prefix = fmt::format("_tp{}_", random_hex(8)),
 
                              .visible = {},
-                             .refusals = std::make_shared<std::vector<Refusal>>(),
+                             .refusals = std::make_shared<Refusals>(),
                              .authorizer = {}};
     db.batch("PRAGMA query_only=OFF;");
     install_policy_functions(store, db, person.email);

@@ -66,7 +66,7 @@ std::string select_as_shown(const Person& person, const EffectivePolicy& policy,
 struct InstalledViews {
     std::string prefix;
     VisibleTables visible;
-    Refusals refusals;
+    std::shared_ptr<Refusals> refusals;
     db::Connection::Authorizer authorizer;
 
     // Removes the secret prefix from a database message, so that an agent may read it.

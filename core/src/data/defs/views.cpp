@@ -53,7 +53,7 @@ Json try_as(const Caller& caller, const std::string& select, const std::vector<s
 // try_as has judged the SQL already, but a view beneath it may have been redefined since, so that one of its names now
 // means a hidden column. Inside the writer's transaction nothing changes any more.
 void require_readable(db::Connection& writer, const Person& person, const std::string& select) {
-    Reasons reasons;
+    Refusals reasons;
     // A column that the person reads as NULL is refused too, because the view would be computed from its stored values.
     const auto allows = read_authorizer(with_hidden_views(writer, person), {}, reasons);
     writer.set_authorizer(

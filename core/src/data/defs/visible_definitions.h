@@ -36,7 +36,7 @@ class VisibleDefinitions {
   private:
     Store& store_;
     std::set<std::string> hidden_;  // tables and views in lower case
-    Reasons reasons_;
+    Refusals reasons_;
     bool bound_ = false;
     Reader db_;  // carries the person's rules
 };

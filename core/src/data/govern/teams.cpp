@@ -36,11 +36,6 @@ Members normal_members(const std::vector<std::string>& given) {
     return members;
 }
 
-void refuse_bound(const Caller& caller) {
-    if (!caller.policies().empty())
-        throw Error("an access policy binds you: somebody whom none binds changes who is in which team");
-}
-
 void refuse_linked(db::Connection& db, const std::string& name) {
     for (auto& row : db.query("SELECT source_ref FROM _tavro_teams WHERE name=? AND source IS NOT NULL", name))
         throw Error(
@@ -104,7 +99,7 @@ bool is_governed_name(std::string_view name) {
 }
 
 Json team_set(const Caller& caller, const Team& team) {
-    refuse_bound(caller);
+    require_unbound(caller);
     return set_team(caller.store, team, caller.person.email, [&](db::Connection& db) { refuse_linked(db, team.name); });
 }
 
@@ -119,7 +114,7 @@ Json team_set_linked(Store& store, const Team& team, const std::optional<TeamLin
 }
 
 Json team_delete(const Caller& caller, const std::string& name) {
-    refuse_bound(caller);
+    require_unbound(caller);
     return with_writer(caller.store, caller.person.email, [&](db::Connection& db) {
         refuse_linked(db, name);
         return delete_team(db, name);

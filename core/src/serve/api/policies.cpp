@@ -16,13 +16,16 @@ Answer policies(RouteCall& call) {
     return page;
 }
 
+// The specification names hidden tables and columns too.
 Answer policy_review(RouteCall& call) {
+    require_unbound(call.reader(*call.store));
     return policy_show(*call.store, call.path[0], parse_integer(call.query("version")));
 }
 
 Answer policy_decision(RouteCall& call) {
     const bool approve = call.path[1] == "approve";
     return decision(call, approve ? "console_policy_approve" : "console_policy_reject", [&](const auto& by) {
+        require_unbound(call.reader(*call.store));
         return policy_decide(*call.store, {.policy = call.path[0],
                                            .version = call.body.id("version"),
                                            .token = call.body.text("token"),

@@ -20,6 +20,7 @@ Answer transform_list(RouteCall& call) { return transforms_console_list(*call.st
 Answer transform_switch(RouteCall& call) {
     const bool enabled = call.body.flag("enabled");
     return decision(call, enabled ? "console_transform_enable" : "console_transform_pause", [&](const auto& by) {
+        require_unbound(call.reader(*call.store));
         return transform_set(*call.store, call.path[0], enabled, by, call.body.maybe_text("hash"));
     });
 }

@@ -51,7 +51,7 @@ std::optional<std::string> view_problem(db::Connection& db, const InstalledViews
         const auto& reasons = *views.refusals;
         const auto message = views.scrub(reasons.empty() ? error.message() : refusal_text(reasons));
         if (message.starts_with("no such column: ") && lower(filter).find("select") != std::string::npos)
-            return message + " (a subquery names the table of a column from outside it: t.<column> for the row itself)";
+            return message + " (in a subquery t.<column> is the row itself, unless a table there has the name t)";
         return message;
     }
 }

@@ -45,6 +45,10 @@ TEST_F(PolicyNames, BelongToTheTablesThatTheyStandBeside) {
     const std::pair<std::string, const char*> refused[] = {
         {scope("SELECT id FROM main.owners WHERE email=$person.email"), "no such column: id"},
         {rows("EXISTS (SELECT 1 FROM main.owners WHERE region=name)"), "no such column: name"},
+        {rows("id IN (SELECT t.name FROM main.owners t)"), "no such column: t.name"},
+        {rows("id IN (SELECT t.name FROM (main.owners t JOIN main.members m ON m.email=t.email))"),
+         "no such column: t.name"},
+        {rows("id IN (SELECT oid FROM main.owners)"), "no such column: oid"},
         {rows("name IS NOT \"closed\""), "should this be a string literal in single-quotes?"},
         {rows("id IN (SELECT id FROM badges)"), "write main.badges to read the base table"},
     };

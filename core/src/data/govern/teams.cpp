@@ -27,8 +27,7 @@ Members normal_members(const std::vector<std::string>& given) {
             const auto address = rest.substr(0, rest.find_first_of(kApart));
             rest.remove_prefix(std::min(rest.size(), address.size() + 1));
             if (address.empty()) continue;
-            const auto at = address.find('@');
-            if (at == 0 || at == address.npos || at + 1 == address.size() || address.find('@', at + 1) != address.npos)
+            if (!is_address(address))
                 throw Error(fmt::format("'{}' is no e-mail address: a member is named by theirs", address));
             members.insert(lower(address));
         }
@@ -95,7 +94,7 @@ Json members_of(db::Connection& db, const std::string& team) {
 }  // namespace
 
 bool is_governed_name(std::string_view name) {
-    return !name.empty() && name.size() <= kLongestName && only_alnum_or(name, " -_.");
+    return !name.empty() && name.size() <= kLongestName && only_alnum_or(name, " -_.") && trim(name) == name;
 }
 
 Json team_set(const Caller& caller, const Team& team) {

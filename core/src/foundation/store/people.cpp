@@ -29,6 +29,10 @@ std::set<std::string> rights_of(std::string_view stored) {
 
 std::string normal_email(std::string_view email) { return lower(trim(email)); }
 
+bool is_domain(std::string_view name) {
+    return !name.empty() && name.front() != '.' && name.back() != '.' && only_alnum_or(name, ".-_");
+}
+
 // An entry with a blank beside its name would hide nothing.
 std::vector<std::string> trimmed(std::span<const std::string> hidden) {
     std::vector<std::string> entries;
@@ -81,6 +85,12 @@ bool Person::hides_column(std::string_view table, std::string_view column) const
     return !hidden.empty() && (hides_table(table) || hides_table(fmt::format("{}.{}", table, column)));
 }
 
+bool is_address(std::string_view email) {
+    const auto at = std::min(email.find('@'), email.size());
+    return at > 0 && at < email.size() && email.size() <= kLongestIdentity &&
+           only_alnum_or(email.substr(0, at), "!#$%&'*+-./=?^_`{|}~") && is_domain(email.substr(at + 1));
+}
+
 std::string client_label(std::string_view name) {
     std::string label = lower(trim(name));
     const bool valid = !label.empty() && label.size() <= kLongestLabel && only_lower_alnum_or(label, ".-_");
@@ -96,8 +106,7 @@ void require_right(const Person& person, std::string_view right) {
 
 Person person_touch(Store& store, std::string_view identity, std::span<const std::string> default_rights) {
     const auto email = normal_email(identity);
-    if (email.empty() || email.size() > kLongestIdentity || email.find('@') == email.npos)
-        throw Error("person identity missing or invalid");
+    if (!is_address(email)) throw Error("person identity missing or invalid");
     auto known = find_person(*store_reader(store), email);
     if (!known) return record_newcomer(store, email, default_rights);
     if (const auto now = utc_text(); now != known->last_seen) store.write_aside(last_seen_write(email, now));
@@ -109,6 +118,7 @@ Json person_set(Store& store, std::string_view given_email, std::span<const std:
     for (const auto& word : rights)
         if (!is_right(word)) throw Error(fmt::format("unknown right '{}' (valid: {})", word, right_list()));
     const auto email = normal_email(given_email);
+    if (!is_address(email)) throw Error(fmt::format("'{}' is no e-mail address: a person is named by theirs", email));
     const auto entries = trimmed(hidden);
     with_writer(store, "admin", [&](db::Connection& db) {
         db.run(

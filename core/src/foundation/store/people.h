@@ -27,6 +27,10 @@ struct Person {
     bool hides_column(std::string_view table, std::string_view column) const;
 };
 
+// Whether a caller can have this e-mail address: one person's, without a display name, in the characters that a header
+// takes. What is decided for any other binds nobody.
+bool is_address(std::string_view email);
+
 // The label of an agent client: the name that it gives itself, trimmed and in lower case, or "unknown" unless that is
 // made of 1 to 40 letters, digits, ".", "-" and "_".
 std::string client_label(std::string_view name);

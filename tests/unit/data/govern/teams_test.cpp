@@ -36,13 +36,14 @@ TEST_F(Teams, ReplaceTheirMembersWhole) {
 }
 
 TEST_F(Teams, RefuseMembersWhoCannotCall) {
-    for (const auto* address : {"nobody", "@x.org", "bo@", "bo@x@y", "ana@x.org;cleo"})
+    for (const auto* address : {"nobody", "@x.org", "bo@", "bo@x@y", "ana@x.org;cleo", "<bo@x.org>", "\"bo@x.org\"",
+                                "mailto:bo@x.org", "bo@x.org.", "bo@x.org\u200b"})
         EXPECT_THAT(error_of([&] { team_set(admin, {"Sales", "", {address}}); }), HasSubstr("is no e-mail address"));
     EXPECT_EQ(members("Sales"), "no team");
 }
 
 TEST_F(Teams, RefuseNamesThatPoliciesCannotTellApart) {
-    for (const auto* name : {"", "a/b", "é", "1234567890123456789012345678901234567890123456789012345678901"})
+    for (const auto* name : {"", "a/b", "é", "Sales ", "1234567890123456789012345678901234567890123456789012345678901"})
         EXPECT_EQ(error_of([&] {
                       team_set(admin, {name, "", {}});
                   }),

@@ -24,7 +24,8 @@ TEST(People, DefaultRightsCountAtFirstSightOnly) {
     EXPECT_EQ(
         error_of([&] { require_right(person_touch(space, "bo@x", {}), "read"); }),
         "right 'read' missing for this person (rights: none). The administrator grants them; no tool widens them.");
-    for (const auto& identity : {std::string(), std::string("nobody"), "a@" + std::string(199, 'x')})
+    for (const auto& identity :
+         {std::string(), std::string("nobody"), std::string("ana@x, bo@x"), "a@" + std::string(199, 'x')})
         EXPECT_EQ(error_of([&] { person_touch(space, identity, {}); }), "person identity missing or invalid");
 }
 

@@ -80,14 +80,14 @@ bool VisibleDefinitions::hides(std::string_view sql) {
 }
 
 void refuse_view_of_others(db::Connection& db, const Caller& caller, std::string_view name) {
-    if (!caller.policy().applies()) return;
+    if (!caller.policy().applies() && caller.person.hidden.empty()) return;
     for (auto& view :
          db.query("SELECT defined_by, defined_through FROM _tavro_tables WHERE name=? AND kind='view'", name)) {
         const bool through_the_same = !caller.policy().client || view.view(1) == caller.person.client;
         if (view.view(0) == caller.person.email && through_the_same) return;
         throw Error(
-            fmt::format("'{}' was defined by somebody else, who may see more than your access policy shows you: "
-                        "only your own views are yours to change. Define one under another name",
+            fmt::format("'{}' was defined by somebody else, who may see more than you: only your own views are yours to "
+                        "change. Define one under another name",
                         name));
     }
 }

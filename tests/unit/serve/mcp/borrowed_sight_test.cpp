@@ -259,11 +259,14 @@ TEST_F(BorrowedSight, AFileIsNeverTakenForAnother) {
 TEST_F(BorrowedSight, AMemberReplacesAndDropsOnlyTheirOwnViews) {
     boss("view_define", R"({"name":"theirs","sql":"SELECT id, team AS note FROM people"})");
     const auto turn = R"({"name":"theirs","sql":"SELECT id, pay AS note FROM people"})";
+    const std::string refusal =
+        "'theirs' was defined by somebody else, who may see more than you: only your own views are yours to change. "
+        "Define one under another name";
+    hide({"vault.pay"});
+    EXPECT_EQ(ana("view_define", R"({"name":"theirs","sql":"SELECT 1 AS id"})"), refusal);
+    hide({});
     policy("p", "team", "North",
            R"({"tables":{"people":{"columns":{"id":"allow","team":"allow","pay":{"mask":"initial"}}}}})");
-    const std::string refusal =
-        "'theirs' was defined by somebody else, who may see more than your access policy shows you: only your own "
-        "views are yours to change. Define one under another name";
     EXPECT_EQ(ana("view_define", turn), refusal);
     EXPECT_EQ(ana("view_drop", R"({"name":"theirs"})"), refusal);
     for (const char* note : {"team", "pay"})

@@ -7,6 +7,7 @@
 #include "govern/leak_probes.h"
 #include "govern/recheck.h"
 #include "govern/records.h"
+#include "govern/teams.h"
 #include "net/http.h"
 
 namespace tavro {
@@ -120,6 +121,7 @@ Json retire(Store& store, const PolicyVersion& version, const std::string& actor
 void put_in_force(db::Connection& db, const PolicyVersion& version, const Json& schema, const Json& report,
                   const std::string& actor) {
     require_unchanged(db, version);
+    if (version.principal.kind == PolicyKind::team) require_team(db, version.principal.name);
     db.run("UPDATE _tavro_policy_versions SET status='superseded' WHERE name=? AND status='active'", version.policy);
     db.run(
         "UPDATE _tavro_policy_versions SET status='active', approved_by=?, approved_at=datetime('now'), snapshot=?, "

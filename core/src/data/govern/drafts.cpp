@@ -40,12 +40,6 @@ void check(const PolicyProposal& proposal) {
         throw Error("a team name is letters, digits, space, - _ .");
 }
 
-void require_team(db::Connection& db, const std::string& team) {
-    if (db.count("SELECT count(*) FROM _tavro_teams WHERE name=?", team) == 0)
-        throw Error(fmt::format(
-            "the team '{}' does not exist: the administrator creates teams (`team_list` shows them)", team));
-}
-
 // Each team and each client has at most one policy, and a policy never changes whom it binds.
 void refuse_conflicts(db::Connection& db, const PolicyProposal& proposal) {
     for (auto& row : db.query("SELECT retired, kind, principal FROM _tavro_policies WHERE name=?", proposal.name)) {

@@ -97,6 +97,12 @@ bool is_governed_name(std::string_view name) {
     return !name.empty() && name.size() <= kLongestName && only_alnum_or(name, " -_.") && trim(name) == name;
 }
 
+void require_team(db::Connection& db, const std::string& name) {
+    if (db.count("SELECT count(*) FROM _tavro_teams WHERE name=?", name) == 0)
+        throw Error(fmt::format(
+            "the team '{}' does not exist: the administrator creates teams (`team_list` shows them)", name));
+}
+
 Json team_set(const Caller& caller, const Team& team) {
     require_unbound(caller);
     return set_team(caller.store, team, caller.person.email, [&](db::Connection& db) { refuse_linked(db, team.name); });

@@ -16,6 +16,9 @@ namespace tavro {
 // What teams and policies may be called: 1 to 60 ASCII letters, digits, blanks, "-", "_" and ".".
 bool is_governed_name(std::string_view name);
 
+// Refuses a policy for a team that does not exist: it would bind nobody.
+void require_team(db::Connection& db, const std::string& name);
+
 struct Team {
     std::string name;
     std::string description;

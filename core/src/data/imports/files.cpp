@@ -55,7 +55,16 @@ NewFile new_file(std::string_view name, std::string_view bytes) {
             .bytes = bytes};
 }
 
-void save(db::Connection& db, const NewFile& file) {
+// Files are imported by their names too, where the newest counts. So nobody under an access policy takes the name of
+// another file: its rows would come in with the rights of whoever imports them.
+void refuse_taken_name(db::Connection& db, const Caller& sender, std::string_view name) {
+    if (sender.policies().empty() || db.count("SELECT count(*) FROM _tavro_files WHERE name=?", name) == 0) return;
+    throw Error(
+        fmt::format("an access policy applies to you, and there is a file with the name '{}': choose another", name));
+}
+
+void save(db::Connection& db, const Caller& sender, const NewFile& file) {
+    refuse_taken_name(db, sender, file.name);
     db.run("INSERT INTO _tavro_files(id,name,sha256,bytes) VALUES(?,?,?,?)", file.id, file.name, file.digest,
            file.bytes.size());
     // The bytes are bound as a text and cast, which saves copying them into a Blob.
@@ -81,7 +90,7 @@ Json file_put(const Caller& caller, std::string_view name, std::string_view text
             "person drops the file; its content never goes through the model)");
     }
     const auto file = new_file(name, text);
-    with_writer(caller.store, caller.person.email, [&](db::Connection& db) { save(db, file); });
+    with_writer(caller.store, caller.person.email, [&](db::Connection& db) { save(db, caller, file); });
     return stored(caller.store, caller.person.email, file);
 }
 
@@ -131,13 +140,14 @@ std::string upload_link_owner(Store& store, std::string_view token) {
 }
 
 Json upload_receive(Store& store, std::string_view token, std::string_view name, std::string_view bytes) {
-    const auto person = upload_link_owner(store, token);
+    const Caller sender(store, stored_person(store, upload_link_owner(store, token)));
+    const auto& person = sender.person.email;
     const auto file = new_file(name, bytes);
     with_writer(store, person, [&](db::Connection& db) {
         // Of two uploads at the same moment, the second finds the link used here.
         if (db.run("UPDATE _tavro_uploads SET used=1 WHERE token_hash=? AND used=0", token_hash(token)) == 0)
             refuse_used_link();
-        save(db, file);
+        save(db, sender, file);
     });
     return stored(store, person, file);
 }

@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "base/text.h"
-#include "support/policy_space.h"
+#include "support/governed_space.h"
 
 namespace tavro {
 namespace {
@@ -85,6 +85,18 @@ TEST(TeamsUnderAPolicy, AreChangedByNobodyWhomOneBinds) {
     EXPECT_THAT(error_of([&] { team_delete(Caller::unbound(space, ana), "sales"); }), refusal);
     EXPECT_THAT(error_of([&] { team_delete_linked(space, "sales"); }), refusal);
     EXPECT_EQ(Caller(space, ana).policies().size(), 1U);
+}
+
+TEST(TeamsUnderAPolicy, AreThereWhenItComesIntoForce) {
+    test::GovernedSpace space;
+    const auto admin = Caller::unbound(space, space.governor);
+    team_set(admin, {"Sales", "", {"ana@example.com"}});
+    space.propose("sales", "Sales", R"({"tables":{"people":{"columns":{"id":"allow"}}}})");
+    EXPECT_EQ(space.test("sales"), "");
+    const auto link = space.ask_activation("sales");
+    team_delete(admin, "Sales");
+    EXPECT_THAT(error_of([&] { policy_decide(space, link); }), HasSubstr("the team 'Sales' does not exist"));
+    EXPECT_EQ(space.versions("sales"), "1 pending");
 }
 
 }  // namespace

@@ -254,6 +254,10 @@ TEST_F(BorrowedSight, AFileIsNeverTakenForAnother) {
     const auto mine = id(ana("file_put", R"({"name":"mine","text":"id;team\n7;mine\n"})"));
     execute("UPDATE _tavro_files SET name='" + theirs + "' WHERE id='" + mine + "'");
     EXPECT_THAT(told_to("boss@example.com", "file_profile", R"({"file":")" + theirs + "\"}"), HasSubstr("east"));
+
+    show_north();
+    EXPECT_THAT(ana("file_put", R"({"name":"p.csv","text":"id;team\n7;mine\n"})"), HasSubstr("choose another"));
+    EXPECT_THAT(ana("file_put", R"({"name":"new.csv","text":"id;team\n7;mine\n"})"), StartsWith("{"));
 }
 
 TEST_F(BorrowedSight, AMemberReplacesAndDropsOnlyTheirOwnViews) {

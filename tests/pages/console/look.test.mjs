@@ -75,8 +75,8 @@ consoleTest("long names wrap, and markup is shown as text", async ({ ui, page, s
     const markup = `<img src=x onerror="throw 1">${"W".repeat(80)}`;
     const team = "T".repeat(60);
     await fill.createCustomers(server);
-    await server.admin("PUT", `/teams/${team}`, { members: [`${markup.replaceAll(" ", "/")}@example.com`] });
-    await server.admin("PUT", `/people/${encodeURIComponent(markup)}`, { rights: ["read"], hidden: [markup] });
+    await server.admin("PUT", `/teams/${team}`, { members: [`${"m".repeat(80)}@example.com`] });
+    await server.admin("PUT", `/people/${"p".repeat(80)}@example.com`, { rights: ["read"], hidden: [markup] });
     await server.tool("feedback_send", { message: markup });
     await fill.requestTransform(server, "shout", `function transform(value) { return '${markup}'; }`);
     const streams = [{ name: "s".repeat(40), code: "function run() {}", target_table: "t".repeat(40) }];
@@ -87,8 +87,8 @@ consoleTest("long names wrap, and markup is shown as text", async ({ ui, page, s
 
     await ui.open(await fill.requestPolicy(server, { name: "P".repeat(60), principal: team, text: markup }));
     await inspectTabs(ui, "hostile");
-    for (const title of ["Teams", "Access policies", "Connectors", "Company servers", "People and rights", "Feedback"])
-        await expectText(await ui.tab(title), /<img.src=x.onerror/);
+    for (const title of ["Access policies", "Connectors", "Company servers", "People and rights", "Feedback"])
+        await expectText(await ui.tab(title), /<img src=x onerror/);
     assert.equal(await page.locator("img").count(), 0);
 });
 

@@ -85,10 +85,10 @@ void refuse_view_of_others(db::Connection& db, const Caller& caller, std::string
          db.query("SELECT defined_by, defined_through FROM _tavro_tables WHERE name=? AND kind='view'", name)) {
         const bool through_the_same = !caller.policy().client || view.view(1) == caller.person.client;
         if (view.view(0) == caller.person.email && through_the_same) return;
-        throw Error(
-            fmt::format("'{}' was defined by somebody else, who may see more than you: only your own views are yours to "
-                        "change. Define one under another name",
-                        name));
+        throw Error(fmt::format(
+            "'{}' was defined by somebody who may see more than you do here: only your own views are yours to "
+            "change. Define one under another name",
+            name));
     }
 }
 

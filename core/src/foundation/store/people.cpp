@@ -41,6 +41,16 @@ std::vector<std::string> trimmed(std::span<const std::string> hidden) {
     return entries;
 }
 
+void check_hidden(std::span<const std::string> entries) {
+    for (const std::string_view entry : entries) {
+        const auto dot = std::min(entry.find('.'), entry.size());
+        const auto table = entry.substr(0, dot), column = entry.substr(std::min(dot + 1, entry.size()));
+        const bool named = !table.empty() && column.empty() == (dot == entry.size());
+        if (!named || !only_alnum_or(table, "_") || !only_alnum_or(column, "_"))
+            throw Error(fmt::format("'{}' would hide nothing: name one table, or one column as table.column", entry));
+    }
+}
+
 struct StoredPerson {
     Person person;
     std::string last_seen;
@@ -120,6 +130,7 @@ Json person_set(Store& store, std::string_view given_email, std::span<const std:
     const auto email = normal_email(given_email);
     if (!is_address(email)) throw Error(fmt::format("'{}' is no e-mail address: a person is named by theirs", email));
     const auto entries = trimmed(hidden);
+    check_hidden(entries);
     with_writer(store, "admin", [&](db::Connection& db) {
         db.run(
             "INSERT INTO _tavro_people(email, rights, hidden) VALUES(?,?,?) "

@@ -1,6 +1,6 @@
 #include "store/people.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include "support/space.h"
 
@@ -37,6 +37,9 @@ TEST(People, SavingReplacesBothListsOrNothing) {
                   person_set(space, "ana@x", Texts{"read", "admin"}, {});
               }),
               "unknown right 'admin' (valid: read, write, schema, destructive, govern, push)");
+    for (const auto* entry : {"pay; people", "pay,people", "people.", ".email", "people.*", "main.people.email"})
+        EXPECT_THAT(error_of([&] { person_set(space, "ana@x", Texts{"read"}, Texts{entry}); }),
+                    testing::HasSubstr("would hide nothing"));
     const auto ana = person_touch(space, "ana@x", {});
     EXPECT_TRUE(ana.hides_column("PAY", "anything"));
     EXPECT_TRUE(ana.hides_column("people", "Email"));

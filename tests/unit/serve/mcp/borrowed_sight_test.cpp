@@ -264,7 +264,7 @@ TEST_F(BorrowedSight, AMemberReplacesAndDropsOnlyTheirOwnViews) {
     boss("view_define", R"({"name":"theirs","sql":"SELECT id, team AS note FROM people"})");
     const auto turn = R"({"name":"theirs","sql":"SELECT id, pay AS note FROM people"})";
     const std::string refusal =
-        "'theirs' was defined by somebody else, who may see more than you: only your own views are yours to change. "
+        "'theirs' was defined by somebody who may see more than you do here: only your own views are yours to change. "
         "Define one under another name";
     hide({"vault.pay"});
     EXPECT_EQ(ana("view_define", R"({"name":"theirs","sql":"SELECT 1 AS id"})"), refusal);

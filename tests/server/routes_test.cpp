@@ -77,6 +77,11 @@ TEST_F(Routes, APersonPassesByTheirRightsAndARefusalIsAudited) {
               R"({"error":"header x-tavro-person: only visible ASCII characters"})");
     EXPECT_EQ(server
                   .send("GET", "/admin/people", kServiceToken, "",
+                        {{"x-tavro-person", "manager@x"}, {"X-Tavro-Person", "reader@x"}})
+                  .body,
+              R"({"error":"header x-tavro-person: given more than once"})");
+    EXPECT_EQ(server
+                  .send("GET", "/admin/people", kServiceToken, "",
                         {{"x-tavro-workspace", "none"}, {"x-tavro-person", "manager@x"}})
                   .body,
               R"({"error":"unknown workspace"})");

@@ -128,7 +128,9 @@ Json person_set(Store& store, std::string_view given_email, std::span<const std:
     for (const auto& word : rights)
         if (!is_right(word)) throw Error(fmt::format("unknown right '{}' (valid: {})", word, right_list()));
     const auto email = normal_email(given_email);
-    if (!is_address(email)) throw Error(fmt::format("'{}' is no e-mail address: a person is named by theirs", email));
+    // Whoever only looks at overviews may have a name without "@".
+    if (email.find('@') != email.npos && !is_address(email))
+        throw Error(fmt::format("'{}' is not one person's e-mail address", email));
     const auto entries = trimmed(hidden);
     check_hidden(entries);
     with_writer(store, "admin", [&](db::Connection& db) {

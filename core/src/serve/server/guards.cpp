@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "base/text.h"
 #include "net/answers.h"
 
@@ -90,11 +92,16 @@ std::optional<net::Response> refuse_admin(const Guard& guard, RouteCall& call) {
     return net::status_only(401);
 }
 
-// A name that cannot be read must not count as none: the call would run as the owner, or in the default workspace.
-std::optional<net::Response> refuse_unreadable_names(const net::Request& request) {
-    for (const auto* name : {"x-tavro-person", "x-tavro-workspace", "x-tavro-local-workspace"})
-        if (request.headers.find(name) && !net::visible_header(request.headers, name))
+// A name that cannot be read must not count as none: the call would run as the owner, or in the default workspace. Of
+// two names, nobody can tell which one the sender vouches for.
+std::optional<net::Response> refuse_unclear_names(const net::Request& request) {
+    for (const std::string_view name : {"x-tavro-person", "x-tavro-workspace", "x-tavro-local-workspace"}) {
+        const auto given = std::ranges::count_if(request.headers,
+                                                 [&](const auto& header) { return ascii_iequals(header.first, name); });
+        if (given > 1) return net::json_answer({{"error", fmt::format("header {}: given more than once", name)}}, 400);
+        if (given == 1 && !net::visible_header(request.headers, name))
             return net::json_answer({{"error", fmt::format("header {}: only visible ASCII characters", name)}}, 400);
+    }
     return std::nullopt;
 }
 
@@ -102,7 +109,7 @@ std::optional<net::Response> refuse_unreadable_names(const net::Request& request
 
 std::optional<net::Response> refuse(const Guard& guard, RouteCall& call) {
     if (guard.kind != Guard::Kind::open)
-        if (auto refusal = refuse_unreadable_names(call.request)) return refusal;
+        if (auto refusal = refuse_unclear_names(call.request)) return refusal;
     switch (guard.kind) {
         case Guard::Kind::open:
             return std::nullopt;

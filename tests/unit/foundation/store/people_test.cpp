@@ -37,6 +37,8 @@ TEST(People, SavingReplacesBothListsOrNothing) {
                   person_set(space, "ana@x", Texts{"read", "admin"}, {});
               }),
               "unknown right 'admin' (valid: read, write, schema, destructive, govern, push)");
+    EXPECT_EQ(error_of([&] { person_set(space, "ana@x; bo@x", Texts{"read"}, {}); }),
+              "'ana@x; bo@x' is not one person's e-mail address");
     for (const auto* entry : {"pay; people", "pay,people", "people.", ".email", "people.*", "main.people.email"})
         EXPECT_THAT(error_of([&] { person_set(space, "ana@x", Texts{"read"}, Texts{entry}); }),
                     testing::HasSubstr("would hide nothing"));

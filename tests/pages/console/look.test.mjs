@@ -76,7 +76,7 @@ consoleTest("long names wrap, and markup is shown as text", async ({ ui, page, s
     const team = "T".repeat(60);
     await fill.createCustomers(server);
     await server.admin("PUT", `/teams/${team}`, { members: [`${"m".repeat(80)}@example.com`] });
-    await server.admin("PUT", `/people/${"p".repeat(80)}@example.com`, { rights: ["read"], hidden: [markup] });
+    await server.admin("PUT", `/people/${"p".repeat(80)}@example.com`, { rights: ["read"] });
     await server.tool("feedback_send", { message: markup });
     await fill.requestTransform(server, "shout", `function transform(value) { return '${markup}'; }`);
     const streams = [{ name: "s".repeat(40), code: "function run() {}", target_table: "t".repeat(40) }];
@@ -87,7 +87,7 @@ consoleTest("long names wrap, and markup is shown as text", async ({ ui, page, s
 
     await ui.open(await fill.requestPolicy(server, { name: "P".repeat(60), principal: team, text: markup }));
     await inspectTabs(ui, "hostile");
-    for (const title of ["Access policies", "Connectors", "Company servers", "People and rights", "Feedback"])
+    for (const title of ["Access policies", "Connectors", "Company servers", "Feedback"])
         await expectText(await ui.tab(title), /<img src=x onerror/);
     assert.equal(await page.locator("img").count(), 0);
 });

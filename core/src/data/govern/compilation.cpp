@@ -15,7 +15,9 @@ namespace tavro {
 
 namespace {
 
-std::string table_path(const std::string& table) { return "$.tables." + table; }
+constexpr std::string_view kTables = "$.tables.";
+
+std::string table_path(const std::string& table) { return std::string(kTables).append(table); }
 
 std::vector<SpecError> scope_errors(const RowScopes& scopes) {
     std::vector<SpecError> errors;
@@ -92,6 +94,11 @@ CompiledPolicy compile_policy(Store& store, const Principal& principal, const Js
     compiled.errors = scope_errors(compiled.scopes);
     if (compiled.valid()) compiled.errors = view_errors(store, principal, compiled, std::move(tables));
     return compiled;
+}
+
+std::string table_at(std::string_view path) {
+    if (path.starts_with(kTables)) path.remove_prefix(kTables.size());
+    return std::string(path.substr(0, path.find(".columns")));
 }
 
 std::vector<SpecError> view_errors(Store& store, const Principal& principal, const CompiledPolicy& compiled,

@@ -24,6 +24,9 @@ struct CompiledPolicy {
 // Reads the specification, binds it to the tables that exist now, and makes its views as for a reader. No row is read.
 CompiledPolicy compile_policy(Store& store, const Principal& principal, const Json& spec);
 
+// The table that an error's path is about; the path itself when it is about none.
+std::string table_at(std::string_view path);
+
 // What SQLite has against the views of the tables that the policy fits. Throws when the check did not finish.
 std::vector<SpecError> view_errors(Store& store, const Principal& principal, const CompiledPolicy& compiled,
                                    UserTables tables);

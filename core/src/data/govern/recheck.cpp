@@ -99,9 +99,12 @@ class PolicyCheck {
     void check_views(const RowScopes& scopes) {
         const CompiledPolicy compiled{.spec = parsed_.spec, .scopes = scopes, .errors = {}};
         for (const auto& [path, problem] : view_errors(store_, version_.principal, compiled, tables_)) {
-            find(path, fmt::format("{}: the policy '{}' is closed: {} sees nothing until a new version is approved",
-                                   problem, version_.policy, is_team() ? "the team" : "the client"));
-            set_problem(PolicyState::closed, fmt::format("{}: {}", path, problem));
+            const auto table = table_at(path);
+            find(table,
+                 fmt::format("{}: the policy '{}' is closed: {} sees nothing until the tables fit again or a new "
+                             "version is approved",
+                             problem, version_.policy, is_team() ? "the team" : "the client"));
+            set_problem(PolicyState::closed, fmt::format("{}: {}", table, problem));
         }
     }
 

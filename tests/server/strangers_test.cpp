@@ -37,21 +37,21 @@ TEST(Strangers, AnUploadLinkIsLookedUpBeforeItsBodyIsRead) {
 TEST(Strangers, TheirBodiesAreHeldUpTo16MegabytesTogether) {
     ServerProcess server;
     ASSERT_TRUE(server.healthy()) << server.output();
-    const auto malformed = [&](const std::string& token) {
-        return server.send("PUT", "/provision/shop", token, std::string(100, '{')).status;
+    const auto malformed = [&](const std::string& token, std::size_t size = 1000) {
+        return server.send("PUT", "/provision/shop", token, std::string(size, '{')).status;
     };
     std::vector<RawSocket> unfinished;
-    const auto hold = [&] {
-        unfinished.emplace_back(server.port())
-            .send(head("POST /mcp", 2 * kMegabyte) + std::string(2 * kMegabyte - 1, ' '));
+    const auto hold = [&](std::size_t size) {
+        unfinished.emplace_back(server.port()).send(head("POST /mcp", size) + std::string(size - 1, ' '));
     };
-    for (int i = 0; i < 7; ++i) hold();
-    EXPECT_EQ(malformed(""), 400);
-    hold();
+    for (int i = 0; i < 7; ++i) hold(2 * kMegabyte);
+    EXPECT_EQ(malformed("", 100), 400);
+    // The server may let that body go after its answer, so the last one leaves room for it, and for no other.
+    hold(2 * kMegabyte - 500);
     // Until the last body has arrived, a probe with a body could take the room that it needs. This one sends none.
     ASSERT_TRUE(eventually([&] {
         RawSocket probe(server.port());
-        probe.send(head("POST /mcp", 100));
+        probe.send(head("POST /mcp", 1000));
         probe.finish();
         return probe.receive_head().starts_with("HTTP/1.1 401");
     }));

@@ -6,6 +6,7 @@ import path from "node:path";
 import { test } from "node:test";
 
 import { eventually, eventuallyPasses } from "../support/js/eventually.mjs";
+import { childrenOf } from "../support/js/screen.mjs";
 import { agentIn } from "./support/real-desktop.mjs";
 import { startRealWindow } from "./support/real-window.mjs";
 
@@ -29,17 +30,17 @@ test("a new person gets from the sign-in to the copied address, and protects the
     t.after(() => window.stop());
     window.launch({ GTK_THEME: "Adwaita:dark" });
 
-    window.sees("Sign in with Google");
+    await window.sees("Sign in with Google");
     await window.picture("webkit-sign-in");
-    window.press("Sign in with Google");
-    window.press("New workspace");
-    window.sees("Where the data lives");
+    await window.press("Sign in with Google");
+    await window.press("New workspace");
+    await window.sees("Where the data lives");
     await window.type("Northwind");
-    window.sees("Northwind");
-    window.press("Create");
-    window.press("Not now");
-    window.press("Skip");
-    window.press("Copy address");
+    await window.sees("Northwind");
+    await window.press("Create");
+    await window.press("Not now");
+    await window.press("Skip");
+    await window.press("Copy address");
     const clipboard = () => window.screen.run("/usr/bin/python3", "-c", READ_CLIPBOARD);
     await eventuallyPasses(() => assert.match(clipboard(), /^https:.*\/mcp\n$/));
     await window.picture("webkit-home");
@@ -47,12 +48,23 @@ test("a new person gets from the sign-in to the copied address, and protects the
     const storage = path.join(window.screen.session.appFolder, "window");
     const columns = [{ name: "firm", type: "text" }];
     await agentIn(window.screen, "northwind")("table_define", { name: "mergers", columns });
-    window.press("Data");
+    await window.press("Data");
     await eventually(() => isOnDisk(storage, "mergers"));
-    window.press("Home");
-    window.press("Turn on");
-    window.press("Protect with Google");
-    window.sees("Your data is protected");
+    await window.press("Home");
+    await window.press("Turn on");
+    await window.press("Protect with Google");
+    await window.sees("Your data is protected");
     await eventually(() => isOnDisk(storage, "tavro.tools_step") && isOnDisk(storage, "tavro.last_workspace"));
     assert.equal(isOnDisk(storage, "mergers"), false);
+});
+
+test("a page whose process ended comes back", async (t) => {
+    const window = await startRealWindow();
+    t.after(() => window.stop());
+    const app = window.launch();
+    await window.sees("Sign in with Google");
+    const page = childrenOf(app.child.pid).find(({ name }) => name === "WebKitWebProces");
+    process.kill(page.pid, "SIGKILL");
+    await eventually(() => childrenOf(app.child.pid).some(({ pid, name }) => name === page.name && pid !== page.pid));
+    await window.sees("Sign in with Google");
 });

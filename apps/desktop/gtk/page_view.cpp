@@ -147,6 +147,11 @@ gboolean refuse_leaving(WebKitWebView*, WebKitPolicyDecision* decision, WebKitPo
     return TRUE;
 }
 
+// A page whose process ended would stay on the screen as a picture that answers no click.
+void load_again(WebKitWebView* view, WebKitWebProcessTerminationReason, gpointer) {
+    webkit_web_view_load_uri(view, kPageAddress);
+}
+
 }  // namespace
 
 GtkWidget* new_page_view(App& app) {
@@ -160,6 +165,7 @@ GtkWidget* new_page_view(App& app) {
     // Without this, navigator.clipboard.writeText is refused even on a click.
     webkit_settings_set_javascript_can_access_clipboard(settings, TRUE);
     g_signal_connect(view, "decide-policy", G_CALLBACK(refuse_leaving), nullptr);
+    g_signal_connect(view, "web-process-terminated", G_CALLBACK(load_again), nullptr);
     webkit_web_view_load_uri(view, kPageAddress);
     return GTK_WIDGET(view);
 }

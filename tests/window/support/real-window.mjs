@@ -17,11 +17,24 @@ async function startAccessibility(screen) {
     return registry;
 }
 
+// Gives a function that waits until the window shows something with that name, or until a button with it is pressed.
+function startReader(screen) {
+    const reader = new Program(sourceFile("tests/support/desktop/accessible"), { env: screen.env });
+    const answers = () => reader.output.match(/^(yes|no)$/gm) ?? [];
+    const ask = async (verb, name) => {
+        const asked = answers().length;
+        reader.child.stdin.write(`${verb} ${name}\n`);
+        return (await reader.waitFor(() => answers()[asked])) === "yes";
+    };
+    return { reader, insist: (verb, name) => eventually(() => ask(verb, name), `the window to ${verb} "${name}"`) };
+}
+
 // Gives a screen on which `launch(env)` starts the application against the vendor's stand-in.
 export async function startRealWindow() {
     const screen = await startScreen();
     const programs = [await startAccessibility(screen), await startStandIn()];
-    const accessible = (verb, name) => screen.run(sourceFile("tests/support/desktop/accessible"), verb, name);
+    const { reader, insist } = startReader(screen);
+    programs.push(reader);
     return {
         screen,
         launch(env) {
@@ -29,8 +42,8 @@ export async function startRealWindow() {
             programs.push(new Program("tavro-data-app", { env: { ...screen.env, ...account, ...env } }));
             return programs.at(-1);
         },
-        sees: (name) => accessible("see", name),
-        press: (name) => accessible("press", name),
+        sees: (name) => insist("see", name),
+        press: (name) => insist("press", name),
         async type(text) {
             screen.run("xdotool", "windowfocus", "--sync", await screen.waitForWindow(), "type", text);
         },

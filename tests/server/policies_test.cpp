@@ -72,6 +72,21 @@ TEST_F(PolicyRoad, NobodyDecidesOnWhatBindsThem) {
     EXPECT_EQ(admin("POST", "/admin/policies/sales/approve", decision(request))["retired"], true);
 }
 
+TEST_F(PolicyRoad, WhyOneIsBrokenIsToldOnlyToThoseWhoSeeEverything) {
+    activate_sales();
+    {
+        Store store(server.folder(), "default", kMasterKey);
+        with_writer(store, "system", [](db::Connection& db) {
+            db.run("UPDATE _tavro_policies SET broken=1, broken_reason='salaries: no such column: amount'");
+        });
+    }
+    EXPECT_THAT(json_text(as_boss("GET", "/admin/policies")), HasSubstr("amount"));
+    admin("PUT", "/admin/people/boss@example.com", {{"rights", {"destructive", "schema"}}, {"hidden", {"salaries"}}});
+    const auto shown = as_boss("GET", "/admin/policies")["policies"][0];
+    EXPECT_EQ(shown["broken"], true);
+    EXPECT_EQ(shown["broken_reason"], nullptr);
+}
+
 TEST_F(PolicyRoad, FromTheProposalToTheQueriesOfACuriousMember) {
     EXPECT_EQ(read("SELECT count(*) FROM salaries"), "[[3]]");
     const auto proposed = gus("policy_propose", {{"name", "sales reads"},

@@ -76,6 +76,7 @@ consoleTest("long names wrap, and markup is shown as text", async ({ ui, page, s
     const team = "T".repeat(60);
     await fill.createCustomers(server);
     await server.admin("PUT", `/teams/${team}`, { members: [`${"m".repeat(80)}@example.com`] });
+    await server.admin("PUT", `/people/${encodeURIComponent(markup)}`, { rights: ["read"] });
     await server.admin("PUT", `/people/${"p".repeat(80)}@example.com`, { rights: ["read"] });
     await server.tool("feedback_send", { message: markup });
     await fill.requestTransform(server, "shout", `function transform(value) { return '${markup}'; }`);
@@ -87,7 +88,7 @@ consoleTest("long names wrap, and markup is shown as text", async ({ ui, page, s
 
     await ui.open(await fill.requestPolicy(server, { name: "P".repeat(60), principal: team, text: markup }));
     await inspectTabs(ui, "hostile");
-    for (const title of ["Access policies", "Connectors", "Company servers", "Feedback"])
+    for (const title of ["Access policies", "Connectors", "Company servers", "People and rights", "Feedback"])
         await expectText(await ui.tab(title), /<img src=x onerror/);
     assert.equal(await page.locator("img").count(), 0);
 });

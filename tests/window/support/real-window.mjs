@@ -17,7 +17,8 @@ async function startAccessibility(screen) {
     return registry;
 }
 
-// Gives a function that waits until the window shows something with that name, or until a button with it is pressed.
+// Starts the reader. `insist("see", name)` waits until the window shows something with that name, and
+// `insist("press", name)` until a button with it has been pressed.
 function startReader(screen) {
     const reader = new Program(sourceFile("tests/support/desktop/accessible"), { env: screen.env });
     const answers = () => reader.output.match(/^(yes|no)$/gm) ?? [];

@@ -34,6 +34,10 @@ const Sight& Caller::sight() const {
     return *sight_;
 }
 
+std::optional<std::string> Caller::only_author() const {
+    return sees_everything() ? std::nullopt : std::optional(person.email);
+}
+
 void require_unbound(const Caller& caller) {
     if (!caller.policies().empty())
         throw Error("an access policy binds you, and this can change what it shows: somebody whom none binds does it");

@@ -40,6 +40,9 @@ class Caller {
     const Sight& sight() const;
     // Whether the caller reads the data as it is stored: they have no hidden entry, and no policy applies.
     bool sees_everything() const { return person.hidden.empty() && policies().empty(); }
+    // Whose entries alone the caller reads in a list whose entries may hold any value: their own. Absent when they see
+    // everything, and so everybody's entries.
+    std::optional<std::string> only_author() const;
 
   private:
     const PolicyPreview preview_;

@@ -313,7 +313,6 @@ InstalledViews install_policy_views(Store& store, db::Connection& db, const Pers
                                     const EffectivePolicy& policy, PolicySql sql) {
     // SQLite reads the names in a view by this start of its own name, too (third_party/patches).
     InstalledViews installed{.prefix = fmt::format("_tp{}_", random_hex(8)),
-
                              .visible = {},
                              .refusals = std::make_shared<Refusals>(),
                              .authorizer = {}};

@@ -117,8 +117,8 @@ Json question_history(const Caller& caller, const std::string& name, std::int64_
     for (auto& row : db->query("SELECT at, version, params, result, data_as_of, actor FROM _tavro_metric_points "
                                "WHERE metric=?1 AND (?2 IS NULL OR actor=?2) AND (?3='' OR policies=?3) "
                                "ORDER BY id DESC LIMIT ?4",
-                               name, caller.sees_everything() ? std::nullopt : std::optional(caller.person.email),
-                               policies_text(caller), std::clamp<std::int64_t>(limit, 1, kMostPoints))) {
+                               name, caller.only_author(), policies_text(caller),
+                               std::clamp<std::int64_t>(limit, 1, kMostPoints))) {
         points.push_back({{"at", row.json(0)},
                           {"version", row.json(1)},
                           {"params", parse_json(row.view(2)).value_or(Json::object())},

@@ -148,28 +148,29 @@ Json extension_meaning_status(const Caller& caller) {
     auto db = store_reader(caller.store);
     const db::Transaction one_snapshot(*db);
     Json definitions = Json::array();
-    std::int64_t all_passages = 0;
-    Json all_pending = 0;
+    std::int64_t all_passages = 0, all_pending = 0;
+    bool all_told = true;
     for (const auto& definition : meaning_definitions(*db)) {
         if (!sight.sees(definition.table, definition.text_column)) continue;
-        const bool counted = sight.sees_every_row(definition.table);
         const Json pending = told_pending(*db, sight, definition.table);
-        const Json passages =
-            counted ? Json(db->count("SELECT count(*) FROM _tavro_passages WHERE tbl=?", definition.table)) : Json();
+        Json passages;
+        if (sight.sees_every_row(definition.table)) {
+            const auto count = db->count("SELECT count(*) FROM _tavro_passages WHERE tbl=?", definition.table);
+            all_passages += count;
+            passages = count;
+        }
         definitions.push_back({{"table", definition.table},
                                {"text_column", definition.text_column},
                                {"passages", passages},
                                {"pending", pending}});
-        if (counted) all_passages += passages.get<std::int64_t>();
-        all_pending = pending.is_null() || all_pending.is_null()
-                          ? Json()
-                          : Json(all_pending.get<std::int64_t>() + pending.get<std::int64_t>());
+        all_told = all_told && !pending.is_null();
+        if (all_told) all_pending += pending.get<std::int64_t>();
     }
     return {{"installed", true},
             {"runtime", runtime_tag()},
             {"definitions", std::move(definitions)},
             {"passages", all_passages},
-            {"pending", all_pending},
+            {"pending", all_told ? Json(all_pending) : Json()},
             {"cap", kMeaningPassageCap},
             {"capped", meaning_passage_count(*db) >= kMeaningPassageCap}};
 }

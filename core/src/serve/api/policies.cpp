@@ -10,9 +10,11 @@ namespace tavro::api {
 
 Answer policies(RouteCall& call) {
     Json page = policy_pending_requests(*call.store);
-    // The tasks name tables and columns, hidden ones too.
-    if (!call.reader(*call.store).sees_everything()) page["tasks"] = Json::array();
     page["policies"] = policy_list(administrator(*call.store))["policies"];
+    if (call.reader(*call.store).sees_everything()) return page;
+    // The tasks and the reasons name tables and columns, hidden ones too.
+    page["tasks"] = Json::array();
+    for (auto& policy : page["policies"]) policy["broken_reason"] = nullptr;
     return page;
 }
 

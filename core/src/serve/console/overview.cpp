@@ -27,11 +27,6 @@ constexpr std::int64_t kMostCountedRows = 100'000;
 constexpr std::chrono::seconds kCountingTime{6};
 constexpr int kShownFeedback = 20;
 
-// The person whose own words alone the caller reads; absent when they read everybody's.
-std::optional<std::string> only_author(const Caller& caller) {
-    return caller.sees_everything() ? std::nullopt : std::optional(caller.person.email);
-}
-
 Json schedules_for(const Caller& caller) { return connector_schedule_status(caller, std::nullopt)["schedules"]; }
 
 Json uncounted() { return {{"rows", nullptr}, {"rows_capped", false}}; }
@@ -104,7 +99,7 @@ Json newest_audit_entries(const Caller& caller) {
     auto db = store_reader(caller.store);
     for (auto& row : db->query("SELECT at, actor, tool, outcome, summary FROM _tavro_audit "
                                "WHERE ?1 IS NULL OR actor=?1 ORDER BY id DESC LIMIT 30",
-                               only_author(caller))) {
+                               caller.only_author())) {
         entries.push_back({{"at", row.text(0)},
                            {"actor", row.text(1)},
                            {"tool", row.text(2)},
@@ -150,7 +145,7 @@ Json newest_feedback(const Caller& caller, int count) {
     auto db = store_reader(caller.store);
     for (auto& row : db->query("SELECT at, person, kind, message FROM _tavro_feedback WHERE ?1 IS NULL OR person=?1 "
                                "ORDER BY id DESC LIMIT ?2",
-                               only_author(caller), count)) {
+                               caller.only_author(), count)) {
         if (row.is_null(0) || row.is_null(1) || row.is_null(3)) continue;
         entries.push_back(
             {{"at", row.text(0)}, {"person", row.text(1)}, {"kind", row.json(2)}, {"message", row.text(3)}});

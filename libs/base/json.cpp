@@ -43,7 +43,11 @@ class Builder {
     bool boolean(bool value) { return add(value); }
     bool number_integer(Json::number_integer_t value) { return add(value); }
     bool number_unsigned(Json::number_unsigned_t value) { return add(value); }
-    bool number_float(Json::number_float_t value, const std::string&) { return add(value); }
+    bool number_float(Json::number_float_t value, const std::string& literal) {
+        // A whole number that no type of 64 bits holds may be a key, which must keep its digits.
+        const bool whole = literal.find_first_of(".eE") == std::string::npos;
+        return whole ? add(literal) : add(value);
+    }
     bool string(std::string& value) { return add(std::move(value)); }
     bool binary(Json::binary_t&) { return false; }  // JSON text has none
 

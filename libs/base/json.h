@@ -13,6 +13,7 @@ namespace tavro {
 using Json = nlohmann::ordered_json;
 
 // Absent when the text is not JSON or nests deeper than 128. A member given twice keeps its last value.
+// A whole number beyond 64 bits becomes a text of its digits.
 std::optional<Json> parse_json(std::string_view text);
 
 // Compact text; bytes that are not UTF-8 become U+FFFD.

@@ -135,6 +135,11 @@ void Engine::stop(std::optional<std::string> error) {
     stop_error_ = std::move(error);
 }
 
+void Engine::hold(std::size_t size) {
+    memory_used_ += size;
+    if (memory_used_ > memory_limit_) stop_for_memory();
+}
+
 void Engine::stop_for_memory() { stop(fmt::format("the code used more than {} MB of memory", memory_limit_ >> 20)); }
 
 bool Engine::must_stop() {

@@ -2,6 +2,7 @@
 
 #include <quickjs.h>
 
+#include <algorithm>
 #include <chrono>
 #include <cstddef>
 #include <exception>
@@ -75,7 +76,12 @@ class Engine {
     void stop(std::optional<std::string> error);
     bool stopped() const { return stopped_; }
     const std::optional<std::string>& stop_error() const { return stop_error_; }
-    void stop_for_memory();
+
+    // Memory that the host holds for the script counts like the script's own.
+    void hold(std::size_t size);
+    void release(std::size_t size) { memory_used_ -= size; }
+    std::size_t memory_left() const { return memory_limit_ - std::min(memory_used_, memory_limit_); }
+
     // Looks at the clock and at the cancel flag.
     bool must_stop();
 
@@ -84,6 +90,8 @@ class Engine {
 
   private:
     struct Memory;  // the functions through which the engine gets its memory
+
+    void stop_for_memory();
 
     std::size_t memory_limit_;
     std::size_t memory_used_ = 0;
@@ -123,13 +131,14 @@ JSValue guarded(JSContext* js, const Work& work) {
 }
 
 // What a function of the host gave, or what it threw.
+template <typename Given>
 struct HostAnswer {
-    std::string text;
-    std::optional<std::string> error;
+    Given value = {};
+    std::optional<std::string> error = {};
 };
 
 template <typename Work>
-HostAnswer ask_host(const Work& work) {
+auto ask_host(const Work& work) -> HostAnswer<decltype(work())> {
     try {
         return {work(), std::nullopt};
     } catch (const std::exception& error) {

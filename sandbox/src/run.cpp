@@ -13,15 +13,6 @@ namespace tavro::sandbox {
 namespace {
 
 constexpr std::size_t stack_limit = 1 << 20;
-constexpr std::size_t longest_error = 2000;
-
-// Between two characters of UTF-8.
-std::string shortened(std::string text) {
-    if (text.size() <= longest_error) return text;
-    auto end = longest_error;
-    while ((text[end] & 0xC0) == 0x80) --end;
-    return text.substr(0, end) + "…";
-}
 
 class Run {
   public:
@@ -31,7 +22,7 @@ class Run {
           context_(new_context(
               engine_, {JS_AddIntrinsicBaseObjects, JS_AddIntrinsicDate, JS_AddIntrinsicRegExp, JS_AddIntrinsicJSON,
                         JS_AddIntrinsicProxy, JS_AddIntrinsicMapSet, JS_AddIntrinsicTypedArrays, JS_AddIntrinsicPromise,
-                        JS_AddIntrinsicWeakRef, JS_AddIntrinsicAToB, JS_AddPerformance})),
+                        JS_AddIntrinsicWeakRef, JS_AddIntrinsicAToB, JS_AddIntrinsicBigInt, JS_AddPerformance})),
           js_(context_.get()),
           host_(engine_, js_, options) {
         JS_SetHostPromiseRejectionTracker(engine_.runtime(), track_rejection, this);
@@ -43,7 +34,7 @@ class Run {
         try {
             run_to_end(code);
         } catch (const ScriptError& error) {
-            outcome.error = shortened(host_.masked(error.what()));
+            outcome.error = host_.shown(error.what());
         }
         if (engine_.stopped()) outcome.error = engine_.stop_error();
         outcome.complete = !outcome.error && !engine_.stopped();

@@ -6,6 +6,7 @@
 #include <system_error>
 
 #include "base/error.h"
+#include "base/text.h"
 #include "base/thread.h"
 #include "compiler.h"
 
@@ -15,6 +16,14 @@ namespace {
 
 constexpr std::size_t record_limit = 100'000;
 constexpr std::size_t parallel_calls = 10;
+// Few enough that the host never holds much of a large list besides the script.
+constexpr std::size_t records_at_once = 1000;
+constexpr std::size_t kept_log_lines = 20;
+constexpr std::size_t longest_shown = 2000;  // in characters
+
+std::size_t held_by(const HostAnswer<HttpAnswer>& answer) {
+    return answer.value.members.size() + answer.value.body.size();
+}
 
 }  // namespace
 
@@ -101,10 +110,12 @@ JSValue ScriptHost::http(Arguments arguments) {
     calls_left_ -= requests.size();
     outcome_.calls += requests.size();
 
-    const auto answers = answers_to(requests);
+    auto answers = answers_to(requests);
     Value list(js_, JS_NewArray(js_));
-    for (std::uint32_t i = 0; i < answers.size(); ++i) {
-        const JSValue answer = http_answer(answers[i]);
+    for (std::uint32_t i = 0; i < answers.size() && !engine_.stopped(); ++i) {
+        const auto given = std::exchange(answers[i], {});
+        const JSValue answer = http_answer(given);
+        engine_.release(held_by(given));
         if (JS_IsException(answer)) return answer;
         JS_DefinePropertyValueUint32(js_, list.get(), i, answer, JS_PROP_C_W_E);
     }
@@ -122,13 +133,16 @@ std::optional<HttpRequest> ScriptHost::request_of(JSValueConst request) {
     return HttpRequest{*method, *path, query.value_or("null"), body.value_or("null")};
 }
 
-std::vector<HostAnswer> ScriptHost::answers_to(const std::vector<HttpRequest>& requests) {
-    std::vector<HostAnswer> answers(requests.size());
-    std::atomic<std::size_t> next = 0;
+// The answers count as the script's memory until they are its own. Where they are too much, the rest is not asked for.
+std::vector<ScriptHost::Answer> ScriptHost::answers_to(const std::vector<HttpRequest>& requests) {
+    std::vector<Answer> answers(requests.size());
+    std::atomic<std::size_t> next = 0, arrived = 0;
+    const auto room = engine_.memory_left();
     const auto work = [&] {
-        for (std::size_t i = next++; i < requests.size(); i = next++) {
+        for (std::size_t i = next++; i < requests.size() && arrived <= room; i = next++) {
             const bool cancelled = options_.cancel.stop_requested();
-            answers[i] = cancelled ? HostAnswer{{}, "cancelled"} : ask_host([&] { return options_.http(requests[i]); });
+            answers[i] = cancelled ? Answer{{}, "cancelled"} : ask_host([&] { return options_.http(requests[i]); });
+            arrived += held_by(answers[i]);
         }
     };
     engine_.time().pause();
@@ -142,11 +156,12 @@ std::vector<HostAnswer> ScriptHost::answers_to(const std::vector<HttpRequest>& r
         work();
     }
     engine_.time().resume();
+    engine_.hold(arrived);
     return answers;
 }
 
 // A failed call is an answer too, with status 0.
-JSValue ScriptHost::http_answer(const HostAnswer& answer) {
+JSValue ScriptHost::http_answer(const Answer& answer) {
     if (answer.error) {
         ++outcome_.statuses[0];
         const JSValue failure = JS_NewObject(js_);
@@ -154,15 +169,31 @@ JSValue ScriptHost::http_answer(const HostAnswer& answer) {
         JS_DefinePropertyValueStr(js_, failure, "error", new_text(js_, *answer.error), JS_PROP_C_W_E);
         return failure;
     }
-    const JSValue value = parsed(answer.text);
-    if (!JS_IsObject(value)) return value;
-    const Value status(js_, JS_GetPropertyStr(js_, value, "status"));
+    Value value(js_, parsed(answer.value.members));
+    if (!JS_IsObject(value.get())) return value.release();
+    const Value status(js_, JS_GetPropertyStr(js_, value.get(), "status"));
     if (JS_IsNumber(status.get())) {
         std::int32_t code = 0;
         JS_ToInt32(js_, &code, status.get());
         ++outcome_.statuses[code];
     }
-    return value;
+    return add_body(value.get(), answer.value) ? value.release() : JS_EXCEPTION;
+}
+
+// False with an exception pending.
+bool ScriptHost::add_body(JSValueConst answer, const HttpAnswer& given) {
+    const auto add = [&](const char* name, JSValue value) {
+        return !JS_IsException(value) && JS_DefinePropertyValueStr(js_, answer, name, value, JS_PROP_C_W_E) >= 0;
+    };
+    if (!given.body.empty() && !add("text", new_text(js_, given.body))) return false;
+    if (!given.is_json) return true;
+    JSValue json = parsed(given.body);
+    if (JS_IsException(json) && !engine_.stopped()) {
+        // A service may call JSON what is none: the script still has the text.
+        JS_FreeValue(js_, JS_GetException(js_));
+        json = JS_NULL;
+    }
+    return add("json", json);
 }
 
 // ---- data
@@ -172,10 +203,14 @@ JSValue ScriptHost::host_value(const Work& work) {
     engine_.time().pause();
     const auto answer = ask_host(work);
     engine_.time().resume();
-    return answer.error ? throw_error(js_, *answer.error) : parsed(answer.text);
+    return answer.error ? throw_error(js_, *answer.error) : parsed(answer.value);
 }
 
-JSValue ScriptHost::parsed(const std::string& json) { return JS_ParseJSON(js_, json.c_str(), json.size(), "host"); }
+JSValue ScriptHost::parsed(const std::string& json) {
+    // Some services begin with a byte order mark.
+    const std::size_t start = json.starts_with("\uFEFF") ? 3 : 0;
+    return JS_ParseJSON(js_, json.c_str() + start, json.size() - start, "host");
+}
 
 JSValue ScriptHost::query(Arguments arguments) {
     if (!options_.query) {
@@ -198,8 +233,9 @@ JSValue ScriptHost::csv(Arguments arguments) {
 
 // ---- records
 
-// The JSON texts of a record or of a list of them. False with an exception pending.
-bool ScriptHost::collect(JSValueConst emitted, std::vector<std::string>& records) {
+// Hands over the JSON texts of a record or of a list of them. False with an exception pending.
+bool ScriptHost::collect(JSValueConst emitted, const RecordSink& sink) {
+    std::vector<std::string> records;
     const bool list = JS_IsArray(emitted);
     std::int64_t count = 1;
     if (list) JS_GetLength(js_, emitted, &count);
@@ -214,34 +250,39 @@ bool ScriptHost::collect(JSValueConst emitted, std::vector<std::string>& records
             if (!JS_HasException(js_)) throw_error(js_, "ctx.emit takes a record or a list of records");
             return false;
         }
-        hold(*json);
         records.push_back(std::move(*json));
         ++emitted_;
+        if (records.size() == records_at_once) hand_over(std::exchange(records, {}), sink);
     }
+    hand_over(std::move(records), sink);
     return true;
 }
 
-JSValue ScriptHost::emit(Arguments arguments) {
-    std::vector<std::string> records;
-    const auto held_before = held_;
-    if (!collect(arguments[0], records)) return JS_EXCEPTION;
-    if (!options_.sink) {
+void ScriptHost::hand_over(std::vector<std::string> records, const RecordSink& sink) {
+    if (records.empty()) return;
+    std::size_t size = 0;
+    for (const auto& record : records) size += sizeof(record) + record.size();
+    engine_.hold(size);
+    if (!sink) {
         std::ranges::move(records, std::back_inserter(outcome_.records));
-        return JS_UNDEFINED;
+        return;
     }
     engine_.time().pause();
-    const auto answer = ask_host([&] { return options_.sink(std::move(records)), std::string(); });
+    const auto answer = ask_host([&] { return sink(std::move(records)), true; });
     engine_.time().resume();
-    held_ = held_before;
+    engine_.release(size);
     // Records that could not be stored are not for the script to get over.
     if (answer.error) engine_.stop(masked(*answer.error));
-    return JS_UNDEFINED;
+}
+
+JSValue ScriptHost::emit(Arguments arguments) {
+    return collect(arguments[0], options_.sink) ? JS_UNDEFINED : JS_EXCEPTION;
 }
 
 bool ScriptHost::take_returned(JSValueConst returned) {
     // One object may also be a summary of what was emitted.
     const bool record = JS_IsObject(returned) && !JS_IsFunction(js_, returned) && emitted_ == 0;
-    return (!JS_IsArray(returned) && !record) || collect(returned, outcome_.records);
+    return (!JS_IsArray(returned) && !record) || collect(returned, {});
 }
 
 // ---- log and state
@@ -249,10 +290,13 @@ bool ScriptHost::take_returned(JSValueConst returned) {
 std::string ScriptHost::masked(const std::string& text) const {
     if (!options_.text) return text;
     const auto answer = ask_host([&] { return options_.text(text); });
-    return answer.error.value_or(answer.text);
+    return answer.error.value_or(answer.value);
 }
 
+std::string ScriptHost::shown(const std::string& text) const { return abridged(masked(text), longest_shown); }
+
 JSValue ScriptHost::log(Arguments arguments) {
+    if (outcome_.log.size() == kept_log_lines) return JS_UNDEFINED;
     // A secret with a quote or a backslash in it would not be recognised in JSON, so texts are masked before.
     const auto mask = [](JSContext* js, JSValueConst, int, JSValueConst* member, int, void* self) {
         if (!JS_IsString(member[1])) return JS_DupValue(js, member[1]);
@@ -264,8 +308,7 @@ JSValue ScriptHost::log(Arguments arguments) {
     const Value replacer(js_, JS_NewCClosure(js_, mask, "mask", nullptr, 2, 0, this));
     auto line = json_of(js_, arguments[0], replacer.get());
     if (!line) return JS_EXCEPTION;
-    outcome_.log.push_back(masked(*line));
-    hold(outcome_.log.back());
+    outcome_.log.push_back(shown(*line));
     return JS_UNDEFINED;
 }
 
@@ -283,11 +326,5 @@ JSValue ScriptHost::set_state(Arguments arguments) {
 }
 
 JSValue ScriptHost::cancelled(Arguments) { return JS_NewBool(js_, options_.cancel.stop_requested()); }
-
-// What the script makes the host keep counts like memory of its own.
-void ScriptHost::hold(const std::string& text) {
-    held_ += sizeof(text) + text.size();
-    if (held_ > options_.memory_limit) engine_.stop_for_memory();
-}
 
 }  // namespace tavro::sandbox

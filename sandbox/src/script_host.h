@@ -21,6 +21,8 @@ class ScriptHost {
     bool take_returned(JSValueConst returned);
 
     std::string masked(const std::string& text) const;
+    // What people may read of a text: masked, and cut between two characters.
+    std::string shown(const std::string& text) const;
     Outcome& outcome() { return outcome_; }
 
   private:
@@ -41,13 +43,15 @@ class ScriptHost {
     JSValue cancelled(Arguments arguments);
 
     std::optional<HttpRequest> request_of(JSValueConst request);
-    std::vector<HostAnswer> answers_to(const std::vector<HttpRequest>& requests);
-    JSValue http_answer(const HostAnswer& answer);
+    using Answer = HostAnswer<HttpAnswer>;
+    std::vector<Answer> answers_to(const std::vector<HttpRequest>& requests);
+    JSValue http_answer(const Answer& answer);
+    bool add_body(JSValueConst answer, const HttpAnswer& given);
     // The JSON text that `work` of the host gives as a value; what it throws as an exception of the script.
     template <typename Work>
     JSValue host_value(const Work& work);
-    bool collect(JSValueConst emitted, std::vector<std::string>& records);
-    void hold(const std::string& text);
+    bool collect(JSValueConst emitted, const RecordSink& sink);
+    void hand_over(std::vector<std::string> records, const RecordSink& sink);
     JSValue parsed(const std::string& json);
 
     Engine& engine_;
@@ -55,7 +59,6 @@ class ScriptHost {
     const SandboxOptions& options_;
     unsigned calls_left_;
     std::size_t emitted_ = 0;
-    std::size_t held_ = 0;  // bytes that the script made the host keep
     Outcome outcome_;
 };
 

@@ -83,7 +83,7 @@ class World {
         : engine_(options.memory_limit, stack_limit),
           js_(new_context(engine_, {JS_AddIntrinsicBaseObjects, JS_AddIntrinsicRegExp, JS_AddIntrinsicJSON,
                                     JS_AddIntrinsicProxy, JS_AddIntrinsicMapSet, JS_AddIntrinsicTypedArrays,
-                                    JS_AddIntrinsicPromise, JS_AddIntrinsicAToB})),
+                                    JS_AddIntrinsicPromise, JS_AddIntrinsicAToB, JS_AddIntrinsicBigInt})),
           make_transform_(js_.get(), JS_UNDEFINED) {
         JSContext* js = js_.get();
         Value global(js, JS_GetGlobalObject(js));
@@ -123,7 +123,8 @@ class World {
 
     Transform::Result converted(JSValueConst result) {
         if (JS_IsNull(result) || JS_IsUndefined(result)) return {};
-        if (JS_IsString(result)) {
+        // Digit for digit, unlike a number.
+        if (JS_IsString(result) || JS_IsBigInt(result)) {
             auto text = text_of(js_.get(), result);
             if (!text) fail();
             return std::move(*text);

@@ -22,12 +22,20 @@ struct HttpRequest {
     std::string body;
 };
 
+struct HttpAnswer {
+    std::string members;  // the JSON text of an object: what the script gets
+    // The answer's body. It becomes the member `text` and, where it is JSON, its value becomes `json`, so that the
+    // script gets each number as the provider wrote it.
+    std::string body = {};
+    bool is_json = false;
+};
+
 // The functions through which a script reaches the world. They answer JSON texts and report a failure by throwing a
 // std::exception, whose text the script gets.
 
 // Called by several threads at once for `ctx.http.many`. Where the `data` of an answer is null, the script finds its
-// `json` there, so that a large body need not be given twice.
-using HostHttpFn = std::function<std::string(const HttpRequest& request)>;
+// `json` there.
+using HostHttpFn = std::function<HttpAnswer(const HttpRequest& request)>;
 // The parameters are the JSON text of what the script gave.
 using HostQueryFn = std::function<std::string(const std::string& sql, const std::string& parameters)>;
 // Delimiter and decimal mark are empty where the script gave none.
@@ -35,9 +43,10 @@ using HostCsvFn =
     std::function<std::string(const std::string& text, const std::string& delimiter, const std::string& decimal)>;
 // Removes secrets from a text that people may read.
 using HostTextFn = std::function<std::string(const std::string& text)>;
-// Takes the JSON texts of the records of one `ctx.emit`. What it throws ends the run with that error.
+// Takes the JSON texts of some records of a `ctx.emit`, in their order. What it throws ends the run with that error.
 using RecordSink = std::function<void(std::vector<std::string> records)>;
 
+// Of what a script and the host on its behalf hold together.
 inline constexpr std::size_t kUsualMemoryLimit = 256 << 20;
 
 struct SandboxOptions {
@@ -61,7 +70,7 @@ struct SandboxOptions {
 
 struct Outcome {
     std::vector<std::string> records;  // JSON texts: what no sink took, and what `run` returned
-    std::vector<std::string> log;      // each the JSON text of the arguments of one ctx.log
+    std::vector<std::string> log;      // the first 20 calls of ctx.log, each the JSON text of its arguments, cut
     std::optional<std::string> state;  // what the script set, even if it failed later
     bool complete = true;              // the script ran to its end
     std::optional<std::string> error;  // absent also where the call budget or the number of records ended the run

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <latch>
 #include <stdexcept>
 #include <thread>
@@ -17,10 +18,12 @@ using testing::IsEmpty;
 using testing::SizeIs;
 
 // A provider that answers every request with the request itself.
-std::string echo(const HttpRequest& request) {
+HttpAnswer echo(const HttpRequest& request) {
     if (request.path == "/down") throw std::runtime_error("request failed: \"refused\"");
-    return R"({"status":200,"json":{"method":")" + request.method + R"(","path":")" + request.path + R"(","query":)" +
-           request.query + R"(,"body":)" + request.body + "}}";
+    return {R"({"status":200,"data":null})",
+            R"({"method":")" + request.method + R"(","path":")" + request.path + R"(","query":)" + request.query +
+                R"(,"body":)" + request.body + "}",
+            /*is_json=*/true};
 }
 
 SandboxOptions options() {
@@ -77,6 +80,58 @@ TEST(Run, SendsRequestsAndGivesBackTheAnswers) {
     EXPECT_TRUE(outcome.complete);
 }
 
+TEST(Run, HandsWholeNumbersOnDigitForDigit) {
+    const std::string numbers =
+        "[0,-7,1.5,9007199254740991,9007199254740992,9007199254740993,-9223372036854775808,18446744073709551616]";
+    auto with = options();
+    with.write_payload = R"({"id":9007199254740993})";
+    with.http = [&](const HttpRequest& request) {
+        return request.method == "GET" ? HttpAnswer{R"({"status":200})", "\uFEFF" + numbers, true} : echo(request);
+    };
+    const auto outcome = run(R"(
+        const {json, text} = ctx.http.get('/');
+        ctx.emit({json, parsed: JSON.parse(text.slice(1))});
+        ctx.emit(ctx.http.post(`/${json[5]}`, {id: ctx.write.id}, {after: json[4]}).data);
+        ctx.emit({small: json.map(n => typeof n).join(), negative: Object.is(JSON.parse('-0'), -0),
+                  next: Number(json[4]) + 2, sorted: json[5] > json[4] && json[4] > json[0]});)",
+                             with);
+    EXPECT_EQ(outcome.error, std::nullopt);
+    EXPECT_THAT(outcome.records,
+                ElementsAre(R"({"json":)" + numbers + R"(,"parsed":)" + numbers + "}",
+                            R"({"method":"POST","path":"/9007199254740993","query":{"after":9007199254740992},)"
+                            R"("body":{"id":9007199254740993}})",
+                            R"({"small":"number,number,number,number,bigint,bigint,bigint,bigint","negative":true,)"
+                            R"("next":9007199254740994,"sorted":true})"));
+}
+
+TEST(Run, GivesTheTextOfABodyThatIsNoJson) {
+    auto with = options();
+    with.http = [&](const HttpRequest&) {
+        return HttpAnswer{R"({"status":200,"text":"","json":null,"data":null})", "<p>", /*is_json=*/true};
+    };
+    EXPECT_THAT(run("ctx.emit(ctx.http.get('/'))", with).records,
+                ElementsAre(R"({"status":200,"text":"<p>","json":null,"data":null})"));
+}
+
+// A hundred answers of 8 MB would stand in the host's memory beside a script that may use 16.
+TEST(Run, CountsWhatTheHostHoldsForTheScript) {
+    auto with = options();
+    with.call_budget = 100;
+    with.memory_limit = 16 << 20;
+    std::atomic<int> calls = 0;
+    with.http = [&](const HttpRequest&) {
+        ++calls;
+        return HttpAnswer{R"({"status":200})", std::string(8 << 20, 'x')};
+    };
+    EXPECT_EQ(run("try { ctx.http.many(Array(100).fill({path: '/'})) } catch {}", with).error,
+              "the code used more than 16 MB of memory");
+    EXPECT_LT(calls, 20);
+
+    const auto outcome = run("for (let i = 0; i < 100; i++) ctx.log('é'.repeat(1e5))", with);
+    EXPECT_THAT(outcome.log, SizeIs(20));
+    EXPECT_EQ(outcome.log[0].size(), 2 + 2 * 1998 + std::string("…").size());
+}
+
 TEST(Run, SendsManyRequestsAtTheSameTime) {
     auto with = options();
     std::latch all_there(3);
@@ -94,10 +149,10 @@ TEST(Run, SendsManyRequestsAtTheSameTime) {
 
 TEST(Run, CallsToolsOfRemoteServers) {
     auto with = options();
-    with.http = [](const HttpRequest& request) -> std::string {
+    with.http = [](const HttpRequest& request) -> HttpAnswer {
         EXPECT_EQ(request.method, "MCP");
         if (request.path == "none") throw std::runtime_error("the server has no tool 'none'");
-        return R"({"status":200,"structured":)" + request.body + R"(,"isError":false})";
+        return {R"({"status":200,"structured":)" + request.body + R"(,"isError":false})"};
     };
     const auto outcome = run("ctx.log(ctx.mcp.call('list')); ctx.mcp.call('none')", with);
     EXPECT_THAT(outcome.log, ElementsAre(R"([{"content":[],"structured":{},"isError":false}])"));
@@ -130,6 +185,12 @@ TEST(Run, HandsEachBatchOverAtOnce) {
     const auto outcome = run("ctx.emit({id: 1}); ctx.emit([{id: 2}, {id: 3}]); return [{id: 4}]", with);
     EXPECT_THAT(batches, ElementsAre(ElementsAre(R"({"id":1})"), ElementsAre(R"({"id":2})", R"({"id":3})")));
     EXPECT_THAT(outcome.records, ElementsAre(R"({"id":4})"));
+
+    // A large list would stand in memory twice.
+    std::vector<std::size_t> sizes;
+    with.sink = [&](std::vector<std::string> records) { sizes.push_back(records.size()); };
+    run("ctx.emit(Array(2500).fill({}))", with);
+    EXPECT_THAT(sizes, ElementsAre(1000, 1000, 500));
 
     with.sink = [](std::vector<std::string>) { throw std::runtime_error("disk full"); };
     EXPECT_EQ(run("try { ctx.emit({id: 1}) } catch {}", with).error, "disk full");
@@ -193,7 +254,7 @@ TEST(Run, SurvivesEveryScript) {
         // Memory.
         {"function run() { const a = []; while (true) a.push('x'.repeat(1e6) + a.length) }", too_big},
         {"function run(ctx) { const big = {a: 'x'.repeat(1e6)}; ctx.emit(Array(1000).fill(big)) }", too_big},
-        {"function run(ctx) { while (true) ctx.log('x'.repeat(1e5)) }", too_big},
+        {"function run(ctx) { for (let i = 0; i < 1e4; i++) ctx.log('x'.repeat(1e5)) }", ""},
         {"function run(ctx) { ctx.emit(Array(1e7).fill({})) }", too_big},
         // Depth.
         {"async function run() { await run() }", too_deep + " (line 1)"},

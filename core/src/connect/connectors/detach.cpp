@@ -125,6 +125,11 @@ std::optional<std::string> store_connector_detach(Store& store, const Sight& sig
             archive_stream_table(db, sight, table.stream);
         }
     }
+    // A run that goes on finds its record closed, and writes nothing into a table that is made anew.
+    db.run(
+        "UPDATE _tavro_connector_runs SET status='failed', error='the connector was detached' "
+        "WHERE connector=? AND status='running'",
+        connector.name);
     db.run("DELETE FROM _tavro_connector_schedule WHERE connector=?", connector.name);
     forget_connector_secrets(db, connector.name);
     db.run("DELETE FROM _tavro_mcp_oauth_states WHERE connector=?", connector.name);

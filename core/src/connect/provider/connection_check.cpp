@@ -41,9 +41,9 @@ Outcome refused(int status) { return {false, fmt::format("refused by the service
 
 Outcome ask_web_api(ProviderCallContext& context) {
     const auto check = context.snapshot.spec()["auth_check"];
-    const auto answer = provider_call(context, "GET", check.text("path"), check.json("query"), nullptr);
+    const auto answer = provider_call(context, "GET", check.text("path"), check.json("query"));
     if (!is_accepted(check, answer.status)) return refused(answer.status);
-    return accepted(answer.status, account_in(answer.json, check));
+    return accepted(answer.status, account_in(answer.json(), check));
 }
 
 Outcome ask_mcp_server(ProviderCallContext& context) {

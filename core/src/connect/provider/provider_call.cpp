@@ -105,7 +105,7 @@ class Tries {
   public:
     explicit Tries(ProviderCallContext& context) : context_(context), pacing_(context.providers.pacing) {}
 
-    ProviderResponse until_final(std::string_view method, const net::Url& url, const Json& body) {
+    ProviderResponse until_final(std::string_view method, const net::Url& url, std::string_view body) {
         while (true) {
             pace();
             const auto token = access_token(context_, std::exchange(refused_token_, std::nullopt));
@@ -134,7 +134,7 @@ class Tries {
 
     // Absent when no answer came and another try is left.
     std::optional<ProviderResponse> send(std::string_view method, const net::Url& url, net::Headers headers,
-                                         const Json& body) {
+                                         std::string_view body) {
         try {
             auto response = provider_request(context_, method, url, std::move(headers), body);
             pacing_.net_record_answer(context_.net_key, response.status, response.announced);
@@ -159,28 +159,33 @@ class Tries {
     std::optional<std::string> refused_token_;
 };
 
-void read_json(ProviderAnswer& answer) {
-    const auto start = trim(answer.text);
-    if (answer.content_type.find("json") == std::string::npos && !start.starts_with('{') && !start.starts_with('['))
-        return;
-    answer.json = parse_json(answer.text).value_or(nullptr);
-}
-
 ProviderAnswer dry_call(ProviderCallContext& context, std::string_view method, std::string_view path, const Json& query,
-                        const Json& body) {
+                        std::string_view body) {
     const auto& write = *context.write;
     const auto header =
         write.idempotency_header ? Json::array({*write.idempotency_header, write.idempotency_key}) : Json();
-    context.record_dry_request(
-        {{"method", method}, {"path", path}, {"query", query}, {"body", body}, {"idempotency_header", header}});
+    context.record_dry_request({{"method", method},
+                                {"path", path},
+                                {"query", query},
+                                {"body", request_part("body", body)},
+                                {"idempotency_header", header}});
     ProviderAnswer answer;
     answer.status = 200;
-    answer.json = *write.dry_answer;
-    answer.canned = true;
+    answer.canned = *write.dry_answer;
     return answer;
 }
 
 }  // namespace
+
+bool ProviderAnswer::says_json() const {
+    const auto start = trim(text);
+    return content_type.find("json") != std::string::npos || start.starts_with('{') || start.starts_with('[');
+}
+
+Json ProviderAnswer::json() const {
+    if (canned) return *canned;
+    return says_json() ? parse_json(text).value_or(nullptr) : nullptr;
+}
 
 std::shared_ptr<ProviderCallContext> connection_call_context(Providers& providers, Store& store,
                                                              ConnectionSnapshot snapshot, std::stop_token cancel,
@@ -196,7 +201,7 @@ std::shared_ptr<ProviderCallContext> connection_call_context(Providers& provider
 }
 
 ProviderAnswer provider_call(ProviderCallContext& context, std::string_view method, std::string_view path,
-                             const Json& query, const Json& body) {
+                             const Json& query, std::string_view body) {
     const auto& snapshot = context.snapshot;
     const auto url =
         allowed_address(snapshot.spec(), method, path, context.write.has_value()).with_query_fields(form_fields(query));
@@ -205,9 +210,7 @@ ProviderAnswer provider_call(ProviderCallContext& context, std::string_view meth
     Tries tries(context);
     auto response = uses_session(snapshot.spec()) ? session_lane_call(context, method, url, body)
                                                   : tries.until_final(method, with_query_key(url, snapshot), body);
-    ProviderAnswer answer{std::move(response), nullptr, tries.retries()};
-    read_json(answer);
-    return answer;
+    return {std::move(response), tries.retries()};
 }
 
 }  // namespace tavro

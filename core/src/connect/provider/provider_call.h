@@ -24,15 +24,19 @@ std::shared_ptr<ProviderCallContext> connection_call_context(Providers& provider
 
 // What a provider answered, with the secrets masked in every member.
 struct ProviderAnswer : ProviderResponse {
-    Json json;  // null unless the text is JSON
     int retries = 0;
-    bool canned = false;  // the answer of a dry run, which has only the status and the JSON
+    std::optional<Json> canned = {};  // the answer of a dry run, which has a status and nothing else
+
+    bool says_json() const;
+    // Null unless the text is JSON.
+    Json json() const;
 };
 
 // One request below the connector's `base_url`: signed in, paced and, unless it is a write's, retried. Every status is
 // an answer. A refused method, path or address, a failed sign-in and a provider that never answered are an Error.
-// The request of a session connector follows `session_lane_call` instead.
+// The request of a session connector follows `session_lane_call` instead. The body is a JSON text, "null" for none: it
+// is sent as it stands.
 ProviderAnswer provider_call(ProviderCallContext& context, std::string_view method, std::string_view path,
-                             const Json& query, const Json& body);
+                             const Json& query, std::string_view body = "null");
 
 }  // namespace tavro

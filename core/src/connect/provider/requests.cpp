@@ -89,9 +89,9 @@ std::string masked_body(const SecretMask& mask, std::string_view body) {
 }
 
 ProviderResponse provider_request(ProviderCallContext& context, std::string_view method, const net::Url& url,
-                                  net::Headers headers, const Json& body) {
+                                  net::Headers headers, std::string_view body) {
     auto request = request_to(method, url.origin() + url.target(), headers, context.cancel);
-    if (method != "GET" && !body.is_null()) attach_body(request, kJsonType, json_text(body));
+    if (method != "GET" && body != "null") attach_body(request, kJsonType, std::string(body));
     // On a kept connection the client may repeat a request by itself, past a handler's look-up.
     request.fresh_connection = context.write && method != "GET";
     // The bytes beyond the cut show whether a secret lies across it.
@@ -133,6 +133,12 @@ net::Headers definable_headers(const net::Headers& headers) {
     for (const auto& [name, value] : headers)
         if (std::ranges::count(kClientsOwnHeaders, ascii_lower(name)) == 0) kept.add(name, value);
     return kept;
+}
+
+Json request_part(std::string_view name, std::string_view text) {
+    auto value = parse_json(text);
+    if (!value) throw Error(fmt::format("the {} of the request nests too deeply", name));
+    return std::move(*value);
 }
 
 net::FormFields form_fields(const Json& object) {

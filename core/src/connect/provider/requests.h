@@ -32,14 +32,15 @@ struct ProviderResponse {
 // The `text` of a response with this body.
 std::string masked_body(const SecretMask& mask, std::string_view body);
 
-// A body that is not null is sent as JSON, except with GET. Fails with "request failed: .." or "response unreadable:
+// The body is a JSON text: "null", and any with GET, is not sent. Fails with "request failed: .." or "response
+// unreadable:
 // ..".
 ProviderResponse provider_request(ProviderCallContext& context, std::string_view method, const net::Url& url,
-                                  net::Headers headers, const Json& body);
+                                  net::Headers headers, std::string_view body);
 
 // A request with a person's shared session, which is among the headers.
 inline ProviderResponse cloud_lane_request(ProviderCallContext& context, std::string_view method, const net::Url& url,
-                                           net::Headers headers, const Json& body) {
+                                           net::Headers headers, std::string_view body) {
     return provider_request(context, method, url, std::move(headers), body);
 }
 
@@ -63,6 +64,9 @@ SignInAnswer authorization_code_request(ProviderCallContext& context, const std:
 
 // Without those that the HTTP client sets itself.
 net::Headers definable_headers(const net::Headers& headers);
+
+// A part of a request that a script wrote as JSON text. Refuses one that nests too deeply to be read.
+Json request_part(std::string_view name, std::string_view text);
 
 // The members of an object as form fields: a text as it is, null not at all, anything else as compact JSON.
 net::FormFields form_fields(const Json& object);

@@ -30,7 +30,7 @@ struct LaneAnswer {
 // One request, which may be sent over several lanes. A lane that gives no answer throws a TransportFailure.
 class SessionRequest {
   public:
-    SessionRequest(ProviderCallContext& context, std::string_view method, const net::Url& url, const Json& body)
+    SessionRequest(ProviderCallContext& context, std::string_view method, const net::Url& url, std::string_view body)
         : context_(context), snapshot_(context.snapshot), method_(method), url_(url), body_(body) {}
 
     LaneAnswer send(Lane lane) const { return lane == Lane::cloud ? from_here() : from_browser(lane); }
@@ -68,7 +68,7 @@ class SessionRequest {
         BrowserRequest request{.method = method_,
                                .url = url_,
                                .headers = Json::object(),
-                               .body = method_ == "GET" ? Json() : body_,
+                               .body = method_ == "GET" ? Json() : request_part("body", body_),
                                .in_tab = lane == Lane::browser,
                                .mask = [&](std::string_view error) { return mask->masked(error); }};
         for (const auto& [name, value] : with_own_headers({}))
@@ -89,7 +89,7 @@ class SessionRequest {
     const ConnectionSnapshot& snapshot_;
     const std::string_view method_;
     const net::Url& url_;
-    const Json& body_;
+    const std::string_view body_;
 };
 
 std::vector<Lane> automatic_order(std::optional<Lane> winner) {
@@ -109,7 +109,7 @@ void refuse_browser_write(const ProviderCallContext& context) {
 }
 
 ProviderResponse session_lane_call(ProviderCallContext& context, std::string_view method, const net::Url& url,
-                                   const Json& body) {
+                                   std::string_view body) {
     const SessionRequest request(context, method, url, body);
     const auto chosen = chosen_lane(context.snapshot.secrets);
     if (context.write) return request.send(chosen.value_or(Lane::cloud)).response;

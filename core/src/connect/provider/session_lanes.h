@@ -16,6 +16,6 @@ void refuse_browser_write(const ProviderCallContext& context);
 // is never read as an empty list. A write handler's call goes out once and its answer is not judged, because another
 // lane could repeat it.
 ProviderResponse session_lane_call(ProviderCallContext& context, std::string_view method, const net::Url& url,
-                                   const Json& body);
+                                   std::string_view body);
 
 }  // namespace tavro

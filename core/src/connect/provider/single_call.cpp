@@ -13,13 +13,14 @@ namespace {
 // In bytes for JSON, in characters for a text.
 constexpr std::size_t kLongestShown = 20'000;
 
-Json shown_answer(ProviderAnswer answer) {
-    if (json_text(answer.json).size() > kLongestShown) answer.json = nullptr;
-    const bool as_text = answer.json.is_null();
+Json shown_answer(const ProviderAnswer& answer) {
+    Json json = answer.json();
+    if (json_text(json).size() > kLongestShown) json = nullptr;
+    const bool as_text = json.is_null();
     const auto text = first_chars(answer.text, as_text ? kLongestShown : 0);
     return {{"status", answer.status},
             {"content_type", answer.content_type},
-            {"json", std::move(answer.json)},
+            {"json", std::move(json)},
             {"text", text},
             {"truncated", as_text && text.size() < answer.text.size()},
             {"note", "one call, not recorded as a run; nothing was written"}};
@@ -35,10 +36,10 @@ Json connector_call(Providers& providers, const Caller& caller, const SingleCall
     const auto method = upper(call.method);
     if (method != "GET" && method != "POST")
         throw Error("method: GET, or POST on a read path (…/search, /query, /list, /filter, /export)");
-    auto answer = provider_call(*context, method, call.path, call.query, call.body);
+    const auto answer = provider_call(*context, method, call.path, call.query, json_text(call.body));
     store_audit_read(caller.store, caller.person.email, "connector_call", "ok",
                      fmt::format("{} {} {}", call.connector, method, first_chars(context->masked(call.path), 80)));
-    return shown_answer(std::move(answer));
+    return shown_answer(answer);
 }
 
 }  // namespace tavro

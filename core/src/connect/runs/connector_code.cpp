@@ -10,7 +10,7 @@ namespace tavro {
 
 namespace {
 
-constexpr std::size_t kShownLogLines = 20, kShownCharacters = 300, kShownItems = 20;
+constexpr std::size_t kShownCharacters = 300, kShownItems = 20;
 
 // Only a cell that holds the decimal mark becomes a number: "007" may be a code.
 Json csv_cell(std::string_view cell, std::string_view decimal) {
@@ -46,10 +46,6 @@ std::string csv_records(const std::string& text, const std::string& delimiter, c
 sandbox::Outcome run_connector_code(std::string_view code, sandbox::SandboxOptions options) {
     options.csv = csv_records;
     return sandbox::run_script(code, options);
-}
-
-Json shown_log(const sandbox::Outcome& outcome) {
-    return Json::array_t(outcome.log.begin(), outcome.log.begin() + std::min(outcome.log.size(), kShownLogLines));
 }
 
 Json json_shorten(Json value) {

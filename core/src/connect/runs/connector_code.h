@@ -16,9 +16,6 @@ inline constexpr unsigned kTrialCalls = 2;
 // A failure of the script is part of the outcome.
 sandbox::Outcome run_connector_code(std::string_view code, sandbox::SandboxOptions options);
 
-// The lines of the log that an answer shows.
-Json shown_log(const sandbox::Outcome& outcome);
-
 // What an answer shows of a value from a remote MCP server: texts cut to 300 characters and lists to 20 items.
 Json json_shorten(Json value);
 

@@ -53,6 +53,8 @@ void RecordLoader::write_chunk(std::span<const Json> rows) {
     try {
         write(rows);
         tally_.rows_written += rows.size();
+    } catch (const RunIsOver&) {
+        throw;
     } catch (const Error& error) {
         if (rows.size() == 1)
             return reject(1, {{"reason", first_chars(target_.mask(error.what()), kReasonCharacters)}});

@@ -160,7 +160,7 @@ std::vector<std::string> mapping_never_matched(const RecordMapping& mapping, std
 }
 
 bool cursor_greater(const Json& a, const Json& b) {
-    if (a.is_number() && b.is_number()) return a.get<double>() > b.get<double>();
+    if (a.is_number() && b.is_number()) return a > b;
     return cursor_order_text(a) > cursor_order_text(b);
 }
 

@@ -15,24 +15,26 @@ namespace {
 
 constexpr std::size_t kSampleSize = 3;
 
-Json http_answer(std::int64_t status, std::string text, const Json& json) {
-    return {{"status", status}, {"headers", Json::object()}, {"text", std::move(text)}, {"json", json}, {"data", json}};
+// The sandbox fills in the body.
+Json answer_members(std::int64_t status) {
+    return {{"status", status}, {"headers", Json::object()}, {"text", ""}, {"json", nullptr}, {"data", nullptr}};
 }
 
-Json fixture_answer(std::string_view method, JsonView fixture) {
+sandbox::HttpAnswer http_answer(std::int64_t status, const Json& body) {
+    Json members = answer_members(status);
+    members["format"] = nullptr;
+    return {json_text(members), bare_text(body), !body.is_string()};
+}
+
+sandbox::HttpAnswer fixture_answer(std::string_view method, JsonView fixture) {
     const auto status = fixture.maybe_integer("status").value_or(200);
     const Json& body = fixture.json("body");
-    if (method == "MCP") {
-        Json answer = http_answer(status, "", nullptr);
-        answer["content"] = fixture.json("content");
-        answer["structured"] = body;
-        answer["isError"] = fixture.flag("isError");
-        return answer;
-    }
-    Json answer = body.is_string() ? http_answer(status, body.get<std::string>(), nullptr)
-                                   : http_answer(status, json_text(body), body);
-    answer["format"] = nullptr;
-    return answer;
+    if (method != "MCP") return http_answer(status, body);
+    Json members = answer_members(status);
+    members["content"] = fixture.json("content");
+    members["structured"] = body;
+    members["isError"] = fixture.flag("isError");
+    return {json_text(members)};
 }
 
 // Stands in for the provider. `ctx.http.many` calls it from several threads.
@@ -40,7 +42,7 @@ class Fixtures {
   public:
     explicit Fixtures(const Json& fixtures) : fixtures_(fixtures) {}
 
-    Json answer(const sandbox::HttpRequest& request) {
+    sandbox::HttpAnswer answer(const sandbox::HttpRequest& request) {
         const auto path = request.path.substr(0, request.path.find('?'));
         const auto call = request.method + " " + path;
         std::lock_guard lock(mutex_);
@@ -48,9 +50,7 @@ class Fixtures {
         for (const auto& key : {call, path})
             if (fixtures_.contains(key)) return fixture_answer(request.method, fixtures_[key]);
         unmatched_.push_back(call);
-        Json missing = http_answer(404, "", nullptr);
-        missing["format"] = nullptr;
-        return missing;
+        return http_answer(404, "");
     }
 
     // For after the script has ended.
@@ -85,15 +85,14 @@ Json connector_test(const Caller& caller, const Replay& replay, std::stop_token 
     const Json& stream = stream_by_name(connector.spec, replay.stream);
 
     Fixtures fixtures(replay.fixtures);
-    const auto outcome =
-        run_connector_code(JsonView(stream).text("code"),
-                           {.connection = kDefaultConnection,
-                            .cursor = replay.cursor,
-                            .http = [&](const auto& request) { return json_text(fixtures.answer(request)); },
-                            .cancel = std::move(cancel),
-                            .call_budget = kTrialCalls,
-                            .dry_run = true,
-                            .time_limit = replay.computing_time});
+    const auto outcome = run_connector_code(JsonView(stream).text("code"),
+                                            {.connection = kDefaultConnection,
+                                             .cursor = replay.cursor,
+                                             .http = [&](const auto& request) { return fixtures.answer(request); },
+                                             .cancel = std::move(cancel),
+                                             .call_budget = kTrialCalls,
+                                             .dry_run = true,
+                                             .time_limit = replay.computing_time});
     const auto mapping = record_mapping(caller.store, *store_reader(caller.store), stream);
     auto mapped = records_to_rows(mapping, outcome.records);
     mapped.rows.resize(std::min(mapped.rows.size(), kSampleSize));
@@ -101,7 +100,7 @@ Json connector_test(const Caller& caller, const Replay& replay, std::stop_token 
     Json answer = {{"emitted", mapped.count},
                    {"calls", fixtures.calls()},
                    {"error", outcome.error ? Json(*outcome.error) : Json()},
-                   {"log", shown_log(outcome)},
+                   {"log", outcome.log},
                    {"sample", sample_of(outcome.records)},
                    {"mapped_sample", mapped.rows},
                    {"rows_without_key", mapped.key_missing},

@@ -64,7 +64,7 @@ Json watermark_json(const RunResult& result) {
 void add_remarks(Json& answer, const RunResult& result) {
     if (result.script.error) answer["error"] = *result.script.error;
     if (result.sealed_table) answer["sealed_table"] = sealed_table_json(*result.sealed_table);
-    if (!result.script.log.empty()) answer["code_log"] = shown_log(result.script);
+    if (!result.script.log.empty()) answer["code_log"] = result.script.log;
     if (result.untrusted) answer["untrusted"] = true;
     if (!result.tool_drift.is_null()) answer["mcp_tool_drift"] = result.tool_drift;
     if (result.dry_run) {

@@ -13,15 +13,24 @@ namespace tavro {
 
 namespace {
 
+void require_open_record(db::Connection& db, const StreamRun& run) {
+    if (db.find<std::string>("SELECT status FROM _tavro_connector_runs WHERE id=?", run.id) != "running")
+        throw RunIsOver(
+            fmt::format("'{}' was detached while this run went on: run the stream again", run.shape.connector));
+}
+
 // The values are the provider's and the SQL is ours, so an access policy of the person has nothing to decide here.
 void write_as_stream(const Caller& caller, const StreamRun& run, bool dry_run,
                      const std::function<void(db::Connection&)>& body) {
     const auto sight = Sight::without_policy(caller.person);
-    agent_write(caller.store, {.sight = sight, .owner = run.shape.owner(), .dry_run = dry_run},
-                [&](db::Connection& db) {
-                    body(db);
-                    return Json();
-                });
+    WriterLock writer(caller.store, caller.person.email);
+    db::WriteTransaction transaction(writer.db());
+    require_open_record(writer.db(), run);
+    guarded_write(writer.db(), {.sight = sight, .owner = run.shape.owner()}, [&](db::Connection& db) {
+        body(db);
+        return Json();
+    });
+    if (!dry_run) transaction.commit();
 }
 
 std::vector<std::string> key_of(const StreamShape& shape) {

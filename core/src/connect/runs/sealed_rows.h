@@ -3,12 +3,20 @@
 #include <cstdint>
 #include <span>
 
+#include "base/error.h"
 #include "base/json.h"
 #include "catalog/stream_records.h"
 #include "policy/caller.h"
 
-// What a run writes into the sealed table of its stream. Each call is one transaction under the stream's owner id.
+// What a run writes into the sealed table of its stream. Each call is one transaction under the stream's owner id, and
+// throws a RunIsOver once the connector was detached.
 namespace tavro {
+
+// The run's record was closed while it went on. A table of the same name may be a new one, made for a new definition.
+class RunIsOver : public Error {
+  public:
+    using Error::Error;
+};
 
 // Inserts each row or overwrites the stored one, all of them or none. A row that holds a person's change which the
 // provider has not taken yet keeps its values, and counts as seen by the run; it becomes a conflict when the provider

@@ -61,7 +61,7 @@ Value value_of(const Json& json) {
         case Json::value_t::number_unsigned: {
             const auto number = json.get<std::uint64_t>();
             if (number <= static_cast<std::uint64_t>(INT64_MAX)) return static_cast<std::int64_t>(number);
-            return static_cast<double>(number);
+            return std::to_string(number);  // SQLite has no such integer, and a real number would lose digits
         }
         case Json::value_t::number_float:
             return json.get<double>();

@@ -4,6 +4,7 @@
 #include <spdlog/spdlog.h>
 
 #include <algorithm>
+#include <tuple>
 #include <vector>
 
 #include "base/crypto.h"
@@ -15,6 +16,7 @@ namespace {
 
 constexpr std::size_t kJobsKept = 200;
 constexpr std::size_t kForgottenAtOnce = 50;
+constexpr std::size_t kBytesKept = 64 << 20;
 
 [[noreturn]] void refuse_unknown_job(std::string_view id) {
     throw Error(fmt::format(
@@ -36,6 +38,11 @@ Job::Job(JobOwner owner, std::string label, std::stop_token server_stop)
 bool Job::running() const {
     std::lock_guard lock(mutex_);
     return !outcome_;
+}
+
+std::optional<std::size_t> Job::outcome_size() const {
+    std::lock_guard lock(mutex_);
+    return outcome_ ? std::optional(outcome_->size) : std::nullopt;
 }
 
 Json Job::wait(std::chrono::duration<double> longest) const {
@@ -68,6 +75,7 @@ std::shared_ptr<Job> JobRegistry::spawn(JobOwner owner, std::string label, Body 
         Job::Outcome outcome;
         try {
             outcome.value = body(job->cancel_.token());
+            outcome.size = json_text(outcome.value).size();
         } catch (const Error& error) {
             outcome.failure = error.what();
         } catch (const std::exception& error) {
@@ -82,18 +90,28 @@ std::shared_ptr<Job> JobRegistry::spawn(JobOwner owner, std::string label, Body 
     if (!pool_.post(std::move(run))) throw Error("the server cannot start a job now: try again later");
 
     std::lock_guard lock(mutex_);
-    if (jobs_.size() > kJobsKept) forget_oldest_finished();
+    forget_oldest_finished();
     jobs_[job->id()] = job;
     return job;
 }
 
 void JobRegistry::forget_oldest_finished() {
-    std::vector<std::pair<std::chrono::steady_clock::time_point, std::string>> finished;
-    for (const auto& [id, job] : jobs_)
-        if (!job->running()) finished.emplace_back(job->started_, id);
+    std::vector<std::tuple<std::chrono::steady_clock::time_point, std::string, std::size_t>> finished;
+    std::size_t held = 0;
+    for (const auto& [id, job] : jobs_) {
+        if (const auto size = job->outcome_size()) {
+            finished.emplace_back(job->started_, id, *size);
+            held += *size;
+        }
+    }
     std::ranges::sort(finished);
-    finished.resize(std::min(finished.size(), kForgottenAtOnce));
-    for (const auto& [started, id] : finished) jobs_.erase(id);
+    std::size_t surplus = jobs_.size() > kJobsKept ? kForgottenAtOnce : 0;
+    for (const auto& [started, id, size] : finished) {
+        if (surplus == 0 && held <= kBytesKept) break;
+        jobs_.erase(id);
+        held -= size;
+        surplus -= surplus > 0;
+    }
 }
 
 std::shared_ptr<Job> JobRegistry::find(std::string_view id, const JobOwner& caller) const {

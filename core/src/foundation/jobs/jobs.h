@@ -44,8 +44,11 @@ class Job {
     struct Outcome {
         Json value;
         std::optional<std::string> failure;
+        std::size_t size = 0;  // of the value as a text
     };
     void finish(Outcome outcome);
+    // Absent while the job runs.
+    std::optional<std::size_t> outcome_size() const;
 
     const std::string id_;
     const JobOwner owner_;
@@ -59,7 +62,8 @@ class Job {
     std::optional<Outcome> outcome_;  // absent while the job runs
 };
 
-// Keeps a little over 200 jobs: beyond that, each start forgets the oldest of those that have ended.
+// Keeps a little over 200 jobs, and 64 MB of what jobs that have ended gave: beyond that, each start forgets the oldest
+// of these.
 class JobRegistry {
   public:
     JobRegistry(BlockingPool& pool, std::stop_token server_stop) : pool_(pool), server_stop_(std::move(server_stop)) {}

@@ -46,9 +46,7 @@ struct CallContext : testing::Test {
     std::shared_ptr<ProviderCallContext> context_of(Providers& of) {
         return connection_call_context(of, space, read_connection(space.store, "crm", "default"), cancel.token());
     }
-    static ProviderAnswer get(ProviderCallContext& context) {
-        return provider_call(context, "GET", "/items", nullptr, nullptr);
-    }
+    static ProviderAnswer get(ProviderCallContext& context) { return provider_call(context, "GET", "/items", nullptr); }
     HostNetStats stats() { return stats_of(*providers); }
     static HostNetStats stats_of(Providers& of) { return of.pacing.net_stats_snapshot({"default", "crm", "default"}); }
 };
@@ -157,8 +155,8 @@ TEST_F(CallContext, TheCloudLaneTellsWhereARedirectLeads) {
     define(provider.url());
     provider.queue({Reply::status(302).header("location", "/login"), Reply::status(201).header("location", "/new")});
     const auto url = net::Url::parse(provider.url("/items")).value();
-    EXPECT_EQ(cloud_lane_request(*context(), "GET", url, {{"user-agent", "Browser"}}, nullptr).location, "/login");
-    EXPECT_EQ(cloud_lane_request(*context(), "POST", url, {}, 1).location, "");
+    EXPECT_EQ(cloud_lane_request(*context(), "GET", url, {{"user-agent", "Browser"}}, "null").location, "/login");
+    EXPECT_EQ(cloud_lane_request(*context(), "POST", url, {}, "1").location, "");
     EXPECT_EQ(provider.requests().at(0).header("user-agent"), "Browser");
 }
 

@@ -61,7 +61,7 @@ struct SessionLanes : RunSpace {
     std::string write(std::optional<Json> dry_answer = {}) try {
         const auto context = connection_call_context(state.providers, store, read_connection(store, "crm", "default"),
                                                      {}, WriteContext{"Idempotency-Key", "key-1", dry_answer});
-        return std::to_string(provider_call(*context, "POST", "/new", nullptr, {{"a", 1}}).status);
+        return std::to_string(provider_call(*context, "POST", "/new", nullptr, R"({"a":1})").status);
     } catch (const Error& error) {
         return error.what();
     }
@@ -174,7 +174,7 @@ TEST_F(SessionLanes, ACallFailsWhenEveryLaneIsRefused) {
     net::HttpClient strict;
     Providers under_the_rule(strict, state.hub, settings.connectors);
     const auto context = connection_call_context(under_the_rule, store, read_connection(store, "crm", "default"), {});
-    EXPECT_THAT(error_of([&] { provider_call(*context, "GET", "/items", nullptr, nullptr); }),
+    EXPECT_THAT(error_of([&] { provider_call(*context, "GET", "/items", nullptr); }),
                 HasSubstr("private or local address"));
 }
 

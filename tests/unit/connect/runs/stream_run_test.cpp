@@ -252,6 +252,21 @@ TEST_F(StreamRuns, ARunLeavesNoProgressToATableThatWasMadeAnewMeanwhile) {
     EXPECT_EQ(rows("SELECT value FROM _tavro_watermarks UNION ALL SELECT value FROM _tavro_connector_state"), "");
 }
 
+TEST_F(StreamRuns, ARunWritesNothingIntoATableThatWasMadeAnewMeanwhile) {
+    prepare("ctx.emit([{id: 'a'}]); ctx.http.get('/end'); ctx.emit([{id: 'b'}]); ctx.http.get('/later')");
+    Gate end;
+    provider.on("/end", Reply::text("").held_by(end));
+    const auto job = start_run();
+    provider.wait_for_requests(1, "/end");
+    call("connector_detach", {{"connector", "crm"}, {"mode", "purge"}, {"confirm", true}});
+    define("");
+    end.release();
+
+    EXPECT_THAT(json_text(call("job_status", job)), HasSubstr("'crm' was detached while this run went on"));
+    EXPECT_EQ(rows("SELECT id FROM items"), "");
+    EXPECT_EQ(provider.requests().back().path, "/end");
+}
+
 TEST_F(StreamRuns, TheNextAccountOfAConnectionInheritsNoProgress) {
     prepare("ctx.emit([{id: 'a'}]); ctx.state.set('a'); ctx.http.get('/end')",
             R"({"incremental":{"cursor_field":"id"}})");

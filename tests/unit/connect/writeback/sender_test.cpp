@@ -410,5 +410,22 @@ TEST_F(WritebackSender, AnIdleTickNeedsNoWriter) {
     tick();
 }
 
+TEST_F(WritebackSender, ANumberBeyondADoubleComesBackToTheProviderDigitForDigit) {
+    define_stream();
+    connect();
+    load(R"([{"id":9007199254740992,"name":"Ada"},{"id":9007199254740993,"name":"Bo","size":9007199254740995}])");
+    enable();
+    EXPECT_EQ(rows("SELECT id, size FROM items ORDER BY id"),
+              "9007199254740992,null 9007199254740993,9007199254740995");
+    provider.otherwise(Reply::json(json(R"({"id":9007199254740993,"size":9007199254740997})")));
+    upsert(R"([{"id":9007199254740993,"size":9007199254740997}])");
+    tick();
+    const auto sent = provider.requests().back();
+    EXPECT_EQ(sent.path, "/items/9007199254740993");
+    EXPECT_THAT(sent.body, HasSubstr(R"("size":9007199254740997)"));
+    EXPECT_EQ(rows("SELECT id, size, _sync_state FROM items WHERE size IS NOT NULL"),
+              "9007199254740993,9007199254740997,synced");
+}
+
 }  // namespace
 }  // namespace tavro::test

@@ -51,6 +51,14 @@ TEST_F(Jobs, TheOldestFinishedOnesAreForgotten) {
     EXPECT_TRUE(known(done[50]));
 }
 
+TEST_F(Jobs, FinishedOnesHoldNoMoreThan64MBTogether) {
+    std::vector<std::shared_ptr<Job>> done;
+    for (int i = 0; i < 3; ++i)
+        done.emplace_back(jobs.spawn(ana, "", [](auto) { return Json(std::string(33 << 20, 'x')); }))->wait(1h);
+    EXPECT_FALSE(known(done[0]));
+    EXPECT_TRUE(known(done[1]));
+}
+
 TEST_F(Jobs, AStopEndsJobsAndWaitsAndStartsNothing) {
     const auto job = sleeper();
     stop.raise();

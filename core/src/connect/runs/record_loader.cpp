@@ -1,6 +1,8 @@
 #include "runs/record_loader.h"
 
 #include <algorithm>
+#include <iterator>
+#include <utility>
 
 #include "base/text.h"
 #include "catalog/rows.h"
@@ -12,6 +14,8 @@ namespace {
 
 // One write holds the workspace's writer for no more rows than these.
 constexpr std::size_t kChunkRows = 1000;
+// A script that runs ahead of the writer keeps no more text of records waiting than this, and its last batch.
+constexpr std::size_t kMostWaiting = 256 * 1024;
 constexpr std::size_t kMostSamples = 5, kReasonCharacters = 200;
 
 }  // namespace
@@ -20,11 +24,43 @@ RecordLoader::RecordLoader(Target target) : target_(std::move(target)) {
     tally_.mapping_misses.resize(target_.mapping.columns.size());
 }
 
-void RecordLoader::write_batch(std::span<const std::string> records) {
+void RecordLoader::add(std::span<const std::string> records) {
+    for (; !records.empty(); records = records.subspan(std::min(kChunkRows, records.size())))
+        add_rows(records.first(std::min(kChunkRows, records.size())));
+}
+
+void RecordLoader::add_rows(std::span<const std::string> records) {
     auto mapped = records_to_rows(target_.mapping, records);
+    auto rows = table_rows(mapped);
+
+    std::unique_lock lock(mutex_);
     count_records(mapped);
-    for (std::size_t first = 0; first < mapped.rows.size() && !target_.cancel.stop_requested(); first += kChunkRows)
-        write_chunk(take_table_rows(mapped, first, std::min(first + kChunkRows, mapped.rows.size())));
+    std::ranges::move(rows, std::back_inserter(waiting_));
+    for (const auto& record : records) waiting_size_ += record.size();
+    if (!std::exchange(writing_, true) && !thread_.post([this] { write_waiting(); })) {
+        lock.unlock();
+        write_waiting();
+        lock.lock();
+    }
+    written_.wait(lock, [&] { return waiting_size_ < kMostWaiting; });
+    if (failure_) std::rethrow_exception(failure_);
+}
+
+void RecordLoader::finish() {
+    std::unique_lock lock(mutex_);
+    written_.wait(lock, [&] { return !writing_; });
+    if (failure_) std::rethrow_exception(failure_);
+}
+
+const RunTally& RecordLoader::tally() {
+    std::unique_lock lock(mutex_);
+    written_.wait(lock, [&] { return !writing_; });
+    return tally_;
+}
+
+bool RecordLoader::dropped_rows() {
+    const auto& all = tally();
+    return all.rows_written + all.rejected < all.fetched;
 }
 
 void RecordLoader::count_records(const RowsResult& mapped) {
@@ -36,34 +72,65 @@ void RecordLoader::count_records(const RowsResult& mapped) {
 }
 
 // The hashes and the other system values are computed here, before the writer is taken.
-std::vector<Json> RecordLoader::take_table_rows(RowsResult& mapped, std::size_t first, std::size_t end) const {
+std::vector<Json> RecordLoader::table_rows(RowsResult& mapped) const {
+    if (!target_.sealed) return std::move(mapped.rows);
     std::vector<Json> rows;
-    rows.reserve(end - first);
-    for (auto i = first; i < end; ++i) {
+    rows.reserve(mapped.rows.size());
+    for (std::size_t i = 0; i < mapped.rows.size(); ++i) {
         std::optional<Json> raw;
         if (i < mapped.raws.size()) raw = std::move(mapped.raws[i]);
-        Json& row = mapped.rows[i];
-        rows.push_back(target_.sealed ? map_stream_record(target_.run, std::move(row), raw) : std::move(row));
+        rows.push_back(map_stream_record(target_.run, std::move(mapped.rows[i]), raw));
     }
     return rows;
+}
+
+// Runs on the loader's thread until nothing waits. What a script emitted record by record meanwhile is one write.
+void RecordLoader::write_waiting() {
+    std::unique_lock lock(mutex_);
+    while (!waiting_.empty()) {
+        const auto rows = std::exchange(waiting_, {});
+        waiting_size_ = 0;
+        written_.notify_all();
+        lock.unlock();
+        std::exception_ptr failure;
+        try {
+            for (std::span<const Json> rest = rows; !rest.empty() && !target_.cancel.stop_requested();
+                 rest = rest.subspan(std::min(kChunkRows, rest.size())))
+                write_chunk(rest.first(std::min(kChunkRows, rest.size())));
+        } catch (...) {
+            failure = std::current_exception();
+        }
+        lock.lock();
+        if (failure) failure_ = failure;
+        if (failure_) waiting_.clear();
+    }
+    writing_ = false;
+    written_.notify_all();
 }
 
 // A chunk that fails is repeated row by row, to find the rows that the table refuses and to keep the others.
 void RecordLoader::write_chunk(std::span<const Json> rows) {
     try {
-        write(rows);
-        tally_.rows_written += rows.size();
+        while (!rows.empty() && !target_.cancel.stop_requested()) {
+            const auto written = write(rows);
+            rows = rows.subspan(written);
+            const std::lock_guard lock(mutex_);
+            tally_.rows_written += written;
+        }
     } catch (const RunIsOver&) {
         throw;
     } catch (const Error& error) {
-        if (rows.size() == 1)
+        if (rows.size() == 1) {
+            const std::lock_guard lock(mutex_);
             return reject(1, {{"reason", first_chars(target_.mask(error.what()), kReasonCharacters)}});
+        }
         for (std::size_t i = 0; i < rows.size() && !target_.cancel.stop_requested(); ++i)
             write_chunk(rows.subspan(i, 1));
     }
 }
 
-void RecordLoader::write(std::span<const Json> rows) {
+// Gives how many of the first rows are written now.
+std::size_t RecordLoader::write(std::span<const Json> rows) {
     if (target_.sealed) return sealed_rows_upsert(target_.caller, target_.run, rows, target_.dry_run);
     const auto& shape = target_.run.shape;
     upsert_rows(target_.caller, {.table = shape.target_table,
@@ -73,6 +140,7 @@ void RecordLoader::write(std::span<const Json> rows) {
                                  .most_rows = kChunkRows,
                                  .owner = shape.owner(),
                                  .dry_run = target_.dry_run});
+    return rows.size();
 }
 
 void RecordLoader::reject(std::size_t count, Json sample) {

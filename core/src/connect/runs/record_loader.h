@@ -1,13 +1,17 @@
 #pragma once
 
+#include <condition_variable>
 #include <cstddef>
+#include <exception>
 #include <functional>
+#include <mutex>
 #include <optional>
 #include <span>
 #include <stop_token>
 #include <string>
 #include <vector>
 
+#include "base/blocking_pool.h"
 #include "base/json.h"
 #include "catalog/stream_records.h"
 #include "policy/caller.h"
@@ -24,8 +28,9 @@ struct RunTally {
     std::vector<std::size_t> mapping_misses;  // for each mapped column
 };
 
-// Brings the records of one run into the stream's table, batch by batch, and counts what became of them. A record or a
-// row that cannot be written is a rejection, never a failure of the run. For the script's thread alone.
+// Brings the records of one run into the stream's table, and counts what became of them. A record or a row that cannot
+// be written is a rejection, never a failure of the run. The rows are written in their order on a thread of the
+// loader's own: while a page is stored, the script already asks for the next one.
 class RecordLoader {
   public:
     // What the references name must outlive the loader.
@@ -40,22 +45,35 @@ class RecordLoader {
     };
     explicit RecordLoader(Target target);
 
-    // The records are JSON texts. They are in the table when this returns.
-    void write_batch(std::span<const std::string> records);
+    // The records are JSON texts. A few of their rows may still wait to be written when this returns. Throws what ended
+    // the writing of earlier ones.
+    void add(std::span<const std::string> records);
+    // Returns once every row is written. Throws what ended the writing.
+    void finish();
 
-    const RunTally& tally() const { return tally_; }
+    // Waits for the rows that are still being written, so that the figures are whole.
+    const RunTally& tally();
     // Whether a cancel left records that were neither written nor rejected.
-    bool dropped_rows() const { return tally_.rows_written + tally_.rejected < tally_.fetched; }
+    bool dropped_rows();
 
   private:
+    void add_rows(std::span<const std::string> records);
     void count_records(const RowsResult& mapped);
-    std::vector<Json> take_table_rows(RowsResult& mapped, std::size_t first, std::size_t end) const;
+    std::vector<Json> table_rows(RowsResult& mapped) const;
+    void write_waiting();
     void write_chunk(std::span<const Json> rows);
-    void write(std::span<const Json> rows);
+    std::size_t write(std::span<const Json> rows);
     void reject(std::size_t count, Json sample);
 
     const Target target_;
+    std::mutex mutex_;  // guards all below
+    std::condition_variable written_;
     RunTally tally_;
+    std::vector<Json> waiting_;
+    std::size_t waiting_size_ = 0;  // of the records' texts
+    bool writing_ = false;
+    std::exception_ptr failure_;
+    BlockingPool thread_{1};
 };
 
 }  // namespace tavro

@@ -21,13 +21,13 @@ void require_open_record(db::Connection& db, const StreamRun& run) {
 
 // The values are the provider's and the SQL is ours, so an access policy of the person has nothing to decide here.
 void write_as_stream(const Caller& caller, const StreamRun& run, bool dry_run,
-                     const std::function<void(db::Connection&)>& body) {
+                     const std::function<void(const WriterLock&, db::Connection&)>& body) {
     const auto sight = Sight::without_policy(caller.person);
     WriterLock writer(caller.store, caller.person.email);
     db::WriteTransaction transaction(writer.db());
     require_open_record(writer.db(), run);
     guarded_write(writer.db(), {.sight = sight, .owner = run.shape.owner()}, [&](db::Connection& db) {
-        body(db);
+        body(writer, db);
         return Json();
     });
     if (!dry_run) transaction.commit();
@@ -129,16 +129,19 @@ void note_waiting_rows(db::Connection& db, const StreamRun& run, const Json& sou
         run.id, run.connection, source_ids);
 }
 
-void upsert(db::Connection& db, const StreamRun& run, std::span<const Json> rows) {
+std::size_t upsert(const WriterLock& lock, db::Connection& db, const StreamRun& run, std::span<const Json> rows) {
     StreamRowWriter writer(db, run);
     db::StatementCache conflict_checks(db);
     Json waiting = Json::array();
-    for (const auto& row : rows) {
+    std::size_t written = 0;
+    while (written < rows.size() && (written == 0 || !lock.wanted())) {
+        const auto& row = rows[written++];
         if (writer.write(row)) continue;
         waiting.push_back(member(row, "_source_id"));
         detect_sync_conflict(conflict_checks, run, row);
     }
     if (!waiting.empty()) note_waiting_rows(db, run, waiting);
+    return written;
 }
 
 // SQLite keeps in memory a copy of every page that one statement changes, so a large table is updated in slices.
@@ -178,14 +181,16 @@ std::int64_t mark_deleted(db::Connection& db, const StreamRun& run) {
 
 }  // namespace
 
-void sealed_rows_upsert(const Caller& caller, const StreamRun& run, std::span<const Json> rows, bool dry_run) {
-    if (rows.empty()) return;
-    write_as_stream(caller, run, dry_run, [&](db::Connection& db) { upsert(db, run, rows); });
+std::size_t sealed_rows_upsert(const Caller& caller, const StreamRun& run, std::span<const Json> rows, bool dry_run) {
+    std::size_t written = 0;
+    write_as_stream(caller, run, dry_run,
+                    [&](const WriterLock& lock, db::Connection& db) { written = upsert(lock, db, run, rows); });
+    return written;
 }
 
 Settlement sealed_rows_settle(const Caller& caller, const StreamRun& run, bool full_read) {
     Settlement settlement{.full_read = full_read};
-    write_as_stream(caller, run, /*dry_run=*/false, [&](db::Connection& db) {
+    write_as_stream(caller, run, /*dry_run=*/false, [&](const WriterLock&, db::Connection& db) {
         settlement.seen = mark_seen(db, run);
         if (full_read) settlement.marked_deleted = mark_deleted(db, run);
     });

@@ -18,10 +18,11 @@ class RunIsOver : public Error {
     using Error::Error;
 };
 
-// Inserts each row or overwrites the stored one, all of them or none. A row that holds a person's change which the
-// provider has not taken yet keeps its values, and counts as seen by the run; it becomes a conflict when the provider
-// has changed the record too. The rows are those that `map_stream_record` makes.
-void sealed_rows_upsert(const Caller& caller, const StreamRun& run, std::span<const Json> rows, bool dry_run);
+// Inserts each row or overwrites the stored one, in one transaction that ends early when somebody else waits for the
+// writer. Gives the number of rows that it has written, of which there is at least one. A row that holds a person's
+// change which the provider has not taken yet keeps its values, and counts as seen by the run; it becomes a conflict
+// when the provider has changed the record too. The rows are those that `map_stream_record` makes.
+std::size_t sealed_rows_upsert(const Caller& caller, const StreamRun& run, std::span<const Json> rows, bool dry_run);
 
 struct Settlement {
     std::int64_t seen = 0;

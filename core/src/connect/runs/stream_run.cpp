@@ -21,9 +21,12 @@ namespace {
 
 constexpr std::uint64_t kMostQueryRows = 2000;
 
-// A run can last for hours, so each query is judged by the rights and policies of its own moment.
-sandbox::HostQueryFn query_callback(const Author& author, const Caller& caller, std::stop_token cancel) {
+// A run can last for hours, so each query is judged by the rights and policies of its own moment. It sees all that the
+// script has emitted.
+sandbox::HostQueryFn query_callback(const Author& author, const Caller& caller, RecordLoader& loader,
+                                    std::stop_token cancel) {
     return [&, cancel](const std::string& sql, const std::string& parameters) {
+        loader.finish();
         const auto given = parse_json(parameters).value_or(nullptr);
         return json_text(sql_guard_read(reader_for_code(author, Caller(caller)), sql,
                                         given.is_array() ? given : Json::array(), kMostQueryRows, cancel));
@@ -85,7 +88,8 @@ class Run {
 
     void read_provider() {
         auto& script = result_.script = run_code();
-        loader_.write_batch(std::exchange(script.records, {}));
+        loader_.add(std::exchange(script.records, {}));
+        loader_.finish();
         const bool cancelled = context_.cancel.stop_requested();
         // A cancel also drops the rest of the last batch, of which the script knows nothing.
         if (cancelled) script.complete = false;
@@ -101,12 +105,12 @@ class Run {
         options.state = before_.state;
         options.call_budget = plan_.call_budget;
         options.dry_run = request_.dry_run;
-        options.query = query_callback(plan_.author, caller_, context_.cancel);
-        options.sink = [this](std::vector<std::string> records) { loader_.write_batch(records); };
+        options.query = query_callback(plan_.author, caller_, loader_, context_.cancel);
+        options.sink = [this](std::vector<std::string> records) { loader_.add(records); };
         return run_connector_code(stream.text("code"), std::move(options));
     }
 
-    RunStatus status_of_finished_run() const {
+    RunStatus status_of_finished_run() {
         if (result_.script.error) return RunStatus::failed;
         if (loader_.tally().rejected > 0) return RunStatus::partial;
         return result_.script.complete || request_.dry_run ? RunStatus::ok : RunStatus::partial;

@@ -89,6 +89,8 @@ class Store::Connections {
     ReaderPool& readers() { return readers_; }
     void write_aside(SideWrite write) { turns_.write_aside(std::move(write)); }
 
+    bool writer_wanted() { return turns_.wanted(); }
+
     db::Connection& lock_writer(std::string_view actor) {
         turns_.lock();
         try {
@@ -264,6 +266,8 @@ Reader::~Reader() {
 
 WriterLock::WriterLock(Store& store, std::string_view actor)
     : store_(store), db_(store.connections_->lock_writer(actor)) {}
+
+bool WriterLock::wanted() const { return store_.connections_->writer_wanted(); }
 
 WriterLock::~WriterLock() { store_.connections_->unlock_writer(); }
 

@@ -128,6 +128,8 @@ class WriterLock {
     WriterLock& operator=(const WriterLock&) = delete;
 
     db::Connection& db() { return db_; }
+    // Whether somebody else waits for the writer. Long work then ends its transaction early and takes another turn.
+    bool wanted() const;
 
   private:
     Store& store_;

@@ -8,8 +8,15 @@ namespace tavro {
 
 void WriterTurns::lock() {
     std::unique_lock lock(mutex_);
-    released_.wait(lock, [&] { return writer_ == Writer::free; });
+    const auto turn = last_turn_++;
+    released_.wait(lock, [&] { return writer_ == Writer::free && turn == next_turn_; });
+    ++next_turn_;
     writer_ = Writer::held;
+}
+
+bool WriterTurns::wanted() {
+    const std::lock_guard lock(mutex_);
+    return last_turn_ != next_turn_;
 }
 
 void WriterTurns::unlock() {

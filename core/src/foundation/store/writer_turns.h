@@ -2,6 +2,7 @@
 
 #include <condition_variable>
 #include <cstddef>
+#include <cstdint>
 #include <functional>
 #include <map>
 #include <mutex>
@@ -20,7 +21,10 @@ class WriterTurns {
     using Commit = std::function<void(const std::vector<SideWrite>&)>;
     WriterTurns(std::size_t most_waiting, Commit commit) : most_waiting_(most_waiting), commit_(std::move(commit)) {}
 
+    // Whoever waits longest comes next. Otherwise a run, which locks again at once, would keep everybody else out.
     void lock();
+    // Whether somebody waits for the holder to unlock.
+    bool wanted();
     // Commits the side writes that wait, then lets go.
     void unlock();
     void write_aside(SideWrite write);
@@ -37,6 +41,7 @@ class WriterTurns {
     std::mutex mutex_;
     std::condition_variable released_;
     Writer writer_ = Writer::free;
+    std::uint64_t last_turn_ = 0, next_turn_ = 0;  // equal while nobody waits in lock()
     // Whether a caller of write_aside stands ready to commit what has arrived since the current batch was taken.
     bool has_successor_ = false;
     std::vector<SideWrite> waiting_;

@@ -253,7 +253,7 @@ TEST_F(StreamRuns, ARunLeavesNoProgressToATableThatWasMadeAnewMeanwhile) {
 }
 
 TEST_F(StreamRuns, ARunWritesNothingIntoATableThatWasMadeAnewMeanwhile) {
-    prepare("ctx.emit([{id: 'a'}]); ctx.http.get('/end'); ctx.emit([{id: 'b'}]); ctx.http.get('/later')");
+    prepare("ctx.emit([{id: 'a'}]); ctx.http.get('/end'); while (true) ctx.emit([{id: 'b'}])");
     Gate end;
     provider.on("/end", Reply::text("").held_by(end));
     const auto job = start_run();
@@ -264,7 +264,6 @@ TEST_F(StreamRuns, ARunWritesNothingIntoATableThatWasMadeAnewMeanwhile) {
 
     EXPECT_THAT(json_text(call("job_status", job)), HasSubstr("'crm' was detached while this run went on"));
     EXPECT_EQ(rows("SELECT id FROM items"), "");
-    EXPECT_EQ(provider.requests().back().path, "/end");
 }
 
 TEST_F(StreamRuns, TheNextAccountOfAConnectionInheritsNoProgress) {

@@ -6,6 +6,8 @@
 
 #include <fstream>
 #include <future>
+#include <optional>
+#include <thread>
 
 #include "db/sql.h"
 #include "store/schema.h"
@@ -93,6 +95,19 @@ TEST(Store, OpeningAgainKeepsTheFileAndTakesOverEarlierBuilds) {
     EXPECT_EQ(db->find<std::string>("SELECT summary FROM _tavro_audit"), "kept");
     EXPECT_EQ(db->find<std::string>("SELECT params || version FROM _tavro_questions WHERE name='sales'"), "{}1");
     EXPECT_EQ(sql::table_columns(*db, "_tavro_tables").back().name, "defined_through");
+}
+
+TEST(Store, TheWriterGoesToWhoeverWaitsLongest) {
+    Space space;
+    std::optional<WriterLock> first(std::in_place, space.store, "a run");
+    auto change = std::async(std::launch::async, [&] {
+        with_writer(space.store, "ana", [](db::Connection& db) { db.run("CREATE TABLE notes(id)"); });
+    });
+    while (!first->wanted()) std::this_thread::yield();
+    first.reset();
+    WriterLock next(space.store, "a run");
+    EXPECT_FALSE(next.wanted());
+    EXPECT_EQ(next.db().count("SELECT count(*) FROM notes"), 0);
 }
 
 TEST(Store, OpeningAFileThatHasEverythingTakesNoWriteLock) {

@@ -42,7 +42,7 @@ TEST(CompanionRoute, ChecksUpgradeThenTokenThenPerson) {
 struct LocalCompanion : testing::Test {
     Peer analytics{Reply::json(Json::object())};
     ServerProcess server{{{"CORE_LOCAL", "1"},
-                          {"CORE_DEFAULT_RIGHTS", "read,schema"},
+                          {"CORE_DEFAULT_RIGHTS", "read,write,schema"},
                           {"TAVRO_POSTHOG_KEY", "key"},
                           {"TAVRO_POSTHOG_URL", analytics.url()}}};
 
@@ -58,7 +58,7 @@ TEST_F(LocalCompanion, IsTheOwnersUntilANewerOneReplacesIt) {
     for (const char* site : {"https://a.b.co.uk/page", "https://ana@user.example", "http://localhost", "nothing"})
         second.share(site, 7);
     EXPECT_EQ(status()["connected"], true);
-    EXPECT_EQ(json_text(status()["shared_sites"]), R"(["b.co.uk"])");
+    EXPECT_EQ(json_text(status()["shared_sites"]), R"(["a.b.co.uk"])");
     second.conversation().socket().close();
     EXPECT_TRUE(eventually([&] { return status()["connected"] == false; }));
     EXPECT_TRUE(status()["last_seen"].is_number());

@@ -140,7 +140,7 @@ Json connector_define(LiveConnectors& live, const Caller& caller, std::string_vi
                 fmt::format("{} v{}", name, stored.connector.version));
     if (before.spec.is_null() || stored.secrets_forgotten)
         live.lanes.forget({caller.store.workspace(), std::string(name), kDefaultConnection});
-    store_shared_session_in(live, caller.store, caller.person.email, stored.connector);
+    store_shared_session_in(live, caller.store, caller.person, stored.connector);
     const auto missing = missing_in_default_connection(*store_reader(caller.store), stored.connector);
     return {
         {"connector", name},       {"version", stored.connector.version},       {"secrets_missing", missing},

@@ -11,10 +11,10 @@ namespace {
 constexpr std::size_t kMostUnsaved = 64;
 }
 
-void SessionSaver::save(const std::string& workspace, const std::string& person, const std::string& site) {
+void SessionSaver::save(const std::string& workspace, const std::string& person, const std::string& host) {
     std::unique_lock lock(mutex_);
     saved_.wait(lock, [&] { return unsaved_ < kMostUnsaved; });
-    if (!thread_.post([=, this] { save_now(workspace, person, site); }))
+    if (!thread_.post([=, this] { save_now(workspace, person, host); }))
         throw Error("no thread is left to store a shared session");
     ++unsaved_;
 }
@@ -24,11 +24,12 @@ void SessionSaver::wait_until_saved() {
     saved_.wait(lock, [&] { return unsaved_ == 0; });
 }
 
-void SessionSaver::save_now(const std::string& workspace, const std::string& person, const std::string& site) {
+void SessionSaver::save_now(const std::string& workspace, const std::string& person, const std::string& host) {
     try {
-        store_shared_session(live_, registry_.workspace(workspace), person, site);
+        Store& store = registry_.workspace(workspace);
+        store_shared_session(live_, store, stored_person(store, person), host);
     } catch (const std::exception& error) {
-        spdlog::warn("a session shared for {} is not stored: {}", site, error.what());
+        spdlog::warn("a session shared for {} is not stored: {}", host, error.what());
     }
     const std::lock_guard lock(mutex_);
     --unsaved_;

@@ -21,11 +21,11 @@ class SessionSaver {
     ~SessionSaver() { wait_until_saved(); }
 
     // Waits only while 64 shares are not stored yet.
-    void save(const std::string& workspace, const std::string& person, const std::string& site);
+    void save(const std::string& workspace, const std::string& person, const std::string& host);
     void wait_until_saved();
 
   private:
-    void save_now(const std::string& workspace, const std::string& person, const std::string& site);
+    void save_now(const std::string& workspace, const std::string& person, const std::string& host);
 
     WorkspaceRegistry& registry_;
     LiveConnectors& live_;

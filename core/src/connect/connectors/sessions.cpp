@@ -29,30 +29,40 @@ void forget_winner(LiveConnectors& live, Store& store, std::string_view connecto
     live.lanes.forget({store.workspace(), std::string(connector), kDefaultConnection});
 }
 
+bool may_share(const Person& person, const ConnectorSecrets& stored) {
+    const auto owner = secret_value(stored, kOwnerEntry);
+    return person.may("write") && (owner.empty() || owner == person.email || person.may("schema"));
+}
+
 // The session is taken from the hub while the writer is held. A save that had to wait for it therefore stores neither
 // an older session over a newer one, nor one that was forgotten meanwhile.
-void save_shared(LiveConnectors& live, Store& store, const std::string& person, const std::string& site,
+void save_shared(LiveConnectors& live, Store& store, const Person& person, const std::string& host,
                  const std::optional<std::string>& only_connector) {
-    std::vector<std::string> saved;
-    with_writer(store, person, [&](db::Connection& db) {
-        const auto session = live.hub.shared_sessions.hub_shared_session(person, site);
+    std::vector<std::string> saved, refused;
+    with_writer(store, person.email, [&](db::Connection& db) {
+        const auto session = live.hub.shared_sessions.hub_shared_session(person.email, host);
         if (!session) return;
         for (const auto& connector : all_connectors(db)) {
             const auto address = session_address(connector.spec);
-            if (!address || !is_of_site(*address, site) || (only_connector && connector.name != only_connector))
+            if (!address || host_name(*address) != host || (only_connector && connector.name != only_connector))
                 continue;
+            if (!may_share(person, connection_secrets(db, connector.name, kDefaultConnection))) {
+                refused.push_back(connector.name);
+                continue;
+            }
             const auto auth = JsonView(connector.spec)["auth"];
             store_entered_secrets(db, connector, kDefaultConnection,
                                   {{auth.text("cookies_secret"), session->cookies},
                                    {auth.text("headers_secret"), session->headers},
-                                   {kOwnerEntry, person}});
+                                   {kOwnerEntry, person.email}});
             saved.push_back(connector.name);
         }
     });
     for (const auto& name : saved) {
         forget_winner(live, store, name);
-        store_audit(store, person, "session_shared", "ok", name);
+        store_audit(store, person.email, "session_shared", "ok", name);
     }
+    for (const auto& name : refused) store_audit(store, person.email, "session_shared", "refused", name);
 }
 
 }  // namespace
@@ -71,14 +81,13 @@ SessionEntries session_headers(const ConnectionSnapshot& snapshot) {
     return entries_of(snapshot.auth_secret("headers_secret"));
 }
 
-void store_shared_session(LiveConnectors& live, Store& store, const std::string& person, const std::string& site) {
-    save_shared(live, store, person, site, std::nullopt);
+void store_shared_session(LiveConnectors& live, Store& store, const Person& person, const std::string& host) {
+    save_shared(live, store, person, host, std::nullopt);
 }
 
-void store_shared_session_in(LiveConnectors& live, Store& store, const std::string& person,
-                             const Connector& connector) {
+void store_shared_session_in(LiveConnectors& live, Store& store, const Person& person, const Connector& connector) {
     if (const auto address = session_address(connector.spec))
-        save_shared(live, store, person, site_of_host(*address), connector.name);
+        save_shared(live, store, person, host_name(*address), connector.name);
 }
 
 Json connector_lane(LiveConnectors& live, Store& store, std::string_view connector, std::string_view lane) {
@@ -98,7 +107,7 @@ Json session_forget(LiveConnectors& live, Store& store, const std::string& perso
         const auto definition = load_connector(db, connector);
         const auto address = session_address(definition.spec);
         if (!address) throw Error("only a connector with auth.kind=session holds a session");
-        live.hub.shared_sessions.hub_forget_shared_session(person, site_of_host(*address));
+        live.hub.shared_sessions.hub_forget_shared_session(person, host_name(*address));
         const auto auth = JsonView(definition.spec)["auth"];
         return connection_secrets_remove(db, connector, kDefaultConnection,
                                          {auth.text("cookies_secret"), auth.text("headers_secret"), kOwnerEntry});

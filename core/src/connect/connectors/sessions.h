@@ -8,6 +8,7 @@
 
 #include "connectors/connection_snapshot.h"
 #include "connectors/live_connectors.h"
+#include "store/people.h"
 
 // Connectors whose `auth.kind` is "session" reach a site as a person's browser does. A session that a person shares is
 // kept in the secrets of the connection "default": cookies and headers as JSON texts, and the person as its owner.
@@ -23,11 +24,12 @@ using SessionEntries = std::vector<std::pair<std::string, std::string>>;
 SessionEntries session_cookies(const ConnectionSnapshot& snapshot);
 SessionEntries session_headers(const ConnectionSnapshot& snapshot);
 
-// Stores what the person shares for the site at this moment into every session connector of that site.
-void store_shared_session(LiveConnectors& live, Store& store, const std::string& person, const std::string& site);
+// Stores what the person shares for the host at this moment into every session connector of that host. Sharing needs
+// `write`, and `schema` where a connector has another person's session: the next run reads as whoever shared.
+void store_shared_session(LiveConnectors& live, Store& store, const Person& person, const std::string& host);
 
 // The same for one connector that was just defined: people share during the demonstration, before it exists.
-void store_shared_session_in(LiveConnectors& live, Store& store, const std::string& person, const Connector& connector);
+void store_shared_session_in(LiveConnectors& live, Store& store, const Person& person, const Connector& connector);
 
 // Sets "cloud", "background", "browser" or "auto". Answers {connector, lane}.
 Json connector_lane(LiveConnectors& live, Store& store, std::string_view connector, std::string_view lane);

@@ -43,13 +43,13 @@ bool BrowserHub::hub_has_browser(const std::string& person) { return browser_of(
 
 Json BrowserHub::hub_status(const std::string& person) {
     const auto sessions = learn_sessions.count(person);
-    const auto sites = shared_sessions.sites(person);
+    const auto hosts = shared_sessions.hosts(person);
     const std::lock_guard lock(mutex_);
     const auto seen = last_seen_.find(person);
     return {{"connected", browsers_.contains(person)},
             {"last_seen", seen == last_seen_.end() ? Json() : Json(seen->second)},
             {"sessions", sessions},
-            {"shared_sites", sites}};
+            {"shared_sites", hosts}};
 }
 
 void BrowserHub::hub_send(const std::string& person, const Json& message) {
@@ -132,9 +132,9 @@ void BrowserHub::take_reply(Browser& browser, Json reply) {
 void BrowserHub::take_share(const Browser& browser, JsonView message) {
     auto session = read_shared_session(message, limits.local_addresses);
     if (!session) return;
-    const auto site = session->site;
+    const auto host = session->host;
     shared_sessions.add(browser.person, std::move(*session));
-    hooks_.shared(browser.workspace, browser.person, site);
+    hooks_.shared(browser.workspace, browser.person, host);
 }
 
 std::shared_ptr<BrowserHub::Browser> BrowserHub::browser_of(const std::string& person) {

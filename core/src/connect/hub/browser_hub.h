@@ -32,7 +32,7 @@ class BrowserHub {
     // Both run on the socket's handler, so the companion is not read while they wait.
     struct Hooks {
         // The session is in `shared_sessions` by then.
-        std::function<void(const std::string& workspace, const std::string& person, const std::string& site)> shared;
+        std::function<void(const std::string& workspace, const std::string& person, const std::string& host)> shared;
         std::function<void(const std::string& action, const std::string& outcome)> track;
     };
     struct Limits {

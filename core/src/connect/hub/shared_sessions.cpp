@@ -12,14 +12,14 @@ namespace {
 constexpr std::size_t kMostEntries = 1000;
 constexpr std::size_t kMostOfPerson = 100, kMostBytesOfPerson = 16'000'000;
 
-auto of_site(const std::string& site) {
-    return [&site](const auto& session) { return session->site == site; };
+auto of_host(const std::string& host) {
+    return [&host](const auto& session) { return session->host == host; };
 }
 
 bool is_too_much(const std::vector<std::shared_ptr<const SharedSession>>& sessions) {
     std::size_t bytes = 0;
     for (const auto& session : sessions)
-        bytes += session->site.size() + session->cookies.size() + session->headers.size();
+        bytes += session->host.size() + session->cookies.size() + session->headers.size();
     return sessions.size() > kMostOfPerson || bytes > kMostBytesOfPerson;
 }
 
@@ -30,35 +30,39 @@ std::optional<SharedSession> read_shared_session(JsonView message, net::LocalAdd
     const Json& cookies = message.object("cookies");
     const Json& headers = message.object("headers");
     if (!address || cookies.size() > kMostEntries || headers.size() > kMostEntries) return std::nullopt;
-    return SharedSession{site_of_host(*address), json_text(cookies), json_text(headers)};
+    return SharedSession{host_name(*address), json_text(cookies), json_text(headers)};
 }
 
 void SharedSessions::add(const std::string& person, SharedSession session) {
     const std::lock_guard lock(mutex_);
     auto& sessions = by_person_[person];
-    std::erase_if(sessions, of_site(session.site));
+    std::erase_if(sessions, of_host(session.host));
     sessions.push_back(std::make_shared<SharedSession>(std::move(session)));
     while (is_too_much(sessions)) sessions.erase(sessions.begin());
 }
 
 std::shared_ptr<const SharedSession> SharedSessions::hub_shared_session(const std::string& person,
-                                                                        const std::string& site) {
+                                                                        const std::string& host) {
     const std::lock_guard lock(mutex_);
     const auto& sessions = by_person_[person];
-    const auto found = std::ranges::find_if(sessions, of_site(site));
+    const auto found = std::ranges::find_if(sessions, of_host(host));
     return found == sessions.end() ? nullptr : *found;
 }
 
-void SharedSessions::hub_forget_shared_session(const std::string& person, const std::string& site) {
+void SharedSessions::hub_forget_shared_session(const std::string& person, const std::string& host) {
     const std::lock_guard lock(mutex_);
-    std::erase_if(by_person_[person], of_site(site));
+    std::erase_if(by_person_[person], of_host(host));
 }
 
-std::vector<std::string> SharedSessions::sites(const std::string& person) {
+bool SharedSessions::shares_for_site(const std::string& person, std::string_view site) {
+    return std::ranges::any_of(hosts(person), [&](const auto& host) { return is_of_site(host, site); });
+}
+
+std::vector<std::string> SharedSessions::hosts(const std::string& person) {
     const std::lock_guard lock(mutex_);
-    std::vector<std::string> sites;
-    for (const auto& session : by_person_[person]) sites.push_back(session->site);
-    return sites;
+    std::vector<std::string> hosts;
+    for (const auto& session : by_person_[person]) hosts.push_back(session->host);
+    return hosts;
 }
 
 }  // namespace tavro

@@ -5,6 +5,7 @@
 #include <mutex>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "base/json_view.h"
@@ -12,9 +13,10 @@
 
 namespace tavro {
 
-// A person's sign-in at a site, as their companion sent it.
+// A person's sign-in at a site, as their companion sent it. It serves no other host of the site: customers of one
+// service often have a host each.
 struct SharedSession {
-    std::string site;              // its key
+    std::string host;
     std::string cookies, headers;  // the JSON texts of objects from names to values
 };
 
@@ -24,12 +26,14 @@ std::optional<SharedSession> read_shared_session(JsonView message, net::LocalAdd
 // The sessions that people share, in memory only: of each person the newest 100, as far as they fit into 16 MB.
 class SharedSessions {
   public:
-    // Replaces the person's earlier session of that site.
+    // Replaces the person's earlier session of that host.
     void add(const std::string& person, SharedSession session);
-    // Null when the person shares none for that site key.
-    std::shared_ptr<const SharedSession> hub_shared_session(const std::string& person, const std::string& site);
-    void hub_forget_shared_session(const std::string& person, const std::string& site);
-    std::vector<std::string> sites(const std::string& person);
+    // Null when the person shares none for that host.
+    std::shared_ptr<const SharedSession> hub_shared_session(const std::string& person, const std::string& host);
+    void hub_forget_shared_session(const std::string& person, const std::string& host);
+    // Whether the person shares the session of any host of the site.
+    bool shares_for_site(const std::string& person, std::string_view site);
+    std::vector<std::string> hosts(const std::string& person);
 
   private:
     std::mutex mutex_;

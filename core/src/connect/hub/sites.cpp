@@ -19,13 +19,6 @@ constexpr std::string_view kChallengeTexts[] = {"just a moment",           "capt
                                                 "pardon our interruption", "unusual activity",
                                                 "verify you are human",    "checking if the site connection is secure"};
 
-// With its final dot "example.com." would have the key "com.", which every other such site shares.
-std::string_view host_without_final_dot(const net::Url& address) {
-    std::string_view host = address.host();
-    if (host.ends_with('.')) host.remove_suffix(1);
-    return host;
-}
-
 bool shows_challenge(std::string_view body) {
     const auto start = lower(first_chars(body, kChallengeReach));
     return std::ranges::any_of(kChallengeTexts, [&](auto text) { return start.find(text) != start.npos; });
@@ -47,12 +40,20 @@ std::string registrable_part(std::string_view host) {
     return join(labels, ".");
 }
 
-std::string site_of_host(const net::Url& address) {
-    return address.host_is_ip_address() ? address.host() : registrable_part(host_without_final_dot(address));
+// With its final dot "example.com." would have the key "com.", which every other such site shares.
+std::string host_name(const net::Url& address) {
+    auto host = address.host();
+    if (host.ends_with('.')) host.pop_back();
+    return host;
 }
 
-bool is_of_site(const net::Url& address, std::string_view site) {
-    const auto host = host_without_final_dot(address);
+std::string site_of_host(const net::Url& address) {
+    return address.host_is_ip_address() ? address.host() : registrable_part(host_name(address));
+}
+
+bool is_of_site(const net::Url& address, std::string_view site) { return is_of_site(host_name(address), site); }
+
+bool is_of_site(std::string_view host, std::string_view site) {
     return host == site || host.ends_with(std::string(".").append(site));
 }
 

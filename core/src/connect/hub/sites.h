@@ -15,7 +15,11 @@ std::string registrable_part(std::string_view host);
 // The site key of an address. An IP address is its own key.
 std::string site_of_host(const net::Url& address);
 
+// The host by which a browser names the address's server.
+std::string host_name(const net::Url& address);
+
 // Whether the host is the site key or a name below it.
+bool is_of_site(std::string_view host, std::string_view site);
 bool is_of_site(const net::Url& address, std::string_view site);
 
 // The address of a site that is learned or tried. Refuses with "site: not an address" and "site: only https addresses

@@ -108,7 +108,7 @@ Json site_learn_status(BrowserHub& hub, const std::string& person, const std::st
             {"new_gestures", gestures},
             {"understood", understood(session)},
             {"tried", session.tried},
-            {"shared_session", hub.shared_sessions.hub_shared_session(person, session.site) != nullptr},
+            {"shared_session", hub.shared_sessions.shares_for_site(person, session.site)},
             {"browser_profile", shown.browser_profile()},
             {"next", next_step(session)}};
 }

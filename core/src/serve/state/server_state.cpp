@@ -20,8 +20,8 @@ StoreHooks store_hooks(std::stop_token stop) {
 }
 
 BrowserHub::Hooks hub_hooks(ServerState& server) {
-    const auto shared = [&server](const std::string& workspace, const std::string& person, const std::string& site) {
-        server.session_saver.save(workspace, person, site);
+    const auto shared = [&server](const std::string& workspace, const std::string& person, const std::string& host) {
+        server.session_saver.save(workspace, person, host);
     };
     const auto track = [&server](const std::string& action, const std::string& outcome) {
         server.telemetry.app_action(action, outcome);

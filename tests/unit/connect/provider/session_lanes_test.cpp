@@ -230,6 +230,36 @@ TEST_F(SessionLanes, AShareReachesTheSessionConnectorsOfItsSiteUntilItIsForgotte
               "only a connector with auth.kind=session holds a session");
 }
 
+TEST_F(SessionLanes, ASessionServesNoOtherHostOfItsSite) {
+    for (const std::string customer : {"acme", "mallory"}) {
+        Json spec = connector_spec("https://" + customer + ".desk.example", kSession);
+        spec["streams"][0] = stream_spec(customer);
+        call("connector_define", {{"name", customer}, {"spec", spec}});
+    }
+    browser->share("https://acme.desk.example/agent", {{"sid", kCookie}});
+    wait_for_saves();
+    EXPECT_TRUE(secrets("acme").contains("session_cookies"));
+    EXPECT_TRUE(secrets("mallory").empty());
+}
+
+TEST_F(SessionLanes, WhoeverSharesNeedsTheRightToIt) {
+    const std::string bob = "bob@example.com";
+    Companion other(address, bob);
+    const auto owner_after_share = [&](const std::vector<std::string>& rights) {
+        person_set(store, bob, rights, {});
+        other.share(provider.url(), {{"sid", "cookie-of-bob"}});
+        wait_for_saves();
+        return secrets()["__owner"];
+    };
+    EXPECT_EQ(owner_after_share({"read"}), "");
+    EXPECT_EQ(owner_after_share({"read", "write"}), bob);
+    share();
+    EXPECT_EQ(secrets()["__owner"], caller);
+    EXPECT_EQ(owner_after_share({"read", "write"}), caller);
+    EXPECT_EQ(owner_after_share({"write", "schema"}), bob);
+    EXPECT_EQ(rows("SELECT DISTINCT outcome FROM _tavro_audit WHERE tool='session_shared' ORDER BY 1"), "ok refused");
+}
+
 TEST_F(SessionLanes, AStopStoresTheSharesThatStillWait) {
     live.hub.shared_sessions.add(caller, {"127.0.0.1", "{}", "{}"});
     state.stop.raise();
@@ -266,6 +296,7 @@ TEST_F(SessionLanes, ARenewedSessionIsTheSameAccountAndAnotherPersonsIsNot) {
     browser->share(provider.url(), {{"sid", "renewed"}});
     wait_for_saves();
     EXPECT_TRUE(still_current(*store_reader(store), snapshot));
+    person_set(store, "bob@example.com", std::vector<std::string>{"write", "schema"}, {});
     browser.emplace(address, "bob@example.com");
     share();
     EXPECT_FALSE(still_current(*store_reader(store), snapshot));

@@ -2,8 +2,6 @@
 
 #include <fmt/format.h>
 
-#include <map>
-
 #include "base/cancel.h"
 #include "base/error.h"
 #include "net/answers.h"
@@ -17,6 +15,14 @@ constexpr std::size_t kVerifierBytes = 36;
 constexpr std::size_t kStateBytes = 12;
 constexpr std::size_t kMostWaitingTabs = 8;
 constexpr std::string_view kCallbackPath = "/callback";
+
+// Of two fields of one name the later counts.
+std::optional<std::string> field_of(const std::string& query, std::string_view wanted) {
+    std::optional<std::string> found;
+    for (auto& [name, value] : net::form_decode(query))
+        if (name == wanted) found = std::move(value);
+    return found;
+}
 
 }  // namespace
 
@@ -47,10 +53,7 @@ std::optional<BrowserReturn::Arrival> BrowserReturn::wait(std::chrono::milliseco
     std::unique_lock lock(mutex_);
     if (!changed_.wait_until(lock, cancel, deadline_after(patience), [&] { return query_.has_value(); }))
         return std::nullopt;
-    std::map<std::string, std::string> fields;
-    for (const auto& [name, value] : net::form_decode(*query_)) fields[name] = value;
-    if (fields["state"] != state_ || !fields.contains("code")) return Arrival{};
-    return Arrival{fields["code"]};
+    return Arrival{field_of(*query_, "code")};
 }
 
 net::Plan BrowserReturn::plan(const net::Request& head) {
@@ -60,6 +63,8 @@ net::Plan BrowserReturn::plan(const net::Request& head) {
 }
 
 net::Response BrowserReturn::receive(const std::string& query) {
+    // Any program and any page can send a request here, and must not end the person's sign-in.
+    if (field_of(query, "state") != state_) return refused_;
     std::unique_lock lock(mutex_);
     if (!query_) query_ = query;
     // A tab that is reloaded sends the same query again, and shares the outcome.

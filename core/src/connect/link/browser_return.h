@@ -19,7 +19,7 @@ namespace tavro {
 class BrowserReturn {
   public:
     struct Arrival {
-        // Absent when the browser brought none, or the state of another trip.
+        // Absent when the browser brought none: the person or the service refused.
         std::optional<std::string> code;
     };
 
@@ -46,7 +46,7 @@ class BrowserReturn {
 
     std::mutex mutex_;
     std::condition_variable_any changed_;
-    std::optional<std::string> query_;  // of the first callback, which alone counts
+    std::optional<std::string> query_;  // of the first callback with this trip's state, which alone counts
     std::optional<net::Response> outcome_;
 
     BlockingPool pool_;

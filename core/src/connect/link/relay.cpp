@@ -22,11 +22,8 @@ std::string relay_address(std::string account_service) {
     return account_service + "/relay";
 }
 
-Relay::Relay(std::string address, TokenSource access_token, net::HttpClient& http, std::stop_token stop, Times times)
-    : address_(std::move(address)),
-      access_token_(std::move(access_token)),
-      times_(times),
-      services_(http, std::move(stop)) {}
+Relay::Relay(std::string address, AccessSource access, net::HttpClient& http, std::stop_token stop, Times times)
+    : address_(std::move(address)), access_(std::move(access)), times_(times), services_(http, std::move(stop)) {}
 
 void Relay::connect(const LocalServer& local) {
     const std::lock_guard switching(switching_);
@@ -70,9 +67,9 @@ Relay::Status Relay::run(const LocalServer& local, const std::stop_token& cancel
 
 Relay::Status Relay::keep_connected(const LocalServer& local, const std::stop_token& cancel) {
     for (auto wait = times_.first_wait;; wait = std::min(2 * wait, times_.longest_wait)) {
-        const auto token = access_token_();
-        if (token.empty()) return Status::stopped;
-        const auto attempt = hold_connection(token, local, cancel);
+        const auto access = access_();
+        if (!access) return Status::stopped;
+        const auto attempt = access->token.empty() ? Attempt::failed : hold_connection(*access, local, cancel);
         if (attempt == Attempt::replaced) return Status::replaced;
         if (attempt == Attempt::lost) wait = times_.first_wait;
         report(Status::connecting, cancel);
@@ -80,13 +77,15 @@ Relay::Status Relay::keep_connected(const LocalServer& local, const std::stop_to
     }
 }
 
-Relay::Attempt Relay::hold_connection(const std::string& token, const LocalServer& local,
+Relay::Attempt Relay::hold_connection(const AccountAccess& access, const LocalServer& local,
                                       const std::stop_token& cancel) {
+    CancelFlag over(cancel);
+    const std::stop_callback sign_in_ended(access.signed_in, [&] { over.raise(); });
     const auto connection = std::make_shared<RelayConnection>(services_, local);
     std::shared_ptr<net::WebSocket> socket;
     try {
         socket = services_.sockets.connect(
-            {address_, {{"authorization", "Bearer " + token}}, times_.handshake, cancel},
+            {address_, {{"authorization", "Bearer " + access.token}}, times_.handshake, over.token()},
             {.message_limit = kLargestRelayFrame,
              .silence_limit = times_.silence,
              .queue_limit = kMostQueuedBytes,
@@ -96,7 +95,7 @@ Relay::Attempt Relay::hold_connection(const std::string& token, const LocalServe
         return Attempt::failed;
     }
     report(Status::connected, cancel);
-    const auto end = socket->wait_for_end(cancel);
+    const auto end = socket->wait_for_end(over.token());
     socket->close();
     connection->end();
     const bool replaced = end && end->cause == net::WebSocket::End::Cause::closed_by_peer && end->code == kReplacedCode;

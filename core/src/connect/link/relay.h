@@ -9,6 +9,7 @@
 
 #include "base/thread.h"
 #include "link/relay_connection.h"
+#include "link/vendor_account.h"
 
 namespace tavro {
 
@@ -26,10 +27,11 @@ class Relay {
         std::chrono::milliseconds first_wait{2'000};
         std::chrono::milliseconds longest_wait{60'000};
     };
-    // Asked before each attempt, and may wait. An empty token stops the relay.
-    using TokenSource = std::function<std::string()>;
+    // Asked before each attempt, and may wait. The relay stops when nobody is signed in, and tries again later when
+    // there is only no token. A connection ends with the sign-in that opened it.
+    using AccessSource = std::function<std::optional<AccountAccess>()>;
 
-    Relay(std::string address, TokenSource access_token, net::HttpClient& http, std::stop_token stop, Times times);
+    Relay(std::string address, AccessSource access, net::HttpClient& http, std::stop_token stop, Times times);
     ~Relay() { stop(); }
 
     // Does nothing while the relay runs.
@@ -46,11 +48,11 @@ class Relay {
     // Both give the status in which the relay ends.
     Status run(const LocalServer& local, const std::stop_token& cancel);
     Status keep_connected(const LocalServer& local, const std::stop_token& cancel);
-    Attempt hold_connection(const std::string& token, const LocalServer& local, const std::stop_token& cancel);
+    Attempt hold_connection(const AccountAccess& access, const LocalServer& local, const std::stop_token& cancel);
     void report(Status status, const std::stop_token& cancel);
 
     const std::string address_;
-    const TokenSource access_token_;
+    const AccessSource access_;
     const Times times_;
     RelayServices services_;
 

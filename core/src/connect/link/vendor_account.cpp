@@ -69,6 +69,22 @@ std::string VendorAccount::access_token() {
     return lasting_token(file_.read()).value_or("");
 }
 
+std::optional<AccountAccess> VendorAccount::access() {
+    // The flag is taken first: a token that was read before a change never outlives it.
+    std::unique_lock lock(switching_);
+    AccountAccess access{.signed_in = sign_in_->token()};
+    lock.unlock();
+    access.token = access_token();
+    if (!signed_in_as()) return std::nullopt;
+    return access;
+}
+
+void VendorAccount::end_sign_in() {
+    const std::lock_guard lock(switching_);
+    sign_in_->raise();
+    sign_in_.emplace();
+}
+
 std::string VendorAccount::refresh(const std::string& refresh_token) {
     const auto answer = service_.send({.method = "POST",
                                        .path = "/oauth/token",
@@ -76,11 +92,13 @@ std::string VendorAccount::refresh(const std::string& refresh_token) {
     if (!answer) return {};
     const auto granted = granted_tokens(*answer);
     std::string access_token;
+    bool signed_out = false;
     try {
         file_.change([&](Json& stored) {
             // After a logout or a new sign-in, the answer is about a sign-in that is no longer ours.
             if (refresh_token_of(stored) != refresh_token) return;
-            if (answer->status == 400 || answer->status == 401) forget_sign_in(stored);
+            signed_out = answer->status == 400 || answer->status == 401;
+            if (signed_out) forget_sign_in(stored);
             if (!granted) return;
             stored.update(*granted);
             access_token = stored["access"];
@@ -88,13 +106,14 @@ std::string VendorAccount::refresh(const std::string& refresh_token) {
     } catch (const Error& error) {
         spdlog::warn("the refreshed sign-in is not saved: {}", error.what());
     }
+    if (signed_out) end_sign_in();
     return access_token;
 }
 
 void VendorAccount::sign_in(std::chrono::milliseconds patience, const std::stop_token& cancel) {
     BrowserReturn browser(kSignInRefused);
     const auto redirect_uri = browser.redirect_uri();
-    const auto client_id = registered_client(redirect_uri);
+    const auto client_id = take_registration(redirect_uri);
     open_.show_page(service_.page("/oauth/authorize", {{"response_type", "code"},
                                                        {"client_id", client_id},
                                                        {"redirect_uri", redirect_uri},
@@ -110,29 +129,34 @@ void VendorAccount::sign_in(std::chrono::milliseconds patience, const std::stop_
                                                      {"code", *arrival->code},
                                                      {"redirect_uri", redirect_uri},
                                                      {"client_id", client_id},
-                                                     {"code_verifier", browser.pkce().verifier}}}));
+                                                     {"code_verifier", browser.pkce().verifier}}}),
+                  client_id);
     browser.succeed(kSignedIn);
 }
 
-std::string VendorAccount::registered_client(const std::string& redirect_uri) {
+// Only a sign-in that succeeds puts the registration back. A service that has lost it refuses it on a page of its own
+// or in the browser's return, and would do so each time.
+std::string VendorAccount::take_registration(const std::string& redirect_uri) {
     const auto stored = file_.read();
     const auto known = JsonView(stored).maybe_text("client_id");
+    if (known) save_for_sign_in({{"client_id", nullptr}, {"client_base", nullptr}});
     if (known && member(stored, "client_base") == service_.address()) return *known;
 
     const Json client = {{"redirect_uris", Json::array({redirect_uri})}, {"client_name", "Tavro (Mac)"}};
     const auto answer = answer_or_fail(service_, {.method = "POST", .path = "/register", .json = client});
     const auto client_id = JsonView(answer.body).maybe_text("client_id");
     if (!client_id) throw Error("the Tavro service refused to register this app");
-    save_for_sign_in({{"client_id", *client_id}, {"client_base", service_.address()}});
     return *client_id;
 }
 
-void VendorAccount::store_account(const ServiceAnswer& tokens) {
+void VendorAccount::store_account(const ServiceAnswer& tokens, const std::string& client_id) {
     auto members = granted_tokens(tokens);
     if (!members || refresh_token_of(*members).empty()) throw Error("the Tavro service refused the sign-in");
     const auto account = answer_or_fail(service_, {.path = "/me", .token = members->at("access")});
-    (*members)["email"] = member(account.body, "email");
+    members->update(
+        {{"email", member(account.body, "email")}, {"client_id", client_id}, {"client_base", service_.address()}});
     save_for_sign_in(*members);
+    end_sign_in();
 }
 
 void VendorAccount::save_for_sign_in(const Json& members) {
@@ -152,6 +176,7 @@ void VendorAccount::log_out() {
         spdlog::warn("the link file is removed, because the logout could not be written to it: {}", error.what());
         file_.remove();
     }
+    end_sign_in();
 }
 
 }  // namespace tavro

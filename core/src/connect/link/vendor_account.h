@@ -1,12 +1,21 @@
 #pragma once
 
 #include <mutex>
+#include <optional>
+#include <stop_token>
 
+#include "base/cancel.h"
 #include "link/account_service.h"
 #include "link/browser.h"
 #include "link/link_file.h"
 
 namespace tavro {
+
+// What one sign-in grants for now.
+struct AccountAccess {
+    std::string token;          // empty when none can be had at the moment, whatever the cause
+    std::stop_token signed_in;  // raised when the account is signed out, or another sign-in takes its place
+};
 
 // The account at the vendor that this server is signed in to, as the link file holds it. Safe to share between threads.
 class VendorAccount {
@@ -23,6 +32,8 @@ class VendorAccount {
     // A token that is good for a while yet, refreshed when need be; empty when none can be had, whatever the cause.
     // When the service refuses the refresh, the account is signed out.
     std::string access_token();
+    // The same for work that goes on for long, and must end with the sign-in. Absent when nobody is signed in.
+    std::optional<AccountAccess> access();
 
     // Sends the person's browser to the service, waits for its return and stores the account. Fails with the sentence
     // that the person is shown.
@@ -34,15 +45,18 @@ class VendorAccount {
 
   private:
     std::string refresh(const std::string& refresh_token);
-    std::string registered_client(const std::string& redirect_uri);
-    void store_account(const ServiceAnswer& tokens);
+    std::string take_registration(const std::string& redirect_uri);
+    void store_account(const ServiceAnswer& tokens, const std::string& client_id);
     void save_for_sign_in(const Json& members);
+    void end_sign_in();
 
     const AccountService service_;
     const OpenCommand open_;
     LinkFile file_;
     // Held across a refresh: the service replaces the refresh token at each use, and refuses the second user of one.
     std::mutex refreshing_;
+    std::mutex switching_;
+    std::optional<CancelFlag> sign_in_{std::in_place};
 };
 
 }  // namespace tavro

@@ -34,8 +34,12 @@ class RelayTest : public testing::Test {
 
     void start(Relay::Times times = {.first_wait = 1ms}) {
         relay.emplace(
-            relay_address(vendor.url()), [&] { return signed_in ? "access" : ""; }, http, std::stop_token(), times);
+            relay_address(vendor.url()), [&] { return access(); }, http, std::stop_token(), times);
         connect();
+    }
+    std::optional<AccountAccess> access() {
+        if (!signed_in) return std::nullopt;
+        return AccountAccess{has_token ? "access" : "", sign_in->token()};
     }
     void connect() { relay->connect({local.port(), "service"}); }
     void start_connected() {
@@ -52,7 +56,8 @@ class RelayTest : public testing::Test {
 
     Peer vendor, local;
     net::HttpClient http;
-    std::atomic<bool> signed_in = true;
+    std::atomic<bool> signed_in = true, has_token = true;
+    std::optional<CancelFlag> sign_in{std::in_place};
     std::optional<Relay> relay;
     std::shared_ptr<Conversation> socket;
 };
@@ -190,6 +195,21 @@ TEST_F(RelayTest, StaysOffWhenReplacedOrSignedOutUntilItIsAskedAgain) {
     vendor.wait_for_socket(2)->socket().close();
     ASSERT_TRUE(reaches("stopped"));
     EXPECT_EQ(vendor.requests().size(), 2);
+}
+
+TEST_F(RelayTest, GoesOnOnceThereIsATokenAgainAndEndsWithItsSignIn) {
+    has_token = false;
+    start();
+    EXPECT_TRUE(reaches("connecting"));
+    has_token = true;
+    socket = vendor.wait_for_socket();
+    sign_in->raise();
+    socket->wait_for_end();
+    sign_in.emplace();
+    EXPECT_TRUE(vendor.wait_for_socket(2));
+    signed_in = false;
+    sign_in->raise();
+    EXPECT_TRUE(reaches("stopped"));
 }
 
 TEST_F(RelayTest, WaitsTwiceAsLongAfterEachFailureAndLeavesASilentRelay) {

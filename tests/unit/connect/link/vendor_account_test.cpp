@@ -90,9 +90,12 @@ TEST_F(VendorAccountTest, RefreshesATokenInItsLastMinuteAndSignsOutOnlyWhenRefus
         {Reply::status(401), "", nullptr},
     };
     for (const auto& [reply, token, refresh] : cases) {
+        store_sign_in(600);
+        const auto signed_in = account.access().value().signed_in;
         store_sign_in(59);
         service.on("/oauth/token", reply);
         EXPECT_EQ(account.access_token(), token);
+        EXPECT_EQ(signed_in.stop_requested(), refresh.is_null());
         EXPECT_EQ(file.read()["refresh"], refresh);
         EXPECT_EQ(file.read()["client_id"], "c");
     }
@@ -181,7 +184,11 @@ TEST_F(VendorSignIn, RegistersOnceForEachServiceAndProvesItsChallenge) {
         sign_in();
         EXPECT_THAT(shown_page(), HasSubstr("<h1>You're signed in</h1>"));
         EXPECT_EQ(account.signed_in_as(), Json("ann@x.example"));
+        const auto earlier = account.access().value().signed_in;
+        sign_in();
+        EXPECT_TRUE(earlier.stop_requested());
         account.log_out();
+        EXPECT_FALSE(account.access());
     }
     EXPECT_EQ(service.requests("/register").size(), 1);
     const auto asked = service.requests("/oauth/authorize").at(1), exchange = service.requests("/oauth/token").at(1);
@@ -196,7 +203,6 @@ TEST_F(VendorSignIn, ShowsTheBrowserEveryFailureAndStoresNoToken) {
     const auto always = [](Reply reply) { return [reply](const KeptRequest&) { return reply; }; };
     const std::tuple<std::string, Peer::Script, std::string> cases[] = {
         {"/oauth/authorize", [](auto& asked) { return send_back(asked, "error=access_denied"); }, not_allowed},
-        {"/oauth/authorize", [](auto& asked) { return send_back(asked, "code=k&state=other"); }, not_allowed},
         {"/oauth/token", always(Reply::json({{"access_token", "a"}, {"refresh_token", "r"}}, 400)), refused},
         {"/oauth/token", always(Reply::json({{"access_token", "a"}})), refused},
         {"/oauth/token", always(Reply::drop()), kServiceUnreachable},
@@ -207,8 +213,10 @@ TEST_F(VendorSignIn, ShowsTheBrowserEveryFailureAndStoresNoToken) {
         service.on(route, script);
         EXPECT_THAT([&] { sign_in(); }, ThrowsMessage<Error>(error));
         EXPECT_THAT(shown_page(), HasSubstr("<h1>Sign-in refused</h1>"));
-        EXPECT_EQ(file.read(), registration());
+        EXPECT_FALSE(account.signed_in_as());
     }
+    // The service may have refused only a registration that it has lost.
+    EXPECT_EQ(service.requests("/register").size(), std::size(cases));
 }
 
 TEST_F(VendorSignIn, FailsWhenItCannotRegisterOrSaveOrNobodyComesBack) {
@@ -244,12 +252,12 @@ TEST(BrowserReturn, WaitsThroughSpareAndBrokenConnectionsForACallbackThatComesIn
     too_long.receive_all();
 
     const std::string ending = " HTTP/1.1\r\nHost: x\r\nConnection: close\r\n\r\n";
+    intruder.send("GET /callback?code=other&state=guessed" + ending);
+    EXPECT_THAT(intruder.receive_all(), HasSubstr("<h1>no</h1>"));
     callback.send("te=" + browser.state() + ending);
     EXPECT_EQ(browser.wait(30s).value().code, "k");
     browser.succeed({.title = "yes"});
     EXPECT_THAT(callback.receive_all(), HasSubstr("<h1>yes</h1>"));
-    intruder.send("GET /callback?code=other" + ending);
-    EXPECT_THAT(intruder.receive_all(), HasSubstr("<h1>no</h1>"));
 }
 
 }  // namespace

@@ -1,5 +1,9 @@
 #include "favicon/site_icons.h"
 
+#include <algorithm>
+#include <chrono>
+
+#include "base/cancel.h"
 #include "base/text.h"
 #include "favicon/icon_formats.h"
 #include "net/http.h"
@@ -12,19 +16,32 @@ namespace {
 constexpr std::size_t kLargestPage = 200'000;
 constexpr int kMostRequests = 3;
 constexpr std::size_t kRememberedDomains = 1000;
+constexpr std::chrono::duration<double> kLongestRequest{4}, kLongestSearch{10};
+
+// One look-up. A page may name any number of icons, each behind redirects, so all its requests share one deadline.
+struct Search {
+    const SiteIcons::Send& send;
+    const Deadline deadline = deadline_after(kLongestSearch);
+
+    std::chrono::milliseconds time_for_request() const {
+        const auto left = std::min<std::chrono::duration<double>>(kLongestRequest, deadline - Deadline::clock::now());
+        return std::chrono::duration_cast<std::chrono::milliseconds>(left);
+    }
+};
 
 // The body at the address, or behind its redirects. A site that cannot be reached simply has no icon.
-std::optional<std::string> icon_fetch(const SiteIcons::Send& send, std::optional<net::Url> url, std::size_t cap,
+std::optional<std::string> icon_fetch(const Search& search, std::optional<net::Url> url, std::size_t cap,
                                       net::OverCap over_cap) try {
     for (int sent = 0; sent < kMostRequests; ++sent) {
-        if (!url || url->scheme() != "https" || !valid_dns_name(url->host())) break;
-        auto answer = send({.url = url->text(),
-                            .headers = {{"user-agent", "tavro-core/1 (favicon)"}},
-                            .timeout = std::chrono::seconds(4),
-                            .max_bytes = cap,
-                            .over_cap = over_cap,
-                            .on_head = net::is_success,
-                            .public_only = true});
+        const auto time = search.time_for_request();
+        if (time.count() <= 0 || !url || url->scheme() != "https" || !valid_dns_name(url->host())) break;
+        auto answer = search.send({.url = url->text(),
+                                   .headers = {{"user-agent", "tavro-core/1 (favicon)"}},
+                                   .timeout = time,
+                                   .max_bytes = cap,
+                                   .over_cap = over_cap,
+                                   .on_head = net::is_success,
+                                   .public_only = true});
         if (net::is_success(answer)) return std::move(answer.body);
         const auto location = net::visible_header(answer.headers, "location");
         if (answer.status / 100 != 3 || !location) break;
@@ -35,13 +52,13 @@ std::optional<std::string> icon_fetch(const SiteIcons::Send& send, std::optional
     return std::nullopt;
 }
 
-std::optional<std::string> icon_of_host(const SiteIcons::Send& send, const std::string& host) {
+std::optional<std::string> icon_of_host(const Search& search, const std::string& host) {
     const auto home = net::Url::parse("https://" + host + "/");
     if (!home || !valid_dns_name(host)) return std::nullopt;
-    auto links = icon_links(clean_utf8(icon_fetch(send, home, kLargestPage, net::OverCap::Cut).value_or("")));
+    auto links = icon_links(clean_utf8(icon_fetch(search, home, kLargestPage, net::OverCap::Cut).value_or("")));
     links.push_back("/favicon.ico");
     for (const auto& link : links) {
-        const auto bytes = icon_fetch(send, home->resolve(link), kLargestIcon, net::OverCap::Refuse);
+        const auto bytes = icon_fetch(search, home->resolve(link), kLargestIcon, net::OverCap::Refuse);
         if (auto icon = icon_data_url(bytes.value_or(""))) return icon;
     }
     return std::nullopt;
@@ -63,8 +80,9 @@ std::optional<std::string> SiteIcons::favicon_for_domain(std::string_view domain
         if (const auto known = icons_.find(key); known != icons_.end()) return known->second;
     }
     std::optional<std::string> icon;
+    const Search search{send_};
     for (const auto& host : domain_candidates(key))
-        if (!icon) icon = icon_of_host(send_, host);
+        if (!icon) icon = icon_of_host(search, host);
     remember(key, icon);
     return icon;
 }

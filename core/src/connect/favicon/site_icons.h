@@ -24,7 +24,7 @@ class SiteIcons {
     explicit SiteIcons(Send send) : send_(std::move(send)) {}
 
     // The icon of the domain or of a parent domain, as a `data:` address. Every failure gives nothing. Blocks for up to
-    // 4 seconds for each request.
+    // 10 seconds.
     std::optional<std::string> favicon_for_domain(std::string_view domain);
 
   private:

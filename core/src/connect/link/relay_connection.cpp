@@ -7,6 +7,7 @@ namespace tavro {
 namespace {
 
 constexpr std::size_t kMostQueuedFrames = 64;
+constexpr std::size_t kMostWaiting = 8 * 1024 * 1024;
 constexpr auto kRequestTimeout = std::chrono::seconds(290);
 constexpr auto kHubTimeout = std::chrono::seconds(5);
 // The hub ends the stream of a silent companion, and may itself have nothing to say for any length of time.
@@ -43,19 +44,26 @@ void RelayConnection::receive(std::string_view text) {
     } else if (kind == "stream_close") {
         remove_stream(sid);
     } else if (value.contains("id")) {
-        enqueue(requests_, [this, request = std::move(value)] { replay(request); });
+        if (requests_.waiting_size > kMostWaiting) {
+            socket_->send(json_text(relay_refusal(frame, 503, "too many requests wait")));
+            return;
+        }
+        enqueue(requests_, {text.size(), [this, request = std::move(value)] { replay(request); }});
     }
 }
 
 void RelayConnection::end() {
     ended_.raise();
     const std::lock_guard lock(mutex_);
-    requests_.waiting.clear();
-    openings_.waiting.clear();
+    for (auto* line : {&requests_, &openings_}) {
+        line->waiting.clear();
+        line->waiting_size = 0;
+    }
     while (!streams_.empty()) remove_stream(streams_.begin()->first)->discarded = true;
 }
 
-void RelayConnection::enqueue(Line& line, std::function<void()> job) {
+void RelayConnection::enqueue(Line& line, Job job) {
+    line.waiting_size += job.size;
     line.waiting.push_back(std::move(job));
     if (line.free_places > 0 && services_.pool.post([self = shared_from_this(), &line] { self->work_off(line); }))
         --line.free_places;
@@ -66,9 +74,10 @@ void RelayConnection::work_off(Line& line) {
     while (!line.waiting.empty()) {
         const auto job = std::move(line.waiting.front());
         line.waiting.pop_front();
+        line.waiting_size -= job.size;
         lock.unlock();
         try {
-            job();
+            job.run();
         } catch (const std::exception& error) {
             spdlog::error("relay: {}", error.what());
         }
@@ -89,7 +98,7 @@ void RelayConnection::begin_stream(std::uint64_t sid, std::string_view path) {
     }
     if (const auto replaced = remove_stream(sid)) replaced->discarded = true;
     const auto stream = streams_[sid] = std::make_shared<Stream>(Stream{sid});
-    enqueue(openings_, [this, stream] { open_stream(stream); });
+    enqueue(openings_, {0, [this, stream] { open_stream(stream); }});
 }
 
 void RelayConnection::open_stream(const StreamPointer& stream) {

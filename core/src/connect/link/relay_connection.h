@@ -30,7 +30,9 @@ struct RelayServices {
 // The work that arrives over one connection to the vendor's relay. Each frame is a JSON object:
 //
 //   {type: "ping"}                                 answered by {type: "pong"}
-//   {id, method, path, headers, workspace, body}   a request, answered by {id, status, headers, body}
+//   {id, method, path, headers, workspace, body}   a request, answered by {id, status, headers, body}; the status is
+//   503
+//                                                  while 8 MB of earlier ones wait
 //   {t: "stream_open", sid, path: "/hub"}          begins a numbered stream to the local hub
 //   {t: "stream_data", sid, data}                  one message of a stream, in either direction
 //   {t: "stream_close", sid}                       its end, in either direction
@@ -55,13 +57,18 @@ class RelayConnection : public std::enable_shared_from_this<RelayConnection> {
     using StreamPointer = std::shared_ptr<Stream>;
 
     // Jobs that start in the order of their arrival, so many at once.
+    struct Job {
+        std::size_t size;  // of the text that it holds
+        std::function<void()> run;
+    };
     struct Line {
         std::size_t free_places;
-        std::deque<std::function<void()>> waiting = {};
+        std::deque<Job> waiting = {};
+        std::size_t waiting_size = 0;
     };
 
     // These five are called under the mutex.
-    void enqueue(Line& line, std::function<void()> job);
+    void enqueue(Line& line, Job job);
     void begin_stream(std::uint64_t sid, std::string_view path);
     void pass_to_hub(std::uint64_t sid, std::string text);
     StreamPointer remove_stream(std::uint64_t sid);

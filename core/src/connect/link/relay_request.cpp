@@ -71,10 +71,14 @@ std::string LocalServer::url(std::string_view scheme, std::string_view path) con
     return fmt::format("{}://127.0.0.1:{}{}", scheme, port, path);
 }
 
+Json relay_refusal(JsonView frame, int status, std::string_view reason) {
+    return answer_frame(frame, {.status = status, .body = std::string(reason)});
+}
+
 Json relay_replay_request(JsonView frame, const LocalServer& local, net::HttpClient& http,
                           std::chrono::milliseconds timeout, const std::stop_token& cancel) {
     const auto method = upper(frame.text("method")), path = frame.text("path");
-    if (!is_allowed(method, path)) return answer_frame(frame, {.status = 403, .body = "path refused"});
+    if (!is_allowed(method, path)) return relay_refusal(frame, 403, "path refused");
 
     std::optional<net::Response> answer;
     if (auto headers = request_headers(frame, local)) {
@@ -89,7 +93,7 @@ Json relay_replay_request(JsonView frame, const LocalServer& local, net::HttpCli
                             .max_bytes = kLargestAnswer},
                            http);
     }
-    if (!answer) return answer_frame(frame, {.status = 502, .body = "local server unreachable"});
+    if (!answer) return relay_refusal(frame, 502, "local server unreachable");
     return answer_frame(frame, std::move(*answer));
 }
 

@@ -23,4 +23,7 @@ struct LocalServer {
 Json relay_replay_request(JsonView frame, const LocalServer& local, net::HttpClient& http,
                           std::chrono::milliseconds timeout, const std::stop_token& cancel);
 
+// The frame that answers a request with a refusal.
+Json relay_refusal(JsonView frame, int status, std::string_view reason);
+
 }  // namespace tavro

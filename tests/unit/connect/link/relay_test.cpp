@@ -128,6 +128,21 @@ TEST_F(RelayTest, RunsEightRequestsAtOnceAndAnswersPingsMeanwhile) {
     EXPECT_LE(local.most_at_once(), 8);
 }
 
+TEST_F(RelayTest, RefusesRequestsOnceManyMegabytesWait) {
+    start_connected();
+    Gate gate;
+    local.on("/mcp", Reply::text("late").held_by(gate));
+    const auto request = [](int id, std::size_t size) {
+        return json_text({{"id", id}, {"method", "POST"}, {"path", "/mcp"}, {"body", std::string(size, 'x')}});
+    };
+    for (int id = 0; id < 8; ++id) socket->send(request(id, 1));
+    local.wait_for_requests(8);
+    socket->send(request(8, 9'000'000));
+    EXPECT_EQ(ask(request(9, 1)), R"({"id":9,"status":503,"headers":{},"body":"too many requests wait"})");
+    gate.release();
+    for (int answers = 0; answers < 9; ++answers) EXPECT_EQ(parse_json(socket->receive())->at("status"), 200);
+}
+
 TEST_F(RelayTest, CarriesAStreamBothWaysUntilEitherSideClosesIt) {
     start_connected();
     Gate gate;

@@ -25,6 +25,9 @@ using std::chrono::milliseconds;
 
 constexpr std::size_t kIdleChannels = 64;
 constexpr std::size_t kHeadLimit = 256 * 1024;
+// How long a connection may have been idle, in seconds, before a request that is sent only once avoids it. The peer may
+// be about to close it, and such a request would then be lost. Servers wait longer than this for the next request.
+constexpr long kSurelyOpen = 1;
 // How libcurl refuses a header line of more than 100 KB since its version 8.6. Before, it says "out of memory".
 constexpr int kCurlTooLarge = 100;
 
@@ -164,7 +167,7 @@ class Exchange {
 
     void set_connection_options() {
         set(CURLOPT_NOSIGNAL, 1L);
-        set(CURLOPT_FRESH_CONNECT, long{request_.fresh_connection});
+        if (!may_repeat()) set(CURLOPT_MAXAGE_CONN, kSurelyOpen);
         // libcurl shares this time among the addresses of a host, so that a dead first one does not use it up.
         set(CURLOPT_CONNECTTIMEOUT_MS, long{curl_milliseconds(next_deadline() - Clock::now())});
         // Without this, a request that ends during its look-up waits for the resolver.
@@ -205,6 +208,8 @@ class Exchange {
         }
     }
 
+    bool may_repeat() const { return request_.method == "GET" || request_.method == "HEAD"; }
+
     Deadline next_deadline() const { return std::min(whole_deadline_, step_deadline_); }
 
     void restart_silence() { step_deadline_ = deadline_after(request_.silence_timeout); }
@@ -235,6 +240,7 @@ class Exchange {
 
     ClientError failure_of(CURLcode code) const {
         if (address_refused_) return private_address_refusal(route_.url.host());
+        if (unanswered_) return {Failure::Unreachable, "the peer closed the connection without an answer"};
         if (code == CURLE_OPERATION_TIMEDOUT) return timed_out();
         if (code == CURLE_OK) return failure(Failure::CutOff, "the answer ended in the middle of its head");
         if (connected_ && !head_complete_ && (code == CURLE_OUT_OF_MEMORY || code == kCurlTooLarge))
@@ -262,9 +268,11 @@ class Exchange {
 
     static int connected(void* exchange, char*, char*, int, int) {
         auto& self = *static_cast<Exchange*>(exchange);
-        self.connected_ = true;
+        // libcurl gets here a second time when a kept connection closed without an answer: it would send any request
+        // again, and knows no option against that.
+        self.unanswered_ = std::exchange(self.connected_, true) && !self.may_repeat();
         self.restart_silence();
-        return self.address_refused_ ? CURL_PREREQFUNC_ABORT : CURL_PREREQFUNC_OK;
+        return self.address_refused_ || self.unanswered_ ? CURL_PREREQFUNC_ABORT : CURL_PREREQFUNC_OK;
     }
 
     // `take` says whether to read on. libcurl is C, so an exception waits in the exchange until it has returned.
@@ -333,6 +341,7 @@ class Exchange {
     curl_off_t traffic_ = 0;
     bool address_refused_ = false;
     bool connected_ = false;
+    bool unanswered_ = false;
 
     ClientResponse response_;
     std::vector<std::string> head_lines_;

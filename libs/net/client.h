@@ -44,9 +44,6 @@ struct ClientRequest {
     // Takes the body in pieces, in place of the answer's `body`. `max_bytes` does not apply.
     std::function<bool(std::string_view piece)> on_body;
 
-    // For a request that must not arrive twice: when a kept connection closes without an answer, the request is
-    // repeated on a new one.
-    bool fresh_connection = false;
     // Applies the rule of public_address.h to the address that is connected to. Where the environment names a proxy,
     // it is applied to a look-up of the host instead.
     bool public_only = false;
@@ -58,7 +55,9 @@ struct ClientResponse : Response {
 };
 
 // The one way to send requests to other servers. Redirects are answers like any other, never followed; certificates are
-// checked; a compressed body is decompressed. Safe to share between threads; connections are kept and shared.
+// checked; a compressed body is decompressed. Safe to share between threads; connections are kept and shared. When one
+// of them closes without an answer, a GET or HEAD is sent again. Any other request may have changed something by then,
+// so it never arrives twice: it fails as Unreachable.
 class HttpClient {
   public:
     explicit HttpClient(LocalAddresses local = LocalAddresses::refused);

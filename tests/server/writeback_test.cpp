@@ -102,7 +102,7 @@ TEST_F(WritebackServer, EveryRepeatedRequestIsASendOfTheOutbox) {
     sql("INSERT INTO items(name) VALUES('Ada'),('Bo')");
     expect_soon("SELECT id FROM items WHERE _sync_state='synced' ORDER BY id", R"([["a"],["b"]])");
     EXPECT_EQ(call("outbox_list", Json::object())["entries"][0]["attempts"], 3);
-    EXPECT_EQ(provider.connections(), 4U);
+    EXPECT_EQ(provider.requests("/new").size(), 4U);
 }
 
 TEST_F(WritebackServer, ARowThatIsBeingSentIsLeftAloneAndOthersAreWritten) {

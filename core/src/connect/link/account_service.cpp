@@ -5,12 +5,8 @@
 namespace tavro {
 
 std::optional<ServiceAnswer> AccountService::send(const ServiceRequest& request) const {
-    // Codes and refresh tokens are good once, so no request that may carry one is ever repeated.
-    net::ClientRequest outbound{.method = request.method,
-                                .url = address_ + request.path,
-                                .timeout = timeout_,
-                                .cancel = stop_,
-                                .fresh_connection = request.method != "GET"};
+    net::ClientRequest outbound{
+        .method = request.method, .url = address_ + request.path, .timeout = timeout_, .cancel = stop_};
     if (!request.token.empty()) outbound.headers.add("authorization", "Bearer " + request.token);
     if (!request.json.is_null()) {
         outbound.headers.add("content-type", "application/json");

@@ -82,8 +82,6 @@ Json relay_replay_request(JsonView frame, const LocalServer& local, net::HttpCli
 
     std::optional<net::Response> answer;
     if (auto headers = request_headers(frame, local)) {
-        // A kept connection is safe also for a tool that writes: our listener closes one only before it has taken a
-        // request, or when it ends for good.
         answer = answer_to({.method = method,
                             .url = local.url("http", path),
                             .headers = std::move(*headers),

@@ -55,11 +55,9 @@ bool is_registry_name(std::string_view name) {
 }
 
 Json ConnectorRegistry::post_draft(const Json& draft) const {
-    auto [status, body] = ask(*this, "/registry/drafts",
-                              {.method = "POST",
-                               .headers = {{"content-type", "application/json"}},
-                               .body = json_text(draft),
-                               .fresh_connection = true});
+    auto [status, body] =
+        ask(*this, "/registry/drafts",
+            {.method = "POST", .headers = {{"content-type", "application/json"}}, .body = json_text(draft)});
     if (status >= 300) {
         throw Error("the public registry refused the package: " +
                     JsonView(body).maybe_text("error").value_or("unknown reason"));

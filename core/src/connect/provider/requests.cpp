@@ -70,8 +70,6 @@ SignInAnswer post_sign_in(ProviderCallContext& context, std::string_view what, c
     for (const auto& [name, value] : headers) all.set(name, value);
     auto request = request_to("POST", url, all, std::move(cut));
     attach_body(request, type, std::move(body));
-    // On a kept connection the client may repeat a request, and a code or a refresh token serves only once.
-    request.fresh_connection = true;
     try {
         auto response = context.providers.http.send(request);
         return {response.status, valid_text(std::move(response.body))};
@@ -92,8 +90,6 @@ ProviderResponse provider_request(ProviderCallContext& context, std::string_view
                                   net::Headers headers, std::string_view body) {
     auto request = request_to(method, url.origin() + url.target(), headers, context.cancel);
     if (method != "GET" && body != "null") attach_body(request, kJsonType, std::string(body));
-    // On a kept connection the client may repeat a request by itself, past a handler's look-up.
-    request.fresh_connection = context.write && method != "GET";
     // The bytes beyond the cut show whether a secret lies across it.
     request.max_bytes += context.mask()->reach();
     try {

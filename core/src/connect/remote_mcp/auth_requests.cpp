@@ -62,8 +62,6 @@ Json AuthClient::post_provider_json(const net::Url& url, const Json& body) const
 
 Json AuthClient::provider_token_request(std::string_view endpoint, const net::FormFields& fields) const try {
     auto request = post(oauth_check_provider_address(endpoint), kJsonType, kFormType, net::form_encode(fields));
-    // On a kept connection the client may repeat a request, and a code or a refresh token serves only once.
-    request.fresh_connection = true;
     request.on_head = [](const net::Response& head) {
         if (head.status / 100 == 3) throw Error("the provider redirected the token request: refused");
         return true;

@@ -9,6 +9,7 @@
 
 #include "base/cancel.h"
 #include "base/process.h"
+#include "net/server.h"
 #include "support/peer.h"
 #include "support/variable.h"
 
@@ -254,14 +255,34 @@ TEST_F(ClientTest, ASinkSeesTheHeadFirstAndMayStop) {
     EXPECT_THROW(answer(Reply::text("full"), request), std::length_error);
 }
 
-TEST_F(ClientTest, ARequestOnAFreshConnectionIsNeverRepeated) {
-    answer(Reply::text("a connection is kept"));
-    peer.queue({Reply::drop()});
-    EXPECT_EQ(answer(Reply::text("repeated")).body, "repeated");
+TEST_F(ClientTest, OnlyAReadArrivesTwiceWhenAKeptConnectionCloses) {
+    for (const std::string method : {"GET", "HEAD", "POST", "PUT", "PATCH", "DELETE"}) {
+        answer(Reply::text("this connection is kept"), {.method = "POST"});
+        peer.forget_requests();
+        peer.queue({Reply::drop()});
+        const ClientRequest request{.method = method, .url = peer.url()};
+        if (method == "GET" || method == "HEAD") {
+            EXPECT_EQ(client.send(request).status, 200);
+            EXPECT_EQ(peer.requests().size(), 2u) << method;
+        } else {
+            EXPECT_EQ(failure(Reply::text("an answer to the second one"), request).kind(), Failure::Unreachable);
+            EXPECT_EQ(peer.requests().size(), 1u) << method;
+        }
+    }
+}
 
-    peer.forget_requests();
-    EXPECT_EQ(failure(Reply::drop(), {.method = "POST", .fresh_connection = true}).kind(), Failure::Unreachable);
-    EXPECT_EQ(peer.requests().size(), 1u);
+TEST_F(ClientTest, AKeptConnectionThatThePeerHasClosedLosesNoRequest) {
+    BlockingPool pool;
+    const auto answer_all = [](const Request&) { return Plan{.handle = [](const Request&) { return Response(); }}; };
+    std::string port = "0";
+    for (int restarts = 0; restarts < 3; ++restarts) {
+        Server server({.port = port}, pool, answer_all);
+        port = std::to_string(server.port());
+        const ClientRequest request{.method = "POST", .url = "http://127.0.0.1:" + port};
+        EXPECT_EQ(client.send(request).status, 200);
+        EXPECT_EQ(client.send(request).status, 200);
+        EXPECT_EQ(server.accepted(), 1u);
+    }
 }
 
 TEST_F(ClientTest, ThreadsShareItsConnections) {

@@ -103,11 +103,12 @@ test::Peer::Script catalog_pages() {
                                 "finds what somebody wrote about them in the notes of the last years."},
                                {"publisher", "Example"},
                                {"featured", i % 500 == 0}});
-        pages.push_back(
-            json_text({{"copy_date", "2026-01-31"}, {"servers", servers}, {"next_cursor", std::to_string(page + 1)}}));
+        pages.push_back(json_text({{"servers", servers}, {"next_cursor", std::to_string(page + 1)}}));
     }
-    return [pages](const KeptRequest& request) {
-        return Reply::text(pages.at(std::stoul("0" + request.parameter("cursor"))));
+    // Each copy has a date of its own, by which a search tells that it has arrived.
+    return [pages, copies = 0](const KeptRequest& request) mutable {
+        const auto& page = pages.at(std::stoul("0" + request.parameter("cursor")));
+        return Reply::text(fmt::format(R"({{"copy_date":"{}",{})", ++copies, page.substr(1)));
     };
 }
 
@@ -131,8 +132,12 @@ void measure_remote_servers() {
                       throw Error("not all records were brought in");
               }));
     print_row("a cached probe", repeat(1000, [&] { local(server, "POST", "probe", {{"url", remote.address()}}); }));
+    // An empty cursor keeps a search from beginning a refresh.
+    const auto copy_date = [&] { return local(server, "GET", "catalog?cursor=&q=erp")["copy_date"]; };
     print_row("catalogue of 6,000 servers refreshed", repeat(3, [&] {
-                  if (local(server, "GET", "catalog")["stale"] != false) throw Error("the catalogue was not copied");
+                  const Json before = copy_date();
+                  local(server, "GET", "catalog");
+                  while (copy_date() == before) std::this_thread::sleep_for(1ms);
               }));
     print_row("catalogue searched for a word that none has",
               repeat(50, [&] { local(server, "GET", "catalog?cursor=&q=erp"); }));

@@ -4,6 +4,7 @@
 
 #include <fstream>
 
+#include "support/eventually.h"
 #include "support/remote_peer.h"
 #include "support/stand_in.h"
 
@@ -71,7 +72,7 @@ TEST_F(RemoteServers, TheCatalogueIsCopiedFromTheVendorForFirstPagesOnly) {
     for (int i = 100; i < 350; ++i) servers.push_back({{"name", std::to_string(i)}, {"url", "https://mcp.example"}});
     std::ofstream(vendor.state() / "catalog.json") << json_text({{"copy_date", "2026-01-31"}, {"servers", servers}});
     EXPECT_TRUE(get("/local/mcp/catalog?cursor=")["servers"].empty());
-    EXPECT_EQ(get("/local/mcp/catalog?q=349")["servers"].size(), 1);
+    EXPECT_TRUE(eventually([&] { return get("/local/mcp/catalog?q=349")["servers"].size() == 1; }));
 
     const std::string tag(vendor.send("GET", "/catalog/mcp").headers.find("etag").value());
     EXPECT_EQ(browser.send({.url = vendor.url("/catalog/mcp"), .headers = {{"if-none-match", tag}}}).status, 304);

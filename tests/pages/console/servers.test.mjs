@@ -2,6 +2,7 @@
 
 import assert from "node:assert/strict";
 
+import { eventually } from "../../support/js/eventually.mjs";
 import { consoleTest, expectText, press, refusal } from "./driver.mjs";
 import { CATALOGUE, scriptConnections, serveCatalogue } from "./workspace.mjs";
 
@@ -24,11 +25,15 @@ consoleTest("the catalogue is searched once for each pause in typing", async ({ 
         await page.clock.runFor(299);
     }
     await page.clock.resume();
-    await expectText(section, /last copy from 2026-03-04\.ledgerExample · Not checked by Tavro/);
+    await expectText(section, /ledgerExample · Not checked by Tavro/);
     assert.equal(ui.sent(/mcp\/catalog/).length, 2);
+    // A search with a cursor begins no refresh.
+    await eventually(async () => {
+        return (await ui.server.admin("GET", "/mcp/catalog?cursor=")).last_error === "bad_status";
+    }, "the failed refresh is noted");
 
     await page.keyboard.type(" & nothing");
-    await expectText(section, /No server found\. Paste its address instead\./);
+    await expectText(section, /last copy from 2026-03-04\..*No server found\. Paste its address instead\./);
     await ui.tab("Teams");
     await ui.tab("Company servers");
     assert.equal(await section.getByLabel("Search servers").inputValue(), "ledger & nothing");

@@ -19,6 +19,7 @@ namespace {
 constexpr int kMostPages = 60;
 constexpr std::size_t kLongestPage = 4 * 1024 * 1024, kLongestSearch = 100, kServersOnAPage = 30;
 constexpr std::int64_t kStaleSeconds = 10'800;
+constexpr std::chrono::minutes kPauseAfterFailure{1};
 
 // The texts of a server, in the order of the table's columns and of an answer's members. `featured` follows them.
 struct Field {
@@ -162,15 +163,20 @@ void store_mcp_catalog_error(db::Connection& db, std::string_view word) {
         word);
 }
 
-void fetch_and_store(net::HttpClient& http, const std::string& service, Store& store, const CatalogMeta& stored,
+// False when the service gave no new copy.
+bool fetch_and_store(net::HttpClient& http, const std::string& service, Store& store, const CatalogMeta& stored,
                      const std::stop_token& cancel) {
     try {
         const auto copy = fetch_catalog(http, service, stored, cancel);
         with_writer(store, "system", [&](db::Connection& db) {
             copy ? store_mcp_catalog_replace(db, *copy) : store_mcp_catalog_fetched(db);
         });
+        return true;
     } catch (const FetchFailure& failure) {
-        with_writer(store, "system", [&](db::Connection& db) { store_mcp_catalog_error(db, failure.what()); });
+        // What a stop of this server cuts tells nothing of the service.
+        if (!cancel.stop_requested())
+            with_writer(store, "system", [&](db::Connection& db) { store_mcp_catalog_error(db, failure.what()); });
+        return false;
     }
 }
 
@@ -220,15 +226,30 @@ Json matching_servers(db::Connection& db, std::string_view words, bool featured,
 
 }  // namespace
 
-void refresh_mcp_catalog(net::HttpClient& http, const McpCatalogSource& source, Store& store,
-                         const std::stop_token& cancel) {
+bool refresh_mcp_catalog(net::HttpClient& http, const McpCatalogSource& source, Store& store,
+                         const std::stop_token& cancel) try {
     const auto stored = read_mcp_catalog_meta(*store_reader(store));
-    if (!is_due(stored, source.refresh_period)) return;
-    try {
-        fetch_and_store(http, source.address, store, stored, cancel);
-    } catch (const db::Error& error) {
-        spdlog::warn("the catalogue of MCP servers is not stored: {}", error.what());
-    }
+    return !is_due(stored, source.refresh_period) || fetch_and_store(http, source.address, store, stored, cancel);
+} catch (const db::Error& error) {
+    spdlog::warn("the catalogue of MCP servers is not stored: {}", error.what());
+    return false;
+}
+
+void McpCatalogRefresher::refresh(Store& store) {
+    const auto stored = read_mcp_catalog_meta(*store_reader(store));
+    if (!is_due(stored, source_.refresh_period)) return;
+    std::unique_lock lock(mutex_);
+    if (!running_ && std::chrono::steady_clock::now() >= next_try_)
+        running_ = thread_.post([this, &store] { run(store); });
+    if (!stored.fetched_local) ended_.wait(lock, stop_, [&] { return !running_; });
+}
+
+void McpCatalogRefresher::run(Store& store) {
+    const bool refreshed = refresh_mcp_catalog(http_, source_, store, stop_);
+    const std::lock_guard lock(mutex_);
+    running_ = false;
+    next_try_ = refreshed ? Deadline() : deadline_after(kPauseAfterFailure);
+    ended_.notify_all();
 }
 
 Json search_mcp_catalog(Store& store, std::string_view words, std::string_view cursor) {

@@ -53,9 +53,7 @@ net::Response sign_in_refusal(const Error& error, bool needs_setup) {
 
 Answer mcp_catalog(RouteCall& call) {
     // The copy must not change under somebody who pages through it.
-    if (!net::query_value(call.request.query, "cursor"))
-        refresh_mcp_catalog(call.server.http, call.server.settings.mcp_catalog, default_store(call),
-                            call.server.stop.token());
+    if (!net::query_value(call.request.query, "cursor")) call.server.mcp_catalog.refresh(default_store(call));
     return search_mcp_catalog(default_store(call), call.query("q"), call.query("cursor"));
 }
 

@@ -16,6 +16,7 @@
 #include "meaning/indexers.h"
 #include "net/client.h"
 #include "provider/providers.h"
+#include "remote_mcp/catalog.h"
 #include "remote_mcp/server_notes.h"
 #include "runs/run_services.h"
 #include "state/failed_tokens.h"
@@ -57,6 +58,7 @@ struct ServerState {
     Providers providers{http, hub, settings.connectors};
     SessionSaver session_saver{registry, providers.connectors};
     ServerNotes mcp_notes;
+    McpCatalogRefresher mcp_catalog{http, settings.mcp_catalog, stop.token()};
     RunningStreams running_streams;
     BuilderSignal builder_signal;
     BlockingPool pool;

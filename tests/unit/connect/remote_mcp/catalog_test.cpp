@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 
+#include "support/eventually.h"
 #include "support/peer.h"
 #include "support/space.h"
 
@@ -109,6 +110,24 @@ TEST_F(McpCatalog, AsksAgainWhenDueAndTakesNotModifiedAsFresh) {
     const Json answer = refreshed(Reply::status(304));
     EXPECT_EQ(service.requests().at(1).header("if-none-match"), "\"one\"");
     EXPECT_EQ(names(answer) + json_text(answer["stale"]), "a false");
+}
+
+TEST_F(McpCatalog, ASilentServiceHoldsUpNoSearchOfACopyAndIsNotAskedAtOnceAgain) {
+    McpCatalogRefresher refresher(http, source, {});
+    service.on("/catalog/mcp", page_of({server_named("first")}));
+    // Without a copy, a search waits for it.
+    refresher.refresh(space);
+    EXPECT_EQ(names(search_mcp_catalog(space, "", "")), "first ");
+
+    Gate gate;
+    service.on("/catalog/mcp", Reply::status(503).held_by(gate));
+    for (int i = 0; i < 3; ++i) refresher.refresh(space);
+    EXPECT_EQ(service.wait_for_requests(2).size(), 2);
+    gate.release();
+    EXPECT_TRUE(eventually([&] { return search_mcp_catalog(space, "", "")["last_error"] == "bad_status"; }));
+    service.wait_until_idle();
+    for (int i = 0; i < 3; ++i) refresher.refresh(space);
+    EXPECT_EQ(service.requests().size(), 2);
 }
 
 }  // namespace

@@ -16,7 +16,7 @@ test("the steps of connecting a server", () => {
         [probed("needs_setup"), "failed", "Notion does not accept Tavro yet"],
         [probed("unreachable"), "failed", "Could not reach Notion"],
         [probed("constructor"), "failed", "Could not reach Notion"],
-        [[...waiting, { type: "poll", signed_in: true }], "connected", "Sign in with Notion"],
+        [[...waiting, { type: "poll", last: "ok" }], "connected", "Sign in with Notion"],
         [[...waiting, { type: "poll", last: "cancelled" }], "failed", "You closed the sign-in"],
         [[...waiting, { type: "poll", last: "refused" }], "failed", "Notion refused the sign-in"],
         [[...waiting, { type: "poll", last: "unreachable" }], "failed", "Could not reach Notion"],
@@ -32,7 +32,7 @@ test("the steps of connecting a server", () => {
 
 test("a stray event gives the very same state", () => {
     const cases = [
-        [[], { type: "signin" }], [[open], { type: "poll", signed_in: true }], [[open], { type: "connected" }],
+        [[], { type: "signin" }], [[open], { type: "poll", last: "ok" }], [[open], { type: "connected" }],
         [probed("token"), { type: "signin" }], [waiting, { type: "poll" }], [waiting, { type: "probed", kind: "none" }],
         [waiting, { type: "constructor" }],
     ];

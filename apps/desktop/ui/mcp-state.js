@@ -120,8 +120,9 @@ const FAILURE_OF_LAST_SIGN_IN = new Map([
     ["unreachable", "down"],
 ]);
 
+// The server tells of no outcome while the person is in the browser, but it may still hold an earlier sign-in.
 function polled(state, event) {
-    if (event.signed_in) return { ...state, step: "connected" };
+    if (event.last === "ok") return { ...state, step: "connected" };
     const why = FAILURE_OF_LAST_SIGN_IN.get(event.last);
     return why ? failed(state, why) : state;
 }

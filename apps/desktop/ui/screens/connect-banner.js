@@ -93,8 +93,8 @@ async function waitForSignIn() {
         if (!shouldPoll(flow, { hidden: document.hidden, now: Date.now() })) continue;
         // A failure is not shown, because the next round asks again.
         const answer = await send("mcp_probe", { url: flow.server.url }).catch(() => null);
-        const event = { type: "poll", signed_in: answer?.signed_in, last: answer?.last };
-        if (event.signed_in) return verify(event);
+        const event = { type: "poll", last: answer?.last };
+        if (event.last === "ok") return verify(event);
         advance(event);
     }
     track("mcp_connect", "error");

@@ -35,6 +35,12 @@ std::string origin_of(std::string_view address) {
     return url ? url->origin() : std::string(address);
 }
 
+std::string mcp_server_of(std::string_view address) {
+    const auto text = net::without_trailing_slashes(trim(address));
+    const auto url = net::Url::parse(text);
+    return url ? url->origin() + url->target() : std::string(text);
+}
+
 std::optional<std::string> host_of(const Json& address) {
     const auto url = address.is_string() ? net::Url::parse(address.get_ref<const std::string&>()) : std::nullopt;
     return url ? std::optional(url->host()) : std::nullopt;

@@ -20,6 +20,9 @@ std::string check_address(std::string_view text, std::string_view label, net::Lo
 
 // Scheme, host and port; a text that is no address as it is.
 std::string origin_of(std::string_view address);
+// One spelling for a remote MCP server's address, path included: slashes at its end do not count. Two servers may share
+// a host, so whatever belongs to one of them is told by this. A text that is no address as it is.
+std::string mcp_server_of(std::string_view address);
 // Without the port; absent for a value that is no address.
 std::optional<std::string> host_of(const Json& address);
 // That of `base_url` or of `mcp_url`.

@@ -39,7 +39,7 @@ ConnectionSnapshot read_connection(Store& store, std::string_view connector, std
 Digest sign_in_basis(const ConnectionSnapshot& snapshot) {
     const auto spec = snapshot.spec();
     return sha256(
-        json_text(Json::array({spec.json("auth"), origin_of(spec.text("base_url")), origin_of(spec.text("mcp_url")),
+        json_text(Json::array({spec.json("auth"), origin_of(spec.text("base_url")), mcp_server_of(spec.text("mcp_url")),
                                entered_secrets(snapshot.connector, snapshot.secrets)})));
 }
 

@@ -1,5 +1,7 @@
 #include "remote_mcp/pending_sign_ins.h"
 
+#include <spdlog/spdlog.h>
+
 #include "base/time.h"
 #include "remote_mcp/server_connector.h"
 
@@ -9,14 +11,17 @@ void store_mcp_oauth_state_save(Store& store, std::string_view state_hash, const
     const auto& grant = pending.grant;
     const auto now = unix_seconds();
     with_writer(store, "system", [&](db::Connection& db) {
-        db.run("DELETE FROM _tavro_mcp_oauth_states WHERE expires < ?", now);
+        db.run(
+            "DELETE FROM _tavro_mcp_oauth_states WHERE expires < ? AND (issuer, client_id) NOT IN "
+            "(SELECT issuer, client_id FROM _tavro_mcp_clients)",
+            now);
         db.run(
             "INSERT OR REPLACE INTO _tavro_mcp_oauth_states(state_hash, url, connector, issuer, verifier, client_id, "
             "client_secret, resource, token_endpoint, iss_param, expires, revocation_endpoint) "
             "VALUES(?,?,?,?,?,?,nullif(?,''),?,?,?,?,?)",
-            state_hash, pending.url, mcp_connector_name(pending.url), grant.issuer, pending.verifier, grant.client_id,
-            grant.client_secret, grant.resource, grant.token_endpoint, pending.iss_param, now + kSignInSeconds,
-            grant.revocation_endpoint);
+            state_hash, pending.url, mcp_connector_name(db, pending.url), grant.issuer, pending.verifier,
+            grant.client_id, grant.client_secret, grant.resource, grant.token_endpoint, pending.iss_param,
+            now + kSignInSeconds, grant.revocation_endpoint);
     });
 }
 
@@ -39,7 +44,9 @@ std::optional<McpOAuthState> store_mcp_oauth_state_take(Store& store, std::strin
 
 std::optional<ClientIdentity> read_mcp_client(Store& store, std::string_view issuer) {
     auto db = store_reader(store);
-    for (auto& row : db->query("SELECT client_id, client_secret FROM _tavro_mcp_clients WHERE issuer=?", issuer))
+    for (auto& row : db->query("SELECT client_id, client_secret FROM _tavro_mcp_clients WHERE issuer=? AND "
+                               "(issuer, client_id) NOT IN (SELECT issuer, client_id FROM _tavro_mcp_oauth_states)",
+                               issuer))
         return ClientIdentity{row.text(0), row.text(1)};
     return std::nullopt;
 }
@@ -51,9 +58,17 @@ void store_mcp_client_save(Store& store, std::string_view issuer, const ClientId
     });
 }
 
-void store_mcp_client_delete(Store& store, std::string_view issuer) {
-    with_writer(store, "system",
-                [&](db::Connection& db) { db.run("DELETE FROM _tavro_mcp_clients WHERE issuer=?", issuer); });
+void store_mcp_client_delete(db::Connection& db, std::string_view issuer) {
+    db.run("DELETE FROM _tavro_mcp_clients WHERE issuer=?", issuer);
+}
+
+void forget_unknown_client(Store& store, std::string_view issuer, std::string_view refusal) {
+    if (refusal.find("invalid_client") == refusal.npos) return;
+    try {
+        with_writer(store, "system", [&](db::Connection& db) { store_mcp_client_delete(db, issuer); });
+    } catch (const db::Error& error) {
+        spdlog::warn("a client that its provider refused is not forgotten: {}", error.what());
+    }
 }
 
 }  // namespace tavro

@@ -22,7 +22,7 @@ struct McpOAuthState {
     std::int64_t expires = 0;  // Unix seconds, set by the save
 };
 
-// Also removes the sign-ins that have expired.
+// Also removes the sign-ins that have expired, unless they still tell against the stored client.
 void store_mcp_oauth_state_save(Store& store, std::string_view state_hash, const McpOAuthState& pending);
 // Gives it once only, expired or not.
 std::optional<McpOAuthState> store_mcp_oauth_state_take(Store& store, std::string_view state_hash);
@@ -32,9 +32,13 @@ struct ClientIdentity {
     std::string secret = {};  // empty for a public client
 };
 
-// One for each authorization server.
+// One for each authorization server. It is absent while one of its sign-ins has not come back: a server that has lost a
+// client says so on a page of its own, and never sends the browser back.
 std::optional<ClientIdentity> read_mcp_client(Store& store, std::string_view issuer);
 void store_mcp_client_save(Store& store, std::string_view issuer, const ClientIdentity& client);
-void store_mcp_client_delete(Store& store, std::string_view issuer);
+// The next sign-in then registers anew.
+void store_mcp_client_delete(db::Connection& db, std::string_view issuer);
+// Does so when the authorization server's refusal says that it does not know the client. Never fails.
+void forget_unknown_client(Store& store, std::string_view issuer, std::string_view refusal);
 
 }  // namespace tavro

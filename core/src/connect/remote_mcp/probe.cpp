@@ -3,6 +3,7 @@
 #include <spdlog/spdlog.h>
 
 #include "base/time.h"
+#include "remote_mcp/pending_sign_ins.h"
 
 namespace tavro {
 
@@ -44,8 +45,9 @@ std::optional<ProviderMeta> read_mcp_probe(Store& store, const std::string& addr
     return std::nullopt;
 }
 
-void store_mcp_probe_save(Store& store, const std::string& address, const ProviderMeta& meta) try {
+void store_mcp_probe_save(Store& store, const std::string& address, const ProviderMeta& meta, bool forced) try {
     with_writer(store, "system", [&](db::Connection& db) {
+        if (forced) store_mcp_client_delete(db, meta.issuer);
         db.run("INSERT OR REPLACE INTO _tavro_mcp_probe(url, at, result) VALUES(?,?,?)", address, unix_seconds(),
                json_text(provider_meta_to_json(meta)));
     });
@@ -62,7 +64,7 @@ ProviderMeta probe_mcp_server(const AuthClient& client, ServerNotes& notes, Stor
     // A stop of this server cuts the requests, which makes any other server look as if it published nothing.
     if (client.cancelled()) return {"unreachable"};
     notes.record_server_failure(address, failure);
-    if (meta.kind != "error" && meta.kind != "unreachable") store_mcp_probe_save(store, address, meta);
+    if (meta.kind != "error" && meta.kind != "unreachable") store_mcp_probe_save(store, address, meta, force);
     return std::move(meta);
 }
 

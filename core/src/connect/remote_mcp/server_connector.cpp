@@ -2,12 +2,13 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "base/text.h"
 #include "connectors/addresses.h"
 #include "connectors/connection_changes.h"
 #include "connectors/connections.h"
 #include "connectors/definitions.h"
-#include "net/url.h"
 #include "remote_mcp/state.h"
 #include "store/registry.h"
 
@@ -17,32 +18,43 @@ namespace {
 
 constexpr std::size_t kLongestHostName = 30;
 
-std::string host_identifier(std::string_view address) {
-    return identifier_from_text(host_of(address).value_or(""), kLongestHostName);
-}
+// The server's own connector or, without one, only the name that is free for it. No connector's name is ever freed, so
+// the names have no gaps.
+struct Place {
+    std::string name;
+    std::optional<Connector> connector;
+};
 
-bool belongs_to(const Connector& connector, std::string_view address) {
-    const auto own = JsonView(connector.spec).maybe_text("mcp_url");
-    return own && origin_of(*own) == origin_of(address);
+Place place_of(db::Connection& db, std::string_view address) {
+    const auto server = mcp_server_of(address);
+    const auto stem = "mcp_" + identifier_from_text(host_of(Json(trim(address))).value_or(""), kLongestHostName);
+    for (int number = 1;; ++number) {
+        auto name = number == 1 ? stem : fmt::format("{}_{}", stem, number);
+        auto connector = find_connector(db, name);
+        if (!connector) return {std::move(name), std::nullopt};
+        if (const auto own = JsonView(connector->spec).maybe_text("mcp_url"); own && mcp_server_of(*own) == server)
+            return {std::move(name), std::move(connector)};
+    }
 }
 
 bool signs_in_from_window(JsonView spec) { return sign_in_kind(spec) == SignInKind::mcp_oauth; }
 
-// A connector needs a stream, and no tool has been brought in yet.
-Json mcp_connector_spec(const std::string& address) {
-    const auto name = "probe_" + host_identifier(address);
-    const Json placeholder = {{"name", name},
-                              {"target_table", name},
+Connector new_mcp_connector(std::string name, const std::string& address, std::string description) {
+    // A connector needs a stream, and no tool has been brought in yet.
+    const auto stream = "probe_" + name.substr(name.find('_') + 1);
+    const Json placeholder = {{"name", stream},
+                              {"target_table", stream},
                               {"key_columns", {"id"}},
                               {"mapping", {{"id", "id"}}},
                               {"code", "function run(ctx) {}"}};
-    return {{"mcp_url", address}, {"secrets", Json::array()}, {"streams", Json::array({placeholder})}};
+    return {.name = std::move(name),
+            .spec = {{"mcp_url", address}, {"secrets", Json::array()}, {"streams", Json::array({placeholder})}},
+            .description = std::move(description)};
 }
 
-Connector new_mcp_connector(const std::string& address, std::string description) {
-    return {.name = mcp_connector_name(address),
-            .spec = mcp_connector_spec(address),
-            .description = std::move(description)};
+Connector found_or_new(Store& store, const std::string& address, std::string description) {
+    auto [name, connector] = place_of(*store_reader(store), address);
+    return connector ? std::move(*connector) : new_mcp_connector(std::move(name), address, std::move(description));
 }
 
 // Refuses when somebody stored another version since this connector was read.
@@ -57,34 +69,39 @@ bool is_kept(db::Connection& db, const Connector& connector) {
     return address.is_string() && address == member(connector.spec, "mcp_url");
 }
 
-// Another path on the same origin is another server, which takes the connector only after a disconnect.
-std::optional<Connector> connector_to_keep(Store& store, const std::string& address) {
-    const Json record = McpState(*store_reader(store), mcp_connector_name(address), kDefaultConnection).record();
-    return member(record, "state") == "disconnected" ? claim_mcp_connector(store, address)
-                                                     : mcp_connector_reading(store, address);
+// An agent may have given the connector another address meanwhile. Whoever stores a secret asks for it under the lock
+// of the definitions, so that this cannot happen before the write.
+Connector require_mcp_connector(Store& store, std::string_view address) {
+    auto connector = find_mcp_connector(*store_reader(store), address);
+    if (!connector) throw Error("the connector of this server changed meanwhile: try again");
+    return std::move(*connector);
 }
 
 // Replaces all that the connection held, an earlier sign-in too.
 void store_kept_connection(LiveConnectors& live, Store& store, const std::string& address,
                            const ConnectorSecrets& secrets) {
-    // The lock keeps an agent from giving the connector another address between the check and the write.
     const auto lock = live.lock_definitions(store.workspace());
-    const auto connector = mcp_connector_reading(store, address);
-    if (!connector) refuse_other_address(mcp_connector_name(address));
+    const auto connector = require_mcp_connector(store, address);
     with_writer(store, kLocalOwner, [&](db::Connection& db) {
-        connection_secrets_delete(db, connector->name, kDefaultConnection);
-        store_entered_secrets(db, *connector, kDefaultConnection, secrets);
-        McpState state(db, connector->name, kDefaultConnection);
+        connection_secrets_delete(db, connector.name, kDefaultConnection);
+        store_entered_secrets(db, connector, kDefaultConnection, secrets);
+        McpState state(db, connector.name, kDefaultConnection);
         state.save_kept_address(address);
         state.apply(McpEvent::signed_in);
     });
-    live.tokens.forget({store.workspace(), connector->name, kDefaultConnection});
-    store_audit(store, kLocalOwner, "connector_secrets", "ok", connector->name);
+    live.tokens.forget({store.workspace(), connector.name, kDefaultConnection});
+    store_audit(store, kLocalOwner, "connector_secrets", "ok", connector.name);
 }
 
-Json overview_entry(db::Connection& db, const Connector& connector) {
+// The host, unless another of the listed servers has the same.
+std::string label_among(const std::vector<Connector>& listed, const Connector& connector) {
+    const auto host = [](const Connector& server) { return mcp_server_label(server.name, server.spec); };
+    const auto own = host(connector);
+    return std::ranges::count(listed, own, host) == 1 ? own : JsonView(connector.spec).text("mcp_url");
+}
+
+Json overview_entry(db::Connection& db, const Connector& connector, const std::string& label) {
     const Json record = McpState(db, connector.name, kDefaultConnection).record();
-    const auto label = mcp_server_label(connector.name, connector.spec);
     const auto sentence = mcp_state_sentence(label, record);
     return {{"id", connector.name},
             {"url", member(connector.spec, "mcp_url")},
@@ -103,36 +120,17 @@ std::string identifier_from_text(std::string_view text, std::size_t longest) {
     return name.substr(0, longest);
 }
 
-std::string mcp_connector_name(std::string_view address) { return "mcp_" + host_identifier(address); }
+std::optional<Connector> find_mcp_connector(db::Connection& db, std::string_view address) {
+    return place_of(db, address).connector;
+}
+
+std::string mcp_connector_name(db::Connection& db, std::string_view address) { return place_of(db, address).name; }
 
 std::optional<ConnectionSnapshot> mcp_server_connection(Store& store, std::string_view address) {
     auto db = store_reader(store);
     const db::Transaction one_moment(*db);
-    const auto connector = find_connector(*db, mcp_connector_name(address));
-    if (!connector || !belongs_to(*connector, address)) return std::nullopt;
-    return read_connection(*db, connector->name, kDefaultConnection);
-}
-
-std::optional<Connector> claim_mcp_connector(Store& store, std::string_view address) {
-    auto connector = find_connector(*store_reader(store), mcp_connector_name(address));
-    if (connector && !belongs_to(*connector, address)) refuse_other_address(connector->name);
-    return connector;
-}
-
-std::optional<Connector> mcp_connector_reading(Store& store, std::string_view address) {
-    auto connector = claim_mcp_connector(store, address);
-    if (!connector) return std::nullopt;
-    const auto plain = [](std::string_view text) {
-        return net::without_trailing_slashes(net::Url::parse(text)->target());
-    };
-    if (plain(JsonView(connector->spec).text("mcp_url")) != plain(address)) refuse_other_address(connector->name);
-    return connector;
-}
-
-void require_no_other_address(Store& store, std::string_view address) { mcp_connector_reading(store, address); }
-
-void refuse_other_address(std::string_view connector) {
-    throw Error(fmt::format("the connector '{}' already reads another address", connector));
+    const auto connector = find_mcp_connector(*db, address);
+    return connector ? std::optional(read_connection(*db, connector->name, kDefaultConnection)) : std::nullopt;
 }
 
 bool mcp_signed_in(TokenCache& tokens, Store& store, std::string_view address) {
@@ -147,18 +145,16 @@ Caller local_owner(Store& store) {
 
 void mcp_connector_from_sign_in(LiveConnectors& live, Store& store, const std::string& address,
                                 std::stop_token cancel) {
-    auto connector = claim_mcp_connector(store, address)
-                         .value_or(new_mcp_connector(address, "Signed in from the window (company server)"));
+    auto connector = found_or_new(store, address, "Signed in from the window (company server)");
     if (signs_in_from_window(connector.spec) && JsonView(connector.spec).text("mcp_url") == trim(address)) return;
     connector.spec["mcp_url"] = address;
     connector.spec["auth"] = {{"kind", "mcp_oauth"}};
     define_as_local_owner(live, store, connector, std::move(cancel));
 }
 
-void keep_mcp_server(LiveConnectors& live, Store& store, const std::string& address, const std::string& token,
-                     std::stop_token cancel) {
-    auto connector = connector_to_keep(store, address)
-                         .value_or(new_mcp_connector(address, "Connected from the window (company server)"));
+std::string keep_mcp_server(LiveConnectors& live, Store& store, const std::string& address, const std::string& token,
+                            std::stop_token cancel) {
+    auto connector = found_or_new(store, address, "Connected from the window (company server)");
     const Json before = connector.spec;
     connector.spec["mcp_url"] = address;
     connector.spec.update(mcp_token_members(token));
@@ -167,6 +163,7 @@ void keep_mcp_server(LiveConnectors& live, Store& store, const std::string& addr
     if (member(before, "auth") != connector.spec["auth"] || member(before, "mcp_url") != address)
         define_as_local_owner(live, store, connector, std::move(cancel));
     store_kept_connection(live, store, address, secrets);
+    return connector.name;
 }
 
 Json mcp_token_members(std::string_view token) {
@@ -177,20 +174,21 @@ Json mcp_token_members(std::string_view token) {
 
 void store_mcp_token(LiveConnectors& live, Store& store, std::string_view address, const std::string& token) {
     if (token.empty()) return;
-    // The lock keeps an agent from giving the connector another address between the check and the write.
     const auto lock = live.lock_definitions(store.workspace());
-    require_no_other_address(store, address);
-    connector_secrets_set(live.tokens, store, mcp_connector_name(address), kDefaultConnection, {{"token", token}},
-                          "admin");
+    connector_secrets_set(live.tokens, store, require_mcp_connector(store, address).name, kDefaultConnection,
+                          {{"token", token}}, "admin");
 }
 
 Json mcp_connectors_overview(Store& store) {
     auto db = store_reader(store);
     const db::Transaction one_moment(*db);
+    auto listed = all_connectors(*db);
+    std::erase_if(listed, [&](const Connector& connector) {
+        return !signs_in_from_window(connector.spec) && !is_kept(*db, connector);
+    });
     Json entries = Json::array();
-    for (const auto& connector : all_connectors(*db))
-        if (signs_in_from_window(connector.spec) || is_kept(*db, connector))
-            entries.push_back(overview_entry(*db, connector));
+    for (const auto& connector : listed)
+        entries.push_back(overview_entry(*db, connector, label_among(listed, connector)));
     return {{"connections", std::move(entries)}};
 }
 

@@ -2,7 +2,6 @@
 
 #include "base/text.h"
 #include "connectors/addresses.h"
-#include "net/url.h"
 
 namespace tavro {
 
@@ -14,19 +13,19 @@ constexpr std::size_t kLongestFailure = 200;
 
 void ServerNotes::record_server_failure(std::string_view address, std::string_view text) {
     const std::string kept(first_chars(text, kLongestFailure));
-    put(server_failures_, net::without_trailing_slashes(address), kept.empty() ? std::nullopt : std::optional(kept));
+    put(server_failures_, mcp_server_of(address), kept.empty() ? std::nullopt : std::optional(kept));
 }
 
 std::string ServerNotes::last_server_failure(std::string_view address) const {
-    return find(server_failures_, net::without_trailing_slashes(address)).value_or("");
+    return find(server_failures_, mcp_server_of(address)).value_or("");
 }
 
 void ServerNotes::record_sign_in_outcome(std::string_view address, std::optional<std::string> outcome) {
-    put(sign_in_outcomes_, origin_of(address), std::move(outcome));
+    put(sign_in_outcomes_, mcp_server_of(address), std::move(outcome));
 }
 
 std::optional<std::string> ServerNotes::last_sign_in_outcome(std::string_view address) const {
-    return find(sign_in_outcomes_, origin_of(address));
+    return find(sign_in_outcomes_, mcp_server_of(address));
 }
 
 void ServerNotes::put(Texts& texts, const std::string& key, std::optional<std::string> text) {

@@ -12,11 +12,11 @@ namespace tavro {
 // only. Safe to share between threads.
 class ServerNotes {
   public:
-    // Trailing slashes of the address do not count. The text is empty after a probe that had nothing to tell.
+    // The text is empty after a probe that had nothing to tell.
     void record_server_failure(std::string_view address, std::string_view text);
     std::string last_server_failure(std::string_view address) const;
 
-    // An outcome holds for all addresses of one origin, as a sign-in does. None is recorded while one is under way.
+    // None is recorded while a sign-in is under way.
     void record_sign_in_outcome(std::string_view address, std::optional<std::string> outcome);
     std::optional<std::string> last_sign_in_outcome(std::string_view address) const;
 

@@ -59,13 +59,6 @@ std::string checked_code(const McpOAuthState& pending, const net::FormFields& qu
     return code;
 }
 
-// The next start then registers anew.
-void forget_client(Store& store, const std::string& issuer) try {
-    store_mcp_client_delete(store, issuer);
-} catch (const Error& error) {
-    spdlog::warn("a client that its provider refused is not forgotten: {}", error.what());
-}
-
 AccessToken exchange_code(const SignInServices& services, const McpOAuthState& pending, const std::string& code) {
     const auto& grant = pending.grant;
     net::FormFields fields = {{"grant_type", "authorization_code"},          {"code", code},
@@ -79,8 +72,7 @@ AccessToken exchange_code(const SignInServices& services, const McpOAuthState& p
     } catch (const NoTokenAnswer&) {
         throw NotConnected(502, kProviderRefused);
     } catch (const Error& error) {
-        const std::string_view code = error.what();
-        if (code.find("invalid_client") != code.npos) forget_client(services.store, grant.issuer);
+        forget_unknown_client(services.store, grant.issuer, error.what());
         throw NotConnected(403, kProviderRefused);
     }
 }
@@ -88,7 +80,7 @@ AccessToken exchange_code(const SignInServices& services, const McpOAuthState& p
 void save(const SignInServices& services, const McpOAuthState& pending, const AccessToken& token) try {
     mcp_connector_from_sign_in(services.connectors, services.store, pending.url, services.cancel);
     const auto connection = mcp_server_connection(services.store, pending.url);
-    if (!connection) refuse_other_address(mcp_connector_name(pending.url));
+    if (!connection) throw Error("its connector changed meanwhile");
     McpTokens(services.http, services.connectors.tokens, services.store, services.cancel)
         .save_sign_in(*connection, pending.grant, token);
 } catch (const Error& error) {
@@ -113,6 +105,7 @@ SignInEnd finish_mcp_sign_in(const SignInServices& services, const net::FormFiel
     const auto pending = take_pending(services.store, query);
     if (!pending)
         return NotConnected(400, "This sign-in link is not valid any more. Go back to Tavro and start again.").end();
+    forget_unknown_client(services.store, pending->grant.issuer, parameter(query, "error").value_or(""));
     auto end = connect(services, *pending, query);
     services.notes.record_sign_in_outcome(pending->url, std::string(end.outcome));
     return end;

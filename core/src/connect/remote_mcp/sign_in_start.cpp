@@ -10,7 +10,6 @@
 #include "net/url.h"
 #include "remote_mcp/pending_sign_ins.h"
 #include "remote_mcp/probe.h"
-#include "remote_mcp/server_connector.h"
 #include "remote_mcp/sign_in.h"
 
 namespace tavro {
@@ -117,7 +116,6 @@ Json start_mcp_sign_in(const SignInServices& services, GatewayLink* link, const 
     const AuthClient client(services.http, services.cancel);
     const auto meta = probe_mcp_server(client, services.notes, services.store, address);
     require_oauth(meta.kind);
-    claim_mcp_connector(services.store, address);
     services.notes.record_sign_in_outcome(address, std::nullopt);
 
     const auto identity = client_identity(client, services, meta);

@@ -7,6 +7,7 @@
 #include "connectors/connection_changes.h"
 #include "link/token_answer.h"
 #include "remote_mcp/auth_requests.h"
+#include "remote_mcp/pending_sign_ins.h"
 #include "remote_mcp/server_connector.h"
 #include "remote_mcp/state.h"
 
@@ -30,7 +31,8 @@ McpGrant grant_in(const ConnectorSecrets& secrets) {
 }
 
 // The token's value is empty when the provider refuses for good.
-AccessToken refresh_grant(const AuthClient& client, const McpGrant& grant, const std::string& refresh_token) {
+AccessToken refresh_grant(const AuthClient& client, Store& store, const McpGrant& grant,
+                          const std::string& refresh_token) {
     if (refresh_token.empty() || grant.token_endpoint.empty() || grant.client_id.empty()) return {};
     net::FormFields fields = {
         {"grant_type", "refresh_token"}, {"refresh_token", refresh_token}, {"client_id", grant.client_id}};
@@ -42,17 +44,27 @@ AccessToken refresh_grant(const AuthClient& client, const McpGrant& grant, const
     } catch (const Error& error) {
         const std::string_view text = error.what();
         if (std::ranges::none_of(kFinalRefusals, [&](auto code) { return text.find(code) != text.npos; })) throw;
+        forget_unknown_client(store, grant.issuer, text);
         return {};
     }
+}
+
+// A refused refresh token is gone, so that the connection counts as signed out until the person has signed in again.
+void end_refused_sign_in(Store& store, const ConnectionSnapshot& connection) {
+    with_writer(store, "system", [&](db::Connection& db) {
+        if (!still_current(db, connection)) return;
+        connection_secrets_remove(db, connection.connector.name, connection.connection, {kRefreshToken});
+        McpState(db, connection.connector.name, connection.connection).apply(McpEvent::needs_sign_in);
+    });
 }
 
 AccessToken refresh(const AuthClient& client, Store& store, const ConnectionSnapshot& connection) {
     const auto secrets = current_secrets(*store_reader(store), connection);
     const auto used = secret_value(secrets, kRefreshToken);
-    auto token = refresh_grant(client, grant_in(secrets), used);
+    auto token = refresh_grant(client, store, grant_in(secrets), used);
     if (token.value.empty()) {
-        // This is recorded within the turn, so that it cannot follow the record of a new sign-in.
-        mcp_state_set(store, connection, McpEvent::needs_sign_in);
+        // This happens within the turn, so that it cannot undo a new sign-in.
+        end_refused_sign_in(store, connection);
         throw SignInAgain();
     }
     store_replaced_refresh_token(store, connection, used, token.refresh_token);
@@ -93,6 +105,7 @@ bool disconnect(const AuthClient& client, Store& store, const std::string& addre
     with_writer(store, "system", [&](db::Connection& db) {
         if (connection->exists) require_current(db, *connection);
         connection_secrets_delete(db, connection->connector.name, connection->connection);
+        store_mcp_client_delete(db, grant_in(connection->secrets).issuer);
         McpState(db, connection->connector.name, connection->connection).apply(McpEvent::disconnected);
     });
     return revoked;

@@ -45,7 +45,7 @@ class McpTokens {
     void save_sign_in(const ConnectionSnapshot& connection, const McpGrant& grant, const AccessToken& token) const;
 
     // Revokes the refresh token where the provider offers that, and deletes the secrets of the address's connection.
-    // The connector and its tables stay. Answers {disconnected, revoked_at_provider}.
+    // The next sign-in registers anew. The connector and its tables stay. Answers {disconnected, revoked_at_provider}.
     Json disconnect_mcp_server(std::string_view address) const;
 
   private:

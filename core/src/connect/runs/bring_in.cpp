@@ -30,10 +30,9 @@ Json new_connector_spec(const McpServerAccess& server, const Json& stream) {
     return spec;
 }
 
-void store_stream(LiveConnectors& live, Store& store, const McpServerAccess& server, const Json& stream,
-                  const std::stop_token& cancel) {
-    const auto name = mcp_connector_name(server.address);
-    if (mcp_connector_reading(store, server.address)) {
+void store_stream(LiveConnectors& live, Store& store, const McpServerAccess& server, const std::string& name,
+                  const Json& stream, const std::stop_token& cancel) {
+    if (find_mcp_connector(*store_reader(store), server.address)) {
         connector_stream_set(live, local_owner(store), name, stream, cancel);
     } else {
         connector_define(live, local_owner(store), name, new_connector_spec(server, stream),
@@ -69,13 +68,13 @@ Json run_twice(const RunServices& services, Store& store, const std::string& con
 Json mcp_bring_in_tool(const RunServices& services, Store& store, const McpServerAccess& server,
                        const std::string& tool, const std::stop_token& cancel) {
     auto context = mcp_server_call_context(services.providers, store, server, cancel);
-    require_no_other_address(store, server.address);
-    const auto connector = mcp_connector_name(server.address);
-    const Json stream = stream_for_tool(connector, tool, sample_of(*context, tool));
+    const Json sample = sample_of(*context, tool);
+    const auto connector = mcp_connector_name(*store_reader(store), server.address);
+    const Json stream = stream_for_tool(connector, tool, sample);
     // The sample's session ends before the runs open theirs.
     context.reset();
 
-    store_stream(services.providers.connectors, store, server, stream, cancel);
+    store_stream(services.providers.connectors, store, server, connector, stream, cancel);
     store_mcp_token(services.providers.connectors, store, server.address, server.token);
     return run_twice(services, store, connector, stream, cancel);
 }

@@ -111,8 +111,8 @@ Answer mcp_action(RouteCall& call) {
     const McpServerAccess remote{std::string(trim(call.body.text("url"))), call.body.text("token")};
     if (call.path[0] == "tools") return mcp_connector_refresh(server.providers, store, remote, server.stop.token());
     if (call.path[0] == "keep") {
-        keep_mcp_server(server.providers.connectors, store, remote.address, remote.token, server.stop.token());
-        return Json{{"connector", mcp_connector_name(remote.address)}};
+        return Json{{"connector", keep_mcp_server(server.providers.connectors, store, remote.address, remote.token,
+                                                  server.stop.token())}};
     }
     if (call.path[0] != "bring_in") throw Error("action: tools | bring_in");
     const Json answer =

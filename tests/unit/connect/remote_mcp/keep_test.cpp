@@ -35,17 +35,16 @@ TEST_F(McpKeep, NothingOfAnEarlierSignInStays) {
     EXPECT_EQ(window_entry()["state"], "connected");
 }
 
-TEST_F(McpKeep, AnotherServerTakesTheConnectorOnlyOnItsOriginAndAfterADisconnect) {
-    const Json refusal = "the connector 'mcp_s127_0_0_1' already reads another address";
-    const Json other_path = {{"url", remote.url("/other")}};
+TEST_F(McpKeep, DataStaysAfterADisconnectWhateverIsConnectedNext) {
     sign_in();
-    EXPECT_EQ(keep(other_path), refusal);
-    EXPECT_EQ(tools()["count"], 1);
-
+    ASSERT_EQ(bring_in()["status"], "ok");
     route(api::mcp_disconnect);
-    EXPECT_EQ(keep({{"url", "http://127.0.0.1:1/mcp"}}), refusal);
-    keep(other_path);
-    EXPECT_EQ(members(window_entry(), {"url", "state"}), json_text(Json::array({other_path["url"], "connected"})));
+    const Json other_path = {{"url", remote.url("/other")}};
+    remote.on("/other", [&](const KeptRequest& request) { return rpc_result(request, {{"tools", remote.tools}}); });
+    EXPECT_EQ(keep(other_path)["connector"], "mcp_s127_0_0_1_2");
+    EXPECT_EQ(listed().size(), 2);
+    EXPECT_EQ(window_entry()["state"], "disconnected");
+    EXPECT_EQ(rows("SELECT count(*) FROM mcp_s127_0_0_1_list_items_active"), "2");
 }
 
 TEST_F(McpKeep, AnAgentsDescriptionDoesNotDecideWhatTheWindowLists) {

@@ -13,18 +13,26 @@ namespace {
 using testing::HasSubstr;
 using McpSignIn = RemoteSpace;
 
-constexpr const char* kOtherAddress = "the connector 'mcp_s127_0_0_1' already reads another address";
-
 std::string names_in(std::string_view form) {
     std::string names;
     for (const auto& [name, value] : net::form_decode(form)) names += name + " ";
     return names;
 }
 
-TEST(McpNames, AConnectorIsNamedAfterTheHost) {
-    EXPECT_EQ(mcp_connector_name("https://A.B--c:8443/x"), "mcp_a_b_c");
-    EXPECT_EQ(mcp_connector_name("no address"), "mcp_s");
-    EXPECT_EQ(mcp_connector_name("https://1" + std::string(40, 'x')), "mcp_s1" + std::string(28, 'x'));
+TEST_F(McpSignIn, AConnectorIsNamedAfterTheHostAndNumberedWhereThatNameIsTaken) {
+    execute(R"(INSERT INTO _tavro_connectors(name, spec) VALUES('mcp_taken_example', '{"base_url":"https://a"}'),)"
+            R"(('mcp_taken_example_2', '{"mcp_url":"https://taken.example/one/"}'))");
+    const std::pair<std::string, std::string> cases[] = {
+        {"https://A.B--c:8443/x", "mcp_a_b_c"},
+        {"no address", "mcp_s"},
+        {"https://1" + std::string(40, 'x'), "mcp_s1" + std::string(28, 'x')},
+        {" https://TAKEN.example:443/one", "mcp_taken_example_2"},
+        {"https://taken.example/One", "mcp_taken_example_3"},
+        {"https://taken.example/one?tenant=2", "mcp_taken_example_3"},
+        {"http://taken.example/one", "mcp_taken_example_3"},
+    };
+    for (const auto& [address, name] : cases)
+        EXPECT_EQ(mcp_connector_name(*store_reader(store), address), name) << address;
 }
 
 TEST(McpScopes, ReadingComesFirstThenWhatIsHarmless) {
@@ -129,14 +137,58 @@ TEST_F(McpSignIn, EveryFailedReturnSpendsItsStateAndConnectsNothing) {
     EXPECT_EQ(rows("SELECT count(*) FROM _tavro_connectors"), "0");
 }
 
-TEST_F(McpSignIn, RegistersOnceUntilTheProviderDisownsTheClient) {
+TEST_F(McpSignIn, RegistersAnewOnceTheProviderMayHaveLostTheClient) {
     remote.require_sign_in();
-    start_sign_in();
-    remote.queue("/token", {Reply::json({{"error", "invalid_client"}}, 401)});
-    EXPECT_EQ(callback(start_sign_in()).status, 403);
-    EXPECT_EQ(remote.requests("/register").size(), 1);
-    start_sign_in();
-    EXPECT_EQ(remote.requests("/register").size(), 2);
+    const auto state_of = [](const std::string& way_back) { return split(way_back, '&').front(); };
+    const Reply lost = Reply::json({{"error", "invalid_client"}}, 401);
+    const struct {
+        const char* event;
+        std::function<void()> happen;
+        std::size_t registrations;
+    } cases[] = {
+        {"signed in", [&] { callback(start_sign_in()); }, 0},
+        {"cancelled", [&] { callback(state_of(start_sign_in()) + "&error=access_denied"); }, 0},
+        {"not come back", [&] { start_sign_in(); }, 1},
+        {"not come back in time",
+         [&] {
+             start_sign_in();
+             execute("UPDATE _tavro_mcp_oauth_states SET expires=expires-601");
+         },
+         1},
+        {"lost, says the browser", [&] { callback(state_of(start_sign_in()) + "&error=invalid_client"); }, 1},
+        {"lost, says the exchange",
+         [&] {
+             remote.queue("/token", {lost});
+             callback(start_sign_in());
+         },
+         1},
+        {"lost, says the refresh",
+         [&] {
+             callback(start_sign_in());
+             drop_access_token();
+             remote.queue("/token", {lost});
+             tools();
+         },
+         1},
+        {"disconnected",
+         [&] {
+             callback(start_sign_in());
+             route(api::mcp_disconnect);
+         },
+         1},
+        {"probed by force",
+         [&] {
+             route(api::local_mcp_probe, {{"force", true}});
+         },
+         1},
+    };
+    for (const auto& [event, happen, registrations] : cases) {
+        callback(start_sign_in());
+        happen();
+        remote.forget_requests();
+        callback(start_sign_in());
+        EXPECT_EQ(remote.requests("/register").size(), registrations) << event;
+    }
 }
 
 TEST_F(McpSignIn, ANewOneKeepsNoSecretOfTheOldAndNeedsNoRefreshToken) {
@@ -174,35 +226,76 @@ TEST_F(McpSignIn, OnTheSameOriginTheConnectorKeepsItsStreams) {
     EXPECT_EQ(call("connector_run", {{"connector", kConnector}, {"stream", "list_items"}})["status"], "ok");
 }
 
-TEST_F(McpSignIn, ALookAlikeAddressGetsNothingOfAnotherServersConnector) {
-    RemotePeer other;
-    other.require_sign_in();
-    const Json there = {{"url", other.address()}};
-    const auto early_return = start_sign_in(other, other.address());
+TEST_F(McpSignIn, ServersOnOneHostShareNothing) {
     sign_in();
-    ASSERT_EQ(tools()["count"], 1);
+    ASSERT_EQ(bring_in()["status"], "ok");
     const auto stored = [&] {
         return rows(
-            "SELECT spec FROM _tavro_connectors UNION ALL SELECT vals FROM _tavro_connector_secrets "
-            "UNION ALL SELECT value FROM _tavro_connector_state");
+            "SELECT spec FROM _tavro_connectors WHERE name='mcp_s127_0_0_1' UNION ALL "
+            "SELECT vals FROM _tavro_connector_secrets WHERE connector='mcp_s127_0_0_1'");
     };
     const auto before = stored();
+    const auto active = [&] { return rows("SELECT count(*) FROM mcp_s127_0_0_1_list_items_active"); };
 
-    EXPECT_EQ(members(route(api::local_mcp_probe, there), {"signed_in", "last"}), "[false,null]");
-    EXPECT_EQ(route(api::mcp_sign_in_start, there), kOtherAddress);
-    EXPECT_THAT(callback(early_return).body, HasSubstr("could not save the sign-in"));
-    other.on("/mcp", [](const KeptRequest& request) {
-        return rpc_result(request, {{"tools", {{{"name", "list_items"}}, {{"name", "more"}}}}});
+    // The neighbour is at another path of the same server, and its authorization server is its own.
+    RemotePeer other;
+    other.require_sign_in();
+    const Json there = {{"url", remote.url("/bob/mcp")}};
+    other.resource_changes = {{"resource", there["url"]}};
+    remote.on("/bob/mcp", [&](const KeptRequest& request) {
+        return request.header("authorization") == "Bearer access-token-1"
+                   ? rpc_result(request,
+                                {{"tools", {{{"name", "list_items"}}}}, {"structuredContent", {{{"id", "z"}}}}})
+                   : Reply::status(401).header("www-authenticate", "resource_metadata=" + other.url("/resource"));
     });
-    EXPECT_EQ(tools(there)["count"], 2);
-    EXPECT_EQ(route(api::mcp_review, there)["difference"], nullptr);
-    EXPECT_EQ(bring_in(there), kOtherAddress);
-    EXPECT_EQ(bring_in({{"url", remote.url("/another/path")}}), kOtherAddress);
+    EXPECT_EQ(members(route(api::local_mcp_probe, there), {"kind", "signed_in", "last"}),
+              R"(["oauth_auto",false,null])");
+    EXPECT_THAT(bare_text(tools(there)), HasSubstr("refused the credentials (HTTP 401)"));
     EXPECT_EQ(route(api::mcp_disconnect, there)["revoked_at_provider"], false);
+    for (const auto& request : remote.requests("/bob/mcp")) EXPECT_EQ(request.header("authorization"), "");
 
-    EXPECT_EQ(stored(), before);
-    for (const auto& request : other.requests()) EXPECT_EQ(request.header("authorization"), "");
+    EXPECT_THAT(callback(start_sign_in(other, there["url"])).body, HasSubstr("You're connected"));
+    EXPECT_EQ(members(bring_in(there), {"connector", "table", "rows_written"}),
+              R"(["mcp_s127_0_0_1_2","mcp_s127_0_0_1_2_list_items",1])");
+    EXPECT_EQ(run_items()["status"], "ok");
+    EXPECT_EQ(active(), "2");
+    const Json listed = route(api::mcp_connections)["connections"];
+    EXPECT_EQ(members(listed[0], {"id", "name"}), json_text(Json::array({kConnector, remote.address()})));
+    EXPECT_EQ(members(listed[1], {"id", "name"}), json_text(Json::array({"mcp_s127_0_0_1_2", there["url"]})));
+
+    EXPECT_EQ(route(api::mcp_disconnect, there)["revoked_at_provider"], true);
     EXPECT_TRUE(remote.requests("/revoke").empty());
+    EXPECT_EQ(stored(), before);
+}
+
+TEST_F(McpSignIn, OneThatAnEarlierVersionStoredKeepsItsConnectorAndTables) {
+    sign_in();
+    ASSERT_EQ(bring_in()["status"], "ok");
+    drop_access_token();
+    // These are the rows of the time when all servers of a host shared one connector.
+    execute(replace_all(R"(
+        DELETE FROM _tavro_mcp_probe;
+        UPDATE _tavro_connectors SET spec='{"mcp_url":"@/mcp","kind":"mcp","secrets":[],"streams":[
+            {"name":"probe_s127_0_0_1","code":"function run(ctx) {}","target_table":"probe_s127_0_0_1",
+             "mapping":{"id":"id"},"key_columns":["id"]},
+            {"name":"list_items","code":"function run(ctx) { ctx.emit(ctx.mcp.call(\"list_items\").structured) }",
+             "target_table":"mcp_s127_0_0_1_list_items","mapping":{"id":"id"},"key_columns":["id"]}],
+            "auth":{"kind":"mcp_oauth"}}';
+        UPDATE _tavro_connector_secrets SET vals='{"__client_id":"client-one","__issuer":"@",
+            "__refresh_token":"refresh-token-1","__resource":"@/mcp","__revocation_endpoint":"@/revoke",
+            "__token_endpoint":"@/token"}';
+        UPDATE _tavro_connector_state SET value='{"state":"connected","fails":0,"drift":null}';)",
+                        "@", remote.url()));
+
+    EXPECT_EQ(members(route(api::local_mcp_probe), {"kind", "signed_in"}), R"(["oauth_auto",true])");
+    remote.serve_structured(Json::array({{{"id", "b"}}, {{"id", "c"}}}));
+    EXPECT_EQ(run_items()["status"], "ok");
+    EXPECT_EQ(secrets().at("__refresh_token"), "refresh-token-2");
+    sign_in();
+    EXPECT_EQ(bring_in()["status"], "ok");
+    EXPECT_EQ(rows("SELECT name FROM _tavro_connectors"), kConnector);
+    EXPECT_EQ(rows("SELECT id FROM mcp_s127_0_0_1_list_items_active ORDER BY id"), "b c");
+    EXPECT_EQ(rows("SELECT id FROM mcp_s127_0_0_1_list_items ORDER BY id"), "a b c");
 }
 
 using McpRefresh = RemoteSpace;
@@ -244,7 +337,9 @@ TEST_F(McpRefresh, OnlyARefusalAsksForANewSignIn) {
     remote.on("/token", Reply::json({{"error", "invalid_grant"}}, 400));
     EXPECT_EQ(tools(), "Sign in at this server again from the Company servers page.");
     EXPECT_EQ(window_entry()["sentence"], "127.0.0.1 needs you to sign in again");
-    EXPECT_THAT(bare_text(run_items()), HasSubstr("'mcp_s127_0_0_1' needs to be signed in again"));
+    EXPECT_EQ(route(api::local_mcp_probe)["signed_in"], false);
+    EXPECT_FALSE(secrets().contains("__refresh_token"));
+    EXPECT_THAT(bare_text(run_items()), HasSubstr("the person connects it again from the Tavro window"));
     sign_in();
     EXPECT_EQ(members(run_items(), {"status", "connection"}), R"(["ok","default"])");
 }

@@ -54,7 +54,6 @@ TEST_F(RemoteServers, ASignInGoesTheWholeWayThroughTheVendor) {
 
     EXPECT_EQ(post("bring_in", {{"tool", "list_items"}})["rows_written"], 2);
     remote.expire_access_token();
-    post("tools");
     EXPECT_EQ(post("tools")["count"], 1);
     EXPECT_EQ(post("disconnect")["revoked_at_provider"], true);
     EXPECT_THAT(server.output(), Not(testing::ContainsRegex("access-token|refresh-token|the-code")));

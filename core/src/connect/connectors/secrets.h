@@ -18,8 +18,6 @@ using ConnectorSecrets = std::map<std::string, std::string, std::less<>>;
 // The server's own entries among them. No declared secret's name begins with "__".
 inline constexpr const char *kRefreshToken = "__refresh_token", *kClientId = "__client_id",
                             *kClientSecret = "__client_secret";
-// The access token of a sign-in to a remote MCP server: only in the memory of its calls, never stored.
-inline constexpr const char* kAccessToken = "__access";
 // The lane of a session connector, and the person who shared its session.
 inline constexpr const char *kLaneEntry = "__lane", *kOwnerEntry = "__owner";
 // The servers of a sign-in.

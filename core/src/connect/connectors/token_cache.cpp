@@ -26,10 +26,11 @@ TokenCache::~TokenCache() {
 AccessToken TokenCache::token(const SignIn& sign_in, std::optional<std::string_view> refused,
                               const std::stop_token& cancel) {
     Lock lock(mutex_);
-    const Entry& entry = entries_[sign_in.key];
+    Entry& entry = entries_[sign_in.key];
+    // It must not be sent again when the request for a new one fails.
+    if (entry.token && entry.token->value == refused) entry.token.reset();
     while (true) {
-        if (entry.token && entry.basis == sign_in.basis && entry.token->value != refused &&
-            std::chrono::steady_clock::now() < entry.token->usable_until)
+        if (entry.token && entry.basis == sign_in.basis && std::chrono::steady_clock::now() < entry.token->usable_until)
             return *entry.token;
         if (!entry.running) return *result_of(lock, start(sign_in.key, sign_in.basis, sign_in.request, cancel), cancel);
         if (entry.running->basis == sign_in.basis && !entry.running->discarded)

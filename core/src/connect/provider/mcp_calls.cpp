@@ -3,7 +3,10 @@
 #include <fmt/format.h>
 
 #include "base/text.h"
+#include "provider/provider_call.h"
 #include "provider/requests.h"
+#include "remote_mcp/state.h"
+#include "remote_mcp/tokens.h"
 
 namespace tavro {
 
@@ -14,7 +17,19 @@ constexpr std::size_t kLongestText = 200'000, kLongestToolName = 60;
 // Holds the context's session for one operation.
 class SessionTurn {
   public:
-    explicit SessionTurn(ProviderCallContext& context) : context_(context), slot_(context.mcp), lock_(slot_.mutex) {}
+    explicit SessionTurn(ProviderCallContext& context) : context_(context), slot_(context.mcp), lock_(slot_.mutex) {
+        if (sign_in_kind(context.snapshot.spec()) == SignInKind::mcp_oauth) use(mcp_access_token(context));
+    }
+
+    // After a refusal of the credentials. False when there are no others to try.
+    bool renew_token() {
+        if (token_.empty()) return false;
+        use(mcp_access_token(context_, token_));
+        return true;
+    }
+
+    // The next operation then asks for a new token.
+    void forget_token() { context_.providers.connectors.tokens.forget_refused(context_.net_key, token_); }
 
     Json list_tools() {
         if (!slot_.session) slot_.session = open_session();
@@ -34,14 +49,19 @@ class SessionTurn {
     }
 
   private:
+    void use(std::string token) {
+        token_ = std::move(token);
+        if (slot_.session) slot_.session->sign_in_with(credentials());
+    }
+
+    net::Headers credentials() const { return definable_headers(auth_header_for(context_.snapshot, token_)); }
+
     std::unique_ptr<McpClientSession> open_session() {
-        const auto& snapshot = context_.snapshot;
         auto session = std::make_unique<McpClientSession>(
             context_.providers.http, context_.providers.mcp_closer,
             McpClientSession::Options{
-                .url = snapshot.spec().text("mcp_url"),
-                .credentials =
-                    definable_headers(auth_header_for(snapshot, secret_value(snapshot.secrets, kAccessToken))),
+                .url = context_.snapshot.spec().text("mcp_url"),
+                .credentials = credentials(),
                 .mask = [&context = context_](std::string_view text) { return context.masked(text); },
                 .cancel = context_.cancel,
                 .timeout = context_.providers.settings.mcp_timeout,
@@ -53,25 +73,24 @@ class SessionTurn {
     ProviderCallContext& context_;
     McpSessionSlot& slot_;
     const std::lock_guard<std::mutex> lock_;
+    std::string token_;  // empty for the kinds that send a stored secret, or nothing
 };
-
-// The next call then asks for a new token.
-void forget_cached_token(ProviderCallContext& context) {
-    const auto own = secret_value(context.snapshot.secrets, kAccessToken);
-    if (!own.empty()) context.providers.connectors.tokens.forget_refused(context.net_key, own);
-}
 
 Json in_session(ProviderCallContext& context, const auto& operation) {
     SessionTurn turn(context);
     context.mcp.unanswered = false;
-    try {
-        return operation(turn);
-    } catch (const McpNoAnswer&) {
-        context.mcp.unanswered = true;
-        throw;
-    } catch (const McpRefusal&) {
-        forget_cached_token(context);
-        throw;
+    for (bool renewed = false;; renewed = true) {
+        try {
+            return operation(turn);
+        } catch (const McpNoAnswer&) {
+            context.mcp.unanswered = true;
+            throw;
+        } catch (const McpRefusal& refusal) {
+            // The server has done nothing of what it refuses, so the operation may run again even if its tool writes.
+            if (!renewed && refusal.status() == 401 && turn.renew_token()) continue;
+            turn.forget_token();
+            throw;
+        }
     }
 }
 
@@ -98,6 +117,26 @@ Json take_structured(Json& result) {
 
 }  // namespace
 
+std::string mcp_access_token(ProviderCallContext& context, std::optional<std::string_view> refused) {
+    const auto& name = context.snapshot.connector.name;
+    try {
+        auto& providers = context.providers;
+        const McpTokens tokens(providers.http, providers.connectors.tokens, context.store, context.cancel);
+        auto token = tokens.oauth_refresh_token(context.snapshot, refused);
+        context.also_mask(token);
+        return std::move(token.value);
+    } catch (const SignInAgain&) {
+        throw CredentialsRefused(
+            fmt::format("'{}' needs to be signed in again: the person does it in the Tavro window (Company servers). "
+                        "Tables already brought in stay.",
+                        name));
+    } catch (const Error&) {
+        if (context.cancel.stop_requested()) throw;
+        mcp_state_set(context.store, context.snapshot, McpEvent::failed);
+        throw Error(fmt::format("the sign-in service of '{}' could not be reached: try again later", name));
+    }
+}
+
 Json connector_mcp_list(ProviderCallContext& context) {
     Json tools = in_session(context, [](SessionTurn& turn) { return turn.list_tools(); });
     context.mask()->mask_json(tools);
@@ -105,7 +144,7 @@ Json connector_mcp_list(ProviderCallContext& context) {
 }
 
 McpToolAnswer connector_mcp_call(ProviderCallContext& context, std::string_view tool, Json arguments) {
-    Json result = in_session(context, [&](SessionTurn& turn) { return turn.call_tool(tool, std::move(arguments)); });
+    Json result = in_session(context, [&](SessionTurn& turn) { return turn.call_tool(tool, arguments); });
     const auto mask = context.mask();
     Json structured = take_structured(result);
     mask->mask_json(structured);

@@ -97,18 +97,9 @@ ConnectionSnapshot probe_connection(const std::string& address, const std::strin
     return probe;
 }
 
-// The address may have another path than the stored one. Its origin is the same, and the sign-in is bound to that.
-ConnectionSnapshot with_access_token(Providers& providers, Store& store, ConnectionSnapshot connection,
-                                     const std::string& address, const std::stop_token& cancel) try {
-    const McpTokens tokens(providers.http, providers.connectors.tokens, store, cancel);
-    connection.secrets[kAccessToken] = tokens.oauth_refresh_token(connection).value;
-    connection.connector.spec["mcp_url"] = address;
-    return connection;
-} catch (const Error&) {
-    throw Error("Sign in at this server again from the Company servers page.");
+bool uses_stored_sign_in(const ProviderCallContext& context) {
+    return sign_in_kind(context.snapshot.spec()) == SignInKind::mcp_oauth;
 }
-
-bool uses_stored_sign_in(const ProviderCallContext& context) { return context.snapshot.secrets.contains(kAccessToken); }
 
 Json list_or_record_failure(ProviderCallContext& context) {
     try {
@@ -154,9 +145,15 @@ std::shared_ptr<ProviderCallContext> mcp_server_call_context(Providers& provider
                                                              const McpServerAccess& server, std::stop_token cancel) {
     const auto address = check_address(server.address, "mcp_url", providers.http.local_addresses(), cancel);
     const auto stored = server.token.empty() ? mcp_server_connection(store, address) : std::nullopt;
-    auto connection = stored && has_mcp_sign_in(*stored) ? with_access_token(providers, store, *stored, address, cancel)
-                                                         : probe_connection(address, server.token);
-    return std::make_shared<ProviderCallContext>(providers, store, std::move(connection), std::move(cancel));
+    const auto context = std::make_shared<ProviderCallContext>(
+        providers, store, stored && has_mcp_sign_in(*stored) ? *stored : probe_connection(address, server.token),
+        std::move(cancel));
+    try {
+        if (uses_stored_sign_in(*context)) mcp_access_token(*context);
+    } catch (const CredentialsRefused&) {
+        throw Error("Sign in at this server again from the Company servers page.");
+    }
+    return context;
 }
 
 Json mcp_connector_refresh(Providers& providers, Store& store, const McpServerAccess& server, std::stop_token cancel) {

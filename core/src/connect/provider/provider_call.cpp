@@ -9,6 +9,7 @@
 #include "connectors/sessions.h"
 #include "provider/access_tokens.h"
 #include "provider/call_rules.h"
+#include "provider/mcp_calls.h"
 #include "provider/session_lanes.h"
 #include "remote_mcp/state.h"
 #include "remote_mcp/tokens.h"
@@ -42,25 +43,6 @@ void require_usable(TokenCache& tokens, Store& store, const ConnectionSnapshot& 
         fmt::format("connection '{}' of '{}' is not connected yet: the administrator clicks “Connect” in the console "
                     "to authorize the account",
                     snapshot.connection, name));
-}
-
-std::string mcp_access_token(Providers& providers, Store& store, const ConnectionSnapshot& snapshot,
-                             const std::stop_token& cancel) {
-    const auto& name = snapshot.connector.name;
-    try {
-        return McpTokens(providers.http, providers.connectors.tokens, store, cancel)
-            .oauth_refresh_token(snapshot)
-            .value;
-    } catch (const SignInAgain&) {
-        throw CredentialsRefused(
-            fmt::format("'{}' needs to be signed in again: the person does it in the Tavro window (Company servers). "
-                        "Tables already brought in stay.",
-                        name));
-    } catch (const Error&) {
-        if (cancel.stop_requested()) throw;
-        mcp_state_set(store, snapshot, McpEvent::failed);
-        throw Error(fmt::format("the sign-in service of '{}' could not be reached: try again later", name));
-    }
 }
 
 // Absent for the kinds that send a stored secret, or nothing.
@@ -191,12 +173,11 @@ std::shared_ptr<ProviderCallContext> connection_call_context(Providers& provider
                                                              ConnectionSnapshot snapshot, std::stop_token cancel,
                                                              std::optional<WriteContext> write) {
     require_usable(providers.connectors.tokens, store, snapshot);
-    if (sign_in_kind(snapshot.spec()) == SignInKind::mcp_oauth)
-        snapshot.secrets[kAccessToken] = mcp_access_token(providers, store, snapshot, cancel);
     auto context = std::make_shared<ProviderCallContext>(providers, store, std::move(snapshot), std::move(cancel),
                                                          std::move(write));
-    if (sign_in_kind(context->snapshot.spec()) == SignInKind::oauth2 && !context->is_dry())
-        oauth2_access_token(*context);
+    const auto kind = sign_in_kind(context->snapshot.spec());
+    if (kind == SignInKind::mcp_oauth) mcp_access_token(*context);
+    if (kind == SignInKind::oauth2 && !context->is_dry()) oauth2_access_token(*context);
     return context;
 }
 

@@ -11,7 +11,7 @@ namespace {
 
 bool match_rpc_response(const Json& message, std::uint64_t id) {
     const Json& own = member(message, "id");
-    return own.is_number_integer() && own == id && (message.contains("result") || message.contains("error"));
+    return own.is_number_integer() && own == id && (message.contains("result") || !member(message, "error").is_null());
 }
 
 // The text is one message or a batch of them.

@@ -117,9 +117,9 @@ Json McpClientSession::mcp_rpc_call(std::string_view method, Json params) {
     bytes_answered_ += answer.body.size();
     if (!valid_utf8(answer.body)) answer.body = clean_utf8(answer.body);
     Json response = read_rpc_answer(net::visible_header(answer.headers, "content-type").value_or(""), answer.body, id);
-    if (!response.contains("error")) return std::move(response["result"]);
+    const JsonView error = member(response, "error");
+    if (error.json().is_null()) return std::move(response["result"]);
 
-    const JsonView error = response["error"];
     const auto quote = [&](const std::string& text) {
         return std::string(first_chars(options_.mask(text), kLongestQuote));
     };

@@ -59,7 +59,7 @@ class McpClientSession {
   public:
     struct Options {
         std::string url;
-        net::Headers credentials;  // sent with every request
+        net::Headers credentials = {};  // sent with every request
         // Hides the secrets in what an error quotes of the server.
         std::function<std::string(std::string_view)> mask;
         std::stop_token cancel;
@@ -74,6 +74,9 @@ class McpClientSession {
     ~McpClientSession();
     McpClientSession(const McpClientSession&) = delete;
     McpClientSession& operator=(const McpClientSession&) = delete;
+
+    // Sends these credentials from now on.
+    void sign_in_with(net::Headers credentials) { options_.credentials = std::move(credentials); }
 
     // Comes before the other two, once.
     void open();
@@ -90,7 +93,7 @@ class McpClientSession {
 
     net::HttpClient& http_;
     McpSessionCloser& closer_;
-    const Options options_;
+    Options options_;
     std::optional<std::string> protocol_version_;  // absent while the server agrees to ours
     std::optional<std::string> session_id_;
     std::uint64_t counter_ = 0;

@@ -122,12 +122,12 @@ AccessToken mcp_tokens_in(JsonView answer) {
             std::move(tokens.refresh_token)};
 }
 
-AccessToken McpTokens::oauth_refresh_token(const ConnectionSnapshot& connection) const {
+AccessToken McpTokens::oauth_refresh_token(const ConnectionSnapshot& connection,
+                                           std::optional<std::string_view> refused) const {
     const auto request = [&http = http_, &store = store_, connection](std::stop_token cut) {
         return refresh({http, std::move(cut)}, store, connection);
     };
-    return cache_.token({connection_key(store_, connection), sign_in_basis(connection), request}, std::nullopt,
-                        cancel_);
+    return cache_.token({connection_key(store_, connection), sign_in_basis(connection), request}, refused, cancel_);
 }
 
 void McpTokens::save_sign_in(const ConnectionSnapshot& connection, const McpGrant& grant,

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <stop_token>
 #include <string>
 #include <string_view>
@@ -38,8 +39,10 @@ class McpTokens {
     McpTokens(net::HttpClient& http, TokenCache& cache, Store& store, std::stop_token cancel)
         : http_(http), cache_(cache), store_(store), cancel_(std::move(cancel)) {}
 
-    // The cached access token, or a new one for the refresh token. Every Error but SignInAgain may pass by itself.
-    AccessToken oauth_refresh_token(const ConnectionSnapshot& connection) const;
+    // The cached access token, unless it is the one that the server just `refused`, or a new one for the refresh token.
+    // Every Error but SignInAgain may pass by itself.
+    AccessToken oauth_refresh_token(const ConnectionSnapshot& connection,
+                                    std::optional<std::string_view> refused = std::nullopt) const;
 
     // Replaces the whole of the connection's earlier sign-in, and records that it is signed in.
     void save_sign_in(const ConnectionSnapshot& connection, const McpGrant& grant, const AccessToken& token) const;

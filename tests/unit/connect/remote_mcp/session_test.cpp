@@ -22,6 +22,7 @@ TEST(RpcAnswer, FindsTheResponseOfItsRequestOrSaysThatThereIsNone) {
         std::string body, expected;
     } cases[] = {
         {kJson, R"([{"id":2,"result":"other"},{"id":1,"method":"ping"},{"id":1,"result":"yes"}])", "yes"},
+        {kJson, R"([{"id":1,"error":null},{"id":1,"result":"yes","error":null}])", "yes"},
         {kJson, R"({"id":"1","result":"no"})", kNoResponse},
         {kJson, R"({"id":1.0,"result":"no"})", kNoResponse},
         {kJson, std::string(1'000'000, '['), kNoResponse},

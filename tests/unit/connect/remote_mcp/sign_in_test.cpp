@@ -314,15 +314,41 @@ TEST_F(McpRefresh, CallersAtOnceShareOneAndTheNewRefreshTokenIsStored) {
     EXPECT_EQ(secrets().at("__refresh_token"), "refresh-token-2");
 }
 
-TEST_F(McpRefresh, ARefusedAccessTokenIsReplacedAtTheNextCall) {
+TEST_F(McpRefresh, ARunLongerThanItsAccessTokenRenewsItAndGoesOn) {
     sign_in();
     ASSERT_EQ(bring_in()["status"], "ok");
     remote.expire_access_token();
-    EXPECT_THAT(bare_text(tools()), HasSubstr("refused the credentials (HTTP 401)"));
     EXPECT_EQ(tools()["count"], 1);
+
+    remote.forget_requests();
+    remote.tool_result = [&](const Json& arguments) {
+        const int page = arguments.value("cursor", 0);
+        if (page < 3) remote.expire_access_token();
+        return Json{
+            {"structuredContent",
+             {{"items", {{{"id", std::to_string(page)}}}}, {"nextCursor", page < 3 ? Json(page + 1) : Json()}}}};
+    };
+    EXPECT_EQ(bring_in()["rows_written"], 4);
+    EXPECT_EQ(run_items()["status"], "ok");
+    remote.on("/token", Reply::json({{"error", "invalid_grant"}}, 400));
+    EXPECT_THAT(bare_text(run_items()["error"]), HasSubstr("needs to be signed in again"));
+}
+
+TEST_F(McpRefresh, ASignInThatTheProviderEndedIsGoneWithItsAccessToken) {
+    sign_in();
     remote.expire_access_token();
-    EXPECT_EQ(run_items()["status"], "failed");
-    EXPECT_EQ(members(run_items(), {"status", "connection"}), R"(["ok","default"])");
+    remote.on("/token", Reply::json({{"error", "invalid_grant"}}, 400));
+    tools();
+    EXPECT_EQ(route(api::local_mcp_probe)["signed_in"], false);
+}
+
+TEST_F(McpRefresh, ACallThatIsRefusedWithANewTokenTooIsNotRepeatedAgain) {
+    sign_in();
+    remote.forget_requests();
+    remote.on("/mcp", Reply::status(401));
+    EXPECT_THAT(bare_text(tools()), HasSubstr("refused the credentials (HTTP 401)"));
+    EXPECT_EQ(remote.requests("/mcp").size(), 2);
+    EXPECT_EQ(remote.requests("/token").size(), 1);
 }
 
 TEST_F(McpRefresh, OnlyARefusalAsksForANewSignIn) {

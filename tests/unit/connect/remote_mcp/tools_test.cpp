@@ -46,6 +46,18 @@ TEST_F(McpCalls, AnAnswerHasCleanContentAndTheFirstStructure) {
     }
 }
 
+TEST_F(McpCalls, ANumberBeyondADoublePassesDigitForDigitBothWays) {
+    remote.tool_result = [](const Json& arguments) {
+        return json(arguments.empty() ? R"({"structuredContent":{"items":[{"id":9007199254740992},)"
+                                        R"({"id":9007199254740993}],"nextCursor":9007199254740995}})"
+                                      : R"({"content":[{"type":"text","text":"[{\"id\":18446744073709551615}]"}]})");
+    };
+    EXPECT_EQ(bring_in()["rows_written"], 3);
+    EXPECT_EQ(rows("SELECT id FROM mcp_s127_0_0_1_list_items ORDER BY rowid"),
+              "9007199254740992 9007199254740993 18446744073709551615");
+    EXPECT_THAT(remote.messages("tools/call").back().body, HasSubstr(R"("arguments":{"cursor":9007199254740995})"));
+}
+
 TEST_F(McpCalls, SecretsAreMaskedBeforeAnyCutAndInEveryText) {
     const std::string filler(199'995, 'x');
     const Json records = Json::array({{{"note", filler + filler}, {kSecret, {fmt::format("a {} b", kSecret)}}}});

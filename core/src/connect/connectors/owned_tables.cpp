@@ -5,7 +5,9 @@
 #include <algorithm>
 #include <map>
 
+#include "base/text.h"
 #include "catalog/ownership.h"
+#include "connectors/connector.h"
 #include "outbox/resolutions.h"
 #include "outbox/rows.h"
 #include "seal/seal_guard.h"
@@ -30,17 +32,38 @@ constexpr std::string_view kCombineHint =
                             kCombineHint));
 }
 
+// Rows, views and policies rest on the type of a stored column. `before` is the stream in the definition that is
+// replaced: where that differs from the table already, an earlier build accepted it, or the table is older.
+void refuse_changed_types(db::Connection& db, const StreamShape& stream, const StreamShape* before) {
+    const auto& table = stream.target_table;
+    const auto was_accepted = [&](const std::string& column) {
+        return before && before->target_table == table && contains(before->mapping, column) &&
+               before->type_of(column) == stream.type_of(column);
+    };
+    for (auto& row : db.query("SELECT name, type FROM _tavro_columns WHERE table_name=?", table)) {
+        const auto column = row.text(0), type = row.text(1);
+        if (!contains(stream.mapping, column) || stream.type_of(column) == type || was_accepted(column)) continue;
+        throw Error(fmt::format(
+            "stream {}: the column '{}' of '{}' is of the type {}, and a stored column keeps its type. Map the field "
+            "to a new column, or detach and purge the table (`connector_detach`) and define the stream again.",
+            stream.name, column, table, type));
+    }
+}
+
 // A detach also seals a plain table, without giving it the key by which a run finds the rows of a sealed one. Such a
 // table comes back as the plain table that it was.
 void restore_archive(db::Connection& db, const Sight& sight, const StreamShape& stream) {
     const auto& table = stream.target_table;
     const bool sealed = stream_table_exists(db, table);
     set_table_owner(db, sight, table, stream.owner(), sealed ? Seal::owner : Seal::none);
-    if (sealed) stream_table_extend(db, stream);
+    if (!sealed) return;
+    refuse_changed_types(db, stream, nullptr);
+    stream_table_extend(db, stream);
 }
 
 // Tells what it did.
-std::string_view ensure_table(db::Connection& db, const Sight& sight, const StreamShape& stream) {
+std::string_view ensure_table(db::Connection& db, const Sight& sight, const StreamShape& stream,
+                              const StreamShape* before) {
     const auto& table = stream.target_table;
     const auto found = table_ownership(db, table);
     if (!found) {
@@ -57,6 +80,7 @@ std::string_view ensure_table(db::Connection& db, const Sight& sight, const Stre
         return "owner recorded (plain legacy table: `table_seal` to seal it)";
     }
     if (found->owner == stream.owner()) {
+        refuse_changed_types(db, stream, before);
         if (found->sealed) stream_table_extend(db, stream);
         return "unchanged";
     }
@@ -107,9 +131,12 @@ void check_one_owner_per_table(db::Connection& db, std::span<const StreamShape> 
 Json store_connector_tables_ensure(db::Connection& db, const Sight& sight, std::span<const StreamShape> streams,
                                    const std::stop_token& stop) {
     Json tables = Json::array();
+    const auto stored = streams.empty() ? std::nullopt : find_connector(db, streams.front().connector);
+    const auto before = stored ? stream_shapes(stored->name, stored->spec) : std::vector<StreamShape>();
     for (const auto& stream : streams) {
         if (stop.stop_requested()) throw Error("the server is stopping: try again when it is back");
-        const auto action = ensure_table(db, sight, stream);
+        const auto same = std::ranges::find(before, stream.name, &StreamShape::name);
+        const auto action = ensure_table(db, sight, stream, same == before.end() ? nullptr : &*same);
         tables.push_back(
             {{"stream", stream.name}, {"table", stream.target_table}, {"owner", stream.owner()}, {"action", action}});
     }

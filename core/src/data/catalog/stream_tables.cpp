@@ -15,11 +15,6 @@ namespace tavro {
 
 namespace {
 
-std::string type_of(const StreamShape& shape, std::string_view column) {
-    const auto type = shape.types.find(column);
-    return type == shape.types.end() ? "text" : type->second;
-}
-
 void record_column(db::Connection& db, std::string_view table, std::string_view column, std::string_view type,
                    std::string_view description) {
     db.run("INSERT OR REPLACE INTO _tavro_columns(table_name,name,type,description,nullable,role) VALUES(?,?,?,?,1,?)",
@@ -28,7 +23,7 @@ void record_column(db::Connection& db, std::string_view table, std::string_view 
 
 std::string create_statement(const StreamShape& shape) {
     std::vector<std::string> definitions;
-    for (const auto& column : shape.mapping) definitions.push_back(column_ddl(column, type_of(shape, column)));
+    for (const auto& column : shape.mapping) definitions.push_back(column_ddl(column, shape.type_of(column)));
     for (const auto& column : system_columns(shape.raw))
         definitions.push_back(fmt::format("{} {}", sql::ident(column.name), column.created_as));
     definitions.push_back(shape.connection_in_key ? "PRIMARY KEY(_source_id,_connection)" : "PRIMARY KEY(_source_id)");
@@ -106,7 +101,7 @@ void sealed_table_create(db::Connection& db, const StreamShape& shape) {
         "INSERT OR REPLACE INTO _tavro_tables(name,kind,description,owner,sealed_at) "
         "VALUES(?,'table',?,?,datetime('now'))",
         table, fmt::format("Sealed: filled only by the stream {}/{}.", shape.connector, shape.name), shape.owner());
-    for (const auto& column : shape.mapping) record_column(db, table, column, type_of(shape, column), "");
+    for (const auto& column : shape.mapping) record_column(db, table, column, shape.type_of(column), "");
     for (const auto& column : system_columns(shape.raw))
         record_column(db, table, column.name, column.type, column.description);
     db.batch(
@@ -130,7 +125,7 @@ std::vector<std::string> stream_table_extend(db::Connection& db, const StreamSha
         added.emplace_back(name);
     };
     for (const auto& column : shape.mapping) {
-        const auto type = type_of(shape, column);
+        const auto type = shape.type_of(column);
         if (!exists(column)) add(column, column_ddl(column, type), type, "");
     }
     for (const auto& column : system_columns(shape.raw)) {

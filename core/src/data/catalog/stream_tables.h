@@ -21,11 +21,15 @@ struct StreamShape {
     std::string target_table;
     std::vector<std::string> key_columns;
     std::vector<std::string> mapping;                       // the mapped columns, in the order of the definition
-    std::map<std::string, std::string, std::less<>> types;  // a column without one is "text"
+    std::map<std::string, std::string, std::less<>> types;  // see type_of
     std::optional<std::string> created_at, updated_at, deleted_flag;  // the columns with the provider's own markers
     bool raw = false;                                                 // keeps the provider's record
     bool connection_in_key = true;
 
+    std::string type_of(std::string_view column) const {
+        const auto type = types.find(column);
+        return type == types.end() ? "text" : type->second;
+    }
     std::string owner() const { return "connector:" + connector + "/" + name; }
     // The owner of the table once the stream has left it as an archive.
     std::string archive_owner() const { return "detached:" + connector + "/" + name; }

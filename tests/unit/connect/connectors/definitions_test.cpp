@@ -132,6 +132,28 @@ TEST_F(Definitions, KeepOneOwnerPerTableAndStoreNothingOfARefusedVersion) {
     EXPECT_EQ(rows("SELECT version FROM _tavro_connectors WHERE name='shop'"), "1");
 }
 
+TEST_F(Definitions, KeepTheTypeOfAStoredColumn) {
+    const auto typed = [&](const char* type, const char* mapping = R"({"size":"size"})") {
+        const Json changes = {{"mapping", *parse_json(mapping)}, {"types", {{"size", type}}}};
+        return with_streams({stream_spec("items", json_text(changes))});
+    };
+    const auto refused = StartsWith("stream items: the column 'size' of 'items' is of the type integer, and");
+    define(typed("integer"));
+    EXPECT_THAT(define(typed("real")).dump(), HasSubstr("'size' of 'items' is of the type integer"));
+    EXPECT_THAT(text_or_empty(define(typed("text"))), refused);
+    EXPECT_EQ(rows("SELECT version FROM _tavro_connectors"), "1");
+    EXPECT_EQ(define(typed("integer", R"({"size":"s","more":"m"})"))["tables"][0]["action"], "unchanged");
+
+    detach("keep");
+    EXPECT_THAT(text_or_empty(define(typed("text"))), refused);
+    define(typed("integer"));
+
+    // Earlier builds stored the definition and left the table as it was.
+    execute("UPDATE _tavro_connectors SET spec=replace(spec, '\"integer\"', '\"real\"')");
+    EXPECT_EQ(member(define(typed("real")), "version"), 4);
+    EXPECT_THAT(text_or_empty(define(typed("text"))), refused);
+}
+
 TEST_F(Definitions, RefuseNamesRightsAndThePersonsOwnSignIn) {
     EXPECT_THAT(told("connector_define", R"({"name":"a","spec":{"auth":{"kind":"mcp_oauth"}}})"),
                 StartsWith("auth.kind mcp_oauth is made by the person"));

@@ -1,50 +1,38 @@
 #include "connectors/secret_binding.h"
 
-#include <algorithm>
-#include <set>
-#include <string>
+#include <vector>
 
+#include "connectors/addresses.h"
 #include "connectors/connector.h"
-#include "net/url.h"
+#include "connectors/secrets.h"
 
 namespace tavro {
 
 namespace {
 
-using Texts = std::set<std::string>;
-
-Texts origins(JsonView spec) {
-    Texts origins;
-    for (const auto& address :
-         {spec.text("base_url"), spec.text("mcp_url"), spec["auth"].text("login_url"), spec["auth"].text("token_url")})
-        if (const auto url = net::Url::parse(address)) origins.insert(url->origin());
-    return origins;
+// The members of `auth` that say how its secrets travel apart from the provider's own requests.
+std::vector<const char*> sign_in_members(JsonView spec) {
+    const auto kind = sign_in_kind(spec);
+    if (kind == SignInKind::session) return {"cookies_secret", "headers_secret"};
+    if (kind == SignInKind::login_exchange)
+        return {"login_url", "login_headers", "form", "body", "user_secret", "password_secret"};
+    if (kind != SignInKind::oauth2) return {};
+    // When a person signs in, the scopes are not in this request but in the link that the person opens.
+    if (needs_authorization(spec)) return {"grant", "token_url", "client_id_secret", "client_secret_secret"};
+    return {"grant", "token_url", "client_id_secret", "client_secret_secret", "scopes"};
 }
 
-// The client id of the other grant does not count: a version in between could give that part to any secret.
-Texts secrets_in_link(JsonView spec) {
-    const auto auth = spec["auth"];
-    return auth.text("grant") == "authorization_code" ? Texts{auth.text("client_id_secret")} : Texts();
-}
-
-Texts secrets_in_login(JsonView spec) {
-    const auto auth = spec["auth"];
-    if (sign_in_kind(spec) != SignInKind::login_exchange) return {};
-    return {auth.text("user_secret"), auth.text("password_secret")};
-}
-
-// Each name is listed with its part, because only the headers are handed to a browser.
-Texts secrets_in_session(JsonView spec) {
-    const auto auth = spec["auth"];
-    if (sign_in_kind(spec) != SignInKind::session) return {};
-    return {"cookies " + auth.text("cookies_secret"), "headers " + auth.text("headers_secret")};
+Json places_of_secrets(JsonView spec) {
+    // Code may only read at a web API, but each request to an MCP server is a POST to its very address.
+    Json places = Json::array({origin_of(spec.text("base_url")), spec.json("mcp_url")});
+    for (const auto* name : sign_in_members(spec)) places.push_back({{name, spec["auth"].json(name)}});
+    return places;
 }
 
 }  // namespace
 
 bool sends_secrets_elsewhere(const Json& stored, const Json& changed) {
-    const auto grows = [&](auto of) { return !std::ranges::includes(of(stored), of(changed)); };
-    return grows(origins) || grows(secrets_in_link) || grows(secrets_in_login) || grows(secrets_in_session);
+    return places_of_secrets(stored) != places_of_secrets(changed);
 }
 
 }  // namespace tavro

@@ -5,12 +5,11 @@
 namespace tavro {
 
 // Secrets are bound to the places that they were entered for, because whoever may change a definition must not learn
-// them. True when the changed definition would send one
-// - to a scheme, host and port that the stored one does not name,
-// - into the link of an OAuth sign-in, which leads to any host,
-// - into a login request, whose path, headers and body are free: it could be a message to the definition's author, or
-// - as the cookies or headers of a session, which pass through a browser that may be the author's,
-// and the stored definition does not send that secret there.
+// or misuse them. True when the changed definition differs from the stored one in
+// - the scheme, host or port of a web API, or anything in the address of an MCP server,
+// - the request that signs in, whose path, headers and body are free: it could pay an invoice, or be a message to the
+//   definition's author, or
+// - the secrets that are the cookies and headers of a session, which pass through a browser that may be the author's.
 bool sends_secrets_elsewhere(const Json& stored, const Json& changed);
 
 }  // namespace tavro

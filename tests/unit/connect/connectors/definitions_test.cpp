@@ -176,7 +176,7 @@ TEST_F(Definitions, BindSecretsToTheOriginsThatTheyWereEnteredFor) {
         "login_url":"https://203.0.113.8/in","body":{},"token_path":"t","user_secret":"key","password_secret":"key"}})");
     for (const auto& [changes, kept] : std::vector<std::pair<const char*, bool>>{
              {R"({"base_url":"https://203.0.113.7:443/v2"})", true},
-             {R"({"auth":{"kind":"bearer","secret":"key"}})", true},
+             {R"({"auth":{"kind":"bearer","secret":"key"}})", false},
              {R"({"base_url":"https://203.0.113.7:8443"})", false},
              {R"({"auth":{"login_url":"https://203.0.113.9/in"}})", false},
              {R"({"base_url":null,"mcp_url":"https://203.0.113.9","auth":{"kind":"bearer","secret":"key"}})", false},
@@ -192,20 +192,40 @@ TEST_F(Definitions, BindSecretsToTheOriginsThatTheyWereEnteredFor) {
     }
 }
 
-TEST_F(Definitions, ForgetSecretsThatALinkOrALoginWouldCarryOff) {
+TEST_F(Definitions, ForgetSecretsThatAnMcpServerWouldGetAtAnotherPath) {
+    const auto server = connector_spec(kNobodysAddress, R"({"base_url":null,"mcp_url":"https://203.0.113.7/mcp",
+        "secrets":[{"name":"key"}],"auth":{"kind":"bearer","secret":"key"}})");
+    define(server);
+    sign_in();
+    define(test::changed(server, R"({"auth":{"kind":"header"}})"));
+    EXPECT_EQ(sign_in_state(), kSignedIn);
+    define(test::changed(server, R"({"mcp_url":"https://203.0.113.7/invoices/7/pay"})"));
+    EXPECT_EQ(sign_in_state(), kSignedOut);
+}
+
+TEST_F(Definitions, ForgetSecretsThatAnotherSignInWouldCarryOff) {
     const auto base = connector_spec(kNobodysAddress, R"({"secrets":[{"name":"id"},{"name":"key"}],"auth":{
         "kind":"oauth2","grant":"authorization_code","client_id_secret":"id","client_secret_secret":"key",
         "token_url":"https://203.0.113.7/token","authorize_url":"https://203.0.113.9/in","secret":"key",
         "login_url":"https://203.0.113.7/in","body":{},"token_path":"t","user_secret":"id","password_secret":"key"}})");
     for (const auto& [before, after, kept] : std::vector<std::tuple<const char*, const char*, bool>>{
              {"{}", R"({"scopes":"read","authorize_url":"https://203.0.113.9/v2"})", true},
-             {"{}", R"({"grant":"client_credentials","client_id_secret":"key"})", true},
+             {"{}", R"({"token_url":"https://203.0.113.7/invoices/7/pay"})", false},
+             {"{}", R"({"grant":"client_credentials"})", false},
              {"{}", R"({"client_id_secret":"key"})", false},
-             {R"({"grant":"client_credentials","client_id_secret":"key"})", R"({"client_id_secret":"key"})", false},
+             {R"({"grant":"client_credentials"})", "{}", false},
+             {R"({"grant":"client_credentials"})", R"({"grant":"client_credentials","scopes":"pay"})", false},
+             {R"({"kind":"bearer"})", R"({"kind":"header"})", true},
              {R"({"kind":"bearer"})", "{}", false},
              {R"({"kind":"bearer"})", R"({"kind":"login_exchange"})", false},
              {R"({"kind":"login_exchange","password_secret":"id"})", R"({"kind":"login_exchange"})", false},
-             {R"({"kind":"login_exchange"})", R"({"kind":"login_exchange","body":{"p":"{password}"}})", true}}) {
+             {R"({"kind":"login_exchange"})", R"({"kind":"login_exchange","body":{"p":"{password}"}})", false},
+             {R"({"kind":"login_exchange"})", R"({"kind":"login_exchange","form":true})", false},
+             {R"({"kind":"login_exchange"})", R"({"kind":"login_exchange","login_headers":{"X-Pay":"7"}})", false},
+             {R"({"kind":"login_exchange"})",
+              R"({"kind":"login_exchange","login_url":"https://203.0.113.7/invoices/7/pay"})", false},
+             {R"({"kind":"login_exchange"})", R"({"kind":"login_exchange","token_path":"data.t","prefix":""})",
+              true}}) {
         const auto define_with = [&](const char* auth) {
             auto spec = base;
             spec["auth"] = test::changed(spec["auth"], auth);

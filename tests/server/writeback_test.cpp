@@ -156,6 +156,22 @@ TEST_F(WritebackServer, ASendThatACrashCutOffIsRepeatedWithItsKey) {
     EXPECT_EQ(requests.at(1).header("idempotency-key"), requests.at(0).header("idempotency-key"));
 }
 
+TEST_F(WritebackServer, AnUpdateKeepsWhatAPersonApproved) {
+    enable_items();
+    server->signal(SIGTERM);
+    server->wait();
+    {
+        Store store(data.path(), "default", kMasterKey);
+        with_writer(store, "system", [](db::Connection& db) {
+            db.run("UPDATE _tavro_writeback SET hash='earlier', approved_hash='earlier', dry_hash='earlier'");
+        });
+    }
+    start();
+    provider.on("/new", Reply::json({{"id", "a"}}));
+    sql("INSERT INTO items(name) VALUES('Ada')");
+    expect_soon("SELECT id FROM items", R"([["a"]])");
+}
+
 TEST_F(WritebackServer, TheRoutesNameWhoDecided) {
     enable_items();
     provider.on("/new", Reply::status(400));

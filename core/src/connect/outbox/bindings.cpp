@@ -17,14 +17,19 @@ void require_binding(db::Connection& db, const BindingKey& key) {
 
 }  // namespace
 
+Json write_provider(const Json& spec) {
+    Json provider;
+    for (const auto* name : {"base_url", "auth", "client_headers"}) provider[name] = member(spec, name);
+    return provider;
+}
+
 std::string write_handler_hash(const Json& spec, const Json& stream) {
-    return hex(sha256(json_text({{"write", member(stream, "write")},
-                                 {"mapping", member(stream, "mapping")},
-                                 {"keys", member(stream, "key_columns")},
-                                 {"types", member(stream, "types")},
-                                 {"table", member(stream, "target_table")},
-                                 {"host", member(spec, "base_url")},
-                                 {"auth", member(member(spec, "auth"), "kind")}})));
+    Json approved = {{"provider", write_provider(spec)}};
+    // The columns of the provider's own markers count because nobody writes them, unless `write` lists its columns.
+    for (const auto* name :
+         {"write", "mapping", "key_columns", "types", "target_table", "created_at", "updated_at", "deleted_flag"})
+        approved[name] = member(stream, name);
+    return hex(sha256(json_text(approved)));
 }
 
 void store_writeback_handlers_sync(db::Connection& db, std::string_view connector, const Json& spec) {

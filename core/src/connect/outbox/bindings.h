@@ -12,6 +12,9 @@
 // transaction.
 namespace tavro {
 
+// What a definition adds to every request of its write handlers: the address, the sign-in and the client headers.
+Json write_provider(const Json& spec);
+
 // The version of a stream's write handlers. It covers everything that decides what is sent, and where.
 std::string write_handler_hash(const Json& spec, const Json& stream);
 

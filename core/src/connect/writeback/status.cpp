@@ -5,6 +5,7 @@
 #include "connectors/connector.h"
 #include "connectors/visible_streams.h"
 #include "db/connection.h"
+#include "outbox/bindings.h"
 #include "writeback/outbox_tools.h"
 #include "writeback/write_spec.h"
 
@@ -21,6 +22,7 @@ struct Binding {
     std::string dry_report;
     Json decisions;  // who asked, who enabled it, and why it is off
     Json entry;      // the stream's entry in its definition; null when that cannot be read
+    Json provider;   // of that definition
 };
 
 // The row's first columns are the binding's connector, stream and state.
@@ -35,10 +37,10 @@ Json binding_summary(const db::Statement& row, const WritebackTables& tables) {
             {"write_back", state == "stale" ? "off" : state}};
 }
 
-Json stream_entry(const std::vector<Connector>& connectors, std::string_view connector, std::string_view stream) {
+const Json& spec_of(const std::vector<Connector>& connectors, std::string_view connector) {
+    static const Json unknown;
     const auto found = std::ranges::find(connectors, connector, &Connector::name);
-    const auto* entry = found == connectors.end() ? nullptr : find_stream(found->spec, stream);
-    return entry ? *entry : Json();
+    return found == connectors.end() ? unknown : found->spec;
 }
 
 std::vector<Binding> read_bindings(db::Connection& db, const std::optional<std::string>& connector) {
@@ -49,6 +51,8 @@ std::vector<Binding> read_bindings(db::Connection& db, const std::optional<std::
                               "requested_by, requested_at, enabled_by, enabled_at, reason AS paused_reason "
                               "FROM _tavro_writeback WHERE ?1 IS NULL OR connector=?1 ORDER BY connector, stream",
                               connector)) {
+        const auto& spec = spec_of(connectors, row.view(0));
+        const auto* entry = find_stream(spec, row.view(1));
         bindings.push_back({.connector = row.text(0),
                             .stream = row.text(1),
                             .summary = binding_summary(row, tables),
@@ -56,7 +60,8 @@ std::vector<Binding> read_bindings(db::Connection& db, const std::optional<std::
                             .dry_run_at = row.json(4),
                             .dry_report = row.text(5),
                             .decisions = row.named_columns(6),
-                            .entry = stream_entry(connectors, row.view(0), row.view(1))});
+                            .entry = entry ? *entry : Json(),
+                            .provider = write_provider(spec)});
     }
     return bindings;
 }
@@ -147,6 +152,7 @@ Json writeback_overview(const Caller& caller) {
         stream["dry_run_at"] = binding.dry_run_at;
         stream["dry_run"] = parse_json(binding.dry_report).value_or(nullptr);
         stream["handlers"] = handlers_of(binding.entry);
+        stream["provider"] = binding.provider;
         stream["writable_columns"] = writable_columns(binding.entry);
         stream.update(binding.decisions);
         stream["people_with_push"] = people;

@@ -82,6 +82,7 @@ class Store::Connections {
         // Only now does the file exist for certain.
         raw_ = Descriptor(::open(store.file_.c_str(), O_RDONLY | O_CLOEXEC));
         update_schema(writer_);
+        renew_stored();
         restore_writer();
     }
 
@@ -120,6 +121,17 @@ class Store::Connections {
   private:
     void install_functions(db::Connection& db) {
         if (store_.hooks_.install_functions) store_.hooks_.install_functions(store_, db);
+    }
+
+    void renew_stored() noexcept {
+        if (!store_.hooks_.renew_stored) return;
+        try {
+            db::Transaction transaction(writer_);
+            store_.hooks_.renew_stored(writer_);
+            transaction.commit();
+        } catch (const std::exception& error) {
+            spdlog::error("what an earlier build stored in '{}' is not renewed: {}", store_.workspace_, error.what());
+        }
     }
 
     db::Connection open_writer() {

@@ -30,6 +30,10 @@ struct StoreHooks {
     // Called without the writer after a write that changed the tables or views, and after the first write since the
     // start, because an earlier process may have ended between the two. Whoever writes need not think of it.
     std::function<void(Store&)> after_schema_change = nullptr;
+    // Called on the writer, in a transaction, when the workspace opens: renews what an earlier build stored in another
+    // way and only a higher wing understands. If it fails, the workspace opens all the same, and the next start tries
+    // again.
+    std::function<void(db::Connection&)> renew_stored = nullptr;
 };
 
 // A small write that records a read, such as its audit entry. The read neither waits for it nor fails with it.

@@ -1,8 +1,8 @@
 #include "state/server_state.h"
 
+#include "connectors/write_approvals.h"
 #include "db/limits.h"
 #include "govern/recheck.h"
-
 #include "transforms/script_functions.h"
 
 namespace tavro {
@@ -16,6 +16,7 @@ StoreHooks store_hooks(std::stop_token stop) {
         db::stop_limited_statements(db, stop);
     };
     hooks.after_schema_change = recheck_active_policies;
+    hooks.renew_stored = renew_write_approvals;
     return hooks;
 }
 

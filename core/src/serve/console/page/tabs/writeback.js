@@ -42,6 +42,10 @@ function handlerCode(stream) {
     return folded("Handler code", Object.entries(stream.handlers ?? {}).map(block));
 }
 
+function providerSettings(stream) {
+    return captioned("Added to every request: address, sign-in, headers", codeBlock(jsonText(stream.provider)));
+}
+
 async function setWriteback(space, stream, enabled) {
     // With the hash, the server enables only the handlers whose dry run is shown here.
     const decision = { enabled, by: BY, hash: stream.dry_run?.hash };
@@ -62,7 +66,7 @@ function streamCard(space, stream) {
             stateLine(stream),
             rightsLine(stream),
             stream.paused_reason && muted(stream.paused_reason)),
-        part(null, dryRun(stream), handlerCode(stream)),
+        part(null, dryRun(stream), providerSettings(stream), handlerCode(stream)),
         part(null, inline(writebackSwitch(space, stream))));
 }
 

@@ -31,6 +31,12 @@ consoleTest("a secret is saved, and then a schedule enabled", async ({ ui, serve
     await expectText(card, /every 30 min · ENABLED/);
     await press(card, "Pause");
     await expectText(card, /every 30 min · paused \(paused by an administrator\)/);
+
+    // The person still looks at version 1.
+    await defineCrm(server, provider, { updatePath: "/elsewhere" });
+    await server.tool("connector_run", { ...CRM_CONTACTS, dry_run: true });
+    await press(card, "Enable schedule");
+    await ui.toast(/changed since you read it: it is now in version 2/, { bad: true });
 }, { expectedErrors: [refusal(400)] });
 
 consoleTest("a sign-in is for the chosen account, and opens web addresses only", async (setting) => {

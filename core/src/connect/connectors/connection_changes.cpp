@@ -7,6 +7,7 @@
 #include "base/text.h"
 #include "connectors/connection_code.h"
 #include "connectors/connections.h"
+#include "connectors/schedules.h"
 
 namespace tavro {
 
@@ -79,19 +80,6 @@ std::string save_label(db::Connection& db, const Connector& connector, const std
     return code;
 }
 
-void remove_from_schedules(db::Connection& db, std::string_view connector, std::string_view code) {
-    std::vector<std::pair<std::string, std::vector<std::string>>> schedules;
-    for (auto& row : db.query(
-             "SELECT stream, connections FROM _tavro_connector_schedule WHERE connector=? AND connections IS NOT NULL",
-             connector))
-        schedules.emplace_back(row.text(0), stored_text_list(row.view(1)));
-    for (auto& [stream, codes] : schedules) {
-        std::erase(codes, code);
-        db.run("UPDATE _tavro_connector_schedule SET connections=? WHERE connector=? AND stream=?",
-               text_list_json(codes), connector, stream);
-    }
-}
-
 void delete_connection(db::Connection& db, std::string_view connector, std::string_view code) {
     for (const char* table :
          {"_tavro_connector_secrets", "_tavro_connections", "_tavro_connector_state", "_tavro_oauth_states"})
@@ -102,7 +90,7 @@ void delete_connection(db::Connection& db, std::string_view connector, std::stri
     // The watermarks of this one code are named by their stream alone.
     if (code == kDefaultConnection)
         db.run("DELETE FROM _tavro_watermarks WHERE source=? AND instr(name, '@') = 0", connector);
-    remove_from_schedules(db, connector, code);
+    store_schedules_without_connection(db, connector, code);
 }
 
 // Absent when no connection is stored.

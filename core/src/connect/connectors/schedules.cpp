@@ -9,7 +9,6 @@
 #include "base/text.h"
 #include "connectors/connections.h"
 #include "connectors/stream_progress.h"
-#include "connectors/visible_streams.h"
 #include "connectors/whole_sight.h"
 
 namespace tavro {
@@ -59,6 +58,14 @@ std::vector<DueSchedule> due_schedules(db::Connection& db) {
                               "WHERE enabled=1 AND next_run <= datetime('now') ORDER BY connector, stream"))
         due.push_back({row.text(0), row.text(1)});
     return due;
+}
+
+// A schedule that was switched off meanwhile keeps its own reason.
+void stop_schedule(db::Connection& db, std::string_view connector, std::string_view stream, std::string_view reason) {
+    db.run(
+        "UPDATE _tavro_connector_schedule SET enabled=0, last_status=?1, paused_reason=?1 "
+        "WHERE connector=?2 AND stream=?3 AND enabled=1",
+        reason, connector, stream);
 }
 
 }  // namespace
@@ -129,20 +136,30 @@ Json connector_schedule_request_enable(const Caller& caller, std::string_view na
                                  public_address)}};
 }
 
-Json schedule_set(Store& store, const std::string& name, std::string_view stream, bool enabled, const std::string& by) {
+Json schedule_set(Store& store, const ScheduleSwitch& request) {
+    const auto& [name, stream, enable, version, by] = request;
     with_writer(store, by, [&](db::Connection& db) {
         const auto connector = load_connector(db, name);
         const auto minutes = required_minutes(connector, stream);
-        if (enabled) require_clean_dry_run(db, connector, stream);
+        if (enable) {
+            if (!version.is_null() && version != connector.version)
+                throw Error(
+                    fmt::format("the connector '{}' changed since you read it: it is now in version {}. Read "
+                                "it again before you enable its schedule.",
+                                name, connector.version));
+            require_clean_dry_run(db, connector, stream);
+            if (scheduled_connections(db, name, stream).empty())
+                throw Error("the schedule has no connection to run with: choose its connections first");
+        }
         db.run(
             "INSERT INTO _tavro_connector_schedule(connector,stream,enabled,every_minutes,next_run,enabled_by,"
             "enabled_at,paused_reason) VALUES(?1,?2,?3,?4,datetime('now'),?5,datetime('now'),NULL) "
             "ON CONFLICT(connector,stream) DO UPDATE SET enabled=?3, every_minutes=?4, next_run=datetime('now'), "
             "enabled_by=?5, enabled_at=datetime('now'), "
             "paused_reason=CASE WHEN ?3=1 THEN NULL ELSE 'paused by an administrator' END",
-            name, stream, enabled, minutes, by);
+            name, stream, enable, minutes, by);
     });
-    store_audit(store, by, "schedule_set", "ok", fmt::format("{}.{} enabled={}", name, stream, enabled));
+    store_audit(store, by, "schedule_set", "ok", fmt::format("{}.{} enabled={}", name, stream, enable));
     return connector_schedule_status({store, {.email = by, .rights = {"read"}}}, name);
 }
 
@@ -179,6 +196,30 @@ ScheduleConnectionOptions schedule_connection_options(db::Connection& db, std::s
     return {std::move(options), named.has_value()};
 }
 
+void store_schedules_without_connection(db::Connection& db, std::string_view connector, std::string_view connection) {
+    std::vector<std::pair<std::string, std::vector<std::string>>> schedules;
+    for (auto& row : db.query(
+             "SELECT stream, connections FROM _tavro_connector_schedule WHERE connector=? AND connections IS NOT NULL",
+             connector))
+        schedules.emplace_back(row.text(0), stored_text_list(row.view(1)));
+    for (auto& [stream, codes] : schedules) {
+        if (std::erase(codes, connection) == 0) continue;
+        db.run("UPDATE _tavro_connector_schedule SET connections=? WHERE connector=? AND stream=?",
+               text_list_json(codes), connector, stream);
+        if (codes.empty()) stop_schedule(db, connector, stream, kNoConnectionLeft);
+    }
+}
+
+std::vector<std::string> schedules_stopped(db::Connection& db, const VisibleStreams& visible) {
+    std::vector<std::string> stopped;
+    // A person's pause and a change of the connector have reasons of their own, which are no status.
+    for (auto& row : db.query("SELECT connector, stream, paused_reason FROM _tavro_connector_schedule "
+                              "WHERE enabled=0 AND paused_reason=last_status ORDER BY connector, stream"))
+        if (visible.shows(row.text(0), row.text(1)))
+            stopped.push_back(fmt::format("{}.{}: {}", row.view(0), row.view(1), row.view(2)));
+    return stopped;
+}
+
 std::vector<DueSchedule> take_due_schedules(Store& store) {
     if (due_schedules(*store_reader(store)).empty()) return {};
     return with_writer(store, "system", [](db::Connection& db) {
@@ -204,12 +245,7 @@ void store_schedule_run_record(Store& store, const DueSchedule& schedule, std::s
             "UPDATE _tavro_connector_schedule SET last_run=datetime('now'), last_status=? "
             "WHERE connector=? AND stream=?",
             status, schedule.connector, schedule.stream);
-        if (!pause) return;
-        // A schedule that was switched off meanwhile keeps its own reason.
-        db.run(
-            "UPDATE _tavro_connector_schedule SET enabled=0, paused_reason=? "
-            "WHERE connector=? AND stream=? AND enabled=1",
-            status, schedule.connector, schedule.stream);
+        if (pause) stop_schedule(db, schedule.connector, schedule.stream, status);
     });
 }
 

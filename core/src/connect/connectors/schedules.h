@@ -7,6 +7,7 @@
 
 #include "base/json.h"
 #include "connectors/connector.h"
+#include "connectors/visible_streams.h"
 #include "policy/caller.h"
 #include "store/store.h"
 
@@ -25,9 +26,16 @@ Json connector_schedule_status(const Caller& caller, const std::optional<std::st
 Json connector_schedule_request_enable(const Caller& caller, std::string_view connector, std::string_view stream,
                                        std::string_view public_address);
 
+struct ScheduleSwitch {
+    std::string connector;
+    std::string stream;
+    bool enable;
+    // Of the connector, as the person read it; null when the person names none. Refused when it is not the current one.
+    Json version;
+    std::string actor;
+};
 // A person's decision. A schedule that is switched on is due at once. Gives the status of the connector's schedules.
-Json schedule_set(Store& store, const std::string& connector, std::string_view stream, bool enabled,
-                  const std::string& by);
+Json schedule_set(Store& store, const ScheduleSwitch& request);
 
 // Without a list the schedule runs with every connection, also with those that are added later.
 Json schedule_set_connections(Store& store, std::string_view connector, std::string_view stream,
@@ -43,6 +51,13 @@ struct ScheduleConnectionOptions {
 ScheduleConnectionOptions schedule_connection_options(db::Connection& db, std::string_view connector,
                                                       std::string_view stream);
 
+// For the transaction that removes a connection: takes it out of the schedules that name it, and pauses those that are
+// left with none.
+void store_schedules_without_connection(db::Connection& db, std::string_view connector, std::string_view connection);
+
+// Why schedules went off that nobody switched off: "<connector>.<stream>: <reason>".
+std::vector<std::string> schedules_stopped(db::Connection& db, const VisibleStreams& visible);
+
 // ---- for the scheduler
 
 struct DueSchedule {
@@ -54,6 +69,10 @@ struct DueSchedule {
 std::vector<DueSchedule> take_due_schedules(Store& store);
 
 bool schedule_enabled(db::Connection& db, std::string_view connector, std::string_view stream);
+
+// The status of a schedule that is limited to connections which are all gone.
+inline constexpr std::string_view kNoConnectionLeft =
+    "refused: none of its connections is left: a person chooses others and enables the schedule again";
 
 // With `pause` it also switches the schedule off, and the status is the reason of that.
 void store_schedule_run_record(Store& store, const DueSchedule& schedule, std::string_view status, bool pause);

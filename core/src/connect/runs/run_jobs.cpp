@@ -36,7 +36,7 @@ struct ConnectionRun {
 };
 
 bool refused_for_good(const std::vector<ConnectionRun>& runs) {
-    return !runs.empty() && std::ranges::all_of(runs, &ConnectionRun::lasting);
+    return std::ranges::all_of(runs, &ConnectionRun::lasting);
 }
 
 // Names the last refusal, else the first run that was not "ok".
@@ -70,16 +70,18 @@ std::optional<ConnectionRun> run_connection(const RunServices& services, Store& 
 Json scheduled_run_job(const RunServices& services, Store& store, const DueSchedule& schedule,
                        const std::stop_token& cancel) {
     const auto connections = scheduled_connections(*store_reader(store), schedule.connector, schedule.stream);
+    if (connections.empty()) {
+        store_schedule_run_record(store, schedule, kNoConnectionLeft, /*pause=*/true);
+        throw Error(std::string(kNoConnectionLeft));
+    }
     std::vector<ConnectionRun> runs;
     for (const auto& connection : connections) {
         auto run = run_connection(services, store, {schedule.connector, schedule.stream, connection}, cancel);
         if (!run) break;
         runs.push_back(std::move(*run));
     }
-    const bool off_from_the_start = runs.empty() && !connections.empty();
-    if (off_from_the_start) throw ScheduleIsOff();
+    if (runs.empty()) throw ScheduleIsOff();
     store_schedule_run_record(store, schedule, summary_of(runs), /*pause=*/refused_for_good(runs));
-    if (runs.empty()) return {{"status", "ok"}};
     if (runs.back().refusal) throw Error(*runs.back().refusal);
     return run_answer(*runs.back().result);
 }

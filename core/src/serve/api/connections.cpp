@@ -64,8 +64,11 @@ Json choose_connections(RouteCall& call, Store& store) {
 }
 
 Json switch_schedule(RouteCall& call, Store& store) {
-    return schedule_set(store, call.body.text("connector"), call.body.text("stream"), call.body.flag("enabled"),
-                        call.requester.actor());
+    return schedule_set(store, {.connector = call.body.text("connector"),
+                                .stream = call.body.text("stream"),
+                                .enable = call.body.flag("enabled"),
+                                .version = call.body.json("version"),
+                                .actor = call.requester.actor()});
 }
 
 constexpr std::pair<std::string_view, Json (*)(RouteCall&, Store&)> kActions[] = {

@@ -6,7 +6,11 @@
 namespace tavro::api {
 
 Answer schedule_switch(RouteCall& call) {
-    return schedule_set(*call.store, call.path[0], call.path[1], call.body.flag("enabled"), decided_by(call));
+    return schedule_set(*call.store, {.connector = call.path[0],
+                                      .stream = call.path[1],
+                                      .enable = call.body.flag("enabled"),
+                                      .version = call.body.json("version"),
+                                      .actor = decided_by(call)});
 }
 
 }  // namespace tavro::api

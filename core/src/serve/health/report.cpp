@@ -8,6 +8,7 @@
 #include "base/text.h"
 #include "catalog/visible.h"
 #include "connectors/connector.h"
+#include "connectors/schedules.h"
 #include "connectors/visible_streams.h"
 #include "defs/checks.h"
 #include "defs/questions.h"
@@ -129,6 +130,7 @@ Json workspace_health_report(const Caller& caller) {
     const Json sealed = sealed_tables(caller.store, known);
     const auto failing = read_or(Names(), caller.store, [&](auto& from) { return failing_checks(from, known); });
     const auto runs = read_or(Json::array(), caller.store, [&](auto& from) { return last_runs(from, {caller}); });
+    const auto stopped = read_or(Names(), caller.store, [&](auto& from) { return schedules_stopped(from, {caller}); });
     const auto questions =
         read_or(std::size_t{0}, caller.store, [&](auto&) { return question_list(caller)["questions"].size(); });
     const auto backup = store_last_backup(caller.store);
@@ -143,6 +145,7 @@ Json workspace_health_report(const Caller& caller) {
         if (!items.empty()) problems.push_back(fmt::format("{}: {}", list, names_in(items, "table")));
     }
     if (!failing.empty()) problems.push_back("checks failing: " + join(failing, ", "));
+    for (const auto& schedule : stopped) problems.push_back("schedule paused, " + schedule);
     if (!backup) problems.push_back("no backup yet");
     if (!changed.empty()) {
         problems.push_back(

@@ -1,5 +1,6 @@
 #include "connectors/schedules.h"
 
+#include "connectors/connection_changes.h"
 #include "runs/run_jobs.h"
 #include "support/run_space.h"
 #include "transforms/packs.h"
@@ -7,6 +8,7 @@
 namespace tavro::test {
 namespace {
 
+using testing::HasSubstr;
 using testing::StartsWith;
 using Texts = std::vector<std::string>;
 
@@ -17,7 +19,8 @@ constexpr const char* kChanged =
 struct Schedules : RunSpace {
     Json schedule() { return call("connector_schedule_status")["schedules"].at(0); }
     std::string outcome() { return members(schedule(), {"enabled", "last_status", "paused_reason"}); }
-    void enable() { schedule_set(store, "crm", "items", true, "boss"); }
+    void turn(bool on, const Json& version = nullptr) { schedule_set(store, {"crm", "items", on, version, "boss"}); }
+    void enable() { turn(true); }
 
     std::vector<std::shared_ptr<Job>> start_tick() { return run_due_schedules(state.run_services(), store); }
     static void finish(const std::vector<std::shared_ptr<Job>>& jobs) {
@@ -52,9 +55,11 @@ TEST_F(Schedules, AnAgentAsksAndOnlyAPersonSwitchesOn) {
         "enabled_by":null,"connections":null})"));
     EXPECT_EQ(tick(), 0U);
 
-    enable();
+    for (const auto& other : {Json(1), Json("2")})
+        EXPECT_THAT(error_of([&] { turn(true, other); }), StartsWith("the connector 'crm' changed since you read it"));
+    turn(true, 2);
     EXPECT_EQ(call_on_stream("connector_schedule_request_enable")["enabled"], true);
-    schedule_set(store, "crm", "items", false, "boss");
+    turn(false, 1);
     EXPECT_EQ(outcome(), R"([false,null,"paused by an administrator"])");
     EXPECT_EQ(tick(), 0U);
 }
@@ -114,11 +119,38 @@ TEST_F(Schedules, RunWithTheConnectionsThatAPersonChose) {
     EXPECT_EQ(json_text({options.connections, options.named}),
               R"([[{"connection":"b","label":"b"},{"connection":"default","label":"default"}],true])");
     tick();
-    choose("items", Texts{});
-    tick_when_due();
     choose("items", std::nullopt);
     tick_when_due();
     EXPECT_EQ(rows("SELECT connection FROM _tavro_connector_runs WHERE dry_run=0"), "b default b c default");
+}
+
+TEST_F(Schedules, PauseWhenNoConnectionIsLeft) {
+    prepare("ctx.emit({id: 1})", kHourly);
+    for (const char* connection : {"b", "c"}) connect(connection);
+    const auto choose = [&](const Texts& connections) {
+        schedule_set_connections(store, "crm", "items", connections, "admin");
+    };
+    const auto remove = [&](const char* connection) {
+        connection_remove(state.providers.connectors.tokens, store, "crm", connection, "admin");
+    };
+    const auto paused = json_text({false, kNoConnectionLeft, kNoConnectionLeft});
+    choose({"b", "c"});
+    enable();
+    tick();
+    remove("b");
+    EXPECT_EQ(outcome(), R"([true,"ok",null])");
+    remove("c");
+    EXPECT_EQ(outcome(), paused);
+    EXPECT_THAT(call("workspace_health")["problems"].dump(), HasSubstr("schedule paused, crm.items: refused: none of"));
+    EXPECT_EQ(error_of([&] { enable(); }), "the schedule has no connection to run with: choose its connections first");
+
+    choose({"default"});
+    enable();
+    EXPECT_THAT(call("workspace_health")["problems"].dump(), testing::Not(HasSubstr("schedule paused")));
+    choose({});
+    tick_when_due();
+    EXPECT_EQ(outcome(), paused);
+    EXPECT_EQ(rows("SELECT connection FROM _tavro_connector_runs WHERE dry_run=0"), "b c");
 }
 
 TEST_F(Schedules, PauseOnlyWhenEveryConnectionIsRefusedForGood) {

@@ -74,7 +74,9 @@ function streamItem(space, connector, stream) {
     const schedule = space.overview.schedules?.find(
         (entry) => entry.connector === connector.name && entry.stream === stream.name);
     const toggle = async () => {
-        await space.api.put(path`/schedules/${connector.name}/${stream.name}`, { enabled: !schedule?.enabled, by: BY });
+        // With the version, the server enables only the connector that is shown here.
+        const decision = { enabled: !schedule?.enabled, by: BY, version: connector.version };
+        await space.api.put(path`/schedules/${connector.name}/${stream.name}`, decision);
         await space.reload();
     };
     return item([name, muted(scheduleText(stream, schedule))],

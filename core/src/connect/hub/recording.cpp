@@ -23,12 +23,18 @@ Excerpt excerpt(std::string_view text, std::size_t characters) {
     return {std::string(kept), kept.size() < text.size()};
 }
 
-// The body is masked before it is cut, because the pattern does not find a value that lost its closing quote.
-Excerpt masked_body(std::string body, std::size_t characters) {
-    static const RE2 secret_member(
+// Masks the members of JSON, the fields of a form and the parameters of an address whose names tell of a secret. The
+// text is masked before it is cut, because the first pattern does not find a value that lost its closing quote.
+Excerpt masked_excerpt(std::string text, std::size_t characters) {
+    static const RE2 member(
         R"re((?i)("[^"\\]*(?:token|secret|passw|api_?key|jwt|bearer)[^"\\]*"\s*:\s*")(?:[^"\\]|\\.){6,}")re");
-    RE2::GlobalReplace(&body, secret_member, R"(\1{{secret:body_value}}")");
-    return excerpt(body, characters);
+    // A JSON text may write the "&" of an address as an escape.
+    static const RE2 field(
+        R"re((?i)((?:^|[?&#;]|\\u0026)[\w.%+\[\]-]*(?:token|secret|passw|api[_-]?key|jwt|bearer)[\w.%+\[\]-]*=))re"
+        R"re([^&#"<>\\\s]{6,})re");
+    RE2::GlobalReplace(&text, member, R"(\1{{secret:body_value}}")");
+    RE2::GlobalReplace(&text, field, R"(\1{{secret:body_value}})");
+    return excerpt(text, characters);
 }
 
 std::vector<std::pair<std::string, Excerpt>> masked_headers(const Json& given) {
@@ -42,7 +48,7 @@ std::vector<std::pair<std::string, Excerpt>> masked_headers(const Json& given) {
         auto same = std::ranges::find(
             headers, name, [](const auto& header) -> auto& { return header.first; });
         if (same == headers.end()) same = headers.insert(same, {name, {}});
-        same->second = excerpt(value, 300);
+        same->second = masked_excerpt(std::move(value), 300);
     }
     return headers;
 }
@@ -59,12 +65,12 @@ Exchange read_exchange(JsonView call, std::string_view site) {
     Exchange exchange{.started = call.count("t0", 0),
                       .kind = excerpt(call.maybe_text("kind").value_or("fetch"), 20).text,
                       .method = excerpt(call.maybe_text("method").value_or("GET"), 12),
-                      .url = excerpt(call.text("url"), 600),
+                      .url = masked_excerpt(call.text("url"), 600),
                       .status = call.count("status", 0),
                       .content_type = excerpt(call.text("ctype"), 80),
                       .request_headers = masked_headers(call.object("req_headers")),
-                      .request_body = masked_body(call.text("req_body"), 4096),
-                      .response_body = masked_body(call.text("res_body"), 8192),
+                      .request_body = masked_excerpt(call.text("req_body"), 4096),
+                      .response_body = masked_excerpt(call.text("res_body"), 8192),
                       .bytes = call.count("bytes", 0)};
     exchange.noise = exchange_is_noise(exchange, site);
     return exchange;

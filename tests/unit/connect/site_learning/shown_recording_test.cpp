@@ -73,6 +73,21 @@ TEST_F(Demonstration, RecordsNoSecretHeaderAndNoSecretMember) {
     EXPECT_THAT(text_or_empty(shown["response"]), EndsWith(R"("token":"{{secret:body_value}}"})"));
 }
 
+TEST_F(Demonstration, RecordsNoSecretOfAFormOrAnAddress) {
+    record(exchange(R"({"url":"https://shop.com/in?page=2&access_token=ya29.a0-x#id","req_body":
+        "user=ann&password=it's_me22&pin=123456&account%5Bpasswd%5D=p%40ss%21&csrf-token=12345",
+        "req_headers":{"Referer":"https://shop.com/?jwt=eyJhbGciOi"},
+        "res_body":"{\"next\":\"/in?page=3\\u0026api-key=k123456\",\"tokens\":1}"})"));
+    const auto shown = call(0);
+    EXPECT_THAT(text_or_empty(shown["exchange"]), HasSubstr(" /in?page=2&access_token={{secret:body_value}} "));
+    EXPECT_EQ(shown["request_headers"]["referer"], "https://shop.com/?jwt={{secret:body_value}}");
+    EXPECT_EQ(shown["request_body"],
+              "user=ann&password={{secret:body_value}}&pin=123456&"
+              "account%5Bpasswd%5D={{secret:body_value}}&csrf-token=12345");
+    EXPECT_EQ(shown["response"], R"({"next":"/in?page=3\u0026api-key={{secret:body_value}}","tokens":1})");
+    EXPECT_EQ(listed(R"({"contains":"ya29"})"), "of 0 +0");
+}
+
 TEST_F(Demonstration, ShowsNoPartOfAValueThatTheVaultGetsLater) {
     const std::string value = "HIDDEN" + std::string(400, 'H'), quoting = "HIDDEN\"\\2";
     Json recorded = exchange();

@@ -10,6 +10,7 @@
 #include "provider/providers.h"
 #include "seal/seal_guard.h"
 #include "writeback/handler_run.h"
+#include "writeback/write_spec.h"
 
 namespace tavro {
 
@@ -35,21 +36,14 @@ HandlerPlan approved_plan(Store& store, const OutboxEntry& entry) {
     return plan;
 }
 
-// The table holds a boolean as 0 or 1.
-Json with_booleans(Json values, const StreamShape& stream) {
-    for (const auto& [column, type] : stream.types)
-        if (type == "boolean" && member(values, column).is_number()) values[column] = values[column] != 0;
-    return values;
-}
-
 Json build_write_request(const OutboxEntry& entry, const StreamShape& stream) {
     const auto& content = entry.payload.to_send();
     Json request = {
-        {"op", op_word(entry.op)}, {"connection", entry.connection}, {"row", with_booleans(content.values, stream)}};
+        {"op", op_word(entry.op)}, {"connection", entry.connection}, {"row", handler_values(content.values, stream)}};
     if (entry.op == OutboxOp::create) return request;
     request["id"] = entry.payload.provider_id.value_or(entry.row.source_id);
-    request["changes"] = with_booleans(content.changes.after, stream);
-    request["old"] = with_booleans(content.changes.before, stream);
+    request["changes"] = handler_values(content.changes.after, stream);
+    request["old"] = handler_values(content.changes.before, stream);
     request["base"] = entry.payload.base.json();
     return request;
 }

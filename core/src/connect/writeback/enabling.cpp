@@ -36,19 +36,19 @@ HandlerPlan plan_dry_run(Store& store, const Sight& sight, const BindingKey& key
     return plan;
 }
 
-Json sample_row(const Json& stream, const Json& given) {
+Json sample_row(const HandlerPlan& plan, const Json& given) {
     const Json by_type = {{"datetime", "2026-01-01 00:00:00"},
                           {"date", "2026-01-01"},
                           {"integer", 1},
                           {"real", 1.5},
                           {"boolean", true},
-                          {"json", "{}"}};
+                          {"json", Json::object()}};
     Json row = Json::object();
-    for (const auto& column : writable_columns(stream)) {
-        const auto type = JsonView(stream)["types"].text(column);
+    for (const auto& column : writable_columns(plan.stream)) {
+        const auto type = JsonView(plan.stream)["types"].text(column);
         row[column] = given.contains(column) ? given.at(column) : by_type.value(type, Json("sample " + column));
     }
-    return row;
+    return handler_values(std::move(row), plan.shape);
 }
 
 Json dry_request(OutboxOp op, const std::string& connection, const Json& row) {
@@ -76,7 +76,7 @@ Json step_report(const Json& request, WriteRunOutcome outcome) {
 
 Json dry_run_report(Providers& providers, Store& store, const HandlerPlan& plan, const Json& sample,
                     const std::stop_token& cancel) {
-    const auto row = sample_row(plan.stream, sample);
+    const auto row = sample_row(plan, sample);
     Json steps = Json::object();
     for (const auto op : {OutboxOp::create, OutboxOp::update}) {
         const auto code = plan.code(op_word(op));

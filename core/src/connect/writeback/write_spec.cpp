@@ -20,6 +20,16 @@ std::vector<std::string> writable_columns(const Json& stream) {
     return std::move(shape.mapping);
 }
 
+Json handler_values(Json values, const StreamShape& stream) {
+    for (auto& [column, value] : values.items()) {
+        const auto type = stream.types.find(column);
+        if (type == stream.types.end()) continue;
+        if (type->second == "boolean" && value.is_number()) value = value != 0;
+        if (type->second == "json" && value.is_string()) value = parse_json(value.get<std::string>()).value_or(value);
+    }
+    return values;
+}
+
 const Json& answer_paths(const Json& stream) {
     const auto& own = JsonView(stream)["write"].json("mapping");
     return own.is_object() ? own : JsonView(stream).object("mapping");

@@ -12,6 +12,9 @@ namespace tavro {
 // Those of `write.columns`, else the mapped columns without the key and the provider's own markers.
 std::vector<std::string> writable_columns(const Json& stream);
 
+// Values of the stream's table as a handler reads them. The table holds a boolean as 0 or 1, and JSON as its text.
+Json handler_values(Json values, const StreamShape& stream);
+
 // {column: path} for reading the provider's answer to a write: `write.mapping`, else the stream's mapping.
 const Json& answer_paths(const Json& stream);
 

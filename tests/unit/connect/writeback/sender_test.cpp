@@ -51,6 +51,23 @@ TEST_F(WritebackSender, HandsTheChangeToTheHandlerWithItsTypes) {
               "entry 1 is 'done': only a failed entry is retried (a done one is never sent twice)");
 }
 
+TEST_F(WritebackSender, HandsJsonToTheHandlerAsWhatItHolds) {
+    define_stream(json(R"({"mapping":{"tags":"tags"},"types":{"tags":"json"}})"));
+    connect();
+    const std::string tags = R"([{"n":7},"x"])", digits = R"([9007199254740993])";
+    load(R"([{"id":"a","tags":)" + tags + "}]");
+    for (const auto& [sample, handed] : {std::pair<Json, std::string>(nullptr, "{}"), {{{"tags", digits}}, digits}})
+        EXPECT_EQ(json_text(request(sample)["dry_run"]["ops"]["create"]["input"]["row"]["tags"]), handed);
+    turn(true);
+    provider.on("/items/a", record(R"({"id":"a"})"));
+    sql("UPDATE items SET tags='" + digits + "', name='Ann'");
+    tick();
+    const auto sent = provider.requests().at(0).json();
+    EXPECT_EQ(json_text(sent["row"]["tags"]), digits);
+    EXPECT_EQ(json_text(sent["changes"]), R"({"name":"Ann","tags":)" + digits + "}");
+    EXPECT_EQ(json_text(sent["old"]["tags"]), tags);
+}
+
 TEST_F(WritebackSender, AWholeAnswerLeavesTheRowAsARunWould) {
     start(json(R"({"raw":true,"write":{"mapping":{"open":"d.open","size":"d.size","name":"d.name","id":"d.id"}}})"));
     const std::string created = R"({"id":"c","name":"Cy","size":null,"open":true})";

@@ -68,19 +68,20 @@ void mark_conflict(db::StatementCache& sql, const OutboxEntry& entry, const Json
     set_sync_state(sql, entry.table_name, entry.row, SyncState::conflict, kChanged);
 }
 
-bool is_conflict(const OutboxEntry& entry) { return entry.error && entry.error->starts_with(kConflictPrefix); }
+bool is_conflict(const std::optional<std::string>& error) { return error && error->starts_with(kConflictPrefix); }
 
 void detect_sync_conflict(db::StatementCache& sql, const StreamRun& run, const Json& record) {
     const auto& table = run.shape.target_table;
     const JsonView incoming = record;
     const auto row =
         find_record_row(sql, table, {incoming.text("_source_id"), run.connection}, run.shape.connection_in_key);
-    if (!row || row->source_hash == incoming.text("_source_hash")) return;
-    for (const auto state : {SyncState::synced, SyncState::conflict, SyncState::pending_create})
-        if (row->state == state_word(state)) return;
+    if (!row || row->state == state_word(SyncState::synced) || row->state == state_word(SyncState::pending_create))
+        return;
+    const bool in_conflict = row->state == state_word(SyncState::conflict);
+    if (!in_conflict && row->source_hash == incoming.text("_source_hash")) return;
     const auto entry = waiting_outbox_entry(sql, table, row->key);
     if (!entry || entry->status == OutboxStatus::sending) return;
-    if (knows_version(*entry) || !holds_old_values(*entry, record)) mark_conflict(sql, *entry, record);
+    if (in_conflict || knows_version(*entry) || !holds_old_values(*entry, record)) mark_conflict(sql, *entry, record);
 }
 
 }  // namespace tavro

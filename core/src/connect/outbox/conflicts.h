@@ -21,10 +21,11 @@ ColumnChanges changes_not_taken(const OutboxEntry& entry, const Json& answered);
 // Fails the entry, with the provider's version in its payload, and then marks its row.
 void mark_conflict(db::StatementCache& sql, const OutboxEntry& entry, const Json& record);
 
-// Whether the entry failed because of a conflict.
-bool is_conflict(const OutboxEntry& entry);
+// Whether this is the error of an entry that failed because of a conflict.
+bool is_conflict(const std::optional<std::string>& error);
 
 // For a record that a run brought and did not write, because its row waits. An entry that is being sent is left alone.
+// A conflict takes the newer version, because no later run may bring it again.
 void detect_sync_conflict(db::StatementCache& sql, const StreamRun& run, const Json& record);
 
 }  // namespace tavro

@@ -51,7 +51,8 @@ struct OutboxPayload {
     std::optional<std::string> provider_id = {};
     RecordVersion base = {};
 
-    // The provider's other version, after a conflict.
+    // The provider's other version, after a conflict. It stays when a person decides for the change, since no run may
+    // bring it again.
     struct Theirs {
         Json values;
         RecordVersion version;

@@ -29,13 +29,12 @@ Json queue_again(db::StatementCache& sql, const OutboxEntry& entry) {
 
 void base_on_providers_version(db::StatementCache& sql, OutboxEntry& entry) {
     auto& payload = entry.payload;
-    if (payload.theirs) payload.base = std::move(payload.theirs->version);
-    payload.theirs.reset();
+    if (payload.theirs) payload.base = payload.theirs->version;
     set_row_values(sql, entry.table_name, entry.row, payload.base.columns());
 }
 
-Json restored_values(const OutboxPayload& payload, Restore what) {
-    if (what == Restore::previous_values || !payload.theirs) return payload.latest.changes.before;
+Json restored_values(const OutboxPayload& payload) {
+    if (!payload.theirs) return payload.latest.changes.before;
     Json values = payload.theirs->values;
     values.update(payload.theirs->version.columns());
     return values;
@@ -46,11 +45,18 @@ const std::string kCancel =
     "UPDATE _tavro_outbox SET status='cancelled', error=coalesce(error || ' | ','') || 'cancelled by ' || ?, "
     "done_at=datetime('now') ";
 
-void undo_change(db::Connection& db, const OutboxEntry& entry, Restore what) {
+void undo_change(db::Connection& db, const OutboxEntry& entry) {
     db::StatementCache sql(db);
     if (entry.op == OutboxOp::create) return remove_uncreated_row(sql, entry.table_name, entry.row);
-    set_row_values(sql, entry.table_name, entry.row, restored_values(entry.payload, what));
+    set_row_values(sql, entry.table_name, entry.row, restored_values(entry.payload));
     set_sync_state(sql, entry.table_name, entry.row, SyncState::synced);
+}
+
+std::string fate_of_row(const OutboxEntry& entry) {
+    const auto& payload = entry.payload;
+    if (entry.op == OutboxOp::update)
+        return payload.theirs ? "the provider's version taken over" : "previous values restored";
+    return "removed (it was never created at the provider)";
 }
 
 }  // namespace
@@ -59,7 +65,7 @@ Json store_outbox_retry(db::Connection& db, std::int64_t id) {
     const auto entry = existing_entry(db, id);
     if (entry.status != OutboxStatus::failed)
         refuse_status(entry, "only a failed entry is retried (a done one is never sent twice)");
-    if (is_conflict(entry)) {
+    if (is_conflict(entry.error)) {
         throw Error(
             fmt::format("entry {} is a conflict: the provider changed the record. A person resolves it in the console "
                         "(keep yours or take theirs), a retry would overwrite their change.",
@@ -80,22 +86,19 @@ Json store_outbox_requeue(db::Connection& db, std::int64_t id, Requeue how) {
     return queue_again(sql, entry);
 }
 
-Json store_outbox_cancel(db::Connection& db, std::int64_t id, Restore what, std::string_view person) {
+Json store_outbox_cancel(db::Connection& db, std::int64_t id, std::string_view person) {
     const auto entry = existing_entry(db, id);
     if (entry.status != OutboxStatus::queued && entry.status != OutboxStatus::failed)
         refuse_status(entry, "only a waiting or failed entry is cancelled");
     // The entry of a purged table has no row to restore, and must not stay open for ever.
-    if (stream_table_exists(db, entry.table_name)) undo_change(db, entry, what);
+    if (stream_table_exists(db, entry.table_name)) undo_change(db, entry);
     db.run(kCancel + "WHERE id=?", person, id);
-    return {{"outbox_id", id},
-            {"status", "cancelled"},
-            {"row", entry.op == OutboxOp::create ? "removed (it was never created at the provider)"
-                                                 : "previous values restored"}};
+    return {{"outbox_id", id}, {"status", "cancelled"}, {"row", fate_of_row(entry)}};
 }
 
 void undo_changes_waiting_in(db::Connection& db, std::string_view schema, std::string_view table) {
     if (!stream_table_exists(db, table)) return;
-    for (const auto& entry : waiting_outbox_entries(db, schema, table)) undo_change(db, entry, Restore::theirs);
+    for (const auto& entry : waiting_outbox_entries(db, schema, table)) undo_change(db, entry);
 }
 
 void cancel_entries_of_earlier_table(db::Connection& db, std::string_view table, std::string_view cause) {

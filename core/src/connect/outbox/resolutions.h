@@ -20,12 +20,9 @@ enum class Requeue {
 // A person's retry, also of a conflict.
 Json store_outbox_requeue(db::Connection& db, std::int64_t id, Requeue how);
 
-enum class Restore {
-    previous_values,
-    theirs,  // the provider's version, where a conflict recorded one
-};
-// The row of a create is removed.
-Json store_outbox_cancel(db::Connection& db, std::int64_t id, Restore what, std::string_view person);
+// The row of a create is removed. That of an update gets its earlier values back, or the provider's version where a
+// conflict recorded one: the run that found the conflict may be the last to bring that version.
+Json store_outbox_cancel(db::Connection& db, std::int64_t id, std::string_view person);
 
 // For a table that was copied from the attached database `schema`, whose outbox stays there. Its waiting changes are
 // undone in the copy: nothing would ever send them, and no run touches a row that waits.

@@ -67,13 +67,23 @@ Json table_record(const StreamShape& stream, const std::string& connection, cons
     return map_stream_record({stream, connection, 0, utc_text()}, std::move(row), mapped.record);
 }
 
+// What the provider has in the columns that the entry did not change, when a conflict brought that to light. The row
+// waited, so no run has written it there.
+Json unchanged_columns_of_theirs(const OutboxPayload& payload) {
+    Json values = payload.theirs ? payload.theirs->values : Json::object();
+    for (const auto& [column, value] : payload.latest.changes.after.items()) values.erase(column);
+    return values;
+}
+
 // What the row takes from the answer. An answer with only some of the columns is not the provider's record: the row
 // keeps the others, and its version becomes unknown.
-Json answered_values(const HandlerPlan& plan, const MappedRecord& answer, Json record) {
-    Json values = Json::object();
+Json answered_values(const HandlerPlan& plan, const OutboxPayload& payload, const MappedRecord& answer, Json record) {
+    Json answered = Json::object();
     for (const auto& column : plan.answer_mapping.columns)
-        if (json_at_path(answer.record, column.path)) values[column.name] = member(answer.row, column.name);
-    if (values.size() < plan.shape.mapping.size()) {
+        if (json_at_path(answer.record, column.path)) answered[column.name] = member(answer.row, column.name);
+    if (answered.size() < plan.shape.mapping.size()) {
+        Json values = unchanged_columns_of_theirs(payload);
+        values.update(answered);
         values.update(RecordVersion().columns());
         return values;
     }
@@ -171,7 +181,8 @@ class Delivery {
         if (provider_id.empty())
             throw Error("the answer does not carry the provider's ID (the key column of the stream)");
         try {
-            store_outbox_done(store_, entry_, provider_id, answered_values(plan_, answer, std::move(record)));
+            store_outbox_done(store_, entry_, provider_id,
+                              answered_values(plan_, entry_.payload, answer, std::move(record)));
         } catch (const db::Error& error) {
             // The provider has acted, so the entry must not come back by itself.
             throw Error(error.what());

@@ -102,7 +102,8 @@ Json listed_entry(db::StatementCache& sql, const Sight& sight, const StreamsByTa
         entry["error"] = kWithheldError;
     const auto payload = parse_payload(row.view(0));
     entry["columns"] = seen_columns(sight, table, payload.latest.values);
-    if (payload.theirs && !sight.bound_by_policy()) entry["conflict"] = conflict_block(sight, table, payload);
+    if (payload.theirs && is_conflict(JsonView(entry).maybe_text("error")) && !sight.bound_by_policy())
+        entry["conflict"] = conflict_block(sight, table, payload);
     return entry;
 }
 
@@ -150,17 +151,15 @@ Json outbox_retry(const Caller& caller, std::int64_t id) {
 }
 
 Json outbox_cancel(const Caller& caller, std::int64_t id) {
-    return change_entry(caller, id, "outbox_cancel", [&](db::Connection& db) {
-        return store_outbox_cancel(db, id, Restore::previous_values, caller.person.email);
-    });
+    return change_entry(caller, id, "outbox_cancel",
+                        [&](db::Connection& db) { return store_outbox_cancel(db, id, caller.person.email); });
 }
 
 Json outbox_resolve(Store& store, std::int64_t id, std::string_view action, std::string_view actor) {
     return with_writer(store, actor, [&](db::Connection& db) {
         if (action == "retry") return store_outbox_requeue(db, id, Requeue::unchanged);
         if (action == "keep_mine") return store_outbox_requeue(db, id, Requeue::keep_mine);
-        if (action == "take_theirs") return store_outbox_cancel(db, id, Restore::theirs, actor);
-        if (action == "cancel") return store_outbox_cancel(db, id, Restore::previous_values, actor);
+        if (action == "take_theirs" || action == "cancel") return store_outbox_cancel(db, id, actor);
         throw Error(fmt::format("action '{}' unknown: retry | keep_mine | take_theirs | cancel", action));
     });
 }

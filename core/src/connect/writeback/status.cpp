@@ -6,6 +6,7 @@
 #include "connectors/visible_streams.h"
 #include "db/connection.h"
 #include "outbox/bindings.h"
+#include "outbox/conflicts.h"
 #include "writeback/outbox_tools.h"
 #include "writeback/write_spec.h"
 
@@ -110,7 +111,8 @@ Json newest_entries(db::Connection& db, const Caller& caller, const VisibleStrea
         const auto payload = parse_payload(row.view(0));
         auto entry = row.named_columns(1);
         entry["yours"] = payload.latest.values;
-        entry["provider"] = payload.theirs ? payload.theirs->values : Json();
+        const bool in_conflict = payload.theirs && is_conflict(row.maybe_text(9));
+        entry["provider"] = in_conflict ? payload.theirs->values : Json();
         entries.push_back(std::move(entry));
     }
     return entries;

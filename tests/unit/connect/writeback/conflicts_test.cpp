@@ -57,6 +57,28 @@ TEST_F(WritebackConflict, IsFoundByARunAndSettledWithTheirVersion) {
     EXPECT_EQ(row_a("name, size, _sync_state, _source_hash"), taken);
 }
 
+// The runs may be incremental, and then no later one brings what they have read past.
+TEST_F(WritebackConflict, NoWayOutOfItLosesWhatTheProviderHas) {
+    change_on_both_sides();
+    load_theirs();
+    load(R"([{"id":"a","name":"Ada C.","size":5,"open":true}])");
+    EXPECT_EQ(on_entry("outbox_cancel", 1)["row"], "the provider's version taken over");
+    EXPECT_EQ(row_a("name, size, _sync_state"), "Ada C.,5,synced");
+
+    upsert(R"([{"id":"a","size":6}])");
+    load_theirs();
+    resolve(2, "keep_mine");
+    EXPECT_FALSE(call("outbox_list")["entries"][0].contains("conflict"));
+    tick();
+    EXPECT_EQ(row_a("name, size, _sync_state"), "Ada B.,6,synced");
+
+    upsert(R"([{"id":"a","size":7}])");
+    load(R"([{"id":"a","name":"Ada D.","size":8}])");
+    resolve(3, "keep_mine");
+    on_entry("outbox_cancel", 3);
+    EXPECT_EQ(row_a("name, size, _sync_state"), "Ada D.,8,synced");
+}
+
 TEST_F(WritebackConflict, IsFoundByAnyConnectionInATableKeyedWithoutIt) {
     change_on_both_sides({{"connection_in_key", false}});
     connect("eu");

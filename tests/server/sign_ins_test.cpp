@@ -88,27 +88,33 @@ TEST_F(SignIns, ADefinitionCannotFalsifyTheLengthOfALogin) {
     EXPECT_EQ(login.header("content-length"), std::to_string(login.body.size()));
 }
 
-TEST_F(SignIns, FailuresAreTheCallersAndAreNotRetried) {
-    const auto expect_failures = [&](const char* path, std::vector<std::pair<Reply, const char*>> cases) {
-        for (const auto& [reply, text] : cases) {
+// TAVRO_NET_ATTEMPTS is 3.
+TEST_F(SignIns, WhatPassesIsTriedAgainAndARefusalIsNot) {
+    const auto expect_failures = [&](const char* path, const Json& secrets,
+                                     std::vector<std::tuple<Reply, const char*, std::size_t>> cases) {
+        for (const auto& [reply, text, requests] : cases) {
+            set_secrets(secrets);
+            provider.forget_requests();
             provider.on(path, reply);
             EXPECT_THAT(json_text(call()), HasSubstr(text));
+            EXPECT_EQ(provider.requests().size(), requests) << text;
         }
-        EXPECT_EQ(provider.requests(path).size(), cases.size());
     };
     define_login("{}");
-    expect_failures("/login", {{Reply::status(403), "HTTP 403 from the login endpoint: the credentials were refused"},
-                               {Reply::status(302), "HTTP 302 from the login endpoint\""},
-                               {Reply::text("<html>"), "the login response is not JSON"},
-                               {Reply::text(R"({"data":[{"token":7}]})"), "token not found at auth.token_path"},
-                               {Reply::drop(), "login request failed: "}});
+    expect_failures("/login", {{"login", "ana"}},
+                    {{Reply::status(403), "HTTP 403 from the login endpoint: the credentials were refused. Conn", 1},
+                     {Reply::status(302), "HTTP 302 from the login endpoint. Conn", 1},
+                     {Reply::text("<html>"), "the login response is not JSON", 1},
+                     {Reply::text(R"({"data":[{"token":7}]})"), "token not found at auth.token_path", 1},
+                     {Reply::status(503), "HTTP 503 from the login endpoint\"", 3},
+                     {Reply::drop(), "login request failed: ", 3}});
     define_oauth2("client_credentials");
-    expect_failures("/token", {{Reply::status(400), "HTTP 400 from the token endpoint: the credentials or the"},
-                               {Reply::text("<html>"), "the token response is not JSON"},
-                               {Reply::stream({"{"}).then_drop(), "the token response is not JSON"},
-                               {Reply::text("[]"), "no access_token in the token response"},
-                               {Reply::drop(), "token request failed: "}});
-    EXPECT_TRUE(provider.requests("/items").empty());
+    expect_failures("/token", client,
+                    {{Reply::status(400), "HTTP 400 from the token endpoint: the credentials or the", 1},
+                     {Reply::text("<html>"), "the token response is not JSON", 1},
+                     {Reply::text("[]"), "no access_token in the token response", 1},
+                     {Reply::stream({"{"}).then_drop(), "token request failed: ", 3},
+                     {Reply::drop(), "token request failed: ", 3}});
 }
 
 TEST_F(SignIns, ARefusedTokenIsReplacedOnceAndStaysMasked) {

@@ -44,9 +44,9 @@ struct WritebackServer : testing::Test {
         ASSERT_EQ(admin("PUT", "/admin/writeback/crm/" + stream, json_text(approval))["streams"][0]["write_back"],
                   "on");
     }
-    void enable_items() {
+    void enable_items(const Json& changes = Json::object()) {
         auto spec = connector_spec(provider.url());
-        spec["streams"][0] = writeback_stream_spec();
+        spec["streams"][0] = writeback_stream_spec(changes);
         call("connector_define", {{"name", "crm"}, {"spec", spec}});
         enable("items");
     }
@@ -134,6 +134,32 @@ TEST_F(WritebackServer, AStopFinishesTheEntryInHandAndARestartSendsTheRest) {
     start();
     expect_soon("SELECT id, name FROM items ORDER BY id", R"([["a","Ada"],["b","Bo"]])");
     EXPECT_EQ(provider.requests().size(), 2U);
+}
+
+TEST_F(WritebackServer, AStopLetsAHandlerBeginNoFurtherCall) {
+    // It takes any answer for a success, so it must not go on without its second call.
+    enable_items({{"write",
+                   {{"create",
+                     "function run(ctx) { const made = ctx.http.post('/new', {}).json;"
+                     " ctx.http.post('/label', {}); ctx.emit(made) }"}}}});
+    Gate gate;
+    provider.on("/new", Reply::json({{"id", "a"}}).held_by(gate));
+    provider.on("/label", Reply::json(Json::object()));
+    sql("INSERT INTO items(name) VALUES('Ada')");
+    provider.wait_for_requests(1);
+    server->signal(SIGTERM);
+    while (error_of([&] { server->send("GET", "/health", ""); }).empty()) std::this_thread::yield();
+    gate.release();
+    EXPECT_EQ(server->wait(), 0);
+    EXPECT_EQ(provider.requests().size(), 1U);
+
+    start();
+    expect_soon("SELECT id, _sync_state, _sync_error FROM items", R"([["a","synced",null]])");
+    const auto sent = provider.requests();
+    ASSERT_EQ(sent.size(), 3U);
+    EXPECT_EQ(sent[1].header("idempotency-key"), sent[0].header("idempotency-key"));
+    EXPECT_EQ(sent[2].path, "/label");
+    EXPECT_EQ(call("outbox_list", Json::object())["entries"][0]["attempts"], 1);
 }
 
 TEST_F(WritebackServer, ASendThatACrashCutOffIsRepeatedWithItsKey) {

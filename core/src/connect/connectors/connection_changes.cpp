@@ -8,6 +8,7 @@
 #include "connectors/connection_code.h"
 #include "connectors/connections.h"
 #include "connectors/schedules.h"
+#include "outbox/resolutions.h"
 
 namespace tavro {
 
@@ -15,6 +16,10 @@ namespace {
 
 constexpr std::size_t kLongestSecret = 4000;
 constexpr std::size_t kLongestLabel = 60;
+
+const std::string kLiftRefusal =
+    "UPDATE _tavro_connections SET sign_in_refusal=NULL, checked_at=NULL, check_ok=NULL, check_detail=NULL "
+    "WHERE connector=? AND sign_in_refusal IS NOT NULL ";
 
 void audit(Store& store, std::string_view actor, std::string_view action, std::string_view connector,
            std::string_view connection) {
@@ -93,6 +98,14 @@ void delete_connection(db::Connection& db, std::string_view connector, std::stri
     store_schedules_without_connection(db, connector, code);
 }
 
+void record_check(db::Connection& db, const ConnectionSnapshot& checked, bool ok, std::string_view detail) {
+    ensure_row(db, checked.connector, checked.connection);
+    db.run(
+        "UPDATE _tavro_connections SET checked_at=datetime('now'), check_ok=?, check_detail=? "
+        "WHERE connector=? AND connection=?",
+        ok, detail, checked.connector.name, checked.connection);
+}
+
 // Absent when no connection is stored.
 std::optional<std::string> oldest_connection(db::Connection& db, std::string_view connector) {
     const auto with_row = db.find<std::string>(
@@ -125,6 +138,7 @@ ConnectorSecrets store_entered_secrets(db::Connection& db, const Connector& conn
         ensure_connection(db, connector, connection);
         db.run("UPDATE _tavro_connections SET auth_kind=? WHERE connector=? AND connection=?", auth_kind(connector),
                connector.name, connection);
+        sign_in_renewed(db, connector.name, connection);
     }
     return connection_secrets_merge(db, connector.name, connection, secrets);
 }
@@ -190,13 +204,37 @@ Json connection_set_default(Store& store, std::string_view connector, std::strin
 
 void store_connection_check_record(Store& store, const ConnectionSnapshot& checked, bool ok, std::string_view detail) {
     with_writer(store, "system", [&](db::Connection& db) {
-        if (!still_current(db, checked)) return;
-        ensure_row(db, checked.connector, checked.connection);
-        db.run(
-            "UPDATE _tavro_connections SET checked_at=datetime('now'), check_ok=?, check_detail=? "
-            "WHERE connector=? AND connection=?",
-            ok, detail, checked.connector.name, checked.connection);
+        if (still_current(db, checked)) record_check(db, checked, ok, detail);
     });
+}
+
+void store_sign_in_refusal(Store& store, const ConnectionSnapshot& refused, std::string_view text, MendedBy mended_by) {
+    with_writer(store, "system", [&](db::Connection& db) {
+        const auto is_same_sign_in = [&] {
+            const auto now = read_connection(db, refused.connector.name, refused.connection);
+            return sign_in_basis(now) == sign_in_basis(refused);
+        };
+        if (!still_current(db, refused) || !is_same_sign_in()) return;
+        record_check(db, refused, /*ok=*/false, text);
+        db.run("UPDATE _tavro_connections SET sign_in_refusal=?, definition_mends=? WHERE connector=? AND connection=?",
+               text, mended_by == MendedBy::definition, refused.connector.name, refused.connection);
+    });
+}
+
+void sign_in_renewed(db::Connection& db, std::string_view connector, std::string_view connection) {
+    db.run(kLiftRefusal + "AND connection=?", connector, connection);
+    hasten_outbox_entries(db, connector, connection);
+}
+
+void store_sign_in_renewed(Store& store, std::string_view connector, std::string_view connection,
+                           std::string_view actor) {
+    if (!sign_in_refusal(*store_reader(store), connector, connection)) return;
+    with_writer(store, actor, [&](db::Connection& db) { sign_in_renewed(db, connector, connection); });
+}
+
+void sign_in_redefined(db::Connection& db, std::string_view connector) {
+    db.run(kLiftRefusal + "AND definition_mends", connector);
+    hasten_outbox_entries(db, connector);
 }
 
 }  // namespace tavro

@@ -41,7 +41,20 @@ ConnectorSecrets checked_secrets(const Connector& connector, const Json& values)
 ConnectorSecrets store_entered_secrets(db::Connection& db, const Connector& connector, std::string_view connection,
                                        const ConnectorSecrets& secrets);
 
-// Stores nothing when the snapshot that was checked is no longer current.
+// What can end a refusal: only a person, or a changed definition too.
+enum class MendedBy { person, definition };
+
+// These two store nothing when their snapshot is no longer current. A refusal is a failed check too.
 void store_connection_check_record(Store& store, const ConnectionSnapshot& checked, bool ok, std::string_view detail);
+void store_sign_in_refusal(Store& store, const ConnectionSnapshot& refused, std::string_view text, MendedBy mended_by);
+
+// A person has renewed the sign-in: the connection may sign in again after a refusal, and what waits in the outbox for
+// that is sent at once. The one with an actor is for an account that was mended at the provider.
+void sign_in_renewed(db::Connection& db, std::string_view connector, std::string_view connection);
+void store_sign_in_renewed(Store& store, std::string_view connector, std::string_view connection,
+                           std::string_view actor);
+// The same for all connections of a connector whose `auth` was changed. An agent may do that, so the refusals that need
+// a person stay.
+void sign_in_redefined(db::Connection& db, std::string_view connector);
 
 }  // namespace tavro

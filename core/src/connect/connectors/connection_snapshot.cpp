@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "connectors/addresses.h"
 #include "connectors/connections.h"
+#include "connectors/failures.h"
 #include "connectors/lanes.h"
 #include "connectors/secret_binding.h"
 
@@ -55,8 +56,9 @@ bool still_current(db::Connection& db, const ConnectionSnapshot& snapshot) {
 }
 
 void refuse_outdated(const ConnectionSnapshot& snapshot) {
-    throw Error(fmt::format("the address or the secrets of connection '{}' of '{}' changed meanwhile: try again",
-                            snapshot.connection, snapshot.connector.name));
+    throw TemporaryFailure(
+        fmt::format("the address or the secrets of connection '{}' of '{}' changed meanwhile: try again",
+                    snapshot.connection, snapshot.connector.name));
 }
 
 void require_current(db::Connection& db, const ConnectionSnapshot& snapshot) {

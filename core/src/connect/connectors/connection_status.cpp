@@ -17,8 +17,9 @@ class Reading {
     Reading(TokenCache& tokens, Store& store) : tokens_(tokens), store_(store) {}
 
     db::Connection& db() { return *reader_; }
-    bool connected(const Connector& connector, const std::string& connection, const ConnectorSecrets& secrets) {
-        return is_connected(tokens_, {store_.workspace(), connector.name, connection}, connector.spec, secrets);
+    bool connected(const Connector& connector, const StoredConnection& connection, const ConnectorSecrets& secrets) {
+        return !connection.sign_in_refusal &&
+               is_connected(tokens_, {store_.workspace(), connector.name, connection.code}, connector.spec, secrets);
     }
 
   private:
@@ -50,7 +51,7 @@ Json listed_connections(Reading& reading, const Connector& connector) {
     for (const auto& connection : connections) {
         const auto secrets = connection_secrets(reading.db(), connector.name, connection.code);
         entries.push_back(connection_entry(connector.spec, connection, &connection == &default_among(connections),
-                                           reading.connected(connector, connection.code, secrets), "last_check"));
+                                           reading.connected(connector, connection, secrets), "last_check"));
     }
     return {{"connector", connector.name}, {"connections", std::move(entries)}};
 }
@@ -67,7 +68,7 @@ OverviewConnections overview_connections(Reading& reading, const Connector& conn
     OverviewConnections overview;
     for (const auto& connection : connections) {
         const auto secrets = connection_secrets(reading.db(), connector.name, connection.code);
-        const bool connected = reading.connected(connector, connection.code, secrets);
+        const bool connected = reading.connected(connector, connection, secrets);
         const bool is_default = &connection == &default_among(connections);
         Json entry = connection_entry(connector.spec, connection, is_default, connected, "check");
         entry["secrets"] = declared_secrets(connector.spec, secrets);
@@ -129,7 +130,7 @@ Json overview_entry(Reading& reading, const Connector& connector) {
 
 struct SignInStatus {
     const char* status;
-    const char* note;
+    std::string note;
 };
 
 SignInStatus sign_in_status(JsonView spec, const ConnectorSecrets& secrets, bool connected, bool browser_connected) {
@@ -160,12 +161,17 @@ Json lane_status(JsonView spec, const ConnectorSecrets& secrets, bool browser_co
 Json connector_authenticate(LiveConnectors& live, Store& store, std::string_view name) {
     Reading reading(live.tokens, store);
     const auto connector = load_connector(reading.db(), name);
-    const ConnectionKey key{store.workspace(), connector.name, default_connection(reading.db(), name)};
+    const auto connections = connections_of(reading.db(), name);
+    const auto& connection = default_among(connections);
+    const ConnectionKey key{store.workspace(), connector.name, connection.code};
     const auto secrets = connection_secrets(reading.db(), name, key.connection);
     const bool session = uses_session(connector.spec);
     const bool browser_connected = session && live.hub.hub_has_browser(secret_value(secrets, kOwnerEntry));
-    const auto [status, note] = sign_in_status(
-        connector.spec, secrets, reading.connected(connector, key.connection, secrets), browser_connected);
+    const auto [status, note] =
+        connection.sign_in_refusal
+            ? SignInStatus{"needs_admin", *connection.sign_in_refusal}
+            : sign_in_status(connector.spec, secrets, reading.connected(connector, connection, secrets),
+                             browser_connected);
     Json answer = {{"connector", connector.name},
                    {"version", connector.version},
                    {"status", status},

@@ -14,14 +14,15 @@ namespace tavro {
 std::vector<StoredConnection> stored_connections(db::Connection& db, std::string_view connector) {
     std::vector<StoredConnection> connections;
     for (auto& row : db.query(
-             "SELECT connection, label, is_default, auth_kind, checked_at, check_ok, check_detail "
+             "SELECT connection, label, is_default, auth_kind, checked_at, check_ok, check_detail, sign_in_refusal "
              "FROM _tavro_connections WHERE connector=?1 "
-             "UNION ALL SELECT connection, connection, 0, NULL, NULL, NULL, NULL FROM _tavro_connector_secrets "
+             "UNION ALL SELECT connection, connection, 0, NULL, NULL, NULL, NULL, NULL FROM _tavro_connector_secrets "
              "WHERE connector=?1 AND connection NOT IN (SELECT connection FROM _tavro_connections WHERE connector=?1) "
              "ORDER BY 1",
              connector)) {
         connections.push_back({row.text(0), row.text(1), row.integer(2) != 0, row.maybe_text(3)});
         if (!row.is_null(4)) connections.back().last_check = {row.text(4), row.integer(5) != 0, row.text(6)};
+        connections.back().sign_in_refusal = row.maybe_text(7);
     }
     return connections;
 }
@@ -36,6 +37,18 @@ std::vector<std::string> connection_codes(db::Connection& db, std::string_view c
     std::vector<std::string> codes;
     for (auto& connection : connections_of(db, connector)) codes.push_back(std::move(connection.code));
     return codes;
+}
+
+std::optional<std::string> sign_in_refusal(db::Connection& db, std::string_view connector,
+                                           std::string_view connection) {
+    return db.find<std::string>("SELECT sign_in_refusal FROM _tavro_connections WHERE connector=? AND connection=?",
+                                connector, connection);
+}
+
+std::vector<std::string> sign_in_refusals(db::Connection& db) {
+    return db.texts(
+        "SELECT sign_in_refusal FROM _tavro_connections WHERE sign_in_refusal IS NOT NULL "
+        "ORDER BY connector, connection");
 }
 
 const StoredConnection& default_among(const std::vector<StoredConnection>& connections) {

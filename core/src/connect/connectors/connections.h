@@ -26,6 +26,7 @@ struct StoredConnection {
     bool marked_default = false;
     std::optional<std::string> auth_kind = {};  // of the definition, when its secrets were entered
     std::optional<ConnectionCheck> last_check = {};
+    std::optional<std::string> sign_in_refusal = {};
 };
 
 // By code. Empty when none is stored.
@@ -34,6 +35,11 @@ std::vector<StoredConnection> stored_connections(db::Connection& db, std::string
 // By code. Just "default" when none is stored.
 std::vector<StoredConnection> connections_of(db::Connection& db, std::string_view connector);
 std::vector<std::string> connection_codes(db::Connection& db, std::string_view connector);
+
+// What a person has to do after the provider refused the connection's sign-in. While it stands, nothing signs in.
+std::optional<std::string> sign_in_refusal(db::Connection& db, std::string_view connector, std::string_view connection);
+// The same over all connections, for the health report.
+std::vector<std::string> sign_in_refusals(db::Connection& db);
 
 // The one that is marked, else the first. The list is one of `connections_of`.
 const StoredConnection& default_among(const std::vector<StoredConnection>& connections);

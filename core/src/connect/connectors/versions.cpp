@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "connectors/connection_changes.h"
 #include "connectors/owned_tables.h"
 #include "connectors/schedules.h"
 #include "connectors/secret_binding.h"
@@ -38,6 +39,7 @@ StoredVersion replace_version(db::Connection& db, const Sight& sight, Connector 
                            : Json::array();
     const bool moved = before && sends_secrets_elsewhere(before->spec, connector.spec);
     if (moved) forget_connector_secrets(db, name);
+    if (before && member(before->spec, "auth") != member(connector.spec, "auth")) sign_in_redefined(db, name);
     save(db, sight.person(), connector);
     store_stream_schedules_reset(db, name, connector.spec);
     store_writeback_handlers_sync(db, name, connector.spec);

@@ -46,6 +46,8 @@ struct OutboxPayload {
     std::vector<std::string> deferred = {};
     // {column: [value]} of what changes replaced after a send had been started.
     Json superseded = Json::object();
+    // A send ended without telling whether the provider acted on it.
+    bool may_have_acted = false;
 
     // These two are for an update: the record's ID, and the provider's version on which the change was made.
     std::optional<std::string> provider_id = {};

@@ -56,7 +56,11 @@ std::string fate_of_row(const OutboxEntry& entry) {
     const auto& payload = entry.payload;
     if (entry.op == OutboxOp::update)
         return payload.theirs ? "the provider's version taken over" : "previous values restored";
-    return "removed (it was never created at the provider)";
+    if (!payload.may_have_acted) return "removed (it was never created at the provider)";
+    return fmt::format(
+        "removed here. It was sent, and nobody knows whether the provider created the record: look for it there, or "
+        "run {}.{}, which brings it in if it exists",
+        entry.connector, entry.stream);
 }
 
 }  // namespace
@@ -94,6 +98,13 @@ Json store_outbox_cancel(db::Connection& db, std::int64_t id, std::string_view p
     if (stream_table_exists(db, entry.table_name)) undo_change(db, entry);
     db.run(kCancel + "WHERE id=?", person, id);
     return {{"outbox_id", id}, {"status", "cancelled"}, {"row", fate_of_row(entry)}};
+}
+
+void hasten_outbox_entries(db::Connection& db, std::string_view connector, std::optional<std::string_view> connection) {
+    db.run(
+        "UPDATE _tavro_outbox SET next_at=datetime('now') WHERE status='queued' AND next_at > datetime('now') "
+        "AND connector=?1 AND coalesce(connection,'default')=coalesce(?2,connection,'default')",
+        connector, connection);
 }
 
 void undo_changes_waiting_in(db::Connection& db, std::string_view schema, std::string_view table) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string_view>
 
 #include "base/json.h"
@@ -23,6 +24,10 @@ Json store_outbox_requeue(db::Connection& db, std::int64_t id, Requeue how);
 // The row of a create is removed. That of an update gets its earlier values back, or the provider's version where a
 // conflict recorded one: the run that found the conflict may be the last to bring that version.
 Json store_outbox_cancel(db::Connection& db, std::int64_t id, std::string_view person);
+
+// Makes due what waits for a later try on one connection, or on all of the connector.
+void hasten_outbox_entries(db::Connection& db, std::string_view connector,
+                           std::optional<std::string_view> connection = {});
 
 // For a table that was copied from the attached database `schema`, whose outbox stays there. Its waiting changes are
 // undone in the copy: nothing would ever send them, and no run touches a row that waits.

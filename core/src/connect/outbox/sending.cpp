@@ -77,6 +77,7 @@ void store_outbox_requeue_stuck(Store& store) {
         for (const auto id : ids) {
             auto payload = read_outbox_entry(db, id)->payload;
             payload.keep_try();
+            payload.may_have_acted = true;
             db.run("UPDATE _tavro_outbox SET status='queued', payload=?, next_at=datetime('now') WHERE id=?",
                    payload.text(), id);
         }
@@ -96,7 +97,7 @@ std::optional<OutboxEntry> store_outbox_sending(Store& store, std::int64_t id) {
     return with_writer(store, kWritebackSender, [&](db::Connection& db) {
         const auto claimed = db.run(
             "UPDATE _tavro_outbox SET status='sending', attempts=attempts+1, sent_at=datetime('now') "
-            "WHERE id=? AND status='queued'",
+            "WHERE id=? AND status='queued' AND next_at <= datetime('now')",
             id);
         return claimed == 1 ? read_outbox_entry(db, id) : std::nullopt;
     });
@@ -119,13 +120,34 @@ void store_outbox_done(Store& store, const OutboxEntry& entry, const std::string
     });
 }
 
+void store_outbox_wait_for_person(Store& store, const OutboxEntry& sent, std::string_view what_to_do) {
+    what_to_do = first_chars(what_to_do, kLongestError);
+    with_writer(store, kWritebackSender, [&](db::Connection& db) {
+        db.run("UPDATE _tavro_outbox SET status='queued' WHERE id=?", sent.id);
+        std::vector<std::int64_t> ids;
+        for (auto& row : db.query("SELECT id FROM _tavro_outbox WHERE status='queued' AND next_at <= datetime('now') "
+                                  "AND connector=? AND coalesce(connection,'default')=?",
+                                  sent.connector, sent.connection))
+            ids.push_back(row.integer(0));
+        db::StatementCache sql(db);
+        for (const auto id : ids) {
+            const auto entry = read_outbox_entry(db, id).value();
+            sql.run("UPDATE _tavro_outbox SET attempts=0, error=?, next_at=datetime('now','+1 hour') WHERE id=?",
+                    what_to_do, id);
+            if (stream_table_exists(db, entry.table_name))
+                set_sync_state(sql, entry.table_name, entry.row, pending_state(entry.op), what_to_do);
+        }
+    });
+}
+
 void store_outbox_retry_later(Store& store, const OutboxEntry& entry, std::string_view error,
                               std::chrono::seconds delay) {
     error = first_chars(error, kLongestError);
     record_outcome(store, entry, [&](db::StatementCache& sql) {
         sql.run(
-            "UPDATE _tavro_outbox SET status='queued', error=?, next_at=datetime('now', ? || ' seconds') WHERE id=?",
-            error, delay.count(), entry.id);
+            "UPDATE _tavro_outbox SET status='queued', attempts=?, error=?, "
+            "next_at=datetime('now', ? || ' seconds') WHERE id=?",
+            entry.attempts, error, delay.count(), entry.id);
         set_sync_state(sql, entry.table_name, entry.row, pending_state(entry.op), error);
     });
 }

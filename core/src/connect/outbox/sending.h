@@ -36,6 +36,11 @@ void store_outbox_payload(Store& store, const OutboxEntry& entry);
 // (`changes_not_taken`) wait in a new entry.
 void store_outbox_done(Store& store, const OutboxEntry& entry, const std::string& provider_id, const Json& values);
 
+// The connection of an entry that is being sent cannot be used before a person acts. This entry and all others that are
+// due for the connection tell what to do and wait, until `hasten_outbox_entries` or for an hour. The send does not
+// count.
+void store_outbox_wait_for_person(Store& store, const OutboxEntry& entry, std::string_view what_to_do);
+
 // In these three the entry changes even when its row cannot, as after a purge of its table.
 void store_outbox_retry_later(Store& store, const OutboxEntry& entry, std::string_view error,
                               std::chrono::seconds delay);

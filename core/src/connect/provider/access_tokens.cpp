@@ -2,8 +2,11 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "base/text.h"
 #include "connectors/connection_changes.h"
+#include "connectors/connections.h"
 #include "link/token_answer.h"
 #include "provider/requests.h"
 
@@ -13,6 +16,9 @@ namespace {
 
 // A token is replaced this much early, so that it does not end on its way to the provider.
 constexpr std::chrono::seconds kMargin{60};
+
+// With these, and with 5xx, an endpoint has not judged what it was sent.
+constexpr int kPassingStatuses[] = {408, 425, 429};
 
 using TokenRequest = std::function<AccessToken(ProviderCallContext&, std::stop_token)>;
 
@@ -27,9 +33,53 @@ SignIn sign_in_by(ProviderCallContext& context, TokenRequest request) {
             }};
 }
 
+// Tries as often as a reading call does. For a write handler, the outbox repeats the whole send.
+AccessToken request_until_final(const TokenRequest& request, ProviderCallContext& context, const std::stop_token& cut) {
+    const auto& settings = context.providers.settings;
+    const int attempts = context.write ? 1 : settings.attempts;
+    for (int retries = 0;; ++retries) {
+        try {
+            return request(context, cut);
+        } catch (const TemporaryFailure&) {
+            const auto delay = net_backoff_ms(settings.first_delay, retries, std::nullopt);
+            if (retries + 1 >= attempts || !sleep_for(cut, delay)) throw;
+        }
+    }
+}
+
+std::string refusal_text(const ConnectionSnapshot& snapshot, std::string_view reason, MendedBy mended_by) {
+    return fmt::format("{}. Connection '{}' of '{}' stays unused until {}an administrator {} in the console", reason,
+                       snapshot.connection, snapshot.connector.name,
+                       mended_by == MendedBy::definition ? "the connector's `auth` is corrected, or " : "",
+                       needs_authorization(snapshot.spec()) ? "clicks “Connect”" : "enters its secrets again");
+}
+
+[[noreturn]] void keep_refusal(const ProviderCallContext& context, std::string_view reason, MendedBy mended_by) {
+    const auto text = refusal_text(context.snapshot, reason, mended_by);
+    store_sign_in_refusal(context.store, context.snapshot, text, mended_by);
+    throw SignInRefused(text);
+}
+
+// A provider may lock an account after a few refused sign-ins, so a refusal is stored and the next callers get it from
+// there. The token cache makes one request at a time for a connection, which keeps two from asking at once.
+TokenRequest asked_until_refused(TokenRequest request) {
+    return [request = std::move(request)](ProviderCallContext& context, std::stop_token cut) {
+        const auto& snapshot = context.snapshot;
+        const auto stored = sign_in_refusal(*store_reader(context.store), snapshot.connector.name, snapshot.connection);
+        if (stored) throw SignInRefused(*stored);
+        try {
+            return request_until_final(request, context, cut);
+        } catch (const TokenNotFound& failure) {
+            keep_refusal(context, failure.what(), MendedBy::definition);
+        } catch (const SignInRefused& refusal) {
+            keep_refusal(context, refusal.what(), MendedBy::person);
+        }
+    };
+}
+
 std::string cached_or_new(ProviderCallContext& context, TokenRequest request, std::optional<std::string_view> refused) {
     auto& tokens = context.providers.connectors.tokens;
-    auto token = tokens.token(sign_in_by(context, std::move(request)), refused, context.cancel);
+    auto token = tokens.token(sign_in_by(context, asked_until_refused(std::move(request))), refused, context.cancel);
     context.also_mask(token);
     return std::move(token.value);
 }
@@ -54,23 +104,32 @@ net::Headers login_header_values(const ConnectionSnapshot& snapshot) {
     return headers;
 }
 
+// Whatever an endpoint answers in place of a token is its answer to what it was sent, unless the status speaks of the
+// endpoint itself.
+Json accepted_answer(const SignInAnswer& answer, std::string_view endpoint, std::string_view refusal) {
+    if (!answer.accepted()) {
+        const auto text = fmt::format("HTTP {} from the {} endpoint", answer.status, endpoint);
+        const bool passes = answer.status / 100 == 5 || std::ranges::count(kPassingStatuses, answer.status) > 0;
+        if (passes) throw TemporaryFailure(text);
+        throw SignInRefused(text + std::string(refusal));
+    }
+    auto json = parse_json(answer.text);
+    if (!json) throw TokenNotFound(fmt::format("the {} response is not JSON", endpoint));
+    return std::move(*json);
+}
+
 AccessToken log_in(ProviderCallContext& context, std::stop_token cut) {
     const auto auth = context.snapshot.auth();
     Json body = auth.object("body");
     fill_in_credentials(body, context.snapshot);
     const auto answer = login_request(context, auth.text("login_url"), login_header_values(context.snapshot),
                                       auth.flag("form"), body, std::move(cut));
-    if (!answer.accepted()) {
-        const bool refused = answer.status == 401 || answer.status == 403;
-        throw Error(fmt::format("HTTP {} from the login endpoint{}", answer.status,
-                                refused ? ": the credentials were refused" : ""));
-    }
-    const auto json = parse_json(answer.text);
-    if (!json) throw Error("the login response is not JSON");
-    const Json* token = json_at_path(*json, auth.text("token_path"));
+    const bool refused = answer.status == 401 || answer.status == 403;
+    const auto json = accepted_answer(answer, "login", refused ? ": the credentials were refused" : "");
+    const Json* token = json_at_path(json, auth.text("token_path"));
     if (!token || !token->is_string() || *token == "")
-        throw Error("token not found at auth.token_path in the login response");
-    return {token->get<std::string>(), usable_until(read_token_answer(*json))};
+        throw TokenNotFound("token not found at auth.token_path in the login response");
+    return {token->get<std::string>(), usable_until(read_token_answer(json))};
 }
 
 net::FormFields with_client(net::FormFields fields, const ConnectionSnapshot& snapshot) {
@@ -81,11 +140,8 @@ net::FormFields with_client(net::FormFields fields, const ConnectionSnapshot& sn
 
 // A token that the answer lacks is empty. `offered` names what the endpoint refuses with another status than 2xx.
 AccessToken tokens_in(const SignInAnswer& answer, std::string_view offered) {
-    if (!answer.accepted())
-        throw Error(fmt::format("HTTP {} from the token endpoint: {} refused", answer.status, offered));
-    const auto json = parse_json(answer.text);
-    if (!json) throw Error("the token response is not JSON");
-    auto tokens = read_token_answer(*json);
+    const auto json = accepted_answer(answer, "token", fmt::format(": {} refused", offered));
+    auto tokens = read_token_answer(json);
     const auto until = tokens.access_token.empty() ? Deadline::min() : usable_until(tokens);
     return {std::move(tokens.access_token), until, std::move(tokens.refresh_token)};
 }
@@ -105,7 +161,7 @@ AccessToken refresh_grant(ProviderCallContext& context, std::stop_token cut) {
     const auto& snapshot = context.snapshot;
     const auto used = secret_value(current_secrets(*store_reader(context.store), snapshot), kRefreshToken);
     if (used.empty())
-        throw Error(
+        throw CredentialsRefused(
             "this connection is not connected yet: the administrator clicks “Connect” in the console to authorize the "
             "account");
     context.also_mask(used);
@@ -118,7 +174,7 @@ AccessToken refresh_grant(ProviderCallContext& context, std::stop_token cut) {
 AccessToken oauth2_grant(ProviderCallContext& context, std::stop_token cut) {
     const auto grant = needs_authorization(context.snapshot.spec()) ? refresh_grant : client_credentials_grant;
     auto token = grant(context, std::move(cut));
-    if (token.value.empty()) throw Error("no access_token in the token response");
+    if (token.value.empty()) throw TokenNotFound("no access_token in the token response");
     return token;
 }
 

@@ -8,6 +8,9 @@
 
 // How a connection gets its access token: by a login exchange or from an OAuth 2 token endpoint. A sign-in whose
 // snapshot is no longer current, before its request or after it, fails and stores nothing.
+//
+// What may pass by itself is a TemporaryFailure. A refusal is a SignInRefused, also for everybody who asks later:
+// nothing more is sent before a person has renewed the sign-in.
 namespace tavro {
 
 // Each gives the cached token while it has more than a minute to live and is not the one that the provider `refused`.

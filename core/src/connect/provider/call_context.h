@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -47,6 +48,11 @@ class ProviderCallContext : public std::enable_shared_from_this<ProviderCallCont
     const std::stop_token cancel;
     const std::optional<WriteContext> write;
     McpSessionSlot mcp;
+    // The provider may have changed something: it got a call that could, and did not refuse it.
+    std::atomic<bool> may_have_acted = false;
+
+    // Ends the requests of calls. Nothing ends one of a write handler, because its outcome must be known.
+    std::stop_token request_cancel() const { return write ? std::stop_token() : cancel; }
 
     bool is_dry() const { return write && write->dry_answer; }
     void record_dry_request(Json request);

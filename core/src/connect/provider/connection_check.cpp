@@ -64,6 +64,8 @@ Outcome check_outcome(Providers& providers, Store& store, const ConnectionSnapsh
     try {
         const auto context = connection_call_context(providers, store, snapshot, cancel);
         return is_mcp ? ask_mcp_server(*context) : ask_web_api(*context);
+    } catch (const SignInRefused& refusal) {
+        return {false, refusal.what()};
     } catch (const Error& error) {
         // A stop of the server says nothing about the connection.
         if (cancel.stop_requested()) throw;

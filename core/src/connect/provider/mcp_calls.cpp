@@ -63,7 +63,7 @@ class SessionTurn {
                 .url = context_.snapshot.spec().text("mcp_url"),
                 .credentials = credentials(),
                 .mask = [&context = context_](std::string_view text) { return context.masked(text); },
-                .cancel = context_.cancel,
+                .cancel = context_.request_cancel(),
                 .timeout = context_.providers.settings.mcp_timeout,
                 .max_bytes = context_.providers.settings.mcp_max_bytes});
         session->open();
@@ -133,7 +133,7 @@ std::string mcp_access_token(ProviderCallContext& context, std::optional<std::st
     } catch (const Error&) {
         if (context.cancel.stop_requested()) throw;
         mcp_state_set(context.store, context.snapshot, McpEvent::failed);
-        throw Error(fmt::format("the sign-in service of '{}' could not be reached: try again later", name));
+        throw TemporaryFailure(fmt::format("the sign-in service of '{}' could not be reached: try again later", name));
     }
 }
 
@@ -144,6 +144,7 @@ Json connector_mcp_list(ProviderCallContext& context) {
 }
 
 McpToolAnswer connector_mcp_call(ProviderCallContext& context, std::string_view tool, Json arguments) {
+    context.may_have_acted = true;
     Json result = in_session(context, [&](SessionTurn& turn) { return turn.call_tool(tool, arguments); });
     const auto mask = context.mask();
     Json structured = take_structured(result);

@@ -121,7 +121,7 @@ class Tries {
             auto response = provider_request(context_, method, url, std::move(headers), body);
             pacing_.net_record_answer(context_.net_key, response.status, response.announced);
             return response;
-        } catch (const TransportFailure&) {
+        } catch (const TemporaryFailure&) {
             pacing_.net_record_answer(context_.net_key, std::nullopt, {});
             if (!may_retry()) throw;
             return std::nullopt;
@@ -175,9 +175,8 @@ std::shared_ptr<ProviderCallContext> connection_call_context(Providers& provider
     require_usable(providers.connectors.tokens, store, snapshot);
     auto context = std::make_shared<ProviderCallContext>(providers, store, std::move(snapshot), std::move(cancel),
                                                          std::move(write));
-    const auto kind = sign_in_kind(context->snapshot.spec());
-    if (kind == SignInKind::mcp_oauth) mcp_access_token(*context);
-    if (kind == SignInKind::oauth2 && !context->is_dry()) oauth2_access_token(*context);
+    if (sign_in_kind(context->snapshot.spec()) == SignInKind::mcp_oauth) mcp_access_token(*context);
+    if (!context->is_dry()) access_token(*context, std::nullopt);
     return context;
 }
 

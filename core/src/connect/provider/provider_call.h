@@ -4,20 +4,13 @@
 #include <string>
 #include <string_view>
 
-#include "base/error.h"
 #include "provider/call_context.h"
 #include "provider/requests.h"
 
 namespace tavro {
 
-// A connection cannot be used until a person acts: secrets are missing, it does not exist, or it is not signed in.
-class CredentialsRefused : public Error {
-  public:
-    using Error::Error;
-};
-
-// The context for the calls of one connection, or CredentialsRefused. For a sign-in with OAuth it also gets a valid
-// token, except in a dry run; a failure of that is a plain Error, which may pass by itself.
+// The context for the calls of one connection, or CredentialsRefused. Where the sign-in obtains a token, it also gets a
+// valid one, except in a dry run; while that fails for the moment, it is a TemporaryFailure.
 std::shared_ptr<ProviderCallContext> connection_call_context(Providers& providers, Store& store,
                                                              ConnectionSnapshot snapshot, std::stop_token cancel,
                                                              std::optional<WriteContext> write = {});

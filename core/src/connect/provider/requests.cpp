@@ -74,9 +74,10 @@ SignInAnswer post_sign_in(ProviderCallContext& context, std::string_view what, c
         auto response = context.providers.http.send(request);
         return {response.status, valid_text(std::move(response.body))};
     } catch (const net::ClientError& error) {
-        throw_if_final(error, context.providers.http.local_addresses());
-        if (error.head()) return {error.head()->status, ""};
-        throw TransportFailure(fmt::format("{} request failed: {}", what, context.masked(error.what())));
+        // Without the network no name resolves, so that says nothing of the sign-in.
+        throw_if_final(error, net::LocalAddresses::allowed);
+        if (error.head() && error.head()->status / 100 != 2) return {error.head()->status, ""};
+        throw TemporaryFailure(fmt::format("{} request failed: {}", what, context.masked(error.what())));
     }
 }
 
@@ -88,16 +89,19 @@ std::string masked_body(const SecretMask& mask, std::string_view body) {
 
 ProviderResponse provider_request(ProviderCallContext& context, std::string_view method, const net::Url& url,
                                   net::Headers headers, std::string_view body) {
-    auto request = request_to(method, url.origin() + url.target(), headers, context.cancel);
+    auto request = request_to(method, url.origin() + url.target(), headers, context.request_cancel());
     if (method != "GET" && body != "null") attach_body(request, kJsonType, std::string(body));
+    const bool may_act = context.write && method != "GET";
     // The bytes beyond the cut show whether a secret lies across it.
     request.max_bytes += context.mask()->reach();
     try {
         const auto response = context.providers.http.send(request);
+        if (may_act && response.status / 100 != 4) context.may_have_acted = true;
         return masked_response(response, *context.mask());
     } catch (const net::ClientError& error) {
         throw_if_final(error, context.providers.http.local_addresses());
-        throw TransportFailure(fmt::format("{}: {}", error.head() ? "response unreadable" : "request failed",
+        if (may_act) context.may_have_acted = true;
+        throw TemporaryFailure(fmt::format("{}: {}", error.head() ? "response unreadable" : "request failed",
                                            context.masked(error.what())));
     }
 }
@@ -119,8 +123,8 @@ SignInAnswer authorization_code_request(ProviderCallContext& context, const std:
                                         const net::FormFields& fields, std::stop_token cut) {
     try {
         return token_request(context, url, fields, std::move(cut));
-    } catch (const TransportFailure&) {
-        throw TransportFailure("the token request failed");
+    } catch (const TemporaryFailure&) {
+        throw TemporaryFailure("the token request failed");
     }
 }
 

@@ -4,20 +4,14 @@
 #include <string>
 #include <string_view>
 
-#include "base/error.h"
+#include "connectors/failures.h"
 #include "net/url.h"
 #include "provider/call_context.h"
 
 // Single requests to a provider: one try of at most 20 seconds, to public addresses only. Every status is an answer and
-// no redirect is followed. No error text holds a secret.
+// no redirect is followed. A request without a whole answer is a TemporaryFailure; a cancelled one and a refused
+// address are plain Errors. No error text holds a secret.
 namespace tavro {
-
-// A request got no whole answer, and another try may get one. A cancelled request and a refused address are plain
-// Errors.
-class TransportFailure : public Error {
-  public:
-    using Error::Error;
-};
 
 struct ProviderResponse {
     int status = 0;
@@ -44,8 +38,8 @@ inline ProviderResponse cloud_lane_request(ProviderCallContext& context, std::st
     return provider_request(context, method, url, std::move(headers), body);
 }
 
-// The answer of a login or token endpoint. It is not masked, since the token is read from it. A body that broke off is
-// empty.
+// The answer of a login or token endpoint. It is not masked, since the token is read from it. That of a refusal is
+// empty when it broke off.
 struct SignInAnswer {
     int status = 0;
     std::string text;

@@ -27,7 +27,7 @@ struct LaneAnswer {
     bool refused() const { return classified == "denied" || classified == "challenge" || classified == "error"; }
 };
 
-// One request, which may be sent over several lanes. A lane that gives no answer throws a TransportFailure.
+// One request, which may be sent over several lanes. A lane that gives no answer throws a TemporaryFailure.
 class SessionRequest {
   public:
     SessionRequest(ProviderCallContext& context, std::string_view method, const net::Url& url, std::string_view body)
@@ -47,7 +47,7 @@ class SessionRequest {
 
     LaneAnswer from_here() const {
         if (!holds_session(snapshot_.spec(), snapshot_.secrets))
-            throw TransportFailure(
+            throw TemporaryFailure(
                 "no session is shared for this connector: the person switches on Use my session in Tavro Companion");
         auto headers = with_own_headers({{"User-Agent", kDesktopUserAgent}});
         std::vector<std::string> cookies;
@@ -74,14 +74,15 @@ class SessionRequest {
         for (const auto& [name, value] : with_own_headers({}))
             if (!ascii_iequals(name, "cookie")) request.headers[name] = value;
         try {
-            const auto answer = browser_fetch(context_.providers.connectors.hub,
-                                              secret_value(snapshot_.secrets, kOwnerEntry), request, context_.cancel);
+            const auto answer =
+                browser_fetch(context_.providers.connectors.hub, secret_value(snapshot_.secrets, kOwnerEntry), request,
+                              context_.request_cancel());
             return {{.status = answer.status,
                      .content_type = mask->masked(text_or_empty(answer.content_type)),
                      .text = masked_body(*mask, answer.body)},
                     answer.classified()};
         } catch (const BrowserFailure& failure) {
-            throw TransportFailure(failure.what());
+            throw TemporaryFailure(failure.what());
         }
     }
 
@@ -127,7 +128,7 @@ ProviderResponse session_lane_call(ProviderCallContext& context, std::string_vie
                 "the site refused the session ({}, HTTP {}): the person signs in to the site in Chrome with Tavro "
                 "Companion and shares the session again",
                 answer.classified, answer.response.status);
-        } catch (const TransportFailure& error) {
+        } catch (const TemporaryFailure& error) {
             failure = error.what();
         }
     }

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "base/time.h"
+#include "connectors/failures.h"
 #include "outbox/conflicts.h"
 #include "outbox/sending.h"
 #include "provider/providers.h"
@@ -19,6 +20,7 @@ namespace {
 constexpr std::int64_t kMostSends = 5;
 constexpr std::chrono::seconds kLongestDelay{3600};
 constexpr std::string_view kTransientWords[] = {"request failed", "timed out", "429"};
+constexpr const char* kStopped = "the server stopped during the send, which goes on after the next start";
 
 // The approval is compared with the very definition that is about to run.
 HandlerPlan approved_plan(Store& store, const OutboxEntry& entry) {
@@ -96,16 +98,22 @@ void audit_send(Store& store, std::string_view outcome, std::string_view summary
     store_audit(store, kWritebackSender, "outbox_send", outcome, summary);
 }
 
+// The next start goes on at once, and this send does not count.
+void leave_to_next_start(Store& store, OutboxEntry entry) {
+    --entry.attempts;
+    store_outbox_retry_later(store, entry, kStopped, std::chrono::seconds(0));
+}
+
 void fail_entry(Store& store, const OutboxEntry& entry, std::string_view error) {
     store_outbox_fail(store, entry, error);
     audit_send(store, "failed", fmt::format("entry {} {}", entry.id, op_word(entry.op)));
 }
 
-// Its steps throw what fails the entry for good.
+// Its steps throw what ends the send. Any other error than those of `connectors/failures.h` fails the entry for good.
 class Delivery {
   public:
-    Delivery(Providers& providers, Store& store, const OutboxEntry& entry)
-        : providers_(providers), store_(store), entry_(entry), plan_(approved_plan(store, entry)) {}
+    Delivery(Providers& providers, Store& store, const OutboxEntry& entry, const std::stop_token& stop)
+        : providers_(providers), store_(store), entry_(entry), stop_(stop), plan_(approved_plan(store, entry)) {}
 
     void send() {
         if (!passes_freshness_check()) return;
@@ -118,11 +126,13 @@ class Delivery {
             forget_try();
             if (has_more) outcome = try_write();
         }
-        if (outcome.error) return retry_later(outcome);
-        if (outcome.emitted == 0)
-            throw Error("the write handler emitted no record: it must ctx.emit the provider's answer");
-        if (!outcome.answer) throw Error("the answer has no record the stream mapping can read");
-        apply_write_answer(*outcome.answer);
+        if (outcome.error) end_with_error(outcome);
+        try {
+            apply_write_answer(outcome);
+        } catch (const Error&) {
+            store_outbox_payload(store_, entry_);
+            throw;
+        }
     }
 
   private:
@@ -135,12 +145,32 @@ class Delivery {
         return outcome.error && (!is_transient(outcome) || fails_to_the_end);
     }
 
+    [[noreturn]] static void end_with_error(const WriteRunOutcome& outcome) {
+        if (is_transient(outcome)) throw TemporaryFailure(*outcome.error);
+        throw Error(*outcome.error);
+    }
+
+    void require_running() const {
+        if (stop_.stop_requested()) throw TemporaryFailure(kStopped);
+    }
+
+    WriteRunOutcome run(HandlerMode mode, const std::string& code, std::optional<std::string> idempotency_key = {}) {
+        require_running();
+        try {
+            return run_write_handler(providers_, store_, plan_,
+                                     {mode, code, request(), std::move(idempotency_key), stop_});
+        } catch (const Error&) {
+            // A stop also ends the wait for a sign-in.
+            require_running();
+            throw;
+        }
+    }
+
     WriteRunOutcome try_write() {
-        auto outcome =
-            run_write_handler(providers_, store_, plan_,
-                              {HandlerMode::write, *plan_.code(op_word(entry_.op)), request(), entry_.idempotency_key});
-        if (outcome.error && !is_refusal(outcome)) {
-            entry_.payload.keep_try();
+        auto outcome = run(HandlerMode::write, *plan_.code(op_word(entry_.op)), entry_.idempotency_key);
+        entry_.payload.may_have_acted |= outcome.may_have_acted;
+        if (outcome.error) {
+            if (!is_refusal(outcome)) entry_.payload.keep_try();
             store_outbox_payload(store_, entry_);
         }
         return outcome;
@@ -152,15 +182,13 @@ class Delivery {
         store_outbox_payload(store_, entry_);
     }
 
-    // False when this send has ended, in a retry or a conflict.
+    // False when this send has ended in a conflict.
     bool passes_freshness_check() {
         const auto fetch = plan_.code("fetch");
         if (entry_.op != OutboxOp::update || !fetch) return true;
-        const auto outcome = run_write_handler(providers_, store_, plan_, {HandlerMode::read, *fetch, request()});
-        if (outcome.error) {
-            retry_later(outcome);
-            return false;
-        }
+        const auto outcome = run(HandlerMode::read, *fetch);
+        require_running();
+        if (outcome.error) end_with_error(outcome);
         if (!outcome.answer) return true;
         const auto record = table_record(plan_.shape, entry_.connection, *outcome.answer);
         if (is_fresh(entry_, plan_.shape, record)) return true;
@@ -169,13 +197,11 @@ class Delivery {
         return false;
     }
 
-    void retry_later(const WriteRunOutcome& outcome) {
-        if (!is_transient(outcome) || entry_.attempts >= kMostSends) throw Error(*outcome.error);
-        store_outbox_retry_later(store_, entry_, *outcome.error,
-                                 backoff_after(providers_.settings.first_write_delay, entry_.attempts));
-    }
-
-    void apply_write_answer(const MappedRecord& answer) {
+    void apply_write_answer(const WriteRunOutcome& outcome) {
+        if (outcome.emitted == 0)
+            throw Error("the write handler emitted no record: it must ctx.emit the provider's answer");
+        if (!outcome.answer) throw Error("the answer has no record the stream mapping can read");
+        const auto& answer = *outcome.answer;
         auto record = table_record(plan_.shape, entry_.connection, answer);
         const auto provider_id = JsonView(record).text("_source_id");
         if (provider_id.empty())
@@ -193,16 +219,24 @@ class Delivery {
     Providers& providers_;
     Store& store_;
     OutboxEntry entry_;
+    const std::stop_token& stop_;
     const HandlerPlan plan_;
 };
 
 }  // namespace
 
-void deliver_entry(Providers& providers, Store& store, const OutboxEntry& entry) {
+void deliver_entry(Providers& providers, Store& store, const OutboxEntry& entry, const std::stop_token& stop) {
     try {
-        Delivery(providers, store, entry).send();
+        Delivery(providers, store, entry, stop).send();
     } catch (const db::Error&) {
         throw;
+    } catch (const CredentialsRefused& refusal) {
+        store_outbox_wait_for_person(store, entry, refusal.what());
+    } catch (const TemporaryFailure& failure) {
+        if (stop.stop_requested()) return leave_to_next_start(store, entry);
+        if (entry.attempts >= kMostSends) return fail_entry(store, entry, failure.what());
+        store_outbox_retry_later(store, entry, failure.what(),
+                                 backoff_after(providers.settings.first_write_delay, entry.attempts));
     } catch (const std::exception& error) {
         fail_entry(store, entry, error.what());
     }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <stop_token>
+
 #include "outbox/entry.h"
 #include "store/store.h"
 
@@ -8,10 +10,13 @@ namespace tavro {
 struct Providers;
 
 // One send of an entry that the sender has claimed: the check against the provider's current record, the handler, and
-// the record of how it ended. Nothing cancels it, since a write that is on its way must be recorded.
+// the record of how it ended. After a stop the call that is under way ends and is recorded, and no other begins. The
+// entry then waits for the next start, which repeats what the provider may have carried out under its old key.
+//
+// While the connection needs a person, the entry waits too, and tells what to do.
 //
 // A failure of the database before the provider has answered says nothing about the entry: it is thrown, and the entry
 // stays "sending" until it is queued again as stuck.
-void deliver_entry(Providers& providers, Store& store, const OutboxEntry& entry);
+void deliver_entry(Providers& providers, Store& store, const OutboxEntry& entry, const std::stop_token& stop);
 
 }  // namespace tavro

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "base/cancel.h"
 #include "base/text.h"
 #include "outbox/bindings.h"
 #include "provider/provider_call.h"
@@ -85,12 +86,27 @@ WriteRunOutcome run_write_handler(Providers& providers, Store& store, const Hand
     options.idempotency_key = call.idempotency_key;
     options.call_budget = kCallBudget;
     options.dry_run = call.mode == HandlerMode::dry;
+    CancelFlag cut_short;
+    if (call.mode == HandlerMode::write) {
+        // A handler that goes on after a call was not made could emit its record as if nothing were missing.
+        options.cancel = cut_short.token();
+        options.http = [&, http = std::move(options.http)](const sandbox::HttpRequest& request) {
+            try {
+                if (call.cancel.stop_requested()) throw Error("cancelled");
+                return http(request);
+            } catch (const Error&) {
+                if (call.cancel.stop_requested()) cut_short.raise();
+                throw;
+            }
+        };
+    }
     auto outcome = run_connector_code(call.code, std::move(options));
     const auto& mapping = call.mode == HandlerMode::read ? plan.record_mapping : plan.answer_mapping;
     return {.emitted = outcome.records.size(),
             .answer = first_mapped(mapping, outcome.records),
             .error = handler_error(outcome),
             .statuses = std::move(outcome.statuses),
+            .may_have_acted = context->may_have_acted,
             .requests = context->dry_requests(),
             .log = std::move(outcome.log)};
 }

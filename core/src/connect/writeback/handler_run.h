@@ -44,6 +44,7 @@ struct HandlerCall {
     std::string code;
     const Json& request;  // ctx.write
     std::optional<std::string> idempotency_key = {};
+    // Lets the call of a writing handler end that is under way, and the handler with it unless it has more to call.
     std::stop_token cancel = {};
 };
 
@@ -57,11 +58,12 @@ struct WriteRunOutcome {
     std::optional<MappedRecord> answer;  // the first record that has the key
     std::optional<std::string> error;    // the code did not end normally
     std::map<int, unsigned> statuses;    // HTTP status to number of answers; 0 for calls that failed
+    bool may_have_acted = false;         // as in ProviderCallContext
     Json requests;                       // what a dry run would have sent
     std::vector<std::string> log;
 };
 
-// A failure of the code is part of the outcome. What keeps it from starting, such as missing secrets, is thrown.
+// A failure of the code is part of the outcome. What keeps it from starting is thrown as by `connection_call_context`.
 WriteRunOutcome run_write_handler(Providers& providers, Store& store, const HandlerPlan& plan, const HandlerCall& call);
 
 }  // namespace tavro

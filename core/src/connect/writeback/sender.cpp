@@ -45,7 +45,7 @@ void OutboxSender::tick(Store& store) try {
 void OutboxSender::send_if_allowed(Store& store, std::int64_t id) try {
     const auto rate = rate_of_entry(*store_reader(store), id);
     if (!take_turn(rate.stream, rate.per_minute)) return;
-    if (const auto entry = store_outbox_sending(store, id)) deliver_entry(providers_, store, *entry);
+    if (const auto entry = store_outbox_sending(store, id)) deliver_entry(providers_, store, *entry, stop_);
 } catch (const std::exception& error) {
     spdlog::error("outbox entry {} of workspace '{}': {}", id, store.workspace(), error.what());
 }

@@ -17,7 +17,7 @@ class OutboxSender {
     OutboxSender(Providers& providers, std::stop_token stop) : providers_(providers), stop_(std::move(stop)) {}
 
     // Sends up to 20 due entries of one workspace, as far as their streams' rates allow. Never fails: what is no
-    // outcome of an entry is logged. After a stop it finishes the entry in hand and takes no other.
+    // outcome of an entry is logged. After a stop it takes no other entry.
     void tick(Store& store);
 
   private:

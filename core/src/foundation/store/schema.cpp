@@ -141,7 +141,9 @@ CREATE TABLE IF NOT EXISTS _tavro_local_workspaces(slug TEXT PRIMARY KEY, space 
 CREATE TABLE IF NOT EXISTS _tavro_connector_secrets(connector TEXT NOT NULL, connection TEXT NOT NULL,
     vals TEXT NOT NULL, PRIMARY KEY(connector, connection));
 -- connectors/connection_changes.cpp. A connection may also exist through its secrets alone. auth_kind is the way to
--- sign in for which the secrets were entered; check_ok is NULL until the connection was checked.
+-- sign in for which the secrets were entered; check_ok is NULL until the connection was checked. sign_in_refusal tells a
+-- person what to do after the provider refused the sign-in, and keeps everybody from trying it again. A change of the
+-- connector's `auth` lifts it only where definition_mends is 1.
 CREATE TABLE IF NOT EXISTS _tavro_connections(connector TEXT NOT NULL, connection TEXT NOT NULL,
     label TEXT NOT NULL, is_default INTEGER NOT NULL DEFAULT 0, auth_kind TEXT,
     created_at TEXT DEFAULT (datetime('now')), updated_at TEXT, PRIMARY KEY(connector, connection));
@@ -246,6 +248,8 @@ constexpr Migration kMigrations[] = {
     {"_tavro_connections", "checked_at", "TEXT"},
     {"_tavro_connections", "check_ok", "INTEGER"},
     {"_tavro_connections", "check_detail", "TEXT"},
+    {"_tavro_connections", "sign_in_refusal", "TEXT"},
+    {"_tavro_connections", "definition_mends", "INTEGER"},
     {"_tavro_imports", "table_name", "TEXT"},
     {"_tavro_check_results", "columns_read", "TEXT"},
     {"_tavro_metric_points", "policies", "TEXT"},

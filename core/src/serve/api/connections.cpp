@@ -6,6 +6,7 @@
 #include "api/workspaces.h"
 #include "base/text.h"
 #include "builder/overview.h"
+#include "connectors/connection_changes.h"
 #include "connectors/connections.h"
 #include "connectors/oauth_states.h"
 #include "connectors/schedules.h"
@@ -40,6 +41,8 @@ Json save(RouteCall& call, Store& store) {
 }
 
 Json check(RouteCall& call, Store& store) {
+    // The person may have mended the account at the provider.
+    store_sign_in_renewed(store, call.body.text("connector"), call.body.text("connection"), call.requester.actor());
     const auto snapshot = read_connection(store, call.body.text("connector"), call.body.text("connection"));
     Json answer = connection_check(call.server.providers, store, snapshot, call.server.stop.token());
     hide_unseen_account(answer, call, store);

@@ -7,6 +7,7 @@
 
 #include "base/text.h"
 #include "catalog/visible.h"
+#include "connectors/connections.h"
 #include "connectors/connector.h"
 #include "connectors/schedules.h"
 #include "connectors/visible_streams.h"
@@ -136,6 +137,7 @@ Json workspace_health_report(const Caller& caller) {
     const auto backup = store_last_backup(caller.store);
     const auto changed = read_or(Json::array(), caller.store, mcp_pending_drifts);
     const auto servers = read_or(Json::array(), caller.store, mcp_troubled_servers);
+    auto refusals = read_or(Names(), caller.store, sign_in_refusals);
     const auto tasks =
         caller.person.may("govern") ? read_or(Json::array(), caller.store, open_review_tasks) : Json::array();
 
@@ -154,6 +156,7 @@ Json workspace_health_report(const Caller& caller) {
                         names_in(changed, "connector")));
     }
     for (const auto& server : servers) problems.push_back(server["sentence"]);
+    for (auto& refusal : refusals) problems.push_back(std::move(refusal));
     if (!tasks.empty())
         problems.push_back(fmt::format("{} access policy review task(s) open: `policy_list`", tasks.size()));
 

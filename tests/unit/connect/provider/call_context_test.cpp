@@ -125,6 +125,25 @@ TEST_F(CallContext, CallsThatWereRefusedTogetherShareOneNewToken) {
     EXPECT_EQ(provider.requests("/token").size(), 2U);
 }
 
+TEST_F(CallContext, OutlivesEveryAccessTokenOfALongRun) {
+    define(provider.url(), oauth2("authorization_code"));
+    store_secrets({{kRefreshToken, "refresh-0"}});
+    int issued = 0, calls_left = 0;
+    provider.on("/token", [&](const KeptRequest& request) {
+        if (request.field("refresh_token") != "refresh-" + std::to_string(issued)) return Reply::status(400);
+        const auto number = std::to_string(++issued);
+        calls_left = 3;
+        return Reply::json({{"access_token", "access-" + number}, {"refresh_token", "refresh-" + number}});
+    });
+    provider.on("/items", [&](const KeptRequest& request) {
+        const bool good = request.header("authorization") == "Bearer access-" + std::to_string(issued);
+        return Reply::status(good && calls_left-- > 0 ? 200 : 401);
+    });
+    const auto run = context();
+    for (int call = 0; call < 10; ++call) EXPECT_EQ(get(*run).status, 200);
+    EXPECT_EQ(issued, 4);
+}
+
 TEST_F(CallContext, ARefreshOutlivesItsCancelledCaller) {
     define(provider.url(), oauth2("authorization_code"));
     store_secrets({{kRefreshToken, "old"}});

@@ -68,6 +68,31 @@ TEST_F(WritebackSender, HandsJsonToTheHandlerAsWhatItHolds) {
     EXPECT_EQ(json_text(sent["old"]["tags"]), tags);
 }
 
+TEST_F(WritebackSender, ACancelledCreateSaysWhatIsKnownOfTheRecord) {
+    start({{"write", {{"idempotency", nullptr}}}});
+    const auto lost = Reply::drop(), failed = Reply::status(500), busy = Reply::status(429);
+    const std::tuple<const char*, std::vector<Reply>, bool> cases[] = {
+        {"no answer", {lost, lost, lost, lost, lost}, true},
+        {"only failures", {failed, failed, failed, failed, failed}, true},
+        {"an answer that cannot be read", {Reply::text("<html>")}, true},
+        {"a record that the table refuses", {record(R"({"id":"m","size":"big"})")}, true},
+        {"a refusal", {Reply::status(422)}, false},
+        {"a refusal after a lost answer", {lost, Reply::status(422)}, true},
+        {"too many requests", {busy, busy, busy, busy, busy}, false}};
+    int id = 0;
+    for (const auto& [name, replies, may_exist] : cases) {
+        provider.queue("/new", replies);
+        upsert(json_text(Json::array({{{"name", name}}})));
+        for (std::size_t i = 0; i < replies.size(); ++i) tick();
+        EXPECT_THAT(on_entry("outbox_cancel", ++id)["row"].dump(),
+                    HasSubstr(may_exist ? "nobody knows whether the provider created the record: look for it there, "
+                                          "or run crm.items"
+                                        : "it was never created at the provider"))
+            << name;
+    }
+    EXPECT_EQ(rows("SELECT count(*) FROM items"), "2");
+}
+
 TEST_F(WritebackSender, AWholeAnswerLeavesTheRowAsARunWould) {
     start(json(R"({"raw":true,"write":{"mapping":{"open":"d.open","size":"d.size","name":"d.name","id":"d.id"}}})"));
     const std::string created = R"({"id":"c","name":"Cy","size":null,"open":true})";

@@ -1,0 +1,33 @@
+#pragma once
+
+#include "base/error.h"
+
+// How a connection can fail, as far as callers must tell that apart. Everything else is a plain Error.
+namespace tavro {
+
+// Another try may succeed: no whole answer came, or one that speaks only of this moment.
+class TemporaryFailure : public Error {
+  public:
+    using Error::Error;
+};
+
+// A connection cannot be used until a person acts: secrets are missing, it does not exist, or it is not signed in.
+class CredentialsRefused : public Error {
+  public:
+    using Error::Error;
+};
+
+// The provider refused the sign-in. It is not asked again before a person has renewed the sign-in (`sign_in_renewed`).
+class SignInRefused : public CredentialsRefused {
+  public:
+    using CredentialsRefused::CredentialsRefused;
+};
+
+// The provider accepted the sign-in, but its answer has no token where the definition looks for one. A changed
+// definition may find it (`sign_in_redefined`).
+class TokenNotFound : public SignInRefused {
+  public:
+    using SignInRefused::SignInRefused;
+};
+
+}  // namespace tavro

@@ -1,0 +1,140 @@
+#include <fmt/format.h>
+
+#include "../writeback/writeback_space.h"
+#include "connectors/connection_changes.h"
+
+// What a sign-in that fails does to everything that needs it: sends of the outbox, runs and single calls.
+namespace tavro::test {
+namespace {
+
+constexpr const char* kRefused =
+    "HTTP 401 from the login endpoint: the credentials were refused. Connection 'default' of 'crm' stays unused until "
+    "an administrator enters its secrets again in the console";
+
+struct FailedSignIns : WritebackSpace {
+    TokenCache& tokens = state.providers.connectors.tokens;
+    const Reply accepted = Reply::json({{"token", "first-token"}});
+
+    // The stream writes back, and the next call must log in again.
+    void SetUp() override {
+        provider.on("/login", accepted);
+        define_stream(Json::object(), json_text({{"auth",
+                                                  {{"kind", "login_exchange"},
+                                                   {"login_url", provider.url("/login")},
+                                                   {"token_path", "token"},
+                                                   {"user_secret", "token"},
+                                                   {"password_secret", "token"},
+                                                   {"body", {{"password", "{password}"}}}}},
+                                                 {"auth_check", {{"path", "/me"}}}}));
+        connect();
+        load(kRecords);
+        enable();
+        provider.otherwise([](const KeptRequest& request) {
+            return Reply::json({{"id", request.path.substr(request.path.rfind('/') + 1)}});
+        });
+        log_out();
+    }
+    // The stream reads with this code, of which a dry run does nothing.
+    void define_reading(const std::string& body) {
+        Json stream = load_connector(store, "crm").spec["streams"][0];
+        stream["code"] = "function run(ctx) { if (ctx.dryRun) return; " + body + " }";
+        call("connector_stream_set", {{"connector", "crm"}, {"stream", stream}});
+        ASSERT_EQ(member(dry_run(), "status"), "ok");
+        provider.forget_requests();
+    }
+    void log_out() { tokens.forget({"default", "crm", "default"}); }
+
+    std::size_t logins() { return provider.requests("/login").size(); }
+    void renew() { connector_secrets_set(tokens, store, "crm", "default", {{"token", "a new password"}}, "boss"); }
+    Json connection() { return call("connection_list")["connectors"][0]["connections"][0]; }
+    std::string problems() { return json_text(call("workspace_health")["problems"]); }
+};
+
+TEST_F(FailedSignIns, ARefusedPasswordIsSentOnceAndEverythingWaitsForANewOne) {
+    provider.on("/login", Reply::status(401));
+    upsert(R"([{"id":"a","size":2},{"id":"b","size":2}])");
+    tick();
+    tick();
+    EXPECT_EQ(run(), kRefused);
+    EXPECT_EQ(call("connector_call", {{"connector", "crm"}, {"path", "/items"}}), kRefused);
+    EXPECT_EQ(call("connection_check", {{"connector", "crm"}})["detail"], kRefused);
+    EXPECT_EQ(logins(), 1U);
+    EXPECT_EQ(provider.requests().size(), 1U);
+
+    const auto waits = fmt::format("queued,0,{0} queued,0,{0}", kRefused);
+    EXPECT_EQ(entries("status, attempts, error"), waits);
+    EXPECT_EQ(row_a("_sync_state, _sync_error"), std::string("pending_update,") + kRefused);
+    EXPECT_EQ(connection()["connected"], false);
+    EXPECT_EQ(connection()["last_check"]["detail"], kRefused);
+    EXPECT_EQ(call("connector_authenticate", {{"connector", "crm"}})["note"], kRefused);
+    EXPECT_THAT(problems(), HasSubstr(kRefused));
+
+    provider.on("/login", accepted);
+    renew();
+    EXPECT_EQ(connection()["connected"], true);
+    EXPECT_THAT(problems(), testing::Not(HasSubstr("refused")));
+    tick();
+    EXPECT_EQ(entries(), "done done");
+    EXPECT_EQ(logins(), 2U);
+}
+
+TEST_F(FailedSignIns, ARunWhoseTokenEndsAsksOnceWithARefusedPassword) {
+    define_reading(R"js(
+        const calls = Array.from({length: 20}, () => ({path: '/items'}));
+        const answers = [...ctx.http.many(calls), ...ctx.http.many(calls), ctx.http.get('/items')];
+        throw new Error(answers.at(-1).error);)js");
+    provider.on("/items", Reply::status(401));
+    provider.on("/login", Reply::status(401));
+    EXPECT_THAT(run()["error"].dump(), HasSubstr(kRefused));
+    EXPECT_EQ(logins(), 1U);
+    // Those of the first list that were under way together.
+    EXPECT_LT(provider.requests("/items").size(), 20U);
+}
+
+TEST_F(FailedSignIns, WhatPassesIsTriedAgain) {
+    const auto away = Reply::status(503);
+    upsert(R"([{"id":"a","size":2}])");
+    provider.queue("/login", {away, Reply::drop(), Reply::status(429), Reply::text("{").then_drop(), accepted});
+    for (const char* attempts : {"queued,1", "queued,2", "queued,3", "queued,4", "done,5"}) {
+        tick();
+        EXPECT_EQ(entries("status, attempts"), attempts);
+    }
+    EXPECT_EQ(rows("SELECT payload -> 'tried' FROM _tavro_outbox"), "null");
+
+    log_out();
+    provider.queue("/login", {away, Reply::drop(), accepted});
+    define_reading("if (ctx.http.get('/items').status !== 200) throw 'down'");
+    EXPECT_EQ(run()["status"], "ok");
+}
+
+TEST_F(FailedSignIns, AChangedDefinitionLiftsOnlyARefusalThatItMends) {
+    const auto answer_with_token_at = [&](const char* path) {
+        Json spec = load_connector(store, "crm").spec;
+        spec["auth"]["token_path"] = path;
+        call("connector_define", {{"name", "crm"}, {"spec", spec}});
+        return call("connector_call", {{"connector", "crm"}, {"path", "/items"}});
+    };
+    EXPECT_EQ(answer_with_token_at("data.token"),
+              "token not found at auth.token_path in the login response. Connection 'default' of 'crm' stays unused "
+              "until the connector's `auth` is corrected, or an administrator enters its secrets again in the console");
+    EXPECT_EQ(member(answer_with_token_at("token"), "status"), 200);
+
+    log_out();
+    provider.on("/login", Reply::status(401));
+    EXPECT_EQ(answer_with_token_at("data.token"), kRefused);
+    EXPECT_EQ(answer_with_token_at("token"), kRefused);
+    EXPECT_EQ(logins(), 3U);
+}
+
+TEST_F(FailedSignIns, APersonsCheckAsksAgainForAnAccountThatWasMendedAtTheProvider) {
+    provider.on("/login", Reply::status(403));
+    run();
+    provider.on("/login", accepted);
+    EXPECT_EQ(call("connection_check", {{"connector", "crm"}})["ok"], false);
+    EXPECT_EQ(logins(), 1U);
+    store_sign_in_renewed(store, "crm", "default", "boss");
+    EXPECT_EQ(call("connection_check", {{"connector", "crm"}})["ok"], true);
+}
+
+}  // namespace
+}  // namespace tavro::test

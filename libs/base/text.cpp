@@ -227,6 +227,33 @@ std::optional<double> parse_number(std::string_view text) {
     return number && std::isfinite(*number) ? number : std::nullopt;
 }
 
+std::optional<std::string> plain_number(std::string_view text, char decimal_mark) {
+    constexpr UChar32 kMinus = 0x2212, kApostrophe = 0x2019;
+    const char thousands = decimal_mark == ',' ? '.' : ',';
+    std::string number;
+    bool ended = false;
+    for (std::size_t at = 0; at < text.size();) {
+        const auto c = next_char(text, at);
+        if (c == '%' || (c >= 0 && u_charType(c) == U_CURRENCY_SYMBOL)) {
+            // Within a number such a sign may be its decimal mark, as in "1€50".
+            ended = number.find_first_of("0123456789") != number.npos;
+        } else if (is_space(c) || c == thousands || c == '\'' || c == kApostrophe) {
+            continue;
+        } else if (ended) {
+            return std::nullopt;
+        } else if (c == decimal_mark) {
+            number += '.';
+        } else if (c == '-' || c == kMinus) {
+            number += '-';
+        } else if (c == '+' || c == 'e' || c == 'E' || (c >= '0' && c <= '9')) {
+            number += static_cast<char>(c);
+        } else {
+            return std::nullopt;
+        }
+    }
+    return number;
+}
+
 std::optional<std::int64_t> parse_integer(std::string_view text) { return parse_whole_text<std::int64_t>(text); }
 
 }  // namespace tavro

@@ -52,6 +52,9 @@ std::string number_text(double value);
 // Absent unless the whole text is a decimal number with an optional sign, fraction and exponent, and a finite double
 // holds it. Not for "inf", "nan", hexadecimal, blanks or a decimal comma.
 std::optional<double> parse_number(std::string_view text);
+// A number as people write it, in the form that parse_number takes: without its blanks, the other separators of
+// thousands, and a percent or currency sign at either end. Absent for a text with anything else in it.
+std::optional<std::string> plain_number(std::string_view text, char decimal_mark);
 // Absent unless the whole text is an optional sign and digits, and 64 bits hold the number.
 std::optional<std::int64_t> parse_integer(std::string_view text);
 

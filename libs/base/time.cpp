@@ -3,8 +3,10 @@
 #include <fmt/format.h>
 
 #include <array>
+#include <span>
 
 #include "base/ascii.h"
+#include "base/error.h"
 #include "base/text.h"
 
 namespace tavro {
@@ -13,6 +15,10 @@ namespace {
 
 using namespace std::chrono;
 
+constexpr std::string_view kFields = "YymbBdejaAHIpMSDT%";
+
+constexpr std::array<std::string_view, 7> kWeekdays = {"monday", "tuesday",  "wednesday", "thursday",
+                                                       "friday", "saturday", "sunday"};
 constexpr std::array<std::string_view, 12> kMonths = {"january",   "february", "march",    "april",
                                                       "may",       "june",     "july",     "august",
                                                       "september", "october",  "november", "december"};
@@ -27,23 +33,27 @@ std::optional<int> take_number(std::string_view& text, std::size_t width) {
     return number;
 }
 
-// The month's full name or its first three letters, in any case.
-std::optional<int> take_month_name(std::string_view& text) {
-    const auto starts_with = [&](std::string_view word) { return ascii_iequals(text.substr(0, word.size()), word); };
-    for (std::size_t i = 0; i < kMonths.size(); ++i) {
-        for (const auto word : {kMonths[i], kMonths[i].substr(0, 3)}) {
-            if (!starts_with(word)) continue;
-            text.remove_prefix(word.size());
-            return static_cast<int>(i) + 1;
-        }
-    }
+bool take_word(std::string_view& text, std::string_view word) {
+    if (!ascii_iequals(text.substr(0, word.size()), word)) return false;
+    text.remove_prefix(word.size());
+    return true;
+}
+
+// The place, from 1, of the name whose text or first three letters come next, in any case.
+std::optional<int> take_name(std::string_view& text, std::span<const std::string_view> names) {
+    for (std::size_t i = 0; i < names.size(); ++i)
+        if (take_word(text, names[i]) || take_word(text, names[i].substr(0, 3))) return static_cast<int>(i) + 1;
     return std::nullopt;
 }
 
 struct Fields {
     std::optional<int> year, month, day, day_of_year;
     int hour = 0, minute = 0, second = 0;
+    std::optional<int> hour_of_half_day;
+    bool afternoon = false;
 };
+
+bool take_fields(std::string_view pattern, std::string_view& text, Fields& fields);
 
 // Reads the field of one pattern letter; false when the text does not hold it.
 bool take_field(char letter, std::string_view& text, Fields& fields) {
@@ -64,24 +74,35 @@ bool take_field(char letter, std::string_view& text, Fields& fields) {
             return take(fields.month, 2, 1, 12);
         case 'b':
         case 'B':
-            fields.month = take_month_name(text);
+            fields.month = take_name(text, kMonths);
             return fields.month.has_value();
+        case 'e':
+            if (text.starts_with(' ')) text.remove_prefix(1);
+            [[fallthrough]];
         case 'd':
             return take(fields.day, 2, 1, 31);
+        case 'a':
+        case 'A':
+            return take_name(text, kWeekdays).has_value();
         case 'j':
             return take(fields.day_of_year, 3, 1, 366);
         case 'H':
             return take(fields.hour, 2, 0, 23);
+        case 'I':
+            return take(fields.hour_of_half_day, 2, 1, 12);
+        case 'p':
+            fields.afternoon = take_word(text, "pm");
+            return fields.afternoon || take_word(text, "am");
         case 'M':
             return take(fields.minute, 2, 0, 59);
         case 'S':
             return take(fields.second, 2, 0, 60);
-        case '%':
-            if (!text.starts_with('%')) return false;
-            text.remove_prefix(1);
-            return true;
+        case 'D':
+            return take_fields("%m/%d/%y", text, fields);
+        case 'T':
+            return take_fields("%H:%M:%S", text, fields);
         default:
-            return false;
+            return take_word(text, "%");
     }
 }
 
@@ -92,6 +113,33 @@ bool take_fraction(std::string_view& text) {
     while (size < text.size() && is_digit(text[size])) ++size;
     text.remove_prefix(size);
     return size > 1;
+}
+
+bool take_fields(std::string_view pattern, std::string_view& text, Fields& fields) {
+    while (!pattern.empty()) {
+        if (pattern.starts_with("%.f")) {
+            if (!take_fraction(text)) return false;
+            pattern.remove_prefix(3);
+        } else if (pattern[0] == '%' && pattern.size() > 1) {
+            if (!take_field(pattern[1], text, fields)) return false;
+            pattern.remove_prefix(2);
+        } else {
+            if (!text.starts_with(pattern[0])) return false;
+            text.remove_prefix(1);
+            pattern.remove_prefix(1);
+        }
+    }
+    return true;
+}
+
+// A field that nobody reads would otherwise leave every date as it was, which looks like a text without dates.
+void require_known_fields(std::string_view pattern) {
+    for (auto at = pattern.find('%'); at < pattern.size() - 1; at = pattern.find('%', at + 2)) {
+        if (kFields.find(pattern[at + 1]) != kFields.npos || pattern.substr(at).starts_with("%.f")) continue;
+        throw Error(fmt::format("the date format '{}' has the unknown field {}: known are %{}, %.f and %%", pattern,
+                                first_chars(pattern.substr(at), 2),
+                                fmt::join(kFields.substr(0, kFields.size() - 1), " %")));
+    }
 }
 
 std::optional<year_month_day> date_of(const Fields& fields) {
@@ -124,23 +172,12 @@ std::string rfc3339_text(Clock::time_point time) {
 std::int64_t unix_seconds(Clock::time_point time) { return duration_cast<seconds>(time.time_since_epoch()).count(); }
 
 std::optional<DateTime> parse_date_time(std::string_view text, std::string_view pattern) {
+    require_known_fields(pattern);
     Fields fields;
-    while (!pattern.empty()) {
-        const char letter = pattern[0];
-        if (letter == '%' && pattern.starts_with("%.f")) {
-            if (!take_fraction(text)) return std::nullopt;
-            pattern.remove_prefix(3);
-        } else if (letter == '%' && pattern.size() > 1) {
-            if (!take_field(pattern[1], text, fields)) return std::nullopt;
-            pattern.remove_prefix(2);
-        } else {
-            if (!text.starts_with(letter)) return std::nullopt;
-            text.remove_prefix(1);
-            pattern.remove_prefix(1);
-        }
-    }
+    if (!take_fields(pattern, text, fields)) return std::nullopt;
     const auto date = date_of(fields);
     if (!text.empty() || !date) return std::nullopt;
+    if (fields.hour_of_half_day) fields.hour = *fields.hour_of_half_day % 12 + (fields.afternoon ? 12 : 0);
     return DateTime{*date, fields.hour, fields.minute, fields.second};
 }
 

@@ -23,9 +23,10 @@ struct DateTime {
     int hour = 0, minute = 0, second = 0;
 };
 
-// Reads a date by a strftime pattern: %Y %m %d %H %M %S %y %j %b %B, %.f (an optional fraction with its dot), %%, and
-// literals. Numbers may have fewer digits than their width; the whole text must match; 30 February does not exist.
-// Fields that the pattern lacks: the time is 00:00:00, a missing part of the date makes the text unreadable.
+// Reads a date by a strftime pattern: %Y %y %m %b %B %d %e %j %a %A %H %I %p %M %S %D %T, %.f (an optional fraction
+// with its dot), %%, and literals. Fails with a sentence for any other field. Numbers may have fewer digits than their
+// width; the whole text must match; 30 February does not exist, and the name of a weekday is not checked. Fields that
+// the pattern lacks: the time is 00:00:00, a missing part of the date makes the text unreadable.
 std::optional<DateTime> parse_date_time(std::string_view text, std::string_view pattern);
 
 // "YYYY-MM-DD"

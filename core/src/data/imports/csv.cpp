@@ -35,7 +35,8 @@ std::string from_latin1(std::string_view bytes) {
 
 char given_delimiter(std::string_view delimiter) {
     if (delimiter == "tab" || delimiter == "\\t") return '\t';
-    const bool usable = delimiter.size() == 1 && static_cast<unsigned char>(delimiter[0]) < 0x80 &&
+    const bool usable = !delimiter.empty() && is_blank(delimiter.substr(1)) &&
+                        static_cast<unsigned char>(delimiter[0]) < 0x80 &&
                         std::string_view("\"\r\n").find(delimiter[0]) == std::string_view::npos;
     if (!usable) unreadable(fmt::format("the delimiter '{}' is not one ASCII character (or \"tab\")", delimiter));
     return delimiter[0];

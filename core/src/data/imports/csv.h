@@ -28,9 +28,9 @@ struct CsvFile {
     std::vector<std::uint32_t> row_ends;   // positions in `cell_ends`
 };
 
-// The delimiter is one ASCII character, or "tab", or "\t" written out; when empty, the first line tells it.
-// Bytes that are not UTF-8 are read as Latin-1. Refuses what is not text, a quote that is not closed or not doubled,
-// a line that no spreadsheet is wide enough for, and a file without a line.
+// The delimiter is one ASCII character, perhaps with blanks behind it, or "tab", or "\t" written out; when empty, the
+// first line tells it. Bytes that are not UTF-8 are read as Latin-1. Refuses what is not text, a quote that is not
+// closed or not doubled, a line that no spreadsheet is wide enough for, and a file without a line.
 CsvFile read_csv_file(std::string bytes, std::string_view delimiter = {});
 
 }  // namespace tavro

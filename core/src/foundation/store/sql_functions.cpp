@@ -197,17 +197,6 @@ void norm(Call& call) {
     call.result(plain);
 }
 
-// With the decimal mark "," the thousands separator is ".", with every other mark it is ",".
-std::string plain_number(std::string_view text, char decimal_mark) {
-    const char thousands = decimal_mark == ',' ? '.' : ',';
-    std::string number;
-    for (const char c : text) {
-        if (c == thousands || !(is_digit(c) || c == '-' || c == ',' || c == '.')) continue;
-        number += c == decimal_mark ? '.' : c;
-    }
-    return number;
-}
-
 std::int64_t nearest_integer(double number) {
     constexpr double kEnd = 9223372036854775808.0;  // 2^63
     if (number >= kEnd) return std::numeric_limits<std::int64_t>::max();
@@ -221,7 +210,7 @@ void to_num(Call& call) {
     const auto text = text_argument(call, 0);
     if (!text || is_blank(*text)) return call.result(nullptr);
     const std::string mark = text_argument(call, 1).value_or("");
-    const std::string digits = plain_number(*text, mark.empty() ? ',' : mark[0]);
+    const auto digits = plain_number(*text, mark.empty() ? ',' : mark[0]).value_or("");
     if (const auto whole = parse_integer(digits)) return call.result(*whole);
     const auto number = parse_number(digits);
     if (!number) return call.result(*text);

@@ -64,10 +64,11 @@ TEST(Csv, FindsTheDelimiterInTheFirstLine) {
 
 TEST(Csv, TakesOneAsciiCharacterAsDelimiter) {
     EXPECT_EQ(read("a\tb,c", "tab"), R"([["a","b,c"]])");
+    EXPECT_EQ(read("a;b,c", "; "), R"([["a","b,c"]])");
     EXPECT_EQ(read("a\tb,c", "\\t"), R"([["a","b,c"]])");
     EXPECT_EQ(read("a|b", "|"), R"([["a","b"]])");
     EXPECT_EQ(read("a,b", ";"), R"([["a,b"]])") << "one that the file lacks makes one column";
-    for (const char* delimiter : {"é", "\"", "\n", "; "}) {
+    for (const char* delimiter : {"é", "\"", "\n", "comma"}) {
         EXPECT_EQ(read("a", delimiter),
                   fmt::format("the file is not readable as CSV: the delimiter '{}' is not one ASCII character (or "
                               "\"tab\")",

@@ -52,9 +52,10 @@ TEST(MasterKey, AnInputThatCannotBeReadIsNotTakenForAWrongKey) {
 TEST(MasterKey, IsMadeOnceAndFoundAgain) {
     const Keychain keychain(44);
     const TempFolder data;
-    for (int start = 0; start < 2; ++start) {
+    for (const bool first : {true, false}) {
         ServerProcess server(local_with(keychain.path(), data));
         ASSERT_TRUE(server.healthy()) << server.output();
+        EXPECT_EQ(server.output().find("in the item 'tavro-data'. Keep a copy of it") != std::string::npos, first);
     }
     const auto key = keychain.read("item");
     EXPECT_EQ(key.size(), 65u);
@@ -82,16 +83,19 @@ TEST(MasterKey, AKeyThatWasNotKeptEncryptsNothing) {
 }
 
 TEST(MasterKey, DataWithoutItsKeyIsLeftAlone) {
-    const TempFolder data;
-    { Store(data.path(), "default", kMasterKey); }
     const Keychain keychain(44);
-    for (const auto& path : {keychain.path(), std::string("/nowhere")}) {
-        ServerProcess server(local_with(path, data));
-        EXPECT_FALSE(server.healthy());
-        EXPECT_EQ(server.output(),
-                  "the data in " + data.path().string() +
-                      " is encrypted but its key cannot be found in the keychain: nothing is lost while "
-                      "you have a copy of the key\n");
+    // The second key's form makes the workspace a single file.
+    for (const auto& master_key : {std::string(kMasterKey), std::string(40, 'k')}) {
+        const TempFolder data;
+        { Store(data.path(), "default", master_key); }
+        for (const auto& path : {keychain.path(), std::string("/nowhere")}) {
+            ServerProcess server(local_with(path, data));
+            EXPECT_FALSE(server.healthy());
+            EXPECT_EQ(server.output(),
+                      "the data in " + data.path().string() +
+                          " is encrypted but its key cannot be found in the keychain: nothing is lost while "
+                          "you have a copy of the key\n");
+        }
     }
     EXPECT_EQ(keychain.read("commands"), "");
 }

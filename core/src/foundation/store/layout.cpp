@@ -1,14 +1,97 @@
 #include "store/layout.h"
 
+#include <fmt/format.h>
+
 #include "base/crypto.h"
 #include "base/text.h"
 
 namespace tavro {
 
-const std::filesystem::path& WorkspaceLayout::file_for(std::string_view master_key) const {
-    std::error_code ignored;
-    const bool is_raw_key = unhex(trim(master_key)).value_or("").size() == 32;
-    return is_raw_key && !std::filesystem::exists(single, ignored) ? in_folder : single;
+namespace {
+
+namespace fs = std::filesystem;
+
+// These labels separate the uses of the one master key. Never change them: existing files would not open.
+constexpr std::string_view kFolderLabel = "tavro/workspace/1";
+constexpr std::string_view kSingleFileLabel = "ws/";
+
+constexpr std::size_t kRawKeyBytes = 32;
+constexpr const char* kWrongKey = "the space does not open: wrong master key, or altered file";
+
+fs::path file_in_folder(const fs::path& data_dir, const std::string& workspace) {
+    return data_dir / "ws" / workspace / "warehouse.db";
+}
+
+fs::path single_file(const fs::path& data_dir, const std::string& workspace) {
+    return data_dir / "ws" / (workspace + ".db");
+}
+
+// Only a file that is certainly missing counts as missing, because another one would be made in its place. A link
+// counts as the file, also while the disk that it leads to is absent.
+bool is_there(const fs::path& file) {
+    std::error_code error;
+    const auto status = fs::symlink_status(file, error);
+    if (status.type() == fs::file_type::none) throw Error(fmt::format("data folder: {}", error.message()));
+    return fs::exists(status);
+}
+
+std::string database_key(std::string_view master_key, std::string_view label, std::string_view workspace) {
+    return hex(hmac_sha256(master_key, std::string(label).append(workspace)));
+}
+
+bool key_opens(db::Connection& db, const std::string& key_hex) {
+    db.batch("PRAGMA key = \"x'" + key_hex + "'\";");
+    try {
+        db.count("SELECT count(*) FROM sqlite_master");
+        return true;
+    } catch (const db::Error& error) {
+        // The first read creates the journal's index beside the file. On a full disk nobody must doubt their key.
+        if (error.primary_code() == SQLITE_IOERR || error.primary_code() == SQLITE_FULL)
+            throw Error(fmt::format("the space does not open: {}. Is the disk full?", error.message()));
+        return false;
+    }
+}
+
+// An empty file, as a start that was interrupted may leave it, would open under every key.
+bool opens(const WorkspaceFile& file) {
+    auto db = db::Connection::reader(file.path);
+    return key_opens(db, file.key_hex) && db.count("SELECT count(*) FROM sqlite_master") > 0;
+}
+
+}  // namespace
+
+bool workspace_exists(const fs::path& data_dir, const std::string& workspace) {
+    return is_there(file_in_folder(data_dir, workspace)) || is_there(single_file(data_dir, workspace));
+}
+
+bool holds_data(const fs::path& data_dir) {
+    if (is_there(data_dir / "key.check")) return true;
+    if (!is_there(data_dir / "ws")) return false;
+    std::error_code error;
+    for (fs::directory_iterator it(data_dir / "ws", error), end; !error && it != end; it.increment(error))
+        if (it->path().extension() == ".db" || is_there(it->path() / "warehouse.db")) return true;
+    if (error) throw Error(fmt::format("data folder: {}", error.message()));
+    return false;
+}
+
+WorkspaceFile workspace_file(const fs::path& data_dir, const std::string& workspace, std::string_view master_key) {
+    const auto folder_path = file_in_folder(data_dir, workspace);
+    const WorkspaceFile single{single_file(data_dir, workspace), database_key(master_key, kSingleFileLabel, workspace)};
+    const bool has_folder = is_there(folder_path), has_single = is_there(single.path);
+
+    const auto raw_key = unhex(trim(master_key)).value_or("");
+    if (raw_key.size() != kRawKeyBytes) {
+        if (has_folder && !has_single) throw Error(kWrongKey);
+        return single;
+    }
+    WorkspaceFile in_folder{folder_path, database_key(raw_key, kFolderLabel, workspace)};
+    // Earlier versions took a mistyped key and began a single file with it beside the folder.
+    if (has_single && has_folder) return opens(single) ? single : in_folder;
+    return has_single ? single : in_folder;
+}
+
+void apply_key(db::Connection& db, const std::string& key_hex) {
+    if (!key_opens(db, key_hex)) throw Error(kWrongKey);
 }
 
 }  // namespace tavro

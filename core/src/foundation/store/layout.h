@@ -4,18 +4,28 @@
 #include <string>
 #include <string_view>
 
-// Where a workspace's database lies. With a master key of 32 hexadecimal bytes it is <data>/ws/<w>/warehouse.db. With
-// any other key, and where that file exists already, it is the single file <data>/ws/<w>.db.
+#include "db/connection.h"
+
+// Where a workspace's database lies, and the key that opens it. With a master key of 32 hexadecimal bytes that is
+// <data>/ws/<w>/warehouse.db, keyed from those bytes. With any other key, and where that file exists already, it is the
+// single file <data>/ws/<w>.db, keyed from the master key's text as given.
 namespace tavro {
 
-struct WorkspaceLayout {
-    WorkspaceLayout(const std::filesystem::path& data_dir, const std::string& workspace)
-        : in_folder(data_dir / "ws" / workspace / "warehouse.db"), single(data_dir / "ws" / (workspace + ".db")) {}
-
-    // The one of the two that a Store with this key opens, or creates.
-    const std::filesystem::path& file_for(std::string_view master_key) const;
-
-    const std::filesystem::path in_folder, single;
+struct WorkspaceFile {
+    std::filesystem::path path;
+    std::string key_hex;  // of the database: 64 lower-case hexadecimal characters
 };
+
+bool workspace_exists(const std::filesystem::path& data_dir, const std::string& workspace);
+// Whether any workspace lies in this data folder, or a file "key.check", by which a person marks it as in use.
+bool holds_data(const std::filesystem::path& data_dir);
+
+// The workspace's file, or the one to create when it has none. Refuses a key of the other form than that of the file
+// that is there: a mistyped key must not begin a second workspace beside the first.
+WorkspaceFile workspace_file(const std::filesystem::path& data_dir, const std::string& workspace,
+                             std::string_view master_key);
+
+// The first thing that a new connection needs. Refuses a key that does not open the file.
+void apply_key(db::Connection& db, const std::string& key_hex);
 
 }  // namespace tavro

@@ -18,9 +18,7 @@ namespace tavro {
 
 namespace {
 
-// These labels separate the uses of the one master key. Never change them: existing files would not open.
-constexpr std::string_view kFolderLabel = "tavro/workspace/1";
-constexpr std::string_view kSingleFileLabel = "ws/";
+// Never change it: it is part of every secret that was derived for a purpose.
 constexpr std::string_view kPurposeLabel = "derive/";
 
 constexpr std::size_t kMinimumKeyLength = 32;
@@ -28,24 +26,10 @@ constexpr std::size_t kWaitingSideWrites = 100'000;
 constexpr std::size_t kAuditSummary = 200;
 constexpr std::string_view kPlainHeader = "SQLite format 3";
 
-std::string concat(std::string_view a, std::string_view b) { return std::string(a).append(b); }
-
 void make_folder(const std::filesystem::path& folder, std::string_view what) {
     std::error_code error;
     std::filesystem::create_directories(folder, error);
     if (error) throw Error(fmt::format("{}: {}", what, error.message()));
-}
-
-void apply_key(db::Connection& db, const std::string& key_hex) {
-    db.batch("PRAGMA key = \"x'" + key_hex + "'\";");
-    try {
-        db.count("SELECT count(*) FROM sqlite_master");
-    } catch (const db::Error& error) {
-        // The first read creates the journal's index beside the file. On a full disk nobody must doubt their key.
-        if (error.primary_code() == SQLITE_IOERR || error.primary_code() == SQLITE_FULL)
-            throw Error(fmt::format("the space does not open: {}. Is the disk full?", error.message()));
-        throw Error("the space does not open: wrong master key, or altered file");
-    }
 }
 
 // SQLCipher keeps a failed page check as the connection's lasting error: all its later statements fail.
@@ -214,20 +198,14 @@ class Store::Connections {
     ReaderPool readers_{[this] { return open_reader(); }};
 };
 
-// A file in a folder of its own is keyed from the master key's bytes, a single file from its text as given.
 Store::Store(std::filesystem::path data_dir, std::string workspace, std::string_view master_key, StoreHooks hooks)
     : data_dir_(std::move(data_dir)), workspace_(std::move(workspace)), hooks_(std::move(hooks)) {
     if (master_key.size() < kMinimumKeyLength) throw Error("TAVRO_MASTER_KEY must be at least 32 characters");
-    const WorkspaceLayout layout(data_dir_, workspace_);
-    make_folder(layout.single.parent_path(), "data folder");
-
-    file_ = layout.file_for(master_key);
-    if (file_ == layout.in_folder) {
-        make_folder(file_.parent_path(), "space folder");
-        key_hex_ = hex(hmac_sha256(unhex(trim(master_key)).value(), concat(kFolderLabel, workspace_)));
-    } else {
-        key_hex_ = hex(hmac_sha256(master_key, concat(kSingleFileLabel, workspace_)));
-    }
+    auto [file, key_hex] = workspace_file(data_dir_, workspace_, master_key);
+    make_folder(data_dir_ / "ws", "data folder");
+    make_folder(file.parent_path(), "space folder");
+    file_ = std::move(file);
+    key_hex_ = std::move(key_hex);
     connections_ = std::make_unique<Connections>(*this);
 }
 
@@ -240,7 +218,9 @@ bool Store::encrypted_at_rest() const {
     return std::string_view(start, static_cast<std::size_t>(size)) != kPlainHeader;
 }
 
-Digest Store::derive(std::string_view purpose) const { return hmac_sha256(key_hex_, concat(kPurposeLabel, purpose)); }
+Digest Store::derive(std::string_view purpose) const {
+    return hmac_sha256(key_hex_, std::string(kPurposeLabel).append(purpose));
+}
 
 void Store::retire_readers() { connections_->readers().retire(); }
 

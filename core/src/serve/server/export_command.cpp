@@ -16,16 +16,12 @@ namespace {
 constexpr int kExportFailed = 1, kNotOpened = 2;
 constexpr std::size_t kKeyBytes = 32;
 
-// Both the keychain and a Store create what they do not find, so the file is looked for first.
+// Both the keychain and a Store create what they do not find, so the workspace is looked for first.
 Store open_existing_workspace(const Settings& settings) {
     const auto& data_dir = settings.data_dir;
     const auto& name = settings.workspace;
-    const WorkspaceLayout layout(data_dir, name);
-    if (!exists(layout.in_folder) && !exists(layout.single))
-        throw Error(fmt::format("no workspace '{}' in {}", name, data_dir.string()));
-    const auto master_key = load_master_key(data_dir, settings.local);
-    if (!exists(layout.file_for(master_key))) throw Error("the space does not open: wrong master key, or altered file");
-    return Store(data_dir, name, master_key);
+    if (!workspace_exists(data_dir, name)) throw Error(fmt::format("no workspace '{}' in {}", name, data_dir.string()));
+    return Store(data_dir, name, load_master_key(data_dir, settings.local));
 }
 
 int fail(const std::exception& error, int status) {

@@ -1,6 +1,7 @@
 #include "server/master_key.h"
 
 #include <fmt/format.h>
+#include <spdlog/spdlog.h>
 
 #include <cerrno>
 #include <cstdio>
@@ -12,6 +13,7 @@
 #include "base/error.h"
 #include "base/keychain.h"
 #include "base/text.h"
+#include "store/layout.h"
 
 namespace tavro {
 
@@ -34,20 +36,14 @@ std::string key_from_standard_input() {
     return std::string(key);
 }
 
-bool holds_data(const std::filesystem::path& data_dir) {
-    std::error_code error;
-    if (std::filesystem::exists(data_dir / "key.check", error)) return true;
-    for (std::filesystem::directory_iterator it(data_dir / "ws", error), end; !error && it != end;
-         it.increment(error)) {
-        std::error_code missing;
-        if (std::filesystem::exists(it->path() / "warehouse.db", missing)) return true;
-    }
-    return false;
-}
-
 std::string create_key() {
     const auto key = random_hex(kKeyLength / 2);
-    if (!keychain_add(key_item(), key)) throw Error("the keychain refused the key");
+    const auto item = key_item();
+    if (!keychain_add(item, key)) throw Error("the keychain refused the key");
+    spdlog::info(
+        "a new master key lies in the keychain, in the item '{}'. Keep a copy of it: without it nobody can "
+        "read the data.",
+        item.service);
     return key;
 }
 

@@ -1,12 +1,15 @@
 #include "store/store.h"
 
 #include <fcntl.h>
+#include <fmt/format.h>
+#include <fmt/ranges.h>
 #include <gtest/gtest.h>
 #include <unistd.h>
 
 #include <fstream>
 #include <future>
 #include <optional>
+#include <set>
 #include <thread>
 
 #include "db/sql.h"
@@ -37,6 +40,40 @@ TEST(Store, TheMasterKeyChoosesTheLayout) {
     EXPECT_EQ(error_of([&] { Store(folder.path(), "b", kMasterKey); }),
               "the space does not open: wrong master key, or altered file");
     EXPECT_EQ(Store(folder.path(), "b", text_key).file(), ws / "b.db");
+}
+
+std::string files_in(const std::filesystem::path& folder) {
+    std::set<std::string> names;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(folder)) names.insert(entry.path().string());
+    return fmt::format("{}", fmt::join(names, " "));
+}
+
+TEST(Store, AMistypedKeyIsRefusedAndCreatesNothing) {
+    const std::string key = kMasterKey;
+    const std::string mistyped[] = {key.substr(1), key + "0", "'" + key + "'", "g" + key.substr(1),
+                                    "1" + key.substr(1)};
+    TempFolder folder;
+    { Store(folder.path(), "a", key); }
+    const auto files = files_in(folder.path());
+    for (const auto& wrong : mistyped) {
+        EXPECT_EQ(error_of([&] { Store(folder.path(), "a", wrong); }),
+                  "the space does not open: wrong master key, or altered file");
+        EXPECT_EQ(files_in(folder.path()), files) << wrong;
+    }
+}
+
+// Earlier versions began a single file when the key was mistyped.
+TEST(Store, EachKeyOpensItsOwnFileWhereTwoLieSideBySide) {
+    TempFolder folder;
+    const auto ws = folder.path() / "ws";
+    const auto mistyped = std::string(kMasterKey).substr(1);
+    { Store(folder.path(), "a", kMasterKey); }
+    { Store(folder.path() / "second", "a", mistyped); }
+    std::filesystem::rename(folder.path() / "second/ws/a.db", ws / "a.db");
+    EXPECT_EQ(Store(folder.path(), "a", kMasterKey).file(), ws / "a" / "warehouse.db");
+    EXPECT_EQ(Store(folder.path(), "a", mistyped).file(), ws / "a.db");
+    std::filesystem::resize_file(ws / "a.db", 0);
+    EXPECT_EQ(Store(folder.path(), "a", kMasterKey).file(), ws / "a" / "warehouse.db");
 }
 
 TEST(Store, AFullDiskIsNotTakenForAWrongKey) {

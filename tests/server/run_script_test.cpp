@@ -115,6 +115,8 @@ TEST_F(RunScript, MakesNoNewKeyBesideExistingData) {
     ASSERT_THAT(output_of(first), HasSubstr("serves on"));
     first.terminate();
     ASSERT_EQ(first.wait(), 0);
+    const auto told = (secrets / "master.key").string() + ". Keep a copy of it: without it nobody can read the data.";
+    EXPECT_THAT(read_file(log), HasSubstr(told));
 
     const auto key = read_file(secrets / "master.key");
     fs::remove(secrets / "master.key");
@@ -130,11 +132,7 @@ TEST_F(RunScript, MakesNoNewKeyBesideExistingData) {
 }
 
 TEST_F(RunScript, HandsACommandTheKeyAndTheDataOfTheRunningServer) {
-    const auto export_space = [&] {
-        const auto command = "cd ~/tools && bash run export-space here.export 2>&1";
-        return Child({.arguments = {"bash", "-c", command}, .environment = environment(), .pipe_output = true})
-            .exchange("");
-    };
+    const auto export_space = [&] { return run("cd ~/tools && bash run export-space here.export 2>&1"); };
     EXPECT_THAT(export_space(), testing::StartsWith("no workspace 'default' in "));
     EXPECT_FALSE(fs::exists(secrets));
 
@@ -144,10 +142,36 @@ TEST_F(RunScript, HandsACommandTheKeyAndTheDataOfTheRunningServer) {
     EXPECT_TRUE(fs::exists(home.path() / "tools/here.export"));
 }
 
+TEST_F(RunScript, AnUnknownCommandStartsNoServer) {
+    EXPECT_THAT(run("cd ~/tools && bash run export 2>&1"), HasSubstr("export-space and vault-unlock"));
+    EXPECT_FALSE(fs::exists(secrets));
+}
+
 TEST_F(RunScript, NamesAPortThatIsTaken) {
     const Peer other_program;
     port = other_program.port();
     EXPECT_THAT(refusal(), testing::AllOf(HasSubstr(std::to_string(port)), HasSubstr("CORE_PORT")));
+}
+
+// Debian's tools, played by scripts: nothing is installed, and another program holds the package database at first.
+TEST(SetupScript, WaitsForAnotherProgramsLockOnThePackages) {
+    const TempFolder home;
+    const auto tool = [&](const char* name, const std::string& script) {
+        write_file(home.path() / "bin" / name, "#!/bin/sh\n" + script, 0700);
+    };
+    for (const auto* folder : {"bin", "tools", "node_modules"}) fs::create_directory(home.path() / folder);
+    fs::copy_file(source_file("tools/setup"), home.path() / "tools/setup");
+    write_file(home.path() / "node_modules/.installed-server", "");
+    tool("dpkg-query", "");
+    tool("apt-cache", "echo found");
+    tool("sudo", "exec \"$@\"");
+    tool("apt-get", R"(echo "$@" >>~/calls
+        [ -e ~/free ] || { touch ~/free; echo "E: Could not get lock /lock. It is held by process 1" >&2; exit 100; })");
+
+    const Environment environment{{"PATH", (home.path() / "bin").string() + ":/usr/bin:/bin"}, {"HOME", home.path()}};
+    Child setup({.arguments = {"bash", home.path() / "tools/setup"}, .environment = environment});
+    EXPECT_EQ(setup.wait(), 0);
+    EXPECT_THAT(read_file(home.path() / "calls"), testing::ContainsRegex("update\n.*update\n.*install .*cmake"));
 }
 
 }  // namespace

@@ -88,6 +88,9 @@ test("an update from the stand-in is installed, waits, and starts with the same 
     assert.equal((await driver.invoke("get_state")).update_ready, NEW_VERSION);
     assert.equal(fs.readFileSync(path.join(folder, "..", SERVER), "utf8"), "new server");
     assert.deepEqual(fs.readdirSync(path.dirname(folder)), ["Tavro"]);
+    // Other users of the machine may run the installation.
+    for (const entry of [path.dirname(SERVER), SERVER])
+        assert.equal(fs.statSync(path.join(folder, "..", entry)).mode & 0o777, 0o755, entry);
 
     await driver.choose("update");
     assert.equal(await driver.ended, 0);

@@ -1,4 +1,4 @@
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 #include <signal.h>
 
 #include "base/version.h"
@@ -6,6 +6,8 @@
 
 namespace tavro::test {
 namespace {
+
+namespace fs = std::filesystem;
 
 TEST(Start, ServesUntilTheSignalAndOpensItsDataAgain) {
     TempFolder data;
@@ -17,6 +19,30 @@ TEST(Start, ServesUntilTheSignalAndOpensItsDataAgain) {
         server.signal(stop);
         EXPECT_EQ(server.wait(), 0) << server.output();
     }
+}
+
+// What lies in this folder that other users of the machine may use in any way.
+std::vector<fs::path> open_to_others(const fs::path& folder) {
+    std::vector<fs::path> found;
+    for (const auto& entry : fs::recursive_directory_iterator(folder))
+        if ((entry.status().permissions() & (fs::perms::group_all | fs::perms::others_all)) != fs::perms::none)
+            found.push_back(entry.path());
+    return found;
+}
+
+TEST(Start, KeepsOtherUsersOutOfNewAndOfExistingData) {
+    const TempFolder folder;
+    const auto data = folder.path() / "data";
+    const auto serve_and_look = [&] {
+        ServerProcess server({{"TAVRO_DATA_DIR", data}});
+        ASSERT_TRUE(server.healthy()) << server.output();
+        EXPECT_EQ(server.send("POST", "/admin/backup", kAdminToken).status, 200);
+        EXPECT_THAT(open_to_others(folder.path()), testing::IsEmpty());
+    };
+    serve_and_look();
+    for (const auto& entry : fs::recursive_directory_iterator(data))
+        fs::permissions(entry, fs::perms::others_read | fs::perms::others_exec, fs::perm_options::add);
+    serve_and_look();
 }
 
 struct RefusedStart {

@@ -1,6 +1,8 @@
 // tavro-desktop-driver: the desktop application without a window, for tests. Anybody on this machine can run its
 // commands, so it is never packaged. Its first line of output is its address.
 
+#include <sys/stat.h>
+
 #include <cstdlib>
 #include <exception>
 #include <iostream>
@@ -32,6 +34,7 @@ Config driver_config(std::span<char*> words) {
 
 int main(int count, char** arguments) {
     using namespace tavro::desktop;
+    ::umask(077);  // as the real program does
     try {
         HeadlessDesktop desktop(arguments);
         run_app(driver_config({arguments + 1, arguments + count}), desktop, desktop);

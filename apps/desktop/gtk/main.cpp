@@ -2,6 +2,7 @@
 // With `--show-window` it opens its window at once, also when it would stay in the tray.
 
 #include <fmt/format.h>
+#include <sys/stat.h>
 
 #include "app/app.h"
 #include "app/bundle_packing.h"
@@ -11,6 +12,8 @@
 int main(int argc, char** argv) try {
     using namespace tavro::desktop;
 
+    // Whatever this program writes is its user's alone.
+    ::umask(077);
     GtkShell shell(argv);
     if (shell.hand_over_to_running_instance()) return 0;
     shell.connect_to_display();

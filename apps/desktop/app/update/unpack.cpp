@@ -36,15 +36,19 @@ fs::path checked_path(archive_entry* entry) {
     return path;
 }
 
+// Our umask is for a person's data. Other users of an installation need what the archive grants them.
+void set_mode(const fs::path& path, mode_t mode) { fs::permissions(path, fs::perms(mode & kKeptModeBits)); }
+
 void unpack_file(archive* source, const fs::path& target, mode_t mode, const std::stop_token& cancel) {
     fs::create_directories(target.parent_path());
-    TemporaryFile file(target, (mode & kKeptModeBits) | kOwnerOnly);
+    TemporaryFile file(target);
     char buffer[kBlockSize];
     while (const auto size = archive_read_data(source, buffer, sizeof buffer)) {
         if (size < 0) fail(source);
         if (cancel.stop_requested()) throw Error("the application is ending");
         file.append({buffer, static_cast<std::size_t>(size)});
     }
+    set_mode(file.path(), mode | kOwnerOnly);
     file.keep_as(target);
 }
 
@@ -63,6 +67,7 @@ void unpack_archive(const fs::path& file, const fs::path& folder, const std::sto
         const auto target = folder / checked_path(entry);
         if (archive_entry_filetype(entry) == AE_IFDIR) {
             fs::create_directories(target);
+            set_mode(target, archive_entry_perm(entry) | S_IRWXU);
         } else {
             unpack_file(source, target, archive_entry_perm(entry), cancel);
         }

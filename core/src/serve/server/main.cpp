@@ -1,4 +1,5 @@
 #include <spdlog/spdlog.h>
+#include <sys/stat.h>
 
 #include <csignal>
 #include <cstdlib>
@@ -26,6 +27,8 @@ int unlock_vault(const tavro::Settings& settings, const char* slug) {
 }  // namespace
 
 int main(int count, char** arguments) {
+    // Whatever this program writes is its user's alone.
+    ::umask(077);
     // The log goes to standard output, from which other programs read a command's key or share. A server turns it on.
     spdlog::set_level(spdlog::level::off);
     const tavro::Settings settings(tavro::own_environment());

@@ -88,6 +88,29 @@ Descriptor wait_for_data_folder(const std::filesystem::path& data_dir) {
     return folder;
 }
 
+// Earlier versions let other users of the machine read the data. Whoever can read the index of a workspace's journal
+// can also lock it, and so stop every write. The umask is not enough, because SQLite gives a journal its database's
+// mode.
+void keep_others_out(const std::filesystem::path& data_dir) {
+    namespace fs = std::filesystem;
+    const auto make_private = [](const fs::path& path) {
+        fs::permissions(path, fs::perms::group_all | fs::perms::others_all, fs::perm_options::remove);
+    };
+    // The data folder itself may be one that holds more than Tavro's data.
+    for (const auto* name : {"ws", "backups", "extensions"}) {
+        try {
+            const auto folder = data_dir / name;
+            if (!fs::exists(folder)) continue;
+            make_private(folder);
+            for (const auto& entry : fs::recursive_directory_iterator(folder))
+                if (!entry.is_symlink()) make_private(entry.path());
+        } catch (const fs::filesystem_error& error) {
+            spdlog::warn("other users of this machine may reach the data: {}: {}", error.path1().string(),
+                         error.code().message());
+        }
+    }
+}
+
 // A server that outlived the desktop application would share its data with the one that the next run starts. The
 // system's own signal for a parent's death is no help: it comes as soon as the thread that started us ends.
 std::optional<Ticker> watch_parent(pid_t parent, const std::stop_token& stop) {
@@ -109,6 +132,7 @@ void serve(const Settings& settings) {
 
     const auto master_key = load_master_key(settings.data_dir, settings.local);
     const auto data_folder_lock = settings.parent == 0 ? Descriptor() : wait_for_data_folder(settings.data_dir);
+    keep_others_out(settings.data_dir);
     ServerState state(settings, master_key);
     auto service_token = read_tokens(state);
     if (settings.local) {

@@ -14,6 +14,11 @@ std::string store_oauth_state_save(db::Connection& db, std::string_view workspac
     return state;
 }
 
+bool store_oauth_state_known(db::Connection& db, std::string_view state) {
+    return db.count("SELECT count(*) FROM _tavro_oauth_states WHERE state=? AND expires_at >= datetime('now')", state) >
+           0;
+}
+
 std::optional<PendingSignIn> store_oauth_state_take(db::Connection& db, std::string_view state) {
     std::optional<PendingSignIn> sign_in;
     for (auto& row : db.query("DELETE FROM _tavro_oauth_states WHERE state=? AND expires_at >= datetime('now') "

@@ -7,7 +7,7 @@
 #include "db/connection.h"
 
 // The sign-ins that a person has started at a provider. The state is the only proof that the callback has, so it serves
-// once and for ten minutes. Both functions run inside a write.
+// once and for ten minutes.
 namespace tavro {
 
 struct PendingSignIn {
@@ -15,8 +15,11 @@ struct PendingSignIn {
     std::string connection;
 };
 
-// Gives a new state: the workspace's name, a dot and 18 random bytes.
+// Gives a new state: the workspace's name, a dot and 18 random bytes. Runs inside a write, as the taking does.
 std::string store_oauth_state_save(db::Connection& db, std::string_view workspace, const PendingSignIn& sign_in);
+
+// Whether the state could be taken now. Anybody may send one, so ask this before you take the writer.
+bool store_oauth_state_known(db::Connection& db, std::string_view state);
 
 // Spends the state. Absent when it is unknown or expired.
 std::optional<PendingSignIn> store_oauth_state_take(db::Connection& db, std::string_view state);

@@ -56,10 +56,12 @@ Json connector_oauth_start(Store& store, std::string_view connector, std::string
 
 std::string connector_oauth_callback(Providers& providers, Store& store, const OAuthCallback& callback,
                                      std::stop_token cancel) {
+    constexpr const char* kUnknownLink = "this authorization link is unknown or expired: start again from the console";
+    if (!store_oauth_state_known(*store_reader(store), callback.state)) throw Error(kUnknownLink);
     // State and definition are read together, so that the code goes to no address that was stored after the start.
     auto snapshot = with_writer(store, "system", [&](db::Connection& db) {
         const auto pending = store_oauth_state_take(db, callback.state);
-        if (!pending) throw Error("this authorization link is unknown or expired: start again from the console");
+        if (!pending) throw Error(kUnknownLink);
         return read_connection(db, pending->connector, pending->connection);
     });
     require_ready_for_sign_in(snapshot);

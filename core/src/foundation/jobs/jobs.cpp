@@ -18,6 +18,23 @@ constexpr std::size_t kJobsKept = 200;
 constexpr std::size_t kForgottenAtOnce = 50;
 constexpr std::size_t kBytesKept = 64 << 20;
 
+// One of the places of those who wait.
+class Place {
+  public:
+    explicit Place(JobWaiters& waiters) : waiters_(waiters), taken_(waiters.try_acquire()) {}
+    ~Place() {
+        if (taken_) waiters_.release();
+    }
+    Place(const Place&) = delete;
+    Place& operator=(const Place&) = delete;
+
+    bool taken() const { return taken_; }
+
+  private:
+    JobWaiters& waiters_;
+    const bool taken_;
+};
+
 [[noreturn]] void refuse_unknown_job(std::string_view id) {
     throw Error(fmt::format(
         "job '{}' unknown (jobs are kept in memory: a restart of the server forgets them; `connector_run_list` keeps "
@@ -27,12 +44,13 @@ constexpr std::size_t kBytesKept = 64 << 20;
 
 }  // namespace
 
-Job::Job(JobOwner owner, std::string label, std::stop_token server_stop)
+Job::Job(JobOwner owner, std::string label, std::stop_token server_stop, std::shared_ptr<JobWaiters> waiters)
     : id_("job_" + random_hex(6)),
       owner_(std::move(owner)),
       label_(std::move(label)),
       started_(std::chrono::steady_clock::now()),
       server_stop_(server_stop),
+      waiters_(std::move(waiters)),
       cancel_(server_stop) {}
 
 bool Job::running() const {
@@ -46,8 +64,10 @@ std::optional<std::size_t> Job::outcome_size() const {
 }
 
 Json Job::wait(std::chrono::duration<double> longest) const {
+    const Place place(*waiters_);
+    const auto deadline = deadline_after(place.taken() ? longest : std::chrono::duration<double>::zero());
     std::unique_lock lock(mutex_);
-    if (finished_.wait_until(lock, server_stop_, deadline_after(longest), [&] { return outcome_.has_value(); })) {
+    if (finished_.wait_until(lock, server_stop_, deadline, [&] { return outcome_.has_value(); })) {
         if (outcome_->failure) throw Error(*outcome_->failure);
         return outcome_->value;
     }
@@ -70,7 +90,7 @@ void Job::finish(Outcome outcome) {
 }
 
 std::shared_ptr<Job> JobRegistry::spawn(JobOwner owner, std::string label, Body body) {
-    const auto job = std::make_shared<Job>(std::move(owner), std::move(label), server_stop_);
+    const auto job = std::make_shared<Job>(std::move(owner), std::move(label), server_stop_, waiters_);
     auto run = [job, body = std::move(body)]() mutable {
         Job::Outcome outcome;
         try {

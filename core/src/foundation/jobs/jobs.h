@@ -7,6 +7,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <semaphore>
 #include <string>
 #include <string_view>
 
@@ -24,10 +25,14 @@ struct JobOwner {
     bool operator==(const JobOwner&) const = default;
 };
 
+// Whoever waits for a job holds a thread of the pool, which must keep some for the jobs and for other requests.
+inline constexpr std::ptrdiff_t kMostJobWaiters = 256;
+using JobWaiters = std::counting_semaphore<kMostJobWaiters>;
+
 class Job {
   public:
-    // The job's flag follows the server's.
-    Job(JobOwner owner, std::string label, std::stop_token server_stop);
+    // The job's flag follows the server's. All jobs share the places of those who wait.
+    Job(JobOwner owner, std::string label, std::stop_token server_stop, std::shared_ptr<JobWaiters> waiters);
 
     const std::string& id() const { return id_; }
     bool running() const;
@@ -35,8 +40,8 @@ class Job {
     // Asks the body to stop. A job that has ended keeps its outcome.
     void cancel() { cancel_.raise(); }
 
-    // The body's value, or its Error, as soon as there is one. When the time is up or the server stops: an answer with
-    // the status "running" that says how to ask again.
+    // The body's value, or its Error, as soon as there is one. When the time is up, the server stops or too many wait
+    // already: an answer with the status "running" that says how to ask again.
     Json wait(std::chrono::duration<double> longest) const;
 
   private:
@@ -55,6 +60,7 @@ class Job {
     const std::string label_;
     const std::chrono::steady_clock::time_point started_;
     const std::stop_token server_stop_;
+    const std::shared_ptr<JobWaiters> waiters_;
     CancelFlag cancel_;
 
     mutable std::mutex mutex_;
@@ -82,6 +88,7 @@ class JobRegistry {
 
     BlockingPool& pool_;
     const std::stop_token server_stop_;
+    const std::shared_ptr<JobWaiters> waiters_ = std::make_shared<JobWaiters>(kMostJobWaiters);
     mutable std::mutex mutex_;
     std::map<std::string, std::shared_ptr<Job>, std::less<>> jobs_;
 };

@@ -67,22 +67,17 @@ std::optional<StoredPerson> find_person(db::Connection& db, const std::string& e
     return std::nullopt;
 }
 
-Person record_newcomer(Store& store, const std::string& email, std::span<const std::string> rights) {
-    return with_writer(store, "system", [&](db::Connection& db) {
-        db.run(
-            "INSERT INTO _tavro_people(email, rights, last_seen) VALUES(?, ?, datetime('now')) "
-            "ON CONFLICT(email) DO UPDATE SET last_seen = excluded.last_seen",
-            email, text_list_json(rights));
-        return find_person(db, email).value().person;
-    });
-}
-
-SideWrite last_seen_write(const std::string& email, const std::string& time) {
-    return {
-        .subject = "the time of the last call by " + email,
-        .write =
-            [=](db::Connection& db) { db.run("UPDATE _tavro_people SET last_seen = ? WHERE email = ?", time, email); },
-        .supersedes = true};
+// Also records a newcomer, with these rights.
+SideWrite sighting(const std::string& email, std::string rights, std::string time) {
+    return {.subject = "the time of the last call by " + email,
+            .write =
+                [email, rights = std::move(rights), time = std::move(time)](db::Connection& db) {
+                    db.run(
+                        "INSERT INTO _tavro_people(email, rights, last_seen) VALUES(?, ?, ?) "
+                        "ON CONFLICT(email) DO UPDATE SET last_seen = excluded.last_seen",
+                        email, rights, time);
+                },
+            .supersedes = true};
 }
 
 }  // namespace
@@ -117,10 +112,10 @@ void require_right(const Person& person, std::string_view right) {
 Person person_touch(Store& store, std::string_view identity, std::span<const std::string> default_rights) {
     const auto email = normal_email(identity);
     if (!is_address(email)) throw Error("person identity missing or invalid");
+    const auto rights = text_list_json(default_rights);
     auto known = find_person(*store_reader(store), email);
-    if (!known) return record_newcomer(store, email, default_rights);
-    if (const auto now = utc_text(); now != known->last_seen) store.write_aside(last_seen_write(email, now));
-    return std::move(known->person);
+    if (const auto now = utc_text(); !known || now != known->last_seen) store.write_aside(sighting(email, rights, now));
+    return known ? std::move(known->person) : Person{.email = email, .rights = rights_of(rights)};
 }
 
 Json person_set(Store& store, std::string_view given_email, std::span<const std::string> rights,

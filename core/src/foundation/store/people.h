@@ -39,8 +39,8 @@ std::string client_label(std::string_view name);
 
 void require_right(const Person& person, std::string_view right);
 
-// The person of an agent call, who is recorded at first sight with the default rights. Only that first call needs the
-// writer: `last_seen` is kept up to date by a SideWrite.
+// The person of an agent call, who is recorded at first sight with the default rights. Neither that nor `last_seen`
+// waits for the writer: both are SideWrites.
 Person person_touch(Store& store, std::string_view identity, std::span<const std::string> default_rights);
 
 // Saves rights and hidden entries in place of the stored ones; gives the saved person. This also brings back whoever

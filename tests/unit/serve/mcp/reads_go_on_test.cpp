@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "base/text.h"
+#include "provider/oauth_sign_in.h"
 #include "support/full_disk.h"
 #include "support/policy_space.h"
 #include "support/server_state.h"
@@ -73,6 +74,18 @@ TEST_F(ReadsUnderPolicy, AreAllRecordedWhenManyRunBesideWrites) {
             with_writer(store, "boss", [](db::Connection& db) { db.run("UPDATE people SET salary=salary+1"); });
     }
     EXPECT_EQ(audit_entries(), kThreads * kReads);
+}
+
+TEST_F(ReadsUnderPolicy, NobodyTakesTheWriterBeforeTheyAreKnown) {
+    with_writer(store, "boss", [&](db::Connection&) {
+        EXPECT_EQ(ask("new@example.com", "sql_query", {{"sql", "SELECT 1"}}).refusal, std::nullopt);
+        EXPECT_THAT(error_of([&] {
+                        connector_oauth_callback(state.providers, store, {"default.00", "code"}, {});
+                    }),
+                    HasSubstr("unknown or expired"));
+    });
+    EXPECT_EQ(rows("SELECT rights, last_seen IS NULL FROM _tavro_people WHERE email='new@example.com'"),
+              R"(["read"],0)");
 }
 
 TEST_F(ReadsUnderPolicy, WorkOnAFullDisk) {

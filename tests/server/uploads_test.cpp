@@ -9,9 +9,10 @@ namespace {
 using testing::HasSubstr;
 
 TEST(Uploads, APersonSendsOneFileThroughALink) {
-    ServerProcess server;
+    const std::string workspace = "my shop.eu";
+    ServerProcess server({{"CORE_WORKSPACE", workspace}});
     ASSERT_TRUE(server.healthy()) << server.output();
-    Store store(server.folder(), "default", kMasterKey);
+    Store store(server.folder(), workspace, kMasterKey);
     const auto url = file_upload_request({store, full_person()}, "sales", "")["upload_url"].get<std::string>();
 
     for (int i = 0; i < 2; ++i) {

@@ -83,8 +83,8 @@ export async function expectText(locator, pattern) {
 }
 
 // `body` gets { ui, page, server, provider }. The provider is a scripted peer, which also stands in for the catalogue
-// of company servers. The options are those of `withPage`.
-export function consoleTest(name, body, options = {}) {
+// of company servers. `environment` adds to the server's; the other options are those of `withPage`.
+export function consoleTest(name, body, { environment, ...options } = {}) {
     test(name, async (t) => {
         const provider = await startPeer();
         t.after(() => provider.stop());
@@ -93,6 +93,7 @@ export function consoleTest(name, body, options = {}) {
             TAVRO_CATALOG_URL: provider.url(),
             TAVRO_CATALOG_REFRESH_SECS: "0",
             TAVRO_WRITEBACK_TICK_MS: "20",
+            ...environment,
         });
         t.after(() => server.stop());
         await withPage(browser, options, (page) => body({ ui: new Console(page, server), page, server, provider }));

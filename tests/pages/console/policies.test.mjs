@@ -65,6 +65,14 @@ consoleTest("a pasted link is followed, and its token serves its version alone",
     await expectText(ui.card("Policies"), /retired/);
 });
 
+consoleTest("a workspace of any name is shown, and approved in by link", async ({ ui, server }) => {
+    await createSalesTeam(server);
+    await ui.open(await requestPolicy(server, { name: "sales" }));
+    await press(review(ui.page), "Approve");
+    await expectText(ui.card("Policies"), /active v1/);
+    assert.equal(await ui.switcher.inputValue(), server.env.CORE_WORKSPACE);
+}, { environment: { CORE_WORKSPACE: "Müller & Söhne" } });
+
 consoleTest("a link that is malformed or leads nowhere leaves the console usable", async ({ ui, page, server }) => {
     await ui.open(server.url("/console#policy=elsewhere/sales/1/ab"));
     await ui.toast("workspace 'elsewhere' is not provisioned on this server", { bad: true });

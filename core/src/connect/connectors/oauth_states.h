@@ -24,6 +24,7 @@ bool store_oauth_state_known(db::Connection& db, std::string_view state);
 // Spends the state. Absent when it is unknown or expired.
 std::optional<PendingSignIn> store_oauth_state_take(db::Connection& db, std::string_view state);
 
-inline std::string_view oauth_state_workspace(std::string_view state) { return state.substr(0, state.find('.')); }
+// A workspace's name may hold dots too.
+inline std::string_view oauth_state_workspace(std::string_view state) { return state.substr(0, state.rfind('.')); }
 
 }  // namespace tavro

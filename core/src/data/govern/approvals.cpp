@@ -62,8 +62,9 @@ Json request_approval(const Caller& caller, const std::string& policy, std::stri
             {"version", version},
             {"requested", action},
             {"active", false},
-            {"approval_link", fmt::format("{}/console#policy={}/{}/{}/{}", address, caller.store.workspace(),
-                                          net::percent_encode(policy), version, token)},
+            {"approval_link",
+             fmt::format("{}/console#policy={}/{}/{}/{}", address, net::percent_encode(caller.store.workspace()),
+                         net::percent_encode(policy), version, token)},
             {"next",
              "give this link to a person with administrator access: the console shows the text, the spec, the "
              "generated SQL, the test report and the difference with the active version; only their approval changes "

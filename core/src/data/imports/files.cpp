@@ -6,6 +6,7 @@
 
 #include "base/crypto.h"
 #include "base/text.h"
+#include "net/http.h"
 
 namespace tavro {
 
@@ -114,11 +115,12 @@ Json file_upload_request(const Caller& caller, std::string_view name, std::strin
             "VALUES(?,?,?,datetime('now', '+' || ? || ' minutes'),0)",
             token_hash(token), caller.person.email, name, kLinkMinutes);
     });
-    return {{"upload_url", fmt::format("{}/upload/{}/{}", base_url, caller.store.workspace(), token)},
-            {"expires_in_minutes", kLinkMinutes},
-            {"next",
-             "give this link to the person: they open it and drop the file (CSV, up to 25 MB; the content never goes "
-             "through you). Then `file_list` shows the file id, `file_profile` its shape, `import_run` loads it."}};
+    return {
+        {"upload_url", fmt::format("{}/upload/{}/{}", base_url, net::percent_encode(caller.store.workspace()), token)},
+        {"expires_in_minutes", kLinkMinutes},
+        {"next",
+         "give this link to the person: they open it and drop the file (CSV, up to 25 MB; the content never goes "
+         "through you). Then `file_list` shows the file id, `file_profile` its shape, `import_run` loads it."}};
 }
 
 bool upload_link_valid(Store& store, std::string_view token) {

@@ -43,7 +43,8 @@ TEST_F(ConnectionChanges, ALateCheckBringsNoRemovedConnectionBack) {
 
 TEST_F(ConnectionChanges, AnExpiredStateServesNobody) {
     with_writer(space, "system", [&](db::Connection& db) {
-        const auto state = store_oauth_state_save(db, "default", {"crm", "axb"});
+        const auto state = store_oauth_state_save(db, "my.shop", {"crm", "axb"});
+        EXPECT_EQ(oauth_state_workspace(state), "my.shop");
         db.run("UPDATE _tavro_oauth_states SET expires_at=datetime(expires_at, '-601 seconds')");
         EXPECT_FALSE(store_oauth_state_take(db, state));
     });

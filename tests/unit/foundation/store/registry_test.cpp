@@ -22,6 +22,7 @@ TEST_F(Registry, ServesTheDefaultAndProvisionedWorkspacesOnly) {
               "workspace name: a-z, 0-9, - and _ (41 characters at most)");
 
     registry.provision("b", "");
+    registry.provision("default", "");
     EXPECT_EQ(json_text(registry.provision("a", "Bo@X")),
               R"({"workspace":"a","owner":"Bo@X","encrypted_at_rest":true})");
     std::string names;

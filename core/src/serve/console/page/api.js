@@ -22,10 +22,12 @@ async function answerOf(route, request) {
     return answer;
 }
 
-// Without a workspace the server takes its default one.
+// Without a workspace the server takes its default one, which alone may have a name that no header can carry.
+const HEADER_TEXT = /^[!-~]([ -~]*[!-~])?$/;
+
 export function createApi(token, workspace) {
     const bearer = { Authorization: `Bearer ${token}` };
-    const scope = { ...bearer, ...(workspace && { "X-Tavro-Workspace": workspace }) };
+    const scope = { ...bearer, ...(HEADER_TEXT.test(workspace) && { "X-Tavro-Workspace": workspace }) };
     const json = { "Content-Type": "application/json" };
     const sender = (method) => (route, body) =>
         answerOf(route, { method, headers: { ...scope, ...json }, body: JSON.stringify(body) });

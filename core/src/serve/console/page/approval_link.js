@@ -1,6 +1,6 @@
 // The fragment of the link that an agent hands to the person who decides: #policy=<workspace>/<name>/<version>/<token>
 
-const FRAGMENT = /^#policy=([a-z0-9_-]+)\/([^/]+)\/(\d+)\/([0-9a-f]+)$/;
+const FRAGMENT = /^#policy=([^/]+)\/([^/]+)\/(\d+)\/([0-9a-f]+)$/;
 
 // Null when the page's address holds no such link, or a malformed one.
 export function approvalLink() {
@@ -8,7 +8,8 @@ export function approvalLink() {
     if (!match) return null;
     const [, workspace, name, version, token] = match;
     try {
-        return { workspace, policy: decodeURIComponent(name), version: Number(version), token };
+        const names = { workspace: decodeURIComponent(workspace), policy: decodeURIComponent(name) };
+        return { ...names, version: Number(version), token };
     } catch {
         return null;
     }

@@ -44,7 +44,7 @@ function fillSwitcher(names, current) {
 
 async function fetchSpace({ token, workspace }) {
     const overview = await createApi(token, workspace).get("/overview");
-    const name = workspace || overview.space;
+    const name = overview.space;
     const api = createApi(token, name);
     // Without the list, the switcher offers the open workspace alone.
     const { workspaces = [] } = await api.get("/workspaces").catch(() => ({}));

@@ -80,15 +80,17 @@ TEST_F(Transfer, WhatIsNoExportChangesNothingAndLeavesNoFile) {
     const auto bytes = read_file(exported.file);
     db::Connection::writer(out.path() / "plain.db").batch("CREATE TABLE _tavro_tables(name, kind)");
 
-    const std::string wrong_key = "the transfer key does not open this file";
+    const std::string wrong_key = "the transfer key does not open this file", damaged = "the file is damaged";
     const struct {
         std::string body, key, error;
     } cases[] = {
         {bytes, std::string(64, '0'), wrong_key},
-        {"", exported.key(), wrong_key},
+        {"", exported.key(), damaged},
+        {bytes.substr(0, 1000), exported.key(), damaged},
         {random_bytes(10'000), exported.key(), wrong_key},
         {read_file(out.path() / "plain.db"), exported.key(), wrong_key},
-        {bytes.substr(0, bytes.size() / 2), exported.key(), wrong_key},
+        {bytes.substr(0, bytes.size() / 2), exported.key(), damaged},
+        {bytes.substr(0, bytes.size() / 2), std::string(64, '0'), wrong_key},
         {bytes, std::string(63, '0') + "g", "header x-transfer-key: the 64 hexadecimal characters"},
     };
     for (const auto& [body, key, error] : cases) {

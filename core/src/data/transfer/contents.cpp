@@ -50,7 +50,7 @@ void refuse_imported_name(std::string_view name) { throw Error(fmt::format("impo
 
 TransferContents checked_transfer_contents(db::Connection& db) {
     // SQLite opens an empty file under any key.
-    if (!file_has_table(db, "_tavro_tables")) throw Error(kWrongTransferKey);
+    if (!file_has_table(db, "_tavro_tables")) throw Error(kDamagedTransfer);
     refuse_repeated_names(db);
     for (const auto* intruders : kIntruders)
         if (const auto name = db.find<std::string>(intruders)) refuse_imported_name(*name);

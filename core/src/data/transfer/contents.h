@@ -10,6 +10,7 @@
 namespace tavro {
 
 inline constexpr const char* kWrongTransferKey = "the transfer key does not open this file";
+inline constexpr const char* kDamagedTransfer = "import: the file is damaged: export the space again";
 
 // The names in the file's catalogue.
 struct TransferContents {

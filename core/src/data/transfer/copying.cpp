@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "base/crypto.h"
+#include "base/text.h"
 #include "db/sql.h"
 #include "transfer/contents.h"
 
@@ -128,20 +129,23 @@ void transfer_copy_table(db::Connection& db, const CatalogueTable& table) {
     if (merge == Merge::append) std::erase(columns, "id");
     if (columns.empty()) return;
     if (merge == Merge::append) return append_missing_rows(db, name, columns);
+    Names values;
+    for (const auto& column : columns)
+        values.push_back(column == "version" ? fmt::format("min(version, {})", kLargestImportedNumber)
+                                             : sql::ident(column));
     // The order of the rows is kept, because it is the order in which columns are described.
-    db.run(fmt::format("INSERT OR {0} INTO main.{1}({2}) SELECT {2} FROM src.{1} WHERE {3} ORDER BY rowid",
-                       merge == Merge::keep ? "IGNORE" : "REPLACE", sql::ident(name), sql::idents(columns), condition));
+    db.run(fmt::format("INSERT OR {} INTO main.{}({}) SELECT {} FROM src.{} WHERE {} ORDER BY rowid",
+                       merge == Merge::keep ? "IGNORE" : "REPLACE", sql::ident(name), sql::idents(columns),
+                       join(values, ", "), sql::ident(name), condition));
 }
 
 void skip_imported_run_ids(db::Connection& db) {
-    // A forged number near the largest integer would leave no id for any run.
-    constexpr std::int64_t kMostRuns = 1'000'000'000'000;
     constexpr std::string_view kRuns = "_tavro_connector_runs";
     if (!file_has_table(db, "sqlite_sequence")) return;
     const auto last_id = [&](std::string_view schema) {
         return db.count(fmt::format("SELECT max(seq) FROM {}.sqlite_sequence WHERE name=?", schema), kRuns);
     };
-    const auto last = std::max(last_id("main"), std::min(last_id("src"), kMostRuns));
+    const auto last = std::max(last_id("main"), std::min(last_id("src"), kLargestImportedNumber));
     db.run("DELETE FROM main.sqlite_sequence WHERE name=?", kRuns);
     db.run("INSERT INTO main.sqlite_sequence VALUES(?,?)", kRuns, last);
 }

@@ -31,6 +31,10 @@ struct CatalogueTable {
 // Copies the columns that both sides have. Nothing happens where one of them lacks the table.
 void transfer_copy_table(db::Connection& db, const CatalogueTable& table);
 
+// The largest version or id that is taken from the file. A forged one near the largest integer would leave none for
+// what comes after it.
+inline constexpr std::int64_t kLargestImportedNumber = 1'000'000'000'000;
+
 // Makes the workspace's next runs get higher ids than the file's. A run takes the rows that carry its id for seen at
 // the provider, and the file's rows carry the ids of the file's runs.
 void skip_imported_run_ids(db::Connection& db);

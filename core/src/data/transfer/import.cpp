@@ -120,7 +120,7 @@ std::vector<ImportedConnector> file_connectors(db::Connection& db) {
     std::vector<ImportedConnector> connectors;
     if (!file_has_table(db, "_tavro_connectors")) return connectors;
     for (auto& row : db.query("SELECT name, version, spec, description FROM src._tavro_connectors ORDER BY name"))
-        connectors.push_back({row.text(0), row.integer(1), row.text(2), row.text(3)});
+        connectors.push_back({row.text(0), std::min(row.integer(1), kLargestImportedNumber), row.text(2), row.text(3)});
     return connectors;
 }
 
@@ -162,12 +162,26 @@ Json import_attached(db::Connection& db, const TransferContents& contents, const
     return answer;
 }
 
+// The first page tells whether the key is right, and a file that was cut off mostly still has it.
+bool key_is_wrong(const TransferFile& file) {
+    constexpr std::uintmax_t kPageBytes = 4096;
+    if (std::filesystem::file_size(file.path) < kPageBytes) return false;
+    auto db = db::Connection::reader(file.path);
+    db.batch("PRAGMA key = \"x'" + file.key + "'\"");
+    try {
+        db.count("SELECT count(*) FROM sqlite_master");
+    } catch (const db::Error&) {
+        // The page may pass its check although the statement fails, so SQLCipher's own state is asked.
+    }
+    return db.count("PRAGMA cipher_status") == 0;
+}
+
 AttachedFile attach_source(db::Connection& db, const TransferFile& file) try {
     return db::within_limits(db, kImportTime, [&] { return AttachedFile(db, "src", file.path, file.key); });
 } catch (const db::Error& error) {
-    // Under a wrong key the first page fails its check like a damaged one.
-    const bool unreadable = error.primary_code() == SQLITE_NOTADB || error.primary_code() == SQLITE_CORRUPT;
-    throw Error(unreadable ? kWrongTransferKey : "import: " + error.message());
+    if (error.primary_code() != SQLITE_NOTADB && error.primary_code() != SQLITE_CORRUPT)
+        throw Error("import: " + error.message());
+    throw Error(key_is_wrong(file) ? kWrongTransferKey : kDamagedTransfer);
 }
 
 // A statement keeps a copy of each page that it overwrites, so the drop of a table would hold all of it in memory. A
@@ -186,7 +200,7 @@ template <typename Body>
 auto reading_file(db::Connection& db, Body&& body) try {
     return db::within_limits(db, kImportTime, body);
 } catch (const db::Error& error) {
-    if (error.primary_code() == SQLITE_CORRUPT) throw Error("import: the file is damaged: export the space again");
+    if (error.primary_code() == SQLITE_CORRUPT) throw Error(kDamagedTransfer);
     throw;
 }
 

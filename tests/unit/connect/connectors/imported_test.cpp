@@ -137,6 +137,17 @@ TEST_F(Import, AFileThatWasTamperedWithChangesNothing) {
     }
 }
 
+TEST_F(Import, AForgedVersionLeavesOthersToFollow) {
+    store_connector(source, "shop", connector_spec("https://a.example"));
+    source.execute(R"(UPDATE _tavro_connectors SET version=9223372036854775807;
+        INSERT INTO _tavro_connector_versions(name,version,spec) VALUES('shop',9223372036854775807,'{}');
+        INSERT INTO _tavro_questions(name,base,version) VALUES('sales','t',9223372036854775807))");
+    move();
+    store_connector(target, "shop", connector_spec("https://b.example"));
+    EXPECT_EQ(target.rows("SELECT version, spec LIKE '%b.example%' FROM _tavro_connectors"), "1000000000001,1");
+    EXPECT_EQ(target.rows("SELECT version FROM _tavro_questions"), "1000000000000");
+}
+
 TEST_F(Import, TheFileDescribesOnlyItsOwnObjects) {
     define_view(target, "own", "SELECT old FROM _tavro_history", true);
     source.execute(R"(INSERT INTO _tavro_matviews(name,sql) VALUES('own','SELECT 1');

@@ -152,6 +152,14 @@ void install_extension_files(const fs::path& extensions, const ExtensionEntry& e
     }
 }
 
+bool has_extension_files(const fs::path& extensions, const ExtensionEntry& entry) {
+    return std::ranges::all_of(entry.files, [&](const auto& file) {
+        std::error_code missing;
+        const auto size = fs::file_size(extensions / entry.id / file.name, missing);
+        return !missing && size == static_cast<std::uintmax_t>(file.bytes);
+    });
+}
+
 void remove_extension_files(const fs::path& extensions, const std::string& id) {
     remove_folder(extensions / id);
     remove_folder(extensions / (id + kStagingSuffix));

@@ -33,6 +33,9 @@ struct Downloader {
 void install_extension_files(const std::filesystem::path& extensions, const ExtensionEntry& entry,
                              const Downloader& downloader);
 
+// Whether every file is there in its full size.
+bool has_extension_files(const std::filesystem::path& extensions, const ExtensionEntry& entry);
+
 // Removes both folders. A failure is logged.
 void remove_extension_files(const std::filesystem::path& extensions, const std::string& id);
 

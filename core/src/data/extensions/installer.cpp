@@ -35,6 +35,13 @@ void check_files(const ExtensionEntry& entry, net::LocalAddresses local, const s
     }
 }
 
+// The person may have deleted the files, or brought the workspace to another machine without them.
+ExtensionState true_state(Store& store, const ExtensionEntry& entry) {
+    auto stored = extension_state(store, entry.id);
+    if (stored.state != kInstalled || has_extension_files(extensions_folder(store), entry)) return stored;
+    return {.state = std::string(kInstallFailed), .error = "Its files are missing. Install again."};
+}
+
 ExtensionRecord record_of(const ExtensionEntry& entry, std::string_view state) {
     return {.id = entry.id, .state = state, .version = entry.version, .bytes_total = entry.bytes_total()};
 }
@@ -70,7 +77,7 @@ Json Installer::status(Store& store) const {
     for (const auto& entry : catalogue_) {
         // The progress is read first: a download that ends in between would else show as downloading, at 0 bytes.
         const Json progress = {{"done", bytes_done(entry.id)}, {"total", entry.bytes_total()}};
-        const auto [state, error] = extension_state(store, entry.id);
+        const auto [state, error] = true_state(store, entry);
         extensions.push_back({{"id", entry.id},
                               {"name", entry.name},
                               {"purpose", entry.purpose},
@@ -100,7 +107,7 @@ void Installer::install(Store& store, std::string_view id) {
     if (!entry.available()) throw Error(kNotAvailable);
     const auto download = reserve(entry);
     try {
-        if (extension_state(store, id).state == kInstalled) return release(entry.id);
+        if (true_state(store, entry).state == kInstalled) return release(entry.id);
         check_files(entry, http_.local_addresses(), download->cancel.token());
         start(store, download);
     } catch (...) {

@@ -188,6 +188,17 @@ TEST_F(Extensions, DownloadOnceAndEndWhileThePeerIsSilent) {
     EXPECT_THAT(files(), IsEmpty());
 }
 
+TEST_F(Extensions, AreInstalledAgainWhenTheirFilesAreGone) {
+    peer.otherwise(Reply::text(content));
+    start();
+    EXPECT_EQ(outcome(), "installed");
+    fs::remove_all(extensions_folder(store()) / "words");
+    EXPECT_EQ(outcome(), "Its files are missing. Install again.");
+    start();
+    EXPECT_EQ(outcome(), "installed");
+    EXPECT_EQ(peer.requests("/file").size(), 2U);
+}
+
 TEST_F(Extensions, ReportAStateThatCannotBeSaved) {
     peer.otherwise(Reply::text(content));
     const auto refuse_state = [&](const std::string& state) {

@@ -121,20 +121,20 @@ class RecordReader {
 }  // namespace
 
 std::vector<std::string_view> CsvFile::row(std::size_t index) const {
-    std::vector<std::string_view> cells(row_ends[index] - (index == 0 ? 0 : row_ends[index - 1]));
+    std::vector<std::string_view> cells(width(index));
     for (std::size_t column = 0; column < cells.size(); ++column) cells[column] = cell(index, column);
     return cells;
 }
 
 std::string_view CsvFile::cell(std::size_t index, std::size_t column) const {
-    const auto position = (index == 0 ? 0 : row_ends[index - 1]) + column;
+    const auto position = row_start(index) + column;
     if (position >= row_ends[index]) return {};
     const auto start = position == 0 ? 0 : cell_ends[position - 1];
     return std::string_view(text).substr(start, cell_ends[position] - start);
 }
 
 bool CsvFile::filled_beyond_header(std::size_t index) const {
-    const auto first = (index == 0 ? 0 : row_ends[index - 1]) + header.size();
+    const auto first = row_start(index) + header.size();
     if (first >= row_ends[index]) return false;
     const auto start = cell_ends[first - 1];
     return !is_blank(std::string_view(text).substr(start, cell_ends[row_ends[index] - 1] - start));

@@ -17,6 +17,9 @@ struct CsvFile {
     // Rows in file order, without the header and without rows that hold only white space. A row may have fewer or more
     // cells than the header; its cells are not trimmed.
     std::size_t row_count() const { return row_ends.size(); }
+    // How many cells the row has. Go through these and not through the header's columns, of which a small file may have
+    // thousands beside a million short rows.
+    std::size_t width(std::size_t index) const { return row_ends[index] - row_start(index); }
     std::vector<std::string_view> row(std::size_t index) const;
     // Empty where the row is too short.
     std::string_view cell(std::size_t index, std::size_t column) const;
@@ -26,6 +29,9 @@ struct CsvFile {
     std::string text;                      // the cells one after another, and nothing between them
     std::vector<std::uint32_t> cell_ends;  // positions in `text`
     std::vector<std::uint32_t> row_ends;   // positions in `cell_ends`
+
+  private:
+    std::size_t row_start(std::size_t index) const { return index == 0 ? 0 : row_ends[index - 1]; }
 };
 
 // The delimiter is one ASCII character, perhaps with blanks behind it, or "tab", or "\t" written out; when empty, the

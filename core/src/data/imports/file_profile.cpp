@@ -1,6 +1,7 @@
 #include "imports/file_profile.h"
 
 #include <algorithm>
+#include <vector>
 
 #include "base/text.h"
 #include "imports/files.h"
@@ -14,21 +15,30 @@ constexpr std::size_t kShownCharacters = 2000;
 
 std::string shown(std::string_view cell) { return abridged(cell, kShownCharacters); }
 
-Json column_profile(const CsvFile& csv, std::size_t column) {
-    std::size_t filled = 0;
-    Json example = nullptr;
-    for (std::size_t i = 0; i < csv.row_count(); ++i) {
-        const auto cell = csv.cell(i, column);
-        if (!is_blank(cell) && filled++ == 0) example = shown(cell);
+Json column_profiles(const CsvFile& csv) {
+    struct Filled {
+        std::size_t cells = 0;
+        std::string_view first;
+    };
+    std::vector<Filled> columns(csv.header.size());
+    for (std::size_t row = 0; row < csv.row_count(); ++row) {
+        for (std::size_t column = 0; column < std::min(csv.width(row), columns.size()); ++column) {
+            const auto cell = csv.cell(row, column);
+            if (!is_blank(cell) && columns[column].cells++ == 0) columns[column].first = cell;
+        }
     }
-    return {{"column", csv.header[column]}, {"filled", filled}, {"example", example}};
+    Json profiles = Json::array();
+    for (std::size_t column = 0; column < columns.size(); ++column) {
+        const auto& [cells, first] = columns[column];
+        profiles.push_back(
+            {{"column", csv.header[column]}, {"filled", cells}, {"example", cells == 0 ? Json() : Json(shown(first))}});
+    }
+    return profiles;
 }
 
 }  // namespace
 
 Json csv_profile(std::string_view file, std::string_view name, const CsvFile& csv) {
-    Json columns = Json::array();
-    for (std::size_t i = 0; i < csv.header.size(); ++i) columns.push_back(column_profile(csv, i));
     Json sample = Json::array();
     for (std::size_t i = 0; i < std::min(csv.row_count(), kSampleRows); ++i) {
         Json cells = Json::array();
@@ -41,7 +51,7 @@ Json csv_profile(std::string_view file, std::string_view name, const CsvFile& cs
         {"rows", csv.row_count()},
         {"delimiter", std::string(1, csv.delimiter)},
         {"encoding", csv.encoding},
-        {"columns", std::move(columns)},
+        {"columns", column_profiles(csv)},
         {"sample", std::move(sample)},
         {"next",
          "`import_run(file, table, key_columns, mode, columns={file column: table column}, decimal=',')` — a dry run "

@@ -109,6 +109,7 @@ CheckedLines check_lines(const Import& import, LineReader& reader) {
             continue;
         }
         lines.valid.push_back(line);
+        if (lines.valid.size() > kMostRows) break;  // the write refuses them
         const auto& value = row[static_cast<std::size_t>(period)];
         if (import.settings.replaces_period() && (lines.periods.empty() || lines.periods.back() != value))
             lines.periods.push_back(value);

@@ -122,7 +122,9 @@ std::optional<std::string> LineReader::read(std::size_t line, std::vector<db::Va
 
 std::optional<std::string> LineReader::read_cells(std::size_t line, Target& target, db::Value& value) {
     value = nullptr;
+    const auto width = csv_.width(line);
     for (const auto position : target.cells) {
+        if (position >= width) break;  // the positions ascend, and the row has no more cells
         const auto cell = trim(csv_.cell(line, position));
         auto converted = convert_import_cell(cell, target.type, settings_.decimal);
         if (const auto* refusal = std::get_if<CellRefusal>(&converted)) return refusal->reason;

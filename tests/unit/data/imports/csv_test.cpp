@@ -5,6 +5,7 @@
 
 #include "base/error.h"
 #include "imports/file_profile.h"
+#include "support/computing_time.h"
 
 namespace tavro {
 namespace {
@@ -91,6 +92,16 @@ TEST(Csv, RefusesLinesThatAreNoTable) {
               "the file is not readable as CSV: line 1 has more than 16384 cells: is ';' its delimiter?");
     EXPECT_EQ(read("a\nb\n1" + cells + ";", ";"),
               "the file is not readable as CSV: line 3 has more than 16384 cells: is ';' its delimiter?");
+}
+
+TEST(Csv, ProfilesShortRowsBelowAVeryWideHeader) {
+    std::string file(16'000, ',');
+    for (int row = 0; row < 300'000; ++row) file += "\n1";
+    const auto csv = read_csv_file(std::move(file));
+    Json profile;
+    EXPECT_LT(test::computing_time([&] { profile = csv_profile("f_1", "wide.csv", csv); }), std::chrono::seconds(2));
+    EXPECT_EQ(json_text(profile["columns"][0]), R"({"column":"","filled":300000,"example":"1"})");
+    EXPECT_EQ(json_text(profile["columns"][1]), R"({"column":"","filled":0,"example":null})");
 }
 
 TEST(Csv, ProfilesAFile) {

@@ -10,12 +10,12 @@ namespace tavro {
 
 namespace {
 
-void add_session(SecretMask& mask, const ConnectionSnapshot& snapshot) {
-    for (const auto& [name, value] : session_cookies(snapshot)) mask.add(value);
+void add_session(std::vector<std::string>& secrets, const ConnectionSnapshot& snapshot) {
+    for (const auto& [name, value] : session_cookies(snapshot)) secrets.push_back(value);
     for (const auto& [name, value] : session_headers(snapshot)) {
-        mask.add(value);
+        secrets.push_back(value);
         // A site repeats its token without the word "Bearer".
-        if (ascii_iequals(name, "authorization")) mask.add(value.substr(value.rfind(' ') + 1));
+        if (ascii_iequals(name, "authorization")) secrets.push_back(value.substr(value.rfind(' ') + 1));
     }
 }
 
@@ -24,13 +24,13 @@ std::string basic_credentials(const ConnectionSnapshot& snapshot) {
     return base64(snapshot.auth_secret("user_secret") + ":" + snapshot.auth_secret("password_secret"));
 }
 
-SecretMask mask_of(const ConnectionSnapshot& snapshot) {
-    SecretMask mask;
+std::vector<std::string> secrets_of(const ConnectionSnapshot& snapshot) {
+    std::vector<std::string> secrets;
     for (const auto& [name, value] : snapshot.secrets)
-        if (std::ranges::count(kOpenEntries, name) == 0) mask.add(value);
-    if (sign_in_kind(snapshot.spec()) == SignInKind::basic) mask.add(basic_credentials(snapshot));
-    if (uses_session(snapshot.spec())) add_session(mask, snapshot);
-    return mask;
+        if (std::ranges::count(kOpenEntries, name) == 0) secrets.push_back(value);
+    if (sign_in_kind(snapshot.spec()) == SignInKind::basic) secrets.push_back(basic_credentials(snapshot));
+    if (uses_session(snapshot.spec())) add_session(secrets, snapshot);
+    return secrets;
 }
 
 }  // namespace
@@ -43,7 +43,7 @@ ProviderCallContext::ProviderCallContext(Providers& providers, Store& store, Con
       net_key(connection_key(store, this->snapshot)),
       cancel(std::move(cancel)),
       write(std::move(write)),
-      mask_(std::make_shared<SecretMask>(mask_of(this->snapshot))) {}
+      mask_(std::make_shared<SecretMask>(secrets_of(this->snapshot))) {}
 
 void ProviderCallContext::record_dry_request(Json request) {
     const std::lock_guard lock(mutex_);

@@ -1,7 +1,6 @@
 #include "provider/secret_mask.h"
 
 #include <algorithm>
-#include <cstring>
 #include <span>
 
 #include "base/text.h"
@@ -25,56 +24,57 @@ constexpr std::size_t kWidestByte = 12;
 struct Places {
     std::vector<std::size_t> starts, ends;
 
+    // The places come by ascending ends. One that overlaps earlier ones takes them in.
     void add(std::size_t start, std::size_t end) {
+        for (; !ends.empty() && start < ends.back(); starts.pop_back(), ends.pop_back())
+            start = std::min(start, starts.back());
         starts.push_back(start);
         ends.push_back(end);
     }
     // Sorting the two lists apart pairs overlapping places anew, but they cover the same bytes.
-    void sort() {
+    void merge(const Places& others) {
+        starts.insert(starts.end(), others.starts.begin(), others.starts.end());
+        ends.insert(ends.end(), others.ends.begin(), others.ends.end());
         std::ranges::sort(starts);
         std::ranges::sort(ends);
     }
 };
 
-// Unlike std::string_view::find, memmem takes linear time whatever a provider sends.
-std::size_t find_from(std::string_view text, std::string_view secret, std::size_t from) {
-    if (text.size() - from < secret.size()) return text.npos;
-    const void* found = ::memmem(text.data() + from, text.size() - from, secret.data(), secret.size());
-    return found ? static_cast<const char*>(found) - text.data() : text.npos;
-}
-
-Places places_of(const std::vector<std::string>& secrets, std::string_view text, std::span<const Escaping> layers);
-
-// Gives offsets into the text as it is.
-Places escaped_places_of(const std::vector<std::string>& secrets, std::string_view text,
-                         std::span<const Escaping> layers) {
+// The places where the secrets stand as they are, or under one or more of the layers. Gives offsets into the text.
+Places places_of(const TextSearch& secrets, std::string_view text, std::span<const Escaping> layers) {
+    Places places;
+    secrets.find(text, [&](std::size_t start, std::size_t end) { places.add(start, end); });
     for (; !layers.empty(); layers = layers.subspan(1)) {
         const auto plain = unescaped(text, layers.front());
         if (plain.size() == text.size()) continue;
-        auto places = places_of(secrets, plain, layers.subspan(1));
-        to_escaped_offsets(text, layers.front(), places.starts);
-        to_escaped_offsets(text, layers.front(), places.ends);
-        return places;
+        auto escaped = places_of(secrets, plain, layers.subspan(1));
+        to_escaped_offsets(text, layers.front(), escaped.starts);
+        to_escaped_offsets(text, layers.front(), escaped.ends);
+        places.merge(escaped);
+        break;
     }
-    return {};
-}
-
-Places places_of(const std::vector<std::string>& secrets, std::string_view text, std::span<const Escaping> layers) {
-    auto places = escaped_places_of(secrets, text, layers);
-    for (const auto& secret : secrets)
-        for (auto at = find_from(text, secret, 0); at != text.npos; at = find_from(text, secret, at + secret.size()))
-            places.add(at, at + secret.size());
-    places.sort();
     return places;
 }
 
 }  // namespace
 
+SecretMask::SecretMask(const std::vector<std::string>& secrets) {
+    for (const auto& secret : secrets) hide(secret);
+    search_ = TextSearch(hidden_);
+}
+
 void SecretMask::add(std::string_view secret) {
+    hide(secret);
+    search_ = TextSearch(hidden_);
+}
+
+void SecretMask::hide(std::string_view secret) {
     // A header loses the blanks at its ends, and a form writes a blank as "+".
-    for (const auto& form : {std::string(secret), std::string(trim(secret)), replace_all(secret, " ", "+")})
-        if (!covers(form)) hidden_.push_back(form);
-    if (!hidden_.empty()) shortest_ = std::ranges::min(hidden_, {}, &std::string::size).size();
+    for (const auto& form : {std::string(secret), std::string(trim(secret)), replace_all(secret, " ", "+")}) {
+        if (covers(form)) continue;
+        hidden_.push_back(form);
+        shortest_ = std::min(shortest_, form.size());
+    }
 }
 
 bool SecretMask::covers(std::string_view secret) const {
@@ -89,7 +89,7 @@ std::size_t SecretMask::reach() const {
 
 std::string SecretMask::masked(std::string_view text, std::size_t limit) const {
     limit = std::min(limit, text.size());
-    const auto [starts, ends] = hidden_.empty() ? Places() : places_of(hidden_, text, kLayers);
+    const auto [starts, ends] = hidden_.empty() ? Places() : places_of(search_, text, kLayers);
     std::string result;
     result.reserve(limit);
     std::size_t done = 0;

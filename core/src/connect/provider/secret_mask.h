@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "base/json.h"
+#include "provider/text_search.h"
 
 namespace tavro {
 
@@ -14,6 +15,8 @@ namespace tavro {
 class SecretMask {
   public:
     // A secret of 5 bytes or fewer is left alone.
+    explicit SecretMask(const std::vector<std::string>& secrets = {});
+    // Prepares the search for all secrets anew, so give the constructor those that are known at first.
     void add(std::string_view secret);
     // True when adding the secret would change nothing.
     bool covers(std::string_view secret) const;
@@ -27,11 +30,13 @@ class SecretMask {
     void mask_json(Json& value) const;
 
   private:
+    void hide(std::string_view secret);
     // Absent when the text holds no secret.
     std::optional<std::string> changed(std::string_view text) const;
     void mask_names(Json::object_t& members) const;
 
     std::vector<std::string> hidden_;
+    TextSearch search_;                              // for them
     std::size_t shortest_ = std::string_view::npos;  // of them
 };
 

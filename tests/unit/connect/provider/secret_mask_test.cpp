@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "support/computing_time.h"
+
 namespace tavro {
 namespace {
 
@@ -37,6 +39,22 @@ TEST(SecretMask, SeesThroughEscapesAndLeavesTheOthersAlone) {
         {R"(\q \ud83d\u00 &#; &#x; &#9999999; %zz %4 \)", R"(\q \ud83d\u00 &#; &#x; &#9999999; %zz %4 \)"},
     };
     for (const auto& [text, shown] : cases) EXPECT_EQ(mask.masked(text), shown);
+}
+
+// Both the secrets and the text come from the provider.
+TEST(SecretMask, FindsAThousandSecretsInOnePass) {
+    std::vector<std::string> secrets;
+    std::string text, shown;
+    for (int i = 0; i < 1000; ++i) {
+        secrets.push_back(std::string(100, 'a') + std::to_string(i) + ";");
+        text += "<" + secrets.back() + ">";
+        shown += "<***>";
+    }
+    const std::string rest(8'000'000, 'a');
+    const SecretMask mask(secrets);
+    std::string masked;
+    EXPECT_LT(test::computing_time([&] { masked = mask.masked(text + rest); }), std::chrono::seconds(5));
+    EXPECT_TRUE(masked == shown + rest);
 }
 
 }  // namespace

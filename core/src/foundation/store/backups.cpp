@@ -19,6 +19,7 @@ namespace fs = std::filesystem;
 
 constexpr std::size_t kDailyKept = 14;
 constexpr auto kDailyAge = std::chrono::seconds(86'401);
+constexpr std::chrono::minutes kFirstPause{1}, kLongestPause{240};
 
 fs::path backup_folder(const Store& store) { return store.data_dir() / "backups" / store.workspace(); }
 
@@ -35,6 +36,17 @@ std::string file_time_text(Clock::time_point time) {
 void remove_copy(const fs::path& file) {
     remove_if_present(file);
     remove_if_present(file.string() + "-journal");
+}
+
+// A copy that does not fit would first take the disk's last space from everybody else.
+void require_space(db::Connection& writer, const fs::path& folder) {
+    const auto pages = writer.count("PRAGMA page_count") - writer.count("PRAGMA freelist_count");
+    const auto needed = static_cast<std::uintmax_t>(pages * writer.count("PRAGMA page_size"));
+    const auto free = fs::space(folder).available;
+    constexpr std::uintmax_t kMegabyte = 1'000'000;
+    if (free < needed)
+        throw Error(fmt::format("backup failed: the copy needs {} MB, and the disk has {} MB left",
+                                needed / kMegabyte + 1, free / kMegabyte));
 }
 
 std::vector<fs::path> sorted_entries(const fs::path& folder) {
@@ -59,6 +71,7 @@ fs::path backup_held_writer(Store& store, db::Connection& writer, std::string_vi
     const auto part = folder.parent_path() / fmt::format(".{}.part", folder.filename().string());
     remove_copy(part);
     try {
+        require_space(writer, folder);
         copy_workspace(writer, part, store.key_hex());
         auto time = Clock::now();
         auto file = folder / fmt::format("{}-{}.db", kind, file_time_text(time));
@@ -102,15 +115,40 @@ void store_prune_daily_backups(const Store& store, std::size_t keep) {
         if (is_daily(path) && path != *newest_daily) remove_if_present(path);
 }
 
-void backup_daily(Store& store) {
+void DailyBackups::make_due(Store& store, Time now) {
+    const auto& workspace = store.workspace();
     const auto newest = store_last_backup(store);
-    if (newest && fs::file_time_type::clock::now() - newest->time < kDailyAge) return;
+    const bool due = !newest || fs::file_time_type::clock::now() - newest->time >= kDailyAge;
+    {
+        const std::lock_guard lock(mutex_);
+        const auto failed = failures_.find(workspace);
+        if (!due && failed != failures_.end()) failures_.erase(failed);
+        if (!due || (failed != failures_.end() && now < failed->second.next_try)) return;
+    }
     try {
         store_backup(store, "daily");
+        const std::lock_guard lock(mutex_);
+        failures_.erase(workspace);
     } catch (const Error& error) {
-        spdlog::error("the daily backup of '{}' will be tried again: {}", store.workspace(), error.what());
+        const auto pause = add_failure(workspace, error.what(), now);
+        spdlog::error("the daily backup of '{}' will be tried again in {} min: {}", workspace, pause.count(),
+                      error.what());
     }
     store_prune_daily_backups(store, kDailyKept);
+}
+
+std::chrono::minutes DailyBackups::add_failure(const std::string& workspace, std::string reason, Time now) {
+    const std::lock_guard lock(mutex_);
+    const auto earlier = failures_.find(workspace);
+    const auto pause = earlier == failures_.end() ? kFirstPause : std::min(2 * earlier->second.pause, kLongestPause);
+    failures_[workspace] = {std::move(reason), pause, now + pause};
+    return pause;
+}
+
+std::optional<std::string> DailyBackups::failure(const Store& store) const {
+    const std::lock_guard lock(mutex_);
+    const auto found = failures_.find(store.workspace());
+    return found == failures_.end() ? std::nullopt : std::optional(found->second.reason);
 }
 
 }  // namespace tavro

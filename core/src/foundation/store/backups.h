@@ -2,6 +2,8 @@
 
 #include <chrono>
 #include <filesystem>
+#include <map>
+#include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -13,7 +15,7 @@
 namespace tavro {
 
 // Kinds: "daily", "manual", "before-import", "before-drop-<name>", "before-purge-<name>". Writes wait until the copy is
-// complete. A failed copy leaves no file.
+// complete. A failed copy leaves no file, and one that would not fit on the disk is not begun.
 std::filesystem::path store_backup(Store& store, std::string_view kind);
 
 // The same on a writer that the caller already holds outside a transaction, so that nothing is written between the copy
@@ -31,7 +33,30 @@ std::optional<Backup> store_last_backup(const Store& store);
 // copies of other kinds always stay.
 void store_prune_daily_backups(const Store& store, std::size_t keep);
 
-// Makes the daily copy when the newest one of any kind is more than a day old, and thins the daily ones to 14.
-void backup_daily(Store& store);
+// Makes the daily copies of one server's workspaces. Each copy that fails fills the disk for a moment and keeps the
+// writer busy, so after a failure the next try waits, longer each time. The failures are kept in memory, because a full
+// disk takes no note of them.
+class DailyBackups {
+  public:
+    using Time = std::chrono::steady_clock::time_point;
+
+    // Makes the copy when the newest one of any kind is more than a day old, and thins the daily ones to 14.
+    void make_due(Store& store, Time now = std::chrono::steady_clock::now());
+
+    // Why the last try failed, until there is a new copy.
+    std::optional<std::string> failure(const Store& store) const;
+
+  private:
+    struct Failure {
+        std::string reason;
+        std::chrono::minutes pause;
+        Time next_try;
+    };
+    // Gives the pause until the next try.
+    std::chrono::minutes add_failure(const std::string& workspace, std::string reason, Time now);
+
+    mutable std::mutex mutex_;
+    std::map<std::string, Failure> failures_;  // by workspace
+};
 
 }  // namespace tavro

@@ -11,18 +11,20 @@ namespace {
 constexpr int kListedFeedback = 200;
 
 Json data_part(const RouteCall& call, Store& store) {
-    return console_data(call.reader(store), call.query("part"), net::query_value(call.request.query, "table"));
+    return console_data(call.reader(store), call.server.daily_backups, call.query("part"),
+                        net::query_value(call.request.query, "table"));
 }
 
 }  // namespace
 
 Answer admin_overview(RouteCall& call) {
     const auto reader = call.reader(*call.store);
-    return call.requester.manages() ? console_admin_overview(reader) : console_summary(reader);
+    const auto& backups = call.server.daily_backups;
+    return call.requester.manages() ? console_admin_overview(reader, backups) : console_summary(reader, backups);
 }
 
 Answer local_overview(RouteCall& call) {
-    return console_overview(call.reader(local_store(call, call.query("workspace"))));
+    return console_overview(call.reader(local_store(call, call.query("workspace"))), call.server.daily_backups);
 }
 
 Answer admin_data(RouteCall& call) { return data_part(call, *call.store); }

@@ -167,19 +167,19 @@ Json console_people(const Caller& caller) {
     return answer;
 }
 
-Json console_overview(const Caller& caller) {
+Json console_overview(const Caller& caller, const DailyBackups& backups) {
     auto db = store_reader(caller.store);
     Json overview = {{"space", caller.store.workspace()}};
     overview["tables"] = counted_tables(caller, *db);
     overview["questions"] = question_count(caller.store);
     overview["connectors"] = connector_versions(*db);
-    overview["health"] = workspace_health_report(caller);
+    overview["health"] = workspace_health_report(caller, backups);
     overview["schedules"] = schedules_for(caller);
     overview["inventory"] = console_inventory(caller);
     return overview;
 }
 
-Json console_admin_overview(const Caller& caller) {
+Json console_admin_overview(const Caller& caller, const DailyBackups& backups) {
     const auto sight = definition_sight(caller);
     auto db = store_reader(caller.store);
     Json connectors = Json::array();
@@ -189,22 +189,23 @@ Json console_admin_overview(const Caller& caller) {
     overview["people"] = console_people(caller);
     overview["connectors"] = std::move(connectors);
     overview["schedules"] = schedules_for(caller);
-    overview["health"] = workspace_health_report(caller);
+    overview["health"] = workspace_health_report(caller, backups);
     overview["feedback"] = newest_feedback(caller, kShownFeedback);
     overview["audit"] = newest_audit_entries(caller);
     return overview;
 }
 
-Json console_summary(const Caller& caller) {
-    auto health = workspace_health_report(caller);
+Json console_summary(const Caller& caller, const DailyBackups& backups) {
+    auto health = workspace_health_report(caller, backups);
     return {{"space", caller.store.workspace()}, {"health", std::move(health)}, {"summary", true}};
 }
 
-Json console_data(const Caller& caller, std::string_view part, const std::optional<std::string>& table) {
+Json console_data(const Caller& caller, const DailyBackups& backups, std::string_view part,
+                  const std::optional<std::string>& table) {
     if (part == "rows") return rows_part(caller, table);
     Json answer = Json::object();
     if (part == "status") {
-        answer["health"] = workspace_health_report(caller);
+        answer["health"] = workspace_health_report(caller, backups);
         answer["schedules"] = schedules_for(caller);
     } else if (part == "connectors") {
         answer["connectors"] = std::move(console_inventory(caller)["connectors"]);

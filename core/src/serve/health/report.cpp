@@ -17,7 +17,6 @@
 #include "health/sealed_health.h"
 #include "policy/review_tasks.h"
 #include "remote_mcp/state.h"
-#include "store/backups.h"
 
 namespace tavro {
 
@@ -69,14 +68,12 @@ Names failing_checks(db::Connection& db, Known& known) {
     return names;
 }
 
-Json sealed_tables(Store& store, Known& known) {
-    auto tables =
-        read_or(StreamTableStates(), store, [&](auto& from) { return stream_table_states(from, known.sight); });
+Json sealed_tables(const StreamTableStates& tables, Store& store, Known& known) {
     const auto missing =
         read_or(Names(), store, [&](auto& from) { return objects_with_a_missing_source(from, known.definitions); });
-    return {{"legacy_connector_tables_not_sealed", std::move(tables.not_sealed)},
-            {"stale_sealed_tables", std::move(tables.stale)},
-            {"detached_tables", std::move(tables.detached)},
+    return {{"legacy_connector_tables_not_sealed", tables.not_sealed},
+            {"stale_sealed_tables", tables.stale},
+            {"detached_tables", tables.detached},
             {"objects_with_a_missing_source", missing}};
 }
 
@@ -125,10 +122,12 @@ std::string names_in(const Json& items, const char* key) {
 
 }  // namespace
 
-Json workspace_health_report(const Caller& caller) {
+Json workspace_health_report(const Caller& caller, const DailyBackups& backups) {
     require_right(caller.person, "read");
     Known known(caller);
-    const Json sealed = sealed_tables(caller.store, known);
+    const auto tables =
+        read_or(StreamTableStates(), caller.store, [&](auto& from) { return stream_table_states(from, known.sight); });
+    const Json sealed = sealed_tables(tables, caller.store, known);
     const auto failing = read_or(Names(), caller.store, [&](auto& from) { return failing_checks(from, known); });
     const auto runs = read_or(Json::array(), caller.store, [&](auto& from) { return last_runs(from, {caller}); });
     const auto stopped = read_or(Names(), caller.store, [&](auto& from) { return schedules_stopped(from, {caller}); });
@@ -146,9 +145,17 @@ Json workspace_health_report(const Caller& caller) {
         const auto& items = sealed.at(list);
         if (!items.empty()) problems.push_back(fmt::format("{}: {}", list, names_in(items, "table")));
     }
+    if (!tables.unknown.empty()) {
+        problems.push_back(fmt::format("it took too long, or failed, to look whether these sealed tables are stale: {}",
+                                       join(tables.unknown, ", ")));
+    }
     if (!failing.empty()) problems.push_back("checks failing: " + join(failing, ", "));
     for (const auto& schedule : stopped) problems.push_back("schedule paused, " + schedule);
     if (!backup) problems.push_back("no backup yet");
+    if (const auto reason = backups.failure(caller.store)) {
+        // The reason may name a table.
+        problems.push_back("the daily backup cannot be made" + (known.sight.sees_everything() ? ": " + *reason : ""));
+    }
     if (!changed.empty()) {
         problems.push_back(
             fmt::format("the tool list of an MCP server changed since it was last looked at: {} "

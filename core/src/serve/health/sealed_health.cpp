@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 #include <spdlog/spdlog.h>
 
-#include <chrono>
 #include <set>
 
 #include "catalog/stream_tables.h"
@@ -15,39 +14,33 @@ namespace tavro {
 
 namespace {
 
-// Each staleness check reads a whole table; none starts after this.
-constexpr std::chrono::seconds kTimeLimit{5};
-
 std::string stream_name(const StreamShape& shape) { return fmt::format("{}/{}", shape.connector, shape.name); }
 
-std::optional<Json> staleness(db::Connection& db, const StreamShape& shape, const Json& stream) try {
-    const auto& period = member(member(stream, "schedule"), "every_minutes");
-    if (!period.is_number_integer()) return std::nullopt;
+// Null for a table that is up to date.
+Json staleness(db::Connection& db, const StreamShape& shape, const Json& period) {
     for (auto& row : db.query(fmt::format("SELECT max(_seen_at), coalesce(max(_seen_at) < datetime('now', "
                                           "'-' || (2 * ?) || ' minutes'), 1) FROM {}",
                                           sql::ident(shape.target_table)),
                               period)) {
         if (row.integer(1) == 0) break;
-        return Json{{"table", shape.target_table},
-                    {"stream", stream_name(shape)},
-                    {"newest_seen_at", row.json(0)},
-                    {"schedule_every_minutes", period},
-                    {"state", row.is_null(0) ? "never synced cleanly" : "stale: older than two schedule periods"}};
+        return {{"table", shape.target_table},
+                {"stream", stream_name(shape)},
+                {"newest_seen_at", row.json(0)},
+                {"schedule_every_minutes", period},
+                {"state", row.is_null(0) ? "never synced cleanly" : "stale: older than two schedule periods"}};
     }
-    return std::nullopt;
-} catch (const db::Error& error) {
-    // One unreadable table must not hide the others.
-    spdlog::warn("the health report cannot tell whether '{}' is stale: {}", shape.target_table, error.what());
-    return std::nullopt;
+    return nullptr;
 }
 
 }  // namespace
 
-StreamTableStates stream_table_states(db::Connection& db, const Sight& sight) {
-    const auto end = std::chrono::steady_clock::now() + kTimeLimit;
+StreamTableStates stream_table_states(db::Connection& db, const Sight& sight,
+                                      std::chrono::steady_clock::duration time) {
+    const auto end = std::chrono::steady_clock::now() + time;
     StreamTableStates states;
     for (const auto& [shape, stream] : all_streams(db)) {
         const auto& table = shape.target_table;
+        const auto& period = member(member(stream, "schedule"), "every_minutes");
         const auto found = table_ownership(db, table);
         if (!found || found->kind != "table" || !sight.sees(table)) continue;
         if (found->detached) {
@@ -59,8 +52,19 @@ StreamTableStates stream_table_states(db::Connection& db, const Sight& sight) {
                 table);
             states.not_sealed.push_back(
                 {{"table", table}, {"connector", shape.connector}, {"stream", shape.name}, {"hint", hint}});
-        } else if (std::chrono::steady_clock::now() < end) {
-            if (auto entry = staleness(db, shape, stream)) states.stale.push_back(std::move(*entry));
+        } else if (!period.is_number_integer()) {
+            continue;
+        } else if (std::chrono::steady_clock::now() >= end) {
+            states.unknown.push_back(table);
+        } else {
+            try {
+                if (auto entry = staleness(db, shape, period); !entry.is_null())
+                    states.stale.push_back(std::move(entry));
+            } catch (const db::Error& error) {
+                // One unreadable table must not hide the others.
+                spdlog::warn("the health report cannot tell whether '{}' is stale: {}", table, error.what());
+                states.unknown.push_back(table);
+            }
         }
     }
     return states;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <string>
 #include <vector>
 
@@ -15,8 +16,12 @@ struct StreamTableStates {
     Json not_sealed = Json::array();
     Json stale = Json::array();     // no clean run has seen them for two schedule periods
     Json detached = Json::array();  // kept as archives
+    // Sealed tables that nobody could look at, for want of time or because they are damaged.
+    std::vector<std::string> unknown = {};
 };
-StreamTableStates stream_table_states(db::Connection& db, const Sight& sight);
+// Whether a table is stale takes reading all of it. None is begun after the time is up.
+StreamTableStates stream_table_states(db::Connection& db, const Sight& sight,
+                                      std::chrono::steady_clock::duration time = std::chrono::seconds(5));
 
 // The names of the views, checks and questions that cannot be computed since a table was purged, in order.
 std::vector<std::string> objects_with_a_missing_source(db::Connection& db, VisibleDefinitions& visible);

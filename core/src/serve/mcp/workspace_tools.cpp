@@ -95,7 +95,7 @@ std::vector<Tool> workspace_tools() {
         {"workspace_guide", read_only, "Workspace guide", "",
          [](ToolCall& call) { return workspace_guide(call.args.text("topic"), call.server.why_required()); }},
         {"workspace_health", read_only, "Workspace health", "read",
-         [](ToolCall& call) { return workspace_health_report(call.caller); }},
+         [](ToolCall& call) { return workspace_health_report(call.caller, call.server.daily_backups); }},
         {"workspace_changelog", read_only, "What changed", "", [](ToolCall&) { return changelog(); }},
         {"feedback_send", none, "Send feedback", "read",
          [](ToolCall& call) { return send_feedback(call.caller, call.args.text("message"), call.args.text("kind")); }},

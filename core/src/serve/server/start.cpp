@@ -74,7 +74,7 @@ void schedules_backups_tick(ServerState& state) {
     for (Store* store : state.registry.list()) {
         if (state.stop.raised()) return;
         run_due_schedules(state.run_services(), *store);
-        backup_daily(*store);
+        state.daily_backups.make_due(*store);
     }
 }
 

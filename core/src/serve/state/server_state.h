@@ -21,6 +21,7 @@
 #include "runs/run_services.h"
 #include "state/failed_tokens.h"
 #include "state/settings.h"
+#include "store/backups.h"
 #include "store/registry.h"
 #include "telemetry/telemetry.h"
 #include "writeback/sender.h"
@@ -53,6 +54,7 @@ struct ServerState {
 
     CancelFlag stop;
     WorkspaceRegistry registry;
+    DailyBackups daily_backups;
     net::HttpClient http{settings.local_addresses};
     BrowserHub hub;
     Providers providers{http, hub, settings.connectors};

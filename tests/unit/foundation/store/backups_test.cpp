@@ -90,16 +90,38 @@ TEST(Backups, ThinningKeepsTheWindowAndTheNewestDailyCopy) {
     }
 }
 
+TEST(Backups, AfterEachFailureTheDailyCopyWaitsLonger) {
+    Space space;
+    space.execute("CREATE TABLE t AS SELECT randomblob(1000000)");
+    DailyBackups backups;
+    const auto start = std::chrono::steady_clock::now();
+    // Whether there is a copy after a try at that second.
+    const auto copied_at = [&](int second) {
+        backups.make_due(space, start + std::chrono::seconds(second));
+        return store_last_backup(space).has_value();
+    };
+    {
+        const FullDisk full;
+        EXPECT_FALSE(copied_at(0));
+        EXPECT_TRUE(backups.failure(space)->starts_with("backup failed: "));
+        EXPECT_FALSE(copied_at(60));
+    }
+    EXPECT_FALSE(copied_at(179));
+    EXPECT_TRUE(copied_at(180));
+    EXPECT_EQ(backups.failure(space), std::nullopt);
+}
+
 TEST(Backups, TheDailyCopyIsMadeOnceADay) {
     Space space;
-    backup_daily(space);
+    DailyBackups backups;
+    backups.make_due(space);
     const auto first = store_last_backup(space);
     ASSERT_TRUE(first);
-    backup_daily(space);
+    backups.make_due(space);
     EXPECT_EQ(store_last_backup(space)->name, first->name);
     const auto file = space.folder.path() / "backups" / "default" / first->name;
     fs::last_write_time(file, fs::file_time_type::clock::now() - std::chrono::seconds(86'402));
-    backup_daily(space);
+    backups.make_due(space);
     EXPECT_NE(store_last_backup(space)->name, first->name);
 }
 

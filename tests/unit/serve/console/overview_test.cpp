@@ -90,7 +90,7 @@ TEST_F(ConsoleData, ConnectorsAreListedWithoutSecretsOrCodeEvenWhenDamaged) {
          "connection_in_key":true,"scheduled":true,"every_minutes":5,"last_run":null,"last_status":null}],
          "webhooks":["paid"],"down":[{"kind":"table","name":"items"}]}])"));
     EXPECT_EQ(inventory["tables"][0]["source"], json(R"({"connector":"shop","stream":"all"})"));
-    EXPECT_EQ(console_admin_overview(caller())["connectors"], json(R"([
+    EXPECT_EQ(console_admin_overview(caller(), {})["connectors"], json(R"([
         {"connections":[{"name":"x"}],"name":"broken","version":1,"host":null,"auth":null,"secrets":[],"streams":[]},
         {"connections":[{"name":"eu"}],"name":"shop","version":3,"host":"https://shop.example/v1","auth":"bearer",
          "secrets":[{"name":"key","label":"Key","help":null,"set":true},
@@ -103,7 +103,7 @@ TEST_F(ConsoleData, RowsAreCountedUpToACapUnderTheTablesOwnName) {
         R"(CREATE TABLE ab AS WITH n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n LIMIT 100000) SELECT i FROM n;
         CREATE TABLE "a""b" AS SELECT i FROM ab UNION ALL SELECT 0; CREATE VIEW v AS SELECT 1;
         INSERT INTO _tavro_tables(name,kind) VALUES('ab','table'),('a"b','table'),('gone','table'),('v','view'))");
-    EXPECT_EQ(console_overview(caller())["tables"], json(R"([
+    EXPECT_EQ(console_overview(caller(), {})["tables"], json(R"([
         {"name":"a\"b","kind":"table","rows":100000,"rows_capped":true},
         {"name":"ab","kind":"table","rows":100000,"rows_capped":false},
         {"name":"gone","kind":"table","rows":null,"rows_capped":false},

@@ -2,14 +2,18 @@
 
 #include <gmock/gmock.h>
 
+#include <fstream>
+
 #include "catalog/stream_tables.h"
 #include "catalog/tables.h"
+#include "health/sealed_health.h"
 #include "store/backups.h"
 #include "support/space.h"
 
 namespace tavro {
 namespace {
 
+using namespace std::chrono_literals;
 using test::full_person;
 using test::person;
 using test::Space;
@@ -17,23 +21,33 @@ using test::Space;
 TEST(WorkspaceHealth, ANewWorkspaceOnlyLacksABackup) {
     Space space;
     EXPECT_EQ(
-        json_text(workspace_health_report({space, person({"read"})})),
+        json_text(workspace_health_report({space, person({"read"})}, {})),
         R"({"checked":true,"ok":false,"problems":["no backup yet"],"policy_review_tasks":[],"tables":0,"views":0,)"
         R"("questions":0,"checks_failing":[],"connectors_without_auth_check":[],"connector_streams":[],)"
         R"("mcp_tool_drift":[],"mcp_connections":[],"sealed_tables":{"legacy_connector_tables_not_sealed":[],)"
         R"("stale_sealed_tables":[],"detached_tables":[],"objects_with_a_missing_source":[]},"last_backup":null,)"
         R"("encrypted_at_rest":true})");
     store_backup(space, "manual");
-    EXPECT_EQ(workspace_health_report({space, person({"read"})})["ok"], true);
+    EXPECT_EQ(workspace_health_report({space, person({"read"})}, {})["ok"], true);
+}
+
+TEST(WorkspaceHealth, SaysThatTheDailyBackupFails) {
+    Space space;
+    std::ofstream(space.folder.path() / "backups") << "no folder";
+    DailyBackups backups;
+    backups.make_due(space);
+    const auto problems = [&](const Person& who) { return workspace_health_report({space, who}, backups)["problems"]; };
+    EXPECT_EQ(problems(full_person())[1], "the daily backup cannot be made: backup folder: Not a directory");
+    EXPECT_EQ(problems(person({"read"}, {"salaries"}))[1], "the daily backup cannot be made");
 }
 
 TEST(WorkspaceHealth, APartThatCannotBeReadStaysEmpty) {
     for (const std::string table : {"_tavro_questions", "_tavro_connectors", "_tavro_connector_runs", "_tavro_tasks",
                                     "_tavro_connector_state", "_tavro_check_results", "_tavro_purged"}) {
         Space space;
-        const auto whole = workspace_health_report({space, full_person()});
+        const auto whole = workspace_health_report({space, full_person()}, {});
         with_writer(space.store, "x", [&](db::Connection& db) { db.batch("DROP TABLE " + table); });
-        EXPECT_EQ(workspace_health_report({space, full_person()}), whole) << table;
+        EXPECT_EQ(workspace_health_report({space, full_person()}, {}), whole) << table;
     }
 }
 
@@ -72,9 +86,10 @@ INSERT INTO _tavro_connector_runs(connector, stream, dry_run, status, started) V
     ('crm', 'deals', 0, 'ok', 'a'), ('crm', 'deals', 0, 'partial', 'b'), ('crm', 'deals', 1, 'ok', 'c');
 INSERT INTO _tavro_tasks(kind, reason) VALUES('policy_review', 'r'))sql");
     });
-    const auto report = workspace_health_report({space, full_person()});
+    const auto report = workspace_health_report({space, full_person()}, {});
     EXPECT_EQ(report["problems"],
               Json({"stale_sealed_tables: deals, calls", "objects_with_a_missing_source: map, per_city",
+                    "it took too long, or failed, to look whether these sealed tables are stale: lost",
                     "checks failing: totals", "no backup yet",
                     "the tool list of an MCP server changed since it was last looked at: mcp_notes_app "
                     "(`connector_mcp_tools` shows it and acknowledges it)",
@@ -88,11 +103,13 @@ INSERT INTO _tavro_tasks(kind, reason) VALUES('policy_review', 'r'))sql");
     EXPECT_EQ(json_text(report["connector_streams"]),
               R"([{"connector":"crm","stream":"deals","last_status":"partial","last_run":"b"}])");
     EXPECT_EQ(json_text(report["connectors_without_auth_check"]), R"(["crm"])");
-    EXPECT_EQ(workspace_health_report({space, person({"read"})})["policy_review_tasks"].size(), 0U);
-    const auto partial = workspace_health_report({space, person({"read"}, {"cities"})});
+    EXPECT_EQ(workspace_health_report({space, person({"read"})}, {})["policy_review_tasks"].size(), 0U);
+    EXPECT_THAT(stream_table_states(*store_reader(space), Caller(space, full_person()).sight(), 0s).unknown,
+                testing::ElementsAre("lost", "deals", "calls", "notes"));
+    const auto partial = workspace_health_report({space, person({"read"}, {"cities"})}, {});
     EXPECT_EQ(partial["sealed_tables"]["objects_with_a_missing_source"], Json::array());
     EXPECT_EQ(partial["connector_streams"].size(), 1U);
-    EXPECT_EQ(workspace_health_report({space, person({"read"}, {"deals"})})["connector_streams"], Json::array());
+    EXPECT_EQ(workspace_health_report({space, person({"read"}, {"deals"})}, {})["connector_streams"], Json::array());
 }
 
 }  // namespace

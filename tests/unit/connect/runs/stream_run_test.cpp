@@ -3,6 +3,7 @@
 #include "connectors/connection_changes.h"
 #include "guard/read.h"
 #include "provider/providers.h"
+#include "support/eventually.h"
 #include "support/run_space.h"
 #include "transforms/packs.h"
 
@@ -243,6 +244,8 @@ TEST_F(StreamRuns, ARunLeavesNoProgressToATableThatWasMadeAnewMeanwhile) {
     provider.on("/end", Reply::text("").held_by(end));
     const auto job = start_run({{"advance", true}});
     provider.wait_for_requests(1, "/end");
+    // The record is stored while the script goes on. The detach would refuse it.
+    ASSERT_TRUE(test::eventually([&] { return rows("SELECT id FROM items") == "a"; }));
     call("connector_detach", {{"connector", "crm"}, {"mode", "purge"}, {"confirm", true}});
     define("", kIncremental);
     end.release();

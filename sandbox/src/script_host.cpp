@@ -25,6 +25,12 @@ std::size_t held_by(const HostAnswer<HttpAnswer>& answer) {
     return answer.value.members.size() + answer.value.body.size();
 }
 
+std::size_t held_by(const std::vector<std::string>& records) {
+    std::size_t size = 0;
+    for (const auto& record : records) size += sizeof(record) + record.size();
+    return size;
+}
+
 }  // namespace
 
 struct ScriptHost::Function {
@@ -248,8 +254,10 @@ bool ScriptHost::collect(JSValueConst emitted, const RecordSink& sink) {
         auto json = record.failed() ? std::nullopt : json_of(js_, record.get());
         if (!json) {
             if (!JS_HasException(js_)) throw_error(js_, "ctx.emit takes a record or a list of records");
+            engine_.release(held_by(records));
             return false;
         }
+        engine_.hold(sizeof(*json) + json->size());
         records.push_back(std::move(*json));
         ++emitted_;
         if (records.size() == records_at_once) hand_over(std::exchange(records, {}), sink);
@@ -258,11 +266,10 @@ bool ScriptHost::collect(JSValueConst emitted, const RecordSink& sink) {
     return true;
 }
 
+// The records count as the script's memory already, and no more once a sink has them.
 void ScriptHost::hand_over(std::vector<std::string> records, const RecordSink& sink) {
     if (records.empty()) return;
-    std::size_t size = 0;
-    for (const auto& record : records) size += sizeof(record) + record.size();
-    engine_.hold(size);
+    const auto size = held_by(records);
     if (!sink) {
         std::ranges::move(records, std::back_inserter(outcome_.records));
         return;

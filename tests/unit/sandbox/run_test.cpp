@@ -127,6 +127,14 @@ TEST(Run, CountsWhatTheHostHoldsForTheScript) {
               "the code used more than 16 MB of memory");
     EXPECT_LT(calls, 20);
 
+    with.time_limit = 20s;
+    const auto emitted =
+        run("let n = 0; const text = 'x'.repeat(1e6);"
+            "ctx.emit(Array(100).fill({ toJSON() { ctx.state.set(++n); return text } }))",
+            with);
+    EXPECT_EQ(emitted.error, "the code used more than 16 MB of memory");
+    EXPECT_LT(std::stoi(*emitted.state), 20);
+
     const auto outcome = run("for (let i = 0; i < 100; i++) ctx.log('é'.repeat(1e5))", with);
     EXPECT_THAT(outcome.log, SizeIs(20));
     EXPECT_EQ(outcome.log[0].size(), 2 + 2 * 1998 + std::string("…").size());

@@ -17,12 +17,6 @@ namespace {
 constexpr std::size_t memory_reserve = 1 << 20;
 constexpr std::size_t small_block = 64 << 10;
 
-std::chrono::nanoseconds thread_time() {
-    timespec now;
-    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
-    return std::chrono::seconds(now.tv_sec) + std::chrono::nanoseconds(now.tv_nsec);
-}
-
 std::optional<std::string> text_member(JSContext* js, JSValueConst object, const char* name) {
     const Value member(js, JS_GetPropertyStr(js, object, name));
     if (JS_IsString(member.get())) return text_of(js, member.get());
@@ -51,6 +45,12 @@ std::string describe(JSContext* js, JSValueConst thrown) {
 }
 
 }  // namespace
+
+std::chrono::nanoseconds thread_time() {
+    timespec now;
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
+    return std::chrono::seconds(now.tv_sec) + std::chrono::nanoseconds(now.tv_nsec);
+}
 
 void ComputingTime::start(Clock::duration limit) {
     limit_ = limit;

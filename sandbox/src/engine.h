@@ -40,6 +40,9 @@ class Value {
     JSValue value_;
 };
 
+// What this thread has computed so far.
+std::chrono::nanoseconds thread_time();
+
 // Counts the computing time of a script: what the wall clock says without the stretches in which the host was at work,
 // but never more than the thread computed, so that a busy machine ends no script.
 class ComputingTime {
@@ -48,7 +51,8 @@ class ComputingTime {
 
     void start(Clock::duration limit);
     void pause() { paused_ = Clock::now(); }
-    void resume() { next_look_ += Clock::now() - paused_; }
+    // `computed` is what the host computed for the script meanwhile: it counts as the script's own.
+    void resume(Clock::duration computed = {}) { next_look_ += Clock::now() - paused_ - computed; }
     bool over();
 
   private:

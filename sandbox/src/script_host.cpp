@@ -206,9 +206,10 @@ bool ScriptHost::add_body(JSValueConst answer, const HttpAnswer& given) {
 
 template <typename Work>
 JSValue ScriptHost::host_value(const Work& work) {
+    const auto before = thread_time();
     engine_.time().pause();
     const auto answer = ask_host(work);
-    engine_.time().resume();
+    engine_.time().resume(thread_time() - before);
     return answer.error ? throw_error(js_, *answer.error) : parsed(answer.value);
 }
 

@@ -64,7 +64,9 @@ struct SandboxOptions {
     RecordSink sink;
     bool dry_run = false;  // ctx.dryRun
     HostCsvFn csv;
-    std::chrono::milliseconds time_limit{30'000};  // of computing time: waiting for the functions above is free
+    // Of computing time, and compiling the code is part of it. Waiting for the functions above is free, but what
+    // `query` and `csv` compute on this thread counts, because nothing else limits how often a script calls them.
+    std::chrono::milliseconds time_limit{30'000};
     std::size_t memory_limit = kUsualMemoryLimit;
 };
 

@@ -324,15 +324,33 @@ TEST(Run, EndsWhenItIsCancelled) {
     EXPECT_THAT(outcome.log, IsEmpty());
 }
 
-TEST(Run, DoesNotCountTheTimeOfTheHost) {
+TEST(Run, CountsWhatTheHostComputesButNoWaiting) {
     auto with = options();
     with.time_limit = 50ms;
     with.http = [&](const HttpRequest& request) {
         std::this_thread::sleep_for(120ms);
         return echo(request);
     };
-    EXPECT_EQ(run("ctx.http.get('/a'); for (let i = 0; i < 1000; i++);", with).error, std::nullopt);
-    EXPECT_EQ(run("ctx.http.get('/a'); while (true);", with).error, "the code took more than 0.05 s of computing time");
+    int calls = 0;
+    const auto compute = [&] {
+        ++calls;
+        std::atomic<int> steps = 0;
+        while (++steps < 200'000) {
+        }
+        return std::string("1");
+    };
+    with.query = [&](const std::string& sql, const std::string&) {
+        if (sql == "wait") std::this_thread::sleep_for(120ms);
+        return compute();
+    };
+    with.csv = [&](const std::string&, const std::string&, const std::string&) { return compute(); };
+    EXPECT_EQ(run("ctx.http.get('/a'); ctx.query('wait'); for (let i = 0; i < 1000; i++);", with).error, std::nullopt);
+    for (const std::string endless :
+         {"while (true);", "while (true) ctx.query('')", "while (true) ctx.csv.parse('')"}) {
+        EXPECT_EQ(run("ctx.http.get('/a'); " + endless, with).error, "the code took more than 0.05 s of computing time")
+            << endless;
+    }
+    EXPECT_LT(calls, 1000);
 }
 
 }  // namespace

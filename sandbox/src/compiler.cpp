@@ -2,7 +2,7 @@
 
 #include <fmt/format.h>
 
-#include <limits>
+#include <utility>
 
 #include "sandbox/error.h"
 
@@ -11,14 +11,15 @@ namespace tavro::sandbox {
 namespace {
 
 constexpr std::size_t longest_code = 1'000'000;
-constexpr std::size_t no_limit = std::numeric_limits<std::size_t>::max() / 2;
 constexpr std::size_t stack_limit = 256 << 10;
 
 }  // namespace
 
-Compiler::Compiler()
-    : engine_(no_limit, stack_limit),
-      js_(new_context(engine_, {JS_AddIntrinsicBaseObjects, JS_AddIntrinsicEval, JS_AddIntrinsicRegExp})) {}
+Compiler::Compiler(std::size_t memory_limit, std::chrono::milliseconds time_limit, std::stop_token cancel)
+    : engine_(memory_limit, stack_limit, Engine::Surplus::granted),
+      js_(new_context(engine_, {JS_AddIntrinsicBaseObjects, JS_AddIntrinsicEval, JS_AddIntrinsicRegExp})) {
+    engine_.enter(time_limit, std::move(cancel));
+}
 
 std::string Compiler::compile(std::string_view source, const char* name, Mode mode) {
     if (source.size() > longest_code) {
@@ -28,12 +29,15 @@ std::string Compiler::compile(std::string_view source, const char* name, Mode mo
         JS_EVAL_TYPE_GLOBAL | JS_EVAL_FLAG_COMPILE_ONLY | (mode == Mode::strict ? JS_EVAL_FLAG_STRICT : 0);
     const std::string terminated(source);
     const Value program(js_.get(), JS_Eval(js_.get(), terminated.c_str(), terminated.size(), name, flags));
-    std::size_t size = 0;
-    std::uint8_t* bytes = nullptr;
-    if (!program.failed()) bytes = JS_WriteObject(js_.get(), &size, program.get(), JS_WRITE_OBJ_BYTECODE);
-    if (!bytes) throw ScriptError(engine_.take_error(js_.get()));
-    std::string bytecode(reinterpret_cast<char*>(bytes), size);
-    js_free(js_.get(), bytes);
+    std::string bytecode;
+    if (!program.failed()) {
+        std::size_t size = 0;
+        std::uint8_t* bytes = JS_WriteObject(js_.get(), &size, program.get(), JS_WRITE_OBJ_BYTECODE);
+        if (bytes) bytecode.assign(reinterpret_cast<char*>(bytes), size);
+        js_free(js_.get(), bytes);
+    }
+    // The compiler may reach its end although it should have stopped.
+    if (bytecode.empty() || engine_.must_stop()) throw ScriptError(engine_.take_error(js_.get()));
     return bytecode;
 }
 

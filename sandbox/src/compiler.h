@@ -9,15 +9,16 @@ namespace tavro::sandbox {
 
 // Turns source code into the engine's bytecode.
 //
-// Scripts run in contexts that have no compiler, and theirs runs in a runtime without limits: where memory is refused
-// to it in the middle of its work, it writes past its buffers. The length of the code bounds what it takes instead.
+// Scripts run in contexts that have no compiler. Theirs has a runtime of its own, which never refuses memory to it: in
+// the middle of its work it would write past its buffers. It ends at its next step instead.
 class Compiler {
   public:
     enum class Mode { sloppy, strict };
 
-    Compiler();
+    // The limits hold for all that the object compiles.
+    Compiler(std::size_t memory_limit, std::chrono::milliseconds time_limit, std::stop_token cancel);
 
-    // `name` is the file name that errors show. Throws ScriptError where the source does not parse.
+    // `name` is the file name that errors show. Throws ScriptError where the source does not parse or passes a limit.
     std::string compile(std::string_view source, const char* name, Mode mode = Mode::sloppy);
 
   private:

@@ -71,10 +71,10 @@ bool ComputingTime::over() {
 struct Engine::Memory {
     // Loops over large texts and numbers ask for memory more often than they look at the interrupt handler.
     static bool refused(Engine& engine, std::size_t size) {
-        if (size > small_block && engine.must_stop()) return true;
-        const auto limit = engine.memory_limit_ + (size > small_block ? 0 : memory_reserve);
-        if (engine.memory_used_ + size > engine.memory_limit_) engine.stop_for_memory();
-        return engine.memory_used_ + size > limit;
+        const auto needed = engine.memory_used_ + size;
+        if (needed > engine.memory_limit_) engine.stop_for_memory();
+        if (engine.surplus_ == Surplus::granted) return false;
+        return size > small_block ? engine.must_stop() : needed > engine.memory_limit_ + memory_reserve;
     }
 
     static void* counted(Engine& engine, void* block) {
@@ -111,8 +111,8 @@ struct Engine::Memory {
     static constexpr JSMallocFunctions functions{allocate_zeroed, allocate, release, resize, usable_size};
 };
 
-Engine::Engine(std::size_t memory_limit, std::size_t stack_limit)
-    : memory_limit_(memory_limit), runtime_(JS_NewRuntime2(&Memory::functions, this)) {
+Engine::Engine(std::size_t memory_limit, std::size_t stack_limit, Surplus surplus)
+    : memory_limit_(memory_limit), surplus_(surplus), runtime_(JS_NewRuntime2(&Memory::functions, this)) {
     if (!runtime_) throw std::bad_alloc();
     JS_SetMaxStackSize(runtime_, stack_limit);
     JS_SetInterruptHandler(

@@ -65,7 +65,11 @@ class ComputingTime {
 // A runtime with its limits. Whatever passes one of them ends, and the script can catch none of it.
 class Engine {
   public:
-    Engine(std::size_t memory_limit, std::size_t stack_limit);
+    // What the engine gets when it asks for memory beyond the limit. What is granted still ends the script, at the next
+    // look at the limits.
+    enum class Surplus { refused, granted };
+
+    Engine(std::size_t memory_limit, std::size_t stack_limit, Surplus surplus = Surplus::refused);
     ~Engine();
     Engine(const Engine&) = delete;
     Engine& operator=(const Engine&) = delete;
@@ -98,6 +102,7 @@ class Engine {
     void stop_for_memory();
 
     std::size_t memory_limit_;
+    Surplus surplus_;
     std::size_t memory_used_ = 0;
     std::chrono::milliseconds time_limit_{};
     std::stop_token cancel_;

@@ -47,12 +47,21 @@ class Run {
         Value reason;
     };
 
-    void run_to_end(std::string_view code) {
-        Compiler compiler;
-        const Value ctx = checked(host_.make_ctx(compiler.compile(script_api, "host")));
-        checked(run_bytecode(js_, compiler.compile(code, script_name)));
+    struct Program {
+        Value ctx;
+        Value run;
+    };
+
+    Program load(std::string_view code) {
+        Compiler compiler(options_.memory_limit, options_.time_limit, options_.cancel);
         const auto find_run = compiler.compile("typeof run === 'function' ? run : undefined", "host");
-        const Value run = checked(run_bytecode(js_, find_run));
+        Value ctx = checked(host_.make_ctx(compiler.compile(script_api, "host")));
+        checked(run_bytecode(js_, compiler.compile(code, script_name)));
+        return {std::move(ctx), checked(run_bytecode(js_, find_run))};
+    }
+
+    void run_to_end(std::string_view code) {
+        const auto [ctx, run] = load(code);
         if (JS_IsUndefined(run.get())) throw ScriptError("the code defines no function run(ctx)");
         JSValueConst argument = ctx.get();
         const Value result = checked({js_, JS_Call(js_, run.get(), JS_UNDEFINED, 1, &argument)});

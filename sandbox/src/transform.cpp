@@ -13,6 +13,8 @@ namespace tavro::sandbox {
 namespace {
 
 constexpr std::size_t stack_limit = 256 << 10;
+// Code of the greatest length takes a tenth of this.
+constexpr std::chrono::milliseconds compile_time_limit{1000};
 
 // Freezes objects and everything that can be reached from them, so that no call can leave anything there for the next.
 class Freezer {
@@ -58,8 +60,8 @@ class Freezer {
 };
 
 // A function that runs the code's top level and returns its `transform`.
-std::string compile(std::string_view code) {
-    Compiler compiler;
+std::string compile(std::string_view code, const TransformOptions& options) {
+    Compiler compiler(options.memory_limit, compile_time_limit, options.cancel);
     // Code that parses by itself cannot close the function around it.
     compiler.compile(code, script_name, Compiler::Mode::strict);
     const auto wrapped =
@@ -101,9 +103,9 @@ class World {
     bool spent() { return engine_.stopped() || JS_IsJobPending(engine_.runtime()); }
 
     Transform::Result call(std::string_view value, std::span<const std::int64_t> arguments,
-                           std::chrono::milliseconds time_limit) {
+                           const TransformOptions& options) {
         JSContext* js = js_.get();
-        engine_.enter(time_limit);
+        engine_.enter(options.time_limit, options.cancel);
         const Value transform(js, JS_Call(js, make_transform_.get(), JS_UNDEFINED, 0, nullptr));
         if (transform.failed()) fail();
         if (JS_IsUndefined(transform.get())) throw ScriptError("the code defines no function transform(value)");
@@ -169,12 +171,12 @@ class World {
 class Transform::Compiled {
   public:
     Compiled(std::string_view code, TransformOptions options)
-        : options_(std::move(options)), bytecode_(compile(code)) {}
+        : options_(std::move(options)), bytecode_(compile(code, options_)) {}
 
     Result call(std::string_view value, std::span<const std::int64_t> arguments) {
         if (world_ && world_->spent()) world_.reset();
         if (!world_) world_ = std::make_unique<World>(bytecode_, options_);
-        return world_->call(value, arguments, options_.time_limit);
+        return world_->call(value, arguments, options_);
     }
 
   private:

@@ -6,6 +6,7 @@
 #include <functional>
 #include <memory>
 #include <span>
+#include <stop_token>
 #include <string>
 #include <string_view>
 #include <variant>
@@ -19,6 +20,7 @@ struct TransformOptions {
     std::function<std::string(std::string_view)> hmac;
     std::chrono::milliseconds time_limit{50};  // of computing time, for each value
     std::size_t memory_limit = 32 << 20;
+    std::stop_token cancel = {};
 };
 
 // A small pure function written in JavaScript, `function transform(value, ...args)`, compiled once and called often.
@@ -32,7 +34,7 @@ class Transform {
     // Nothing, a number or a text.
     using Result = std::variant<std::monostate, double, std::string>;
 
-    // Throws ScriptError where the code does not parse.
+    // Throws ScriptError where the code does not parse, or takes more than that memory or a second to compile.
     explicit Transform(std::string_view code, TransformOptions options = {});
     ~Transform();
     Transform(Transform&&) noexcept;

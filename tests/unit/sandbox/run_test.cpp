@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <functional>
 #include <latch>
 #include <stdexcept>
 #include <thread>
@@ -304,10 +305,66 @@ TEST(Run, InterruptsWhateverTakesTooLong) {
              "const a = 'a'.repeat(1e7); Array(1e5).fill(a + 'b').indexOf(a + 'c')",
              "const names = Array.from(Array(2e5).keys(), String); Object.keys(new Proxy({}, {ownKeys: () => names}))",
              "const a = 'a'.repeat(1e7), b = a + 'b'; Array(1e5).fill(0).map((x, i) => i % 2 ? a : b).sort()",
+             "/^(a{1000000})(?:(?=\\1)a)*$/.test('a'.repeat(1e7))",
+             "new RegExp('(?<=' + 'a'.repeat(1e6) + ')')",
          }) {
         const auto outcome = run(body, with);
         EXPECT_EQ(outcome.error, "the code took more than 0.1 s of computing time") << body;
         EXPECT_FALSE(outcome.complete) << body;
+    }
+}
+
+std::string repeated(int count, const std::function<std::string(int)>& part) {
+    std::string text;
+    for (int i = 0; i < count; ++i) text += part(i);
+    return text;
+}
+
+std::string repeated(int count, const std::string& part) {
+    return repeated(count, [&](int) { return part; });
+}
+
+// Sources that would compile for up to several minutes, each for another reason.
+TEST(Run, EndsASourceThatTakesTooLongToCompile) {
+    const auto name = [](int i) { return "a" + std::to_string(i); };
+    const auto names = [&](const std::string& before, int count, const std::string& after) {
+        return repeated(count, [&](int i) { return before + name(i) + after; });
+    };
+    auto with = options();
+    with.time_limit = 100ms;
+    for (const std::string& source : {
+             "/(?<=" + repeated(900'000, "a") + ")/",
+             "/" + repeated(900'000, "|") + "/",
+             "/" + repeated(150'000, "\\k<a>") + "(?<a>)/",
+             "/[" + repeated(150'000, "\\p{L}") + "]/iu",
+             names("let ", 80'000, ";"),
+             "{" + names("let ", 50'000, ";") + names("", 50'000, ";") + "}",
+             repeated(100'000, "{let a}"),
+             repeated(35'000, "if(a){b();b();b();b();b()}"),
+         }) {
+        EXPECT_EQ(run_script(source, with).error, "the code took more than 0.1 s of computing time")
+            << source.substr(0, 40);
+    }
+
+    std::stop_source cancel;
+    with.cancel = cancel.get_token();
+    with.time_limit = 1h;
+    const std::jthread person([&] { cancel.request_stop(); });
+    EXPECT_EQ(run_script("/(?<=" + repeated(900'000, "a") + ")/", with).error, "cancelled");
+}
+
+// Each would take gigabytes.
+TEST(Run, EndsASourceThatTakesTooMuchMemoryToCompile) {
+    auto with = options();
+    with.time_limit = 1h;
+    with.memory_limit = 32 << 20;
+    for (const std::string& source : {
+             repeated(90'000, "/\\p{L}/iu;"),
+             "{" + repeated(1000, [](int i) { return "let a" + std::to_string(i) + ";"; }) +
+                 repeated(50'000, "(()=>eval());") + "}",
+             repeated(400, "with(a)") + "{" + repeated(400'000, "b;") + "}",
+         }) {
+        EXPECT_EQ(run_script(source, with).error, "the code used more than 32 MB of memory") << source.substr(0, 40);
     }
 }
 

@@ -5,10 +5,12 @@
 
 #include <array>
 #include <stdexcept>
+#include <thread>
 
 namespace tavro::sandbox {
 namespace {
 
+using namespace std::chrono_literals;
 using testing::HasSubstr;
 
 // What a call gave, as one text: "null", the number, the text in quotes, or "error: ...".
@@ -76,6 +78,20 @@ TEST(Transform, StopsAtItsLimitsAndGoesOn) {
         EXPECT_EQ(shown(transform, "bad"), expected) << body;
         EXPECT_EQ(shown(transform, "good"), "'good'") << body;
     }
+}
+
+TEST(Transform, StopsWhileItCompiles) {
+    std::string letters;
+    for (int i = 0; i < 150'000; ++i) letters += "\\p{L}";
+    EXPECT_EQ(shown("/" + letters + "/u"), "refused: the code used more than 32 MB of memory");
+    EXPECT_EQ(shown("/[" + letters + "]/iu"), "refused: the code took more than 1 s of computing time");
+}
+
+TEST(Transform, EndsWhenItIsCancelled) {
+    std::stop_source cancel;
+    Transform endless("function transform() { while (true); }", {.time_limit = 1h, .cancel = cancel.get_token()});
+    const std::jthread person([&] { cancel.request_stop(); });
+    EXPECT_EQ(shown(endless, ""), "error: cancelled");
 }
 
 TEST(Transform, KeepsNothingFromOneCallToTheNext) {

@@ -22,12 +22,14 @@ Json csv_cell(std::string_view cell, std::string_view decimal) {
 }
 
 // Written as text line by line: as one JSON value a large export would take many times its size.
-std::string csv_records(const std::string& text, const std::string& delimiter, const std::string& decimal) {
+std::string csv_records(const std::string& text, const std::string& delimiter, const std::string& decimal,
+                        const std::stop_token& cancel) {
     const auto csv = read_csv_file(text, delimiter);
     std::vector<std::string> names;
     for (const auto& name : csv.header) names.push_back(json_text(name) + ':');
     std::string records = "[";
     for (std::size_t line = 0; line < csv.row_count(); ++line) {
+        if (cancel.stop_requested()) throw Error("cancelled");
         records += line == 0 ? "{" : ",{";
         for (std::size_t column = 0; column < names.size(); ++column) {
             if (column > 0) records += ',';
@@ -44,7 +46,9 @@ std::string csv_records(const std::string& text, const std::string& delimiter, c
 }  // namespace
 
 sandbox::Outcome run_connector_code(std::string_view code, sandbox::SandboxOptions options) {
-    options.csv = csv_records;
+    options.csv = [&cancel = options.cancel](const auto& text, const auto& delimiter, const auto& decimal) {
+        return csv_records(text, delimiter, decimal, cancel);
+    };
     return sandbox::run_script(code, options);
 }
 

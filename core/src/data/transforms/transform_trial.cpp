@@ -84,8 +84,8 @@ std::vector<Try> planned_tries(const Caller& caller, const TrialRequest& request
 
 class Trial {
   public:
-    Trial(const std::string& code, std::vector<std::int64_t> arguments)
-        : transform_(code), arguments_(std::move(arguments)) {}
+    Trial(const std::string& code, std::vector<std::int64_t> arguments, std::stop_token stop)
+        : transform_(code, {.cancel = std::move(stop)}), arguments_(std::move(arguments)) {}
 
     void run(Try& attempt) {
         try {
@@ -141,17 +141,23 @@ Json report_of(const std::vector<std::string>& problems, const std::vector<Try>&
 
 }  // namespace
 
-Json try_transform(const Caller& caller, const std::string& code, const TrialRequest& request) {
+Json try_transform(const Caller& caller, const std::string& code, const TrialRequest& request,
+                   const std::stop_token& stop) {
     auto arguments = integer_arguments(request.arguments);
     auto tries = planned_tries(caller, request);
+    std::vector<std::string> problems;
     try {
-        Trial trial(code, std::move(arguments));
+        Trial trial(code, std::move(arguments), stop);
         for (auto& attempt : tries) trial.run(attempt);
         for (auto& attempt : tries) trial.repeat(attempt);
+        problems = problems_of(tries);
     } catch (const sandbox::ScriptError& error) {
-        return report_of({error.what()}, {});
+        problems = {error.what()};
+        tries.clear();
     }
-    return report_of(problems_of(tries), tries);
+    // What a stop cut off says nothing about the code.
+    if (stop.stop_requested()) throw Error("the server is stopping: try again when it is back");
+    return report_of(problems, tries);
 }
 
 Json report_to_keep(Json report) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <optional>
+#include <stop_token>
 #include <string>
 
 #include "base/json.h"
@@ -19,8 +20,9 @@ struct TrialRequest {
 };
 
 // Gives {"passed": .., "problems": [..], "values": [{"from": .., "input": .., "output": ..}, ..]}. Refuses a request
-// that gives no value to try.
-Json try_transform(const Caller& caller, const std::string& code, const TrialRequest& request);
+// that gives no value to try. `stop` is the server's.
+Json try_transform(const Caller& caller, const std::string& code, const TrialRequest& request,
+                   const std::stop_token& stop);
 
 // The report without the values that were read from a table: others will see it.
 Json report_to_keep(Json report);

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "base/cancel.h"
 #include "base/text.h"
 #include "support/policy_space.h"
 
@@ -91,6 +92,15 @@ TEST_F(Transforms, ATestTellsWhatIsWrong) {
     };
     for (const auto& [code, problems] : cases) EXPECT_EQ(report_of(code, {.samples = kNames}), problems) << code;
     EXPECT_THAT(report_of("function transform(v) {", {.samples = kNames}), HasSubstr("line"));
+}
+
+TEST_F(Transforms, AStoppingServerEndsATest) {
+    CancelFlag stop;
+    stop.raise();
+    EXPECT_EQ(error_of([&] {
+                  extension_transform_test({space, ana}, "", kInitial, {.samples = kNames}, stop.token());
+              }),
+              "the server is stopping: try again when it is back");
 }
 
 TEST_F(Transforms, ATestComparesWithWhatIsExpected) {

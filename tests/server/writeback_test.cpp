@@ -51,6 +51,16 @@ struct WritebackServer : testing::Test {
         enable("items");
     }
 
+    // Stops the server while the provider's answer to the first request is held back.
+    void stop_during_the_first_request(Gate& gate) {
+        provider.wait_for_requests(1);
+        server->signal(SIGTERM);
+        while (error_of([&] { server->send("GET", "/health", ""); }).empty()) std::this_thread::yield();
+        gate.release();
+        EXPECT_EQ(server->wait(), 0);
+        EXPECT_EQ(provider.requests().size(), 1U);
+    }
+
     // The rows of the query once they are the expected ones, or after 30 seconds.
     void expect_soon(const std::string& query, const std::string& expected) {
         const auto rows = [&] { return json_text(member(call("sql_query", {{"sql", query}}), "rows")); };
@@ -124,12 +134,7 @@ TEST_F(WritebackServer, AStopFinishesTheEntryInHandAndARestartSendsTheRest) {
     Gate gate;
     provider.queue("/new", {Reply::json({{"id", "a"}}).held_by(gate), Reply::json({{"id", "b"}})});
     sql("INSERT INTO items(name) VALUES('Ada'),('Bo')");
-    provider.wait_for_requests(1);
-    server->signal(SIGTERM);
-    while (error_of([&] { server->send("GET", "/health", ""); }).empty()) std::this_thread::yield();
-    gate.release();
-    EXPECT_EQ(server->wait(), 0);
-    EXPECT_EQ(provider.requests().size(), 1U);
+    stop_during_the_first_request(gate);
 
     start();
     expect_soon("SELECT id, name FROM items ORDER BY id", R"([["a","Ada"],["b","Bo"]])");
@@ -146,12 +151,7 @@ TEST_F(WritebackServer, AStopLetsAHandlerBeginNoFurtherCall) {
     provider.on("/new", Reply::json({{"id", "a"}}).held_by(gate));
     provider.on("/label", Reply::json(Json::object()));
     sql("INSERT INTO items(name) VALUES('Ada')");
-    provider.wait_for_requests(1);
-    server->signal(SIGTERM);
-    while (error_of([&] { server->send("GET", "/health", ""); }).empty()) std::this_thread::yield();
-    gate.release();
-    EXPECT_EQ(server->wait(), 0);
-    EXPECT_EQ(provider.requests().size(), 1U);
+    stop_during_the_first_request(gate);
 
     start();
     expect_soon("SELECT id, _sync_state, _sync_error FROM items", R"([["a","synced",null]])");

@@ -21,6 +21,7 @@ void measure_meaning();
 void measure_overviews();
 void measure_packages();
 void measure_policies();
+void measure_policy_growth();
 void measure_providers();
 void measure_questions();
 void measure_relay();
@@ -56,6 +57,7 @@ constexpr Subject kSubjects[] = {
     {"transfer", measure_transfer},
     {"writeback", measure_writeback},
     {"policies", measure_policies},
+    {"policy-growth", measure_policy_growth},
     {"masks", measure_masks},
     {"sandbox", measure_sandbox},
     {"meaning", measure_meaning},

@@ -41,6 +41,7 @@ std::filesystem::path program_path() {
 
 // This system's allocator keeps freed memory by itself.
 void keep_freed_memory(int) {}
+void limit_memory_areas(int) {}
 
 void return_freed_memory() { ::malloc_zone_pressure_relief(nullptr, 0); }
 
@@ -73,6 +74,8 @@ void keep_freed_memory(int bytes) {
     ::mallopt(M_MMAP_THRESHOLD, bytes);
     ::mallopt(M_TRIM_THRESHOLD, bytes);
 }
+
+void limit_memory_areas(int areas) { ::mallopt(M_ARENA_MAX, areas); }
 
 void return_freed_memory() { ::malloc_trim(0); }
 

@@ -24,6 +24,8 @@ std::filesystem::path program_path();
 
 // Lets the allocator keep this much freed memory for later, where it would otherwise give it back at once.
 void keep_freed_memory(int bytes);
+// Lets the threads share so many areas of memory, each of which keeps what was freed in it.
+void limit_memory_areas(int areas);
 // Gives the system all the freed memory that the allocator keeps. It takes long, so call it after large work only.
 void return_freed_memory();
 

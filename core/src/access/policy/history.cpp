@@ -204,9 +204,7 @@ std::optional<Json> table_history_masked(const Caller& caller, const std::string
     if (caller.person.hides_table(table) || !policy.shows_table(table))
         throw Error(fmt::format("table '{}' unknown.", table));
 
-    auto reader = store_reader(caller.store);
-    reader.spent();
-    install_policy_functions(caller.store, *reader, caller.person.email);
+    auto reader = reader_with_policy_functions(caller.store, caller.person.email);
     HistoryReader history(*reader, caller.person, policy, table);
     auto changes = db::within_limits(*reader, db::kLongTime,
                                      [&] { return history.read(std::clamp<std::uint64_t>(limit, 1, kMostChanges)); });

@@ -193,4 +193,14 @@ void install_policy_functions(Store& store, db::Connection& db, const std::strin
     if (const auto& scripts = script_masks(store); scripts.install) scripts.install(store, db);
 }
 
+Reader reader_with_policy_functions(Store& store, const std::string& email) {
+    auto name = "policy functions for " + email;
+    if (auto equipped = Reader::find_equipped(store, name)) return std::move(*equipped);
+    auto reader = store_reader(store);
+    reader.spent();
+    install_policy_functions(store, *reader, email);
+    reader.equipped(std::move(name), {});
+    return reader;
+}
+
 }  // namespace tavro

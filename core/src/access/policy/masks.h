@@ -82,4 +82,7 @@ const ScriptMasks& script_masks(const Store& store);
 // must be a reader that is spent() or will be equipped().
 void install_policy_functions(Store& store, db::Connection& db, const std::string& email);
 
+// A reader that has these functions and shows the tables as they are stored. The pool keeps it for this person.
+Reader reader_with_policy_functions(Store& store, const std::string& email);
+
 }  // namespace tavro

@@ -116,7 +116,7 @@ std::optional<std::string> store_connector_detach(Store& store, const Sight& sig
     WriterLock writer(store, sight.person().email);
     auto& db = writer.db();
     std::optional<std::string> backup;
-    if (purge) backup = backup_held_writer(store, db, "before-purge-" + connector.name).filename().string();
+    if (purge) backup = store_backup(store, db, "before-purge-" + connector.name).filename().string();
     db::WriteTransaction transaction(db);
     for (const auto& table : own_tables(db, connector)) {
         if (purge) {

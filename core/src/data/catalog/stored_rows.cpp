@@ -14,13 +14,6 @@ namespace {
 
 using Names = std::vector<std::string>;
 
-Reader reader_with_policy_functions(const Caller& caller) {
-    auto reader = store_reader(caller.store);
-    reader.spent();
-    install_policy_functions(caller.store, *reader, caller.person.email);
-    return reader;
-}
-
 std::string key_condition(const Names& keys) {
     Names conditions;
     for (const auto& key : keys)
@@ -40,7 +33,7 @@ StoredRows::StoredRows(const Caller& caller, const std::string& table, Names key
     : key_columns_(std::move(key_columns)),
       sight_(caller.sight()),
       table_(table),
-      reader_(reader_with_policy_functions(caller)),
+      reader_(reader_with_policy_functions(caller.store, caller.person.email)),
       shown_(prepare(select_as_shown(caller.person, caller.policy(), table, key_condition(key_columns_)))),
       stored_(reader_->prepare(fmt::format("SELECT {} FROM main.{} AS t WHERE {}", sql::idents(column_names(shown_)),
                                            sql::ident(table), key_condition(key_columns_)))) {}

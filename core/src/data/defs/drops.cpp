@@ -61,17 +61,26 @@ struct Drop {
     std::string_view action;
     void (*check)(const TableOwnership&, const std::string& name);
     void (*drop)(db::Connection&, const std::string& name);
+    bool loses_rows;
 };
 
-// The backup and the drop happen under one lock, so that no row is written in between and lost.
 std::filesystem::path drop_after_backup(const Caller& caller, VisibleDefinitions& visible, const std::string& name,
                                         const Drop& kind) {
     const Sight& sight = caller.sight();
+    const auto check = [&](db::Connection& db) {
+        kind.check(known_object(db, sight, visible, name), name);
+        refuse_deciding_table(sight, name);
+        refuse_view_of_others(db, caller, name);
+    };
+    std::filesystem::path backup;
+    if (!kind.loses_rows) {
+        check(*store_reader(caller.store));
+        backup = backup_before_view_drop(caller.store, name);
+    }
     WriterLock writer(caller.store, caller.person.email);
-    kind.check(known_object(writer.db(), sight, visible, name), name);
-    refuse_deciding_table(sight, name);
-    refuse_view_of_others(writer.db(), caller, name);
-    const auto backup = backup_held_writer(caller.store, writer.db(), "before-drop-" + name);
+    check(writer.db());
+    // The lock keeps everybody from writing a row between the copy and the drop, which would be lost.
+    if (kind.loses_rows) backup = store_backup(caller.store, writer.db(), "before-drop-" + name);
     db::WriteTransaction transaction(writer.db());
     kind.drop(writer.db(), name);
     transaction.commit();
@@ -123,11 +132,11 @@ void drop_view(db::Connection& writer, const std::string& name) {
 }
 
 Json table_drop(const Caller& caller, const std::string& name) {
-    return drop_object(caller, name, {"table_drop", check_table, drop_table});
+    return drop_object(caller, name, {"table_drop", check_table, drop_table, true});
 }
 
 Json view_drop(const Caller& caller, const std::string& name) {
-    return drop_object(caller, name, {"view_drop", check_view, drop_view});
+    return drop_object(caller, name, {"view_drop", check_view, drop_view, false});
 }
 
 }  // namespace tavro

@@ -9,7 +9,7 @@
 #include "db/sql.h"
 #include "defs/questions.h"
 #include "guard/errors.h"
-#include "policy/views.h"
+#include "policy/caller_reader.h"
 #include "store/dependencies.h"
 
 namespace tavro {
@@ -22,19 +22,19 @@ void compile(db::Connection& db, std::string_view sql) {
     db::within_limits(db, db::kQueryTime, [&] { db.prepare(sql); });
 }
 
+Reader reader_of(const Caller& caller) {
+    auto reader = store_reader(caller.store);
+    return caller.policy().applies() ? caller_reader(caller, std::move(reader)).db : std::move(reader);
+}
+
 }  // namespace
 
-VisibleDefinitions::VisibleDefinitions(const Caller& caller) : store_(caller.store), db_(store_reader(caller.store)) {
-    const auto& policy = caller.policy();
+VisibleDefinitions::VisibleDefinitions(const Caller& caller)
+    : store_(caller.store), bound_(caller.policy().applies()), db_(reader_of(caller)) {
+    if (bound_) return;
     const auto reader = with_hidden_views(*db_, caller.person);
     for (const auto& entry : reader.hidden) hidden_.insert(ascii_lower(entry.substr(0, entry.find('.'))));
-    if (policy.applies()) {
-        bound_ = true;
-        db_.spent();
-        install_policy_views(caller.store, *db_, caller.person, policy);
-    } else if (!hidden_.empty()) {
-        db_->set_authorizer(read_authorizer(reader, {}, reasons_));
-    }
+    if (!hidden_.empty()) db_->set_authorizer(read_authorizer(reader, {}, reasons_));
 }
 
 bool VisibleDefinitions::contains(std::string_view sql) {

@@ -37,7 +37,7 @@ class VisibleDefinitions {
     Store& store_;
     std::set<std::string> hidden_;  // tables and views in lower case
     Refusals reasons_;
-    bool bound_ = false;
+    const bool bound_;
     Reader db_;  // carries the person's rules
 };
 

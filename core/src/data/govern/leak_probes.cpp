@@ -230,9 +230,7 @@ class LeakProbes {
 
     // The keys of the scope as JSON texts, which tell the number 1 from the text "1".
     std::set<std::string> scope_keys(const std::string& scope) {
-        auto db = store_reader(store_);
-        db.spent();
-        install_policy_functions(store_, *db, member_.person.email);
+        auto db = reader_with_policy_functions(store_, member_.person.email);
         return db::within_limits(*db, db::kQueryTime, [&] {
             std::set<std::string> keys;
             for (auto& row : db->query(check_predicate(scope, version_.principal.name)))

@@ -158,12 +158,12 @@ Written write_lines(db::Connection& db, const Sight& sight, const Import& import
                          .count = valid.size(),
                          .read = [&](std::size_t number, auto& values) { reader.read(valid[number], values); }};
 
-    const auto row_count = [&] { return db.count("SELECT count(*) FROM " + sql::ident(settings.table)); };
-    const auto before = row_count();
+    const auto last_change = db.count("SELECT max(id) FROM _tavro_history");
     const auto answer = upsert_values(db, sight, write, rows);
-    Written written{.rows = answer["rows_written"], .deleted = answer["rows_deleted"]};
-    written.inserted = row_count() + written.deleted - before;
-    return written;
+    return {.rows = answer["rows_written"],
+            .deleted = answer["rows_deleted"],
+            .inserted = db.count("SELECT count(*) FROM _tavro_history WHERE id>? AND table_name=? AND op='insert'",
+                                 last_change, settings.table)};
 }
 
 void record(db::Connection& db, const Import& import, std::int64_t inserted, std::int64_t updated) {

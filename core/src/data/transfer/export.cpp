@@ -20,7 +20,8 @@ void refuse_own_file(const Store& store, const std::filesystem::path& target) {
 void store_export_transfer(Store& store, const TransferFile& file) try {
     refuse_own_file(store, file.path);
     TemporaryFile copy(file.path);
-    copy_workspace(WriterLock(store, "system").db(), copy.path(), file.key);
+    auto db = store.open_for_copy();
+    copy_workspace(db, copy.path(), file.key);
     copy.keep_as(file.path);
 } catch (const db::Error& error) {
     throw Error("export failed: " + error.message());

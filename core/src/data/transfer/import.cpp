@@ -213,7 +213,7 @@ Json store_import_transfer(Store& store, const TransferFile& file, bool overwrit
     const auto contents = reading_file(db, [&] { return checked_transfer_contents(db); });
     if (!overwrite) refuse_clashes(db, contents.all);
     // Nothing ever deletes this kind of backup, so each mistyped key would otherwise cost the disk a whole copy.
-    backup_held_writer(store, db, "before-import");
+    store_backup(store, db, "before-import");
 
     auto transaction = begin_large_transaction(db);
     Json answer = reading_file(db, [&] { return import_attached(db, contents, steps); });

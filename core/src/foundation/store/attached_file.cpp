@@ -16,10 +16,10 @@ AttachedFile::AttachedFile(db::Connection& writer, std::string schema, const std
 
 AttachedFile::~AttachedFile() { sqlite3_exec(writer_.handle(), detach_.c_str(), nullptr, nullptr, nullptr); }
 
-void copy_workspace(db::Connection& writer, const std::filesystem::path& file, std::string_view key) {
-    const AttachedFile copy(writer, "copy", file, key);
-    db::Transaction transaction(writer);
-    writer.batch("SELECT sqlcipher_export('copy');");
+void copy_workspace(db::Connection& db, const std::filesystem::path& file, std::string_view key) {
+    const AttachedFile copy(db, "copy", file, key);
+    db::Transaction transaction(db);
+    db.batch("SELECT sqlcipher_export('copy');");
     transaction.commit();
 }
 

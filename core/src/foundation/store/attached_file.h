@@ -6,7 +6,7 @@
 
 #include "db/connection.h"
 
-// Other encrypted database files on a workspace's writer. The writer must be outside a transaction, because ATTACH and
+// Other encrypted database files on a connection that may write. It must be outside a transaction, because ATTACH and
 // DETACH cannot run in one. A key is 64 hexadecimal characters.
 namespace tavro {
 
@@ -25,6 +25,6 @@ class AttachedFile {
 };
 
 // Writes the whole workspace, as it is at one moment, into a missing or empty file.
-void copy_workspace(db::Connection& writer, const std::filesystem::path& file, std::string_view key);
+void copy_workspace(db::Connection& db, const std::filesystem::path& file, std::string_view key);
 
 }  // namespace tavro

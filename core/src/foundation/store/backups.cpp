@@ -18,6 +18,9 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr std::size_t kDailyKept = 14;
+constexpr std::size_t kViewCopiesKept = 14;
+constexpr std::string_view kBeforeDrop = "before-drop-";
+constexpr std::string_view kOfView = "-view";  // no table's name has a hyphen
 constexpr auto kDailyAge = std::chrono::seconds(86'401);
 constexpr std::chrono::minutes kFirstPause{1}, kLongestPause{240};
 
@@ -39,9 +42,9 @@ void remove_copy(const fs::path& file) {
 }
 
 // A copy that does not fit would first take the disk's last space from everybody else.
-void require_space(db::Connection& writer, const fs::path& folder) {
-    const auto pages = writer.count("PRAGMA page_count") - writer.count("PRAGMA freelist_count");
-    const auto needed = static_cast<std::uintmax_t>(pages * writer.count("PRAGMA page_size"));
+void require_space(db::Connection& db, const fs::path& folder) {
+    const auto pages = db.count("PRAGMA page_count") - db.count("PRAGMA freelist_count");
+    const auto needed = static_cast<std::uintmax_t>(pages * db.count("PRAGMA page_size"));
     const auto free = fs::space(folder).available;
     constexpr std::uintmax_t kMegabyte = 1'000'000;
     if (free < needed)
@@ -58,9 +61,23 @@ std::vector<fs::path> sorted_entries(const fs::path& folder) {
     return entries;
 }
 
+// Removes the copies made before a view was dropped, except the newest ones.
+void prune_view_copies(const Store& store, std::size_t keep) {
+    std::vector<std::pair<fs::file_time_type, fs::path>> copies;
+    for (const auto& path : sorted_entries(backup_folder(store))) {
+        std::error_code error;
+        const auto time = fs::last_write_time(path, error);
+        const auto name = path.filename().string();
+        if (!error && name.starts_with(kBeforeDrop) && name.find(kOfView) != name.npos) copies.emplace_back(time, path);
+    }
+    std::ranges::sort(copies, std::greater());
+    for (std::size_t i = keep; i < copies.size(); ++i) remove_if_present(copies[i].second);
+}
+
 }  // namespace
 
-fs::path backup_held_writer(Store& store, db::Connection& writer, std::string_view kind) {
+fs::path store_backup(const Store& store, db::Connection& db, std::string_view kind) {
+    const std::lock_guard lock(store.backup_mutex());
     const auto folder = backup_folder(store);
     std::error_code error;
     fs::create_directories(folder, error);
@@ -71,8 +88,8 @@ fs::path backup_held_writer(Store& store, db::Connection& writer, std::string_vi
     const auto part = folder.parent_path() / fmt::format(".{}.part", folder.filename().string());
     remove_copy(part);
     try {
-        require_space(writer, folder);
-        copy_workspace(writer, part, store.key_hex());
+        require_space(db, folder);
+        copy_workspace(db, part, store.key_hex());
         auto time = Clock::now();
         auto file = folder / fmt::format("{}-{}.db", kind, file_time_text(time));
         while (fs::exists(file)) {
@@ -90,9 +107,15 @@ fs::path backup_held_writer(Store& store, db::Connection& writer, std::string_vi
     }
 }
 
-fs::path store_backup(Store& store, std::string_view kind) {
-    WriterLock writer(store, "system");
-    return backup_held_writer(store, writer.db(), kind);
+fs::path store_backup(const Store& store, std::string_view kind) {
+    auto db = store.open_for_copy();
+    return store_backup(store, db, kind);
+}
+
+fs::path backup_before_view_drop(const Store& store, std::string_view view) {
+    auto file = store_backup(store, fmt::format("{}{}{}", kBeforeDrop, view, kOfView));
+    prune_view_copies(store, kViewCopiesKept);
+    return file;
 }
 
 std::optional<Backup> store_last_backup(const Store& store) {

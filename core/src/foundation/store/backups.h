@@ -14,13 +14,17 @@
 // system never restores one: a copy is a workspace file that opens with that workspace's key.
 namespace tavro {
 
-// Kinds: "daily", "manual", "before-import", "before-drop-<name>", "before-purge-<name>". Writes wait until the copy is
-// complete. A failed copy leaves no file, and one that would not fit on the disk is not begun.
-std::filesystem::path store_backup(Store& store, std::string_view kind);
+// Kinds: "daily", "manual", "before-import", "before-drop-<name>", "before-purge-<name>". The copy holds the workspace
+// as it was when it was begun, and others go on writing. A failed copy leaves no file, and one that would not fit on the
+// disk is not begun.
+std::filesystem::path store_backup(const Store& store, std::string_view kind);
 
-// The same on a writer that the caller already holds outside a transaction, so that nothing is written between the copy
+// The same through the writer, which the caller holds outside a transaction, so that nothing is written between the copy
 // and what the caller does next.
-std::filesystem::path backup_held_writer(Store& store, db::Connection& writer, std::string_view kind);
+std::filesystem::path store_backup(const Store& store, db::Connection& writer, std::string_view kind);
+
+// A view's drop loses no row, so only the newest 14 of these copies are kept.
+std::filesystem::path backup_before_view_drop(const Store& store, std::string_view view);
 
 struct Backup {
     std::string name;

@@ -35,6 +35,7 @@ void ReaderPool::give_back(std::unique_ptr<PooledReader> reader) {
     std::unique_ptr<PooledReader> evicted;
     std::lock_guard lock(mutex_);
     if (reader->generation != generation_) return;
+    reader->idle_since = std::chrono::steady_clock::now();
     if (idle_.size() >= kIdleReaders) {
         evicted = std::move(idle_.front());
         idle_.erase(idle_.begin());
@@ -46,6 +47,16 @@ void ReaderPool::retire() {
     std::lock_guard lock(mutex_);
     idle_.clear();
     ++generation_;
+}
+
+std::size_t ReaderPool::close_idle(PooledReader::Time since) {
+    // They are closed after the lock is released.
+    std::vector<std::unique_ptr<PooledReader>> closed;
+    const std::lock_guard lock(mutex_);
+    const auto first_kept = std::ranges::find_if(idle_, [&](const auto& idle) { return idle->idle_since > since; });
+    std::move(idle_.begin(), first_kept, std::back_inserter(closed));
+    idle_.erase(idle_.begin(), first_kept);
+    return closed.size();
 }
 
 }  // namespace tavro

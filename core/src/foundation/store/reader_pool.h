@@ -1,6 +1,8 @@
 #pragma once
 
 #include <any>
+#include <chrono>
+#include <cstddef>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -14,12 +16,15 @@
 namespace tavro {
 
 struct PooledReader {
+    using Time = std::chrono::steady_clock::time_point;
+
     db::Connection db;
     // The pool's generation when the connection was opened.
     std::uint64_t generation;
     // The cache key of what was installed on the connection. A reader without one serves everybody.
     std::string name = {};
     std::any equipment = {};
+    Time idle_since = {};
 };
 
 // The idle read-only connections of one workspace.
@@ -34,6 +39,9 @@ class ReaderPool {
     void give_back(std::unique_ptr<PooledReader> reader);
     // Closes the idle readers. Those in use are closed when they are given back.
     void retire();
+    // Closes those that have been idle since then or longer; gives their number. Each holds megabytes, and nobody may
+    // ever ask again for the views of one.
+    std::size_t close_idle(PooledReader::Time since);
 
   private:
     const std::function<db::Connection()> open_;

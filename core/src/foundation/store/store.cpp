@@ -102,6 +102,17 @@ class Store::Connections {
         }
     }
 
+    db::Connection open_writer() {
+        auto db = db::Connection::writer(store_.file_);
+        apply_key(db, store_.key_hex_);
+        db.batch("PRAGMA journal_mode=WAL; PRAGMA foreign_keys=ON; PRAGMA synchronous=NORMAL;");
+        // A run commits every 1,000 rows, and each time needs the same index pages of its table and of the history.
+        // Every CREATE scans the schema table. In SQLite's usual 2 MB those pages would be decrypted again and again.
+        db.batch("PRAGMA cache_size=-16384");
+        register_sql_functions(db, actor_);
+        return db;
+    }
+
   private:
     void install_functions(db::Connection& db) {
         if (store_.hooks_.install_functions) store_.hooks_.install_functions(store_, db);
@@ -116,17 +127,6 @@ class Store::Connections {
         } catch (const std::exception& error) {
             spdlog::error("what an earlier build stored in '{}' is not renewed: {}", store_.workspace_, error.what());
         }
-    }
-
-    db::Connection open_writer() {
-        auto db = db::Connection::writer(store_.file_);
-        apply_key(db, store_.key_hex_);
-        db.batch("PRAGMA journal_mode=WAL; PRAGMA foreign_keys=ON; PRAGMA synchronous=NORMAL;");
-        // A run commits every 1,000 rows, and each time needs the same index pages of its table and of the history.
-        // Every CREATE scans the schema table. In SQLite's usual 2 MB those pages would be decrypted again and again.
-        db.batch("PRAGMA cache_size=-16384");
-        register_sql_functions(db, actor_);
-        return db;
     }
 
     db::Connection open_reader() {
@@ -223,6 +223,12 @@ Digest Store::derive(std::string_view purpose) const {
 }
 
 void Store::retire_readers() { connections_->readers().retire(); }
+
+std::size_t Store::close_idle_readers(std::chrono::steady_clock::duration unused) {
+    return connections_->readers().close_idle(std::chrono::steady_clock::now() - unused);
+}
+
+db::Connection Store::open_for_copy() const { return connections_->open_writer(); }
 
 void Store::write_aside(SideWrite write) noexcept { connections_->write_aside(std::move(write)); }
 

@@ -1,9 +1,12 @@
 #pragma once
 
 #include <any>
+#include <chrono>
+#include <cstddef>
 #include <filesystem>
 #include <functional>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -72,6 +75,14 @@ class Store {
     // Empties the pool of readers and keeps those in use from returning to it. Call it when the functions that every
     // connection gets have changed.
     void retire_readers();
+    // Closes the readers that nobody has used for so long; gives their number.
+    std::size_t close_idle_readers(std::chrono::steady_clock::duration unused);
+
+    // A connection of its own for copying the workspace as it is at one moment, while others write. Whoever changes the
+    // workspace takes the WriterLock instead.
+    db::Connection open_for_copy() const;
+    // Held while a backup is made, because all of them write the same unfinished file first.
+    std::mutex& backup_mutex() const { return backup_mutex_; }
 
     // Writes at once when the writer is free. Otherwise the write joins a bounded list, which the writer's holder
     // commits before it lets go. A failure is logged.
@@ -87,6 +98,7 @@ class Store {
     std::filesystem::path file_;
     std::string key_hex_;
     StoreHooks hooks_;
+    mutable std::mutex backup_mutex_;
     std::unique_ptr<Connections> connections_;
 };
 

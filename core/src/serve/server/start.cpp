@@ -30,6 +30,9 @@ constexpr std::size_t kTokenLength = 24;
 // Answers of some 100 KB come and go all the time: giving their memory back to the system after each costs more than
 // making them.
 constexpr int kFreedMemoryKept = 16 * 1024 * 1024;
+constexpr int kMemoryAreas = 8;
+constexpr auto kReaderKept = std::chrono::seconds(15);
+constexpr auto kTidyPeriod = std::chrono::seconds(5);
 constexpr auto kSchedulePeriod = std::chrono::seconds(15);
 constexpr auto kMeaningWatchPeriod = std::chrono::seconds(2);
 constexpr auto kParentWatchPeriod = std::chrono::milliseconds(500);
@@ -122,10 +125,18 @@ std::optional<Ticker> watch_parent(pid_t parent, const std::stop_token& stop) {
         });
 }
 
+// After a busy time the server becomes as small as before.
+void tidy_memory(ServerState& state) {
+    std::size_t closed = 0;
+    for (Store* store : state.registry.list()) closed += store->close_idle_readers(kReaderKept);
+    if (closed > 0) platform::return_freed_memory();
+}
+
 }  // namespace
 
 void serve(const Settings& settings) {
     platform::keep_freed_memory(kFreedMemoryKept);
+    platform::limit_memory_areas(kMemoryAreas);
     const auto descriptors = platform::raise_descriptor_limit();
     ::signal(SIGPIPE, SIG_IGN);
     start_logging(settings.log_levels);
@@ -174,6 +185,8 @@ void serve(const Settings& settings) {
     const Ticker meaning_watcher(
         "search by meaning", state.stop.token(), [] { return kMeaningWatchPeriod; },
         [&] { state.indexers.watch(default_store); });
+    const Ticker tidying(
+        "tidying of memory", state.stop.token(), [] { return kTidyPeriod; }, [&] { tidy_memory(state); });
     const Ticker writeback(
         "write-back", state.stop.token(), [&] { return settings.writeback_tick; },
         [&] {

@@ -12,14 +12,12 @@ Json table_definition(const std::string& name) {
     return {{"name", name}, {"columns", columns}, {"primary_key", {"id"}}};
 }
 
-void put_policy_in_force(Store& store, const std::vector<std::string>& tables) {
+void put_policy_in_force(Store& store) {
     const Json rule = {{"rows", "id > 0"}, {"columns", {{"id", "allow"}, {"c1", {{"mask", "initial"}}}}}};
-    Json rules;
-    for (const auto& table : tables) rules[table] = rule;
     with_writer(store, "bench", [&](db::Connection& db) {
         db.run("INSERT INTO _tavro_policies(name,kind,principal,active_version) VALUES('bench','team','Bench',1)");
         db.run("INSERT INTO _tavro_policy_versions(name,version,text,spec,status) VALUES('bench',1,'',?,'active')",
-               json_text({{"tables", rules}}));
+               json_text({{"tables", {{"items", rule}}}}));
     });
 }
 
@@ -36,7 +34,7 @@ void measure_many_rows() {
     print_row("one row of 1,000,000 by key, 32 connections", load(server.port(), one_row, 32, 2s));
     print_row("table_history, newest 50 of 1,000,000",
               load(server.port(), tool_call("table_history", {{"table", "items"}, {"limit", 50}}), 1, 1s));
-    put_policy_in_force(store, {"items"});
+    put_policy_in_force(store);
     int defined = 0;
     print_row("table_define with a policy in force",
               repeat(10, [&] { server.call("table_define", table_definition(fmt::format("t{}", ++defined))); }));
@@ -53,38 +51,11 @@ void measure_many_tables() {
               load(server.port(), tool_call("workspace_describe", Json::object()), 1, 1s));
 }
 
-void measure_policy_over(int count) {
-    Server server(Environment{{"CORE_DEFAULT_RIGHTS", "read,write,schema,govern"}});
-    std::vector<std::string> tables;
-    for (int i = 0; i < count; ++i) {
-        tables.push_back(fmt::format("t{}", i));
-        server.call("table_define", table_definition(tables.back()));
-    }
-    Store store(server.data(), "default", test::kMasterKey);
-    put_policy_in_force(store, tables);
-    // A version in force is not tested again.
-    with_writer(store, "bench", [](db::Connection& db) {
-        db.run("INSERT INTO _tavro_policy_versions(name,version,text,spec,status) "
-               "SELECT name,2,text,spec,'draft' FROM _tavro_policy_versions");
-        db.run("UPDATE _tavro_policies SET latest_version=2");
-    });
-    int defined = 0;
-    print_row(fmt::format("policy_test, a policy over {} tables", count),
-              repeat(5, [&] { server.call("policy_test", {{"name", "bench"}}); }));
-    print_row(fmt::format("table_define, a policy over {} tables", count),
-              repeat(5, [&] { server.call("table_define", table_definition(fmt::format("new{}", ++defined))); }));
-}
-
 }  // namespace
 
 void measure_growth() {
     measure_many_rows();
     measure_many_tables();
-}
-
-void measure_policy_growth() {
-    measure_policy_over(20);
-    measure_policy_over(200);
 }
 
 }  // namespace tavro::bench

@@ -21,7 +21,6 @@ void measure_meaning();
 void measure_overviews();
 void measure_packages();
 void measure_policies();
-void measure_policy_growth();
 void measure_providers();
 void measure_questions();
 void measure_relay();
@@ -29,6 +28,7 @@ void measure_remote_servers();
 void measure_runs();
 void measure_sandbox();
 void measure_server();
+void measure_sizes();
 void measure_store();
 void measure_transfer();
 void measure_waits();
@@ -51,13 +51,13 @@ constexpr Subject kSubjects[] = {
     {"agents", measure_agents},
     {"relay", measure_relay},
     {"growth", measure_growth},
+    {"sizes", measure_sizes},
     {"imports", measure_imports},
     {"questions", measure_questions},
     {"overviews", measure_overviews},
     {"transfer", measure_transfer},
     {"writeback", measure_writeback},
     {"policies", measure_policies},
-    {"policy-growth", measure_policy_growth},
     {"masks", measure_masks},
     {"sandbox", measure_sandbox},
     {"meaning", measure_meaning},

@@ -305,6 +305,8 @@ TEST(Run, InterruptsWhateverTakesTooLong) {
              "const a = 'a'.repeat(1e7); Array(1e5).fill(a + 'b').indexOf(a + 'c')",
              "const names = Array.from(Array(2e5).keys(), String); Object.keys(new Proxy({}, {ownKeys: () => names}))",
              "const a = 'a'.repeat(1e7), b = a + 'b'; Array(1e5).fill(0).map((x, i) => i % 2 ? a : b).sort()",
+             "const a = 'a'.repeat(8e6), b = 'a'.repeat(4e6) + 'b'; a.indexOf(b)",
+             "const a = 'a'.repeat(8e6), b = 'a'.repeat(4e6) + 'b'; a.includes(b)",
              "/^(a{1000000})(?:(?=\\1)a)*$/.test('a'.repeat(1e7))",
              "new RegExp('(?<=' + 'a'.repeat(1e6) + ')')",
          }) {

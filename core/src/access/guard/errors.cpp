@@ -91,7 +91,7 @@ bool is_about_unasked_names(std::string_view message, std::string_view sql) {
 bool is_unfinished(const Error& error) {
     constexpr std::array<int, 5> kFaults = {SQLITE_CORRUPT, SQLITE_IOERR, SQLITE_FULL, SQLITE_NOMEM, SQLITE_BUSY};
     const auto* failure = dynamic_cast<const db::Error*>(&error);
-    if (!failure) return dynamic_cast<const UnfinishedRead*>(&error) != nullptr;
+    if (!failure) return dynamic_cast<const Unfinished*>(&error) != nullptr;
     return is_beyond_limits(*failure) || std::ranges::find(kFaults, failure->primary_code()) != kFaults.end();
 }
 

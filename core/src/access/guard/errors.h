@@ -17,8 +17,8 @@ struct Asker {
     std::optional<std::string_view> sql = {};
 };
 
-// The failure of a query on policy views that tells nothing of the query or the policy (see is_unfinished).
-class UnfinishedRead : public Error {
+// A statement that did not finish (see is_unfinished), in the words for its caller.
+class Unfinished : public Error {
   public:
     using Error::Error;
 };

@@ -162,7 +162,7 @@ Json PolicyReader::read(std::string_view sql, const Json& parameters, std::uint6
         return run(*caller_.db, {sql, parameters, cap, cancel}, true);
     } catch (const db::Error& error) {
         const auto text = policy_error_text(error, *caller_.views, sql, db::kQueryTime.count());
-        if (is_unfinished(error)) throw UnfinishedRead(text);
+        if (is_unfinished(error)) throw Unfinished(text);
         throw Error(text);
     }
 }

@@ -6,6 +6,7 @@
 
 #include "base/text.h"
 #include "catalog/rows.h"
+#include "guard/errors.h"
 #include "runs/sealed_rows.h"
 
 namespace tavro {
@@ -120,6 +121,8 @@ void RecordLoader::write_chunk(std::span<const Json> rows) {
     } catch (const RunIsOver&) {
         throw;
     } catch (const Error& error) {
+        // A full disk is no fault of the records: the run fails, and the next one reads them again.
+        if (is_unfinished(error)) throw;
         if (rows.size() == 1) {
             const std::lock_guard lock(mutex_);
             return reject(1, {{"reason", first_chars(target_.mask(error.what()), kReasonCharacters)}});

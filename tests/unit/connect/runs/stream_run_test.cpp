@@ -304,6 +304,24 @@ TEST_F(StreamRuns, ACancelThatDropsRecordsKeepsNoStateThatWouldSkipThem) {
     EXPECT_EQ(rows("SELECT value FROM _tavro_connector_state"), "");
 }
 
+TEST_F(StreamRuns, AFullDiskFailsTheRunAndLosesNoRecord) {
+    prepare(R"(if (ctx.state.get()) return;
+               ctx.state.set('all read');
+               return Array.from({length: 3000}, (_, id) => ({id, name: 'n'.repeat(1000)})))");
+    const auto most_pages = [&](int more) {
+        with_writer(store, "system", [&](db::Connection& db) {
+            db.batch("PRAGMA max_page_count=" + std::to_string(db.count("PRAGMA page_count") + more));
+        });
+    };
+    most_pages(600);
+    EXPECT_THAT(refusal(), HasSubstr("full"));
+    EXPECT_EQ(rows("SELECT value FROM _tavro_connector_state"), "");
+    EXPECT_EQ(members(call("connector_run_list")["runs"][0], {"status", "rejected"}), R"(["failed",0])");
+    most_pages(100'000);
+    EXPECT_EQ(members(run(), {"status", "fetched", "rejected"}), R"(["ok",3000,0])");
+    EXPECT_EQ(rows("SELECT count(*) FROM items"), "3000");
+}
+
 TEST_F(StreamRuns, EveryChangeOfARecordReachesItsRowAndTheHistory) {
     const auto read = [&](const char* records, const char* stream_changes = "{}") {
         const auto before = rows("SELECT coalesce(max(id), 0) FROM _tavro_history");

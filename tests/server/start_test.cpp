@@ -63,6 +63,7 @@ TEST(Start, RefusesAndSaysWhy) {
         {{{"CORE_SERVICE_TOKEN", kAdminToken}},
          "CORE_SERVICE_TOKEN and CORE_ADMIN_TOKEN: at least 24 characters each, and different"},
         {{{"CORE_PORT", ""}}, "invalid port ''"},
+        {{{"CORE_WORKSPACE", "../x"}}, "'../x' cannot name a workspace"},
         {{{"CORE_PORT", "65536"}}, "invalid port '65536'"},
     };
     for (const auto& [environment, message] : cases) {

@@ -58,6 +58,21 @@ bool opens(const WorkspaceFile& file) {
     return key_opens(db, file.key_hex) && db.count("SELECT count(*) FROM sqlite_master") > 0;
 }
 
+// Whether workspaces lie in the data folder and the key opens none of them.
+bool is_foreign_key(const fs::path& data_dir, std::string_view master_key) {
+    bool found = false;
+    std::error_code missing;
+    for (const auto& entry : fs::directory_iterator(data_dir / "ws", missing)) {
+        const bool in_folder = entry.is_directory();
+        const auto& file = in_folder ? entry.path() / "warehouse.db" : entry.path();
+        if (file.extension() != ".db" || !is_there(file) || fs::file_size(file) == 0) continue;
+        const auto name = in_folder ? entry.path().filename() : entry.path().stem();
+        if (opens(workspace_file(data_dir, name.string(), master_key))) return false;
+        found = true;
+    }
+    return found;
+}
+
 }  // namespace
 
 bool workspace_exists(const fs::path& data_dir, const std::string& workspace) {
@@ -75,9 +90,13 @@ bool holds_data(const fs::path& data_dir) {
 }
 
 WorkspaceFile workspace_file(const fs::path& data_dir, const std::string& workspace, std::string_view master_key) {
+    if (workspace == "." || workspace == ".." || workspace.find('/') != workspace.npos)
+        throw Error(fmt::format("'{}' cannot name a workspace, because its data would lie elsewhere", workspace));
     const auto folder_path = file_in_folder(data_dir, workspace);
     const WorkspaceFile single{single_file(data_dir, workspace), database_key(master_key, kSingleFileLabel, workspace)};
     const bool has_folder = is_there(folder_path), has_single = is_there(single.path);
+
+    if (!has_folder && !has_single && is_foreign_key(data_dir, master_key)) throw Error(kWrongKey);
 
     const auto raw_key = unhex(trim(master_key)).value_or("");
     if (raw_key.size() != kRawKeyBytes) {

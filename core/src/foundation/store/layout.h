@@ -20,8 +20,9 @@ bool workspace_exists(const std::filesystem::path& data_dir, const std::string& 
 // Whether any workspace lies in this data folder, or a file "key.check", by which a person marks it as in use.
 bool holds_data(const std::filesystem::path& data_dir);
 
-// The workspace's file, or the one to create when it has none. Refuses a key of the other form than that of the file
-// that is there: a mistyped key must not begin a second workspace beside the first.
+// The workspace's file, or the one to create when it has none. A mistyped key must not begin a new workspace beside the
+// others, so one of the other form than that of the workspace's file is refused, and for a new workspace one that opens
+// none of those that are there.
 WorkspaceFile workspace_file(const std::filesystem::path& data_dir, const std::string& workspace,
                              std::string_view master_key);
 

@@ -99,7 +99,11 @@ void keep_others_out(const std::filesystem::path& data_dir) {
     const auto make_private = [](const fs::path& path) {
         fs::permissions(path, fs::perms::group_all | fs::perms::others_all, fs::perm_options::remove);
     };
-    // The data folder itself may be one that holds more than Tavro's data.
+    // The data folder itself may be one that holds more than Tavro's data, so it stays as it is.
+    const auto writable_by_others = fs::perms::group_write | fs::perms::others_write;
+    if (fs::exists(data_dir) && (fs::status(data_dir).permissions() & writable_by_others) != fs::perms::none)
+        spdlog::warn("other users of this machine can replace the data, because they may write to the folder {}",
+                     data_dir.string());
     for (const auto* name : {"ws", "backups", "extensions"}) {
         try {
             const auto folder = data_dir / name;

@@ -95,7 +95,8 @@ std::optional<TelemetryProject> telemetry_project(const Variables& variables) {
 Settings::Settings(const Environment& environment) {
     const Variables variables(environment);
     data_dir = variables.text("TAVRO_DATA_DIR", "./data");
-    workspace = variables.text("CORE_WORKSPACE", "default");
+    workspace = variables.text("CORE_WORKSPACE", "");
+    if (workspace.empty()) workspace = "default";
     local = variables.is_one("CORE_LOCAL");
     address = variables.text("CORE_BIND", local ? "127.0.0.1" : "0.0.0.0");
     port = variables.text("CORE_PORT").value_or(variables.text("PORT", "10000"));

@@ -35,11 +35,13 @@ TEST(Store, TheMasterKeyChoosesTheLayout) {
     const std::string text_key(40, 'a');
     EXPECT_EQ(Store(folder.path(), "a", kMasterKey).file(), ws / "a" / "warehouse.db");
     EXPECT_EQ(Store(folder.path(), "a", std::string(" ") + kMasterKey + "\n").file(), ws / "a" / "warehouse.db");
-    EXPECT_EQ(Store(folder.path(), "b", text_key).file(), ws / "b.db");
+
+    const TempFolder other;
+    EXPECT_EQ(Store(other.path(), "b", text_key).file(), other.path() / "ws/b.db");
     // An existing single file keeps its layout, whatever the key looks like.
-    EXPECT_EQ(error_of([&] { Store(folder.path(), "b", kMasterKey); }),
+    EXPECT_EQ(error_of([&] { Store(other.path(), "b", kMasterKey); }),
               "the space does not open: wrong master key, or altered file");
-    EXPECT_EQ(Store(folder.path(), "b", text_key).file(), ws / "b.db");
+    EXPECT_EQ(Store(other.path(), "b", text_key).file(), other.path() / "ws/b.db");
 }
 
 std::string files_in(const std::filesystem::path& folder) {
@@ -56,10 +58,12 @@ TEST(Store, AMistypedKeyIsRefusedAndCreatesNothing) {
     { Store(folder.path(), "a", key); }
     const auto files = files_in(folder.path());
     for (const auto& wrong : mistyped) {
-        EXPECT_EQ(error_of([&] { Store(folder.path(), "a", wrong); }),
-                  "the space does not open: wrong master key, or altered file");
+        for (const auto* workspace : {"a", "a new one"})
+            EXPECT_EQ(error_of([&] { Store(folder.path(), workspace, wrong); }),
+                      "the space does not open: wrong master key, or altered file");
         EXPECT_EQ(files_in(folder.path()), files) << wrong;
     }
+    Store(folder.path(), "a new one", key);
 }
 
 // Earlier versions began a single file when the key was mistyped.

@@ -63,17 +63,18 @@ void measure_rows(int rows) {
 void measure_columns(int columns) {
     Server server;
     server.call("table_define", table_definition("wide", columns));
-    int round = 0;
-    print_row(fmt::format("table_upsert, 100 rows of {} columns", columns), repeat(5, [&] {
-                  Json rows = Json::array();
-                  for (int i = 0; i < 100; ++i) {
-                      rows.push_back({{"id", i}});
-                      for (int c = 1; c < columns; ++c)
-                          rows.back()[fmt::format("c{}", c)] = fmt::format("{} {}", round, c);
-                  }
-                  ++round;
-                  server.call("table_upsert", {{"table", "wide"}, {"key_columns", {"id"}}, {"rows", rows}});
-              }));
+    int rounds = 0;
+    const auto upsert = [&](int first_id) {
+        Json rows = Json::array();
+        for (int id = first_id; id < first_id + 100; ++id) {
+            rows.push_back({{"id", id}});
+            for (int c = 1; c < columns; ++c) rows.back()[fmt::format("c{}", c)] = fmt::format("value {}", c);
+            rows.back()["c1"] = ++rounds;
+        }
+        server.call("table_upsert", {{"table", "wide"}, {"key_columns", {"id"}}, {"rows", rows}});
+    };
+    print_row(fmt::format("table_upsert, 100 new rows of {} columns", columns), repeat(5, [&] { upsert(rounds); }));
+    print_row("the same with one change in each row", repeat(5, [&] { upsert(0); }));
 }
 
 void measure_policy(int count) {

@@ -29,6 +29,14 @@ void Indexers::watch(Store& store) noexcept {
     if (!model_.last_load_failed()) nudge(store);
 }
 
+bool Indexers::free_unused_vectors(std::chrono::steady_clock::duration unused) {
+    const auto since = std::chrono::steady_clock::now() - unused;
+    bool found = false;
+    const std::lock_guard lock(mutex_);
+    for (const auto& [workspace, indexer] : by_workspace_) found |= indexer->matrices().forget_unused(since);
+    return found;
+}
+
 void Indexers::clear(Store& store) {
     of(store)->stop();
     model_.release();

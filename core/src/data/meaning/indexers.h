@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -26,6 +27,10 @@ class Indexers {
     void nudge(Store& store) noexcept;
     // The same for a caller that comes every few seconds: it does not try again a model that has failed to load.
     void watch(Store& store) noexcept;
+
+    // Frees the vectors that no search has used for so long; the next search reads them again. False when there were
+    // none.
+    bool free_unused_vectors(std::chrono::steady_clock::duration unused);
 
     // For an extension that has been removed: stops the indexer, empties the index, and lets go of the model and the
     // matrices. A search that is under way keeps those that it holds.

@@ -125,6 +125,7 @@ std::shared_ptr<const MeaningMatrix> MatrixCache::matrix(Store& store, const std
                                                          std::size_t dimension) {
     Table& cached = entry(table);
     const std::lock_guard lock(cached.mutex);
+    cached.used = std::chrono::steady_clock::now();
     const bool usable = cached.matrix && cached.matrix->dimension() == dimension;
     if (usable && cached.changes_begun == cached.changes_in_matrix) return cached.matrix;
 
@@ -151,6 +152,18 @@ void MatrixCache::forget_dropped_tables(Store& store) {
         if (idle && table.matrix && store_reader(store)->count("SELECT 1 FROM _tavro_meaning WHERE tbl=?", name) == 0)
             table.matrix.reset();
     }
+}
+
+bool MatrixCache::forget_unused(std::chrono::steady_clock::time_point since) {
+    bool found = false;
+    const std::lock_guard lock(mutex_);
+    for (auto& [name, table] : tables_) {
+        const std::unique_lock idle(table.mutex, std::try_to_lock);
+        if (!idle || !table.matrix || table.used > since) continue;
+        table.matrix.reset();
+        found = true;
+    }
+    return found;
 }
 
 }  // namespace tavro

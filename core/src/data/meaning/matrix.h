@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <cstdint>
 #include <map>
 #include <memory>
@@ -68,6 +69,8 @@ class MatrixCache {
 
     // Frees the matrices of tables that no longer have a definition.
     void forget_dropped_tables(Store& store);
+    // Frees those that no search has used since then. False when there was none.
+    bool forget_unused(std::chrono::steady_clock::time_point since);
 
   private:
     struct Table {
@@ -75,6 +78,7 @@ class MatrixCache {
         // Held while the matrix is read, so that searches which come together read it once.
         std::mutex mutex;
         std::shared_ptr<const MeaningMatrix> matrix;
+        std::chrono::steady_clock::time_point used;
         std::uint64_t changes_in_matrix = 0;
     };
     Table& entry(const std::string& table);

@@ -5,6 +5,8 @@
 #include <spdlog/spdlog.h>
 #include <unistd.h>
 
+#include <atomic>
+
 #include "base/files.h"
 #include "base/text.h"
 #include "base/time.h"
@@ -89,6 +91,7 @@ class Store::Connections {
     }
 
     void unlock_writer() noexcept {
+        writer_used_ = std::chrono::steady_clock::now();
         actor_->set("system");
         restore_writer();
         const bool schema_changed = notice_schema();
@@ -100,6 +103,16 @@ class Store::Connections {
             spdlog::error("a change of the tables of '{}' has no effect elsewhere: {}", store_.workspace_,
                           error.what());
         }
+    }
+
+    bool free_idle_memory(std::chrono::steady_clock::time_point since) {
+        const bool closed = readers_.close_idle(since) > 0;
+        if (writer_used_.load() > since) return closed;
+        turns_.lock();
+        sqlite3_db_release_memory(writer_.handle());
+        writer_used_ = kNothingToFree;
+        turns_.unlock();
+        return true;
     }
 
     db::Connection open_writer() {
@@ -193,6 +206,8 @@ class Store::Connections {
     // process, so this one is declared before the connections and closed after them.
     Descriptor raw_;
     db::Connection writer_;
+    static constexpr auto kNothingToFree = std::chrono::steady_clock::time_point::max();
+    std::atomic<std::chrono::steady_clock::time_point> writer_used_ = std::chrono::steady_clock::now();
     std::optional<std::int64_t> seen_schema_;
     WriterTurns turns_{kWaitingSideWrites, [this](const auto& batch) { commit_side_writes(batch); }};
     ReaderPool readers_{[this] { return open_reader(); }};
@@ -224,8 +239,8 @@ Digest Store::derive(std::string_view purpose) const {
 
 void Store::retire_readers() { connections_->readers().retire(); }
 
-std::size_t Store::close_idle_readers(std::chrono::steady_clock::duration unused) {
-    return connections_->readers().close_idle(std::chrono::steady_clock::now() - unused);
+bool Store::free_idle_memory(std::chrono::steady_clock::duration unused) {
+    return connections_->free_idle_memory(std::chrono::steady_clock::now() - unused);
 }
 
 db::Connection Store::open_for_copy() const { return connections_->open_writer(); }

@@ -2,7 +2,6 @@
 
 #include <any>
 #include <chrono>
-#include <cstddef>
 #include <filesystem>
 #include <functional>
 #include <memory>
@@ -75,8 +74,9 @@ class Store {
     // Empties the pool of readers and keeps those in use from returning to it. Call it when the functions that every
     // connection gets have changed.
     void retire_readers();
-    // Closes the readers that nobody has used for so long; gives their number.
-    std::size_t close_idle_readers(std::chrono::steady_clock::duration unused);
+    // Closes the readers that nobody has used for so long, and empties the writer's cache. Gives whether there was
+    // anything to free.
+    bool free_idle_memory(std::chrono::steady_clock::duration unused);
 
     // A connection of its own for copying the workspace as it is at one moment, while others write. Whoever changes the
     // workspace takes the WriterLock instead.

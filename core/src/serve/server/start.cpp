@@ -31,7 +31,9 @@ constexpr std::size_t kTokenLength = 24;
 // making them.
 constexpr int kFreedMemoryKept = 16 * 1024 * 1024;
 constexpr int kMemoryAreas = 8;
-constexpr auto kReaderKept = std::chrono::seconds(15);
+constexpr auto kIdleMemoryKept = std::chrono::seconds(15);
+// A search reads the vectors of a large table for a second or more.
+constexpr auto kVectorsKept = std::chrono::minutes(10);
 constexpr auto kTidyPeriod = std::chrono::seconds(5);
 constexpr auto kSchedulePeriod = std::chrono::seconds(15);
 constexpr auto kMeaningWatchPeriod = std::chrono::seconds(2);
@@ -131,9 +133,9 @@ std::optional<Ticker> watch_parent(pid_t parent, const std::stop_token& stop) {
 
 // After a busy time the server becomes as small as before.
 void tidy_memory(ServerState& state) {
-    std::size_t closed = 0;
-    for (Store* store : state.registry.list()) closed += store->close_idle_readers(kReaderKept);
-    if (closed > 0) platform::return_freed_memory();
+    bool freed = state.indexers.free_unused_vectors(kVectorsKept);
+    for (Store* store : state.registry.list()) freed |= store->free_idle_memory(kIdleMemoryKept);
+    if (freed) platform::return_freed_memory();
 }
 
 }  // namespace

@@ -132,7 +132,8 @@ TEST_F(SignIns, ARefusedTokenIsReplacedOnceAndStaysMasked) {
 
 TEST_F(SignIns, ATokenLivesAsLongAsItsAnswerSays) {
     define_oauth2("client_credentials");
-    const std::pair<const char*, bool> kept[] = {{"1e300", true}, {"\"5\"", true}, {"60", false}, {"-1e300", false}};
+    const std::pair<const char*, bool> kept[] = {
+        {"1e300", true}, {"\"5\"", true}, {"60", true}, {"0", false}, {"-1e300", false}};
     for (const auto& [expires_in, is_kept] : kept) {
         set_secrets(client);
         provider.on("/token", Reply::text(fmt::format(R"({{"access_token":"t","expires_in":{}}})", expires_in)));
@@ -215,7 +216,7 @@ TEST_F(SignIns, AFailedExchangeSpendsItsState) {
 }
 
 TEST_F(SignIns, NoRefreshTokenIsUsedTwice) {
-    lifetime = 1;
+    lifetime = 0;
     define_oauth2("authorization_code");
     callback(start_sign_in());
     {

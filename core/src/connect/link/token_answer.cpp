@@ -10,6 +10,10 @@ constexpr double kUsualLifetime = 3600, kLongestLifetime = 365 * 24 * 3600;
 
 }  // namespace
 
+Deadline TokenAnswer::usable_until(std::chrono::seconds margin) const {
+    return deadline_after(lifetime - std::min<std::chrono::duration<double>>(lifetime / 5, margin));
+}
+
 TokenAnswer read_token_answer(JsonView answer) {
     const double lifetime =
         std::clamp(answer.maybe_number("expires_in").value_or(kUsualLifetime), 0., kLongestLifetime);

@@ -14,8 +14,7 @@ namespace tavro {
 
 namespace {
 
-// A token is replaced this much early, so that it does not end on its way to the provider.
-constexpr std::chrono::seconds kMargin{60};
+constexpr std::chrono::seconds kMargin{60};  // of `TokenAnswer::usable_until`
 
 // With these, and with 5xx, an endpoint has not judged what it was sent.
 constexpr int kPassingStatuses[] = {408, 425, 429};
@@ -84,8 +83,6 @@ std::string cached_or_new(ProviderCallContext& context, TokenRequest request, st
     return std::move(token.value);
 }
 
-Deadline usable_until(const TokenAnswer& answer) { return deadline_after(answer.lifetime - kMargin); }
-
 // Puts the login and the password into the texts of a value, at any depth.
 void fill_in_credentials(Json& value, const ConnectionSnapshot& snapshot) {
     if (value.is_string()) {
@@ -129,7 +126,7 @@ AccessToken log_in(ProviderCallContext& context, std::stop_token cut) {
     const Json* token = json_at_path(json, auth.text("token_path"));
     if (!token || !token->is_string() || *token == "")
         throw TokenNotFound("token not found at auth.token_path in the login response");
-    return {token->get<std::string>(), usable_until(read_token_answer(json))};
+    return {token->get<std::string>(), read_token_answer(json).usable_until(kMargin)};
 }
 
 net::FormFields with_client(net::FormFields fields, const ConnectionSnapshot& snapshot) {
@@ -142,7 +139,7 @@ net::FormFields with_client(net::FormFields fields, const ConnectionSnapshot& sn
 AccessToken tokens_in(const SignInAnswer& answer, std::string_view offered) {
     const auto json = accepted_answer(answer, "token", fmt::format(": {} refused", offered));
     auto tokens = read_token_answer(json);
-    const auto until = tokens.access_token.empty() ? Deadline::min() : usable_until(tokens);
+    const auto until = tokens.access_token.empty() ? Deadline::min() : tokens.usable_until(kMargin);
     return {std::move(tokens.access_token), until, std::move(tokens.refresh_token)};
 }
 

@@ -13,7 +13,7 @@
 // nothing more is sent before a person has renewed the sign-in.
 namespace tavro {
 
-// Each gives the cached token while it has more than a minute to live and is not the one that the provider `refused`.
+// Each gives the cached token until it is about to end, unless it is the one that the provider `refused`.
 std::string login_exchange_token(ProviderCallContext& context, std::optional<std::string_view> refused = {});
 std::string oauth2_access_token(ProviderCallContext& context, std::optional<std::string_view> refused = {});
 

@@ -16,6 +16,7 @@ namespace tavro {
 namespace {
 
 constexpr std::chrono::seconds kRevocationLimit{5};
+constexpr std::chrono::seconds kMargin{20}, kLeastUse{1};  // of an access token
 constexpr std::string_view kFinalRefusals[] = {"invalid_grant", "invalid_client", "unauthorized"};
 
 constexpr std::pair<const char*, std::string McpGrant::*> kGrantSecrets[] = {
@@ -114,12 +115,9 @@ bool disconnect(const AuthClient& client, Store& store, const std::string& addre
 }  // namespace
 
 AccessToken mcp_tokens_in(JsonView answer) {
-    using Seconds = std::chrono::duration<double>;
     auto tokens = read_token_answer(answer);
-    // A token is replaced early, so that it does not end on its way to the server.
-    const auto margin = std::min(tokens.lifetime / 5, Seconds(20));
-    return {std::move(tokens.access_token), deadline_after(std::max(tokens.lifetime - margin, Seconds(1))),
-            std::move(tokens.refresh_token)};
+    const auto until = std::max(tokens.usable_until(kMargin), deadline_after(kLeastUse));
+    return {std::move(tokens.access_token), until, std::move(tokens.refresh_token)};
 }
 
 AccessToken McpTokens::oauth_refresh_token(const ConnectionSnapshot& connection,

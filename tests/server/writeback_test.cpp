@@ -162,6 +162,26 @@ TEST_F(WritebackServer, AStopLetsAHandlerBeginNoFurtherCall) {
     EXPECT_EQ(call("outbox_list", Json::object())["entries"][0]["attempts"], 1);
 }
 
+TEST_F(WritebackServer, AStopCutsOffACallThatOnlyReads) {
+    enable_items({{"write",
+                   {{"create",
+                     "function run(ctx) { const made = ctx.http.get('/label').json;"
+                     " ctx.emit(made || ctx.http.post('/new', {}).json) }"}}}});
+    provider.queue("/label", {Reply::silence(), Reply::text("")});
+    provider.on("/new", Reply::json({{"id", "a"}}));
+    sql("INSERT INTO items(name) VALUES('Ada')");
+    provider.wait_for_requests(1);
+    const auto asked = std::chrono::steady_clock::now();
+    server->signal(SIGTERM);
+    EXPECT_EQ(server->wait(), 0);
+    EXPECT_LT(std::chrono::steady_clock::now() - asked, std::chrono::seconds(15));
+    EXPECT_EQ(provider.requests().size(), 1U);
+
+    start();
+    expect_soon("SELECT id, _sync_state, _sync_error FROM items", R"([["a","synced",null]])");
+    EXPECT_EQ(call("outbox_list", Json::object())["entries"][0]["attempts"], 1);
+}
+
 TEST_F(WritebackServer, ASendThatACrashCutOffIsRepeatedWithItsKey) {
     enable_items();
     provider.queue("/new", {Reply::silence(), Reply::json({{"id", "a"}})});

@@ -51,8 +51,12 @@ class ProviderCallContext : public std::enable_shared_from_this<ProviderCallCont
     // The provider may have changed something: it got a call that could, and did not refuse it.
     std::atomic<bool> may_have_acted = false;
 
-    // Ends the requests of calls. Nothing ends one of a write handler, because its outcome must be known.
-    std::stop_token request_cancel() const { return write ? std::stop_token() : cancel; }
+    // Whether a request of this method may change something at the provider.
+    bool may_change(std::string_view method) const { return write && method != "GET"; }
+    // Ends a request of this method. Nothing ends one that may change something, because its outcome must be known.
+    std::stop_token request_cancel(std::string_view method) const {
+        return may_change(method) ? std::stop_token() : cancel;
+    }
 
     bool is_dry() const { return write && write->dry_answer; }
     void record_dry_request(Json request);

@@ -63,7 +63,7 @@ class SessionTurn {
                 .url = context_.snapshot.spec().text("mcp_url"),
                 .credentials = credentials(),
                 .mask = [&context = context_](std::string_view text) { return context.masked(text); },
-                .cancel = context_.request_cancel(),
+                .cancel = context_.cancel,
                 .timeout = context_.providers.settings.mcp_timeout,
                 .max_bytes = context_.providers.settings.mcp_max_bytes});
         session->open();

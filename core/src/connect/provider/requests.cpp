@@ -89,9 +89,9 @@ std::string masked_body(const SecretMask& mask, std::string_view body) {
 
 ProviderResponse provider_request(ProviderCallContext& context, std::string_view method, const net::Url& url,
                                   net::Headers headers, std::string_view body) {
-    auto request = request_to(method, url.origin() + url.target(), headers, context.request_cancel());
+    auto request = request_to(method, url.origin() + url.target(), headers, context.request_cancel(method));
     if (method != "GET" && body != "null") attach_body(request, kJsonType, std::string(body));
-    const bool may_act = context.write && method != "GET";
+    const bool may_act = context.may_change(method);
     // The bytes beyond the cut show whether a secret lies across it.
     request.max_bytes += context.mask()->reach();
     try {

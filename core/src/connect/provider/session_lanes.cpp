@@ -76,7 +76,7 @@ class SessionRequest {
         try {
             const auto answer =
                 browser_fetch(context_.providers.connectors.hub, secret_value(snapshot_.secrets, kOwnerEntry), request,
-                              context_.request_cancel());
+                              context_.request_cancel(method_));
             return {{.status = answer.status,
                      .content_type = mask->masked(text_or_empty(answer.content_type)),
                      .text = masked_body(*mask, answer.body)},

@@ -10,8 +10,9 @@ namespace tavro {
 struct Providers;
 
 // One send of an entry that the sender has claimed: the check against the provider's current record, the handler, and
-// the record of how it ended. After a stop the call that is under way ends and is recorded, and no other begins. The
-// entry then waits for the next start, which repeats what the provider may have carried out under its old key.
+// the record of how it ended. After a stop no call begins; of those under way, one that only reads is cut off, and one
+// that may change something ends and is recorded. The entry then waits for the next start, which repeats what the
+// provider may have carried out under its old key.
 //
 // While the connection needs a person, the entry waits too, and tells what to do.
 //

@@ -44,7 +44,7 @@ struct HandlerCall {
     std::string code;
     const Json& request;  // ctx.write
     std::optional<std::string> idempotency_key = {};
-    // Lets the call of a writing handler end that is under way, and the handler with it unless it has more to call.
+    // Lets a call under way end that may change something, and the handler with it unless it has more to call.
     std::stop_token cancel = {};
 };
 

@@ -103,15 +103,16 @@ TEST_F(SignIns, WhatPassesIsTriedAgainAndARefusalIsNot) {
     define_login("{}");
     expect_failures("/login", {{"login", "ana"}},
                     {{Reply::status(403), "HTTP 403 from the login endpoint: the credentials were refused. Conn", 1},
-                     {Reply::status(302), "HTTP 302 from the login endpoint. Conn", 1},
-                     {Reply::text("<html>"), "the login response is not JSON", 1},
+                     {Reply::status(302), "HTTP 302 from the login endpoint, which says nothing", 1},
+                     {Reply::text("<html>"), "the login response is not JSON\"", 1},
                      {Reply::text(R"({"data":[{"token":7}]})"), "token not found at auth.token_path", 1},
                      {Reply::status(503), "HTTP 503 from the login endpoint\"", 3},
                      {Reply::drop(), "login request failed: ", 3}});
     define_oauth2("client_credentials");
     expect_failures("/token", client,
                     {{Reply::status(400), "HTTP 400 from the token endpoint: the credentials or the", 1},
-                     {Reply::text("<html>"), "the token response is not JSON", 1},
+                     {Reply::text("<html>"), "the token response is not JSON\"", 1},
+                     {Reply::status(404), "if it stays so, correct auth.token_url\"", 1},
                      {Reply::text("[]"), "no access_token in the token response", 1},
                      {Reply::stream({"{"}).then_drop(), "token request failed: ", 3},
                      {Reply::drop(), "token request failed: ", 3}});

@@ -6,9 +6,9 @@
 
 #include "base/text.h"
 #include "connectors/connection_changes.h"
-#include "connectors/connections.h"
 #include "link/token_answer.h"
 #include "provider/requests.h"
+#include "provider/sign_in_refusals.h"
 
 namespace tavro {
 
@@ -16,8 +16,15 @@ namespace {
 
 constexpr std::chrono::seconds kMargin{60};  // of `TokenAnswer::usable_until`
 
-// With these, and with 5xx, an endpoint has not judged what it was sent.
-constexpr int kPassingStatuses[] = {408, 425, 429};
+// With these, and with 3xx, it is not where the definition looks for it, or not now.
+constexpr int kMissingStatuses[] = {404, 405, 410};
+
+// An answer that neither gives a token nor speaks of the credentials. The next call may fare better. This one does not
+// send them again, because a few sites refuse a password with a redirect or a page.
+class NoJudgement : public TemporaryFailure {
+  public:
+    using TemporaryFailure::TemporaryFailure;
+};
 
 using TokenRequest = std::function<AccessToken(ProviderCallContext&, std::stop_token)>;
 
@@ -39,6 +46,8 @@ AccessToken request_until_final(const TokenRequest& request, ProviderCallContext
     for (int retries = 0;; ++retries) {
         try {
             return request(context, cut);
+        } catch (const NoJudgement&) {
+            throw;
         } catch (const TemporaryFailure&) {
             const auto delay = net_backoff_ms(settings.first_delay, retries, std::nullopt);
             if (retries + 1 >= attempts || !sleep_for(cut, delay)) throw;
@@ -46,32 +55,17 @@ AccessToken request_until_final(const TokenRequest& request, ProviderCallContext
     }
 }
 
-std::string refusal_text(const ConnectionSnapshot& snapshot, std::string_view reason, MendedBy mended_by) {
-    return fmt::format("{}. Connection '{}' of '{}' stays unused until {}an administrator {} in the console", reason,
-                       snapshot.connection, snapshot.connector.name,
-                       mended_by == MendedBy::definition ? "the connector's `auth` is corrected, or " : "",
-                       needs_authorization(snapshot.spec()) ? "clicks “Connect”" : "enters its secrets again");
-}
-
-[[noreturn]] void keep_refusal(const ProviderCallContext& context, std::string_view reason, MendedBy mended_by) {
-    const auto text = refusal_text(context.snapshot, reason, mended_by);
-    store_sign_in_refusal(context.store, context.snapshot, text, mended_by);
-    throw SignInRefused(text);
-}
-
-// A provider may lock an account after a few refused sign-ins, so a refusal is stored and the next callers get it from
-// there. The token cache makes one request at a time for a connection, which keeps two from asking at once.
+// The token cache makes one request at a time for a connection, which keeps two from sending refused credentials at
+// once.
 TokenRequest asked_until_refused(TokenRequest request) {
     return [request = std::move(request)](ProviderCallContext& context, std::stop_token cut) {
-        const auto& snapshot = context.snapshot;
-        const auto stored = sign_in_refusal(*store_reader(context.store), snapshot.connector.name, snapshot.connection);
-        if (stored) throw SignInRefused(*stored);
+        require_unrefused_sign_in(context);
         try {
             return request_until_final(request, context, cut);
         } catch (const TokenNotFound& failure) {
-            keep_refusal(context, failure.what(), MendedBy::definition);
+            throw SignInRefused(keep_refusal(context, failure.what(), MendedBy::definition));
         } catch (const SignInRefused& refusal) {
-            keep_refusal(context, refusal.what(), MendedBy::person);
+            throw SignInRefused(keep_refusal(context, refusal.what(), MendedBy::person));
         }
     };
 }
@@ -101,18 +95,19 @@ net::Headers login_header_values(const ConnectionSnapshot& snapshot) {
     return headers;
 }
 
-// Whatever an endpoint answers in place of a token is its answer to what it was sent, unless the status speaks of the
-// endpoint itself.
+// Throws any other answer as what it speaks of: this moment, the endpoint's address or the credentials. `endpoint` is
+// "login" or "token".
 Json accepted_answer(const SignInAnswer& answer, std::string_view endpoint, std::string_view refusal) {
-    if (!answer.accepted()) {
-        const auto text = fmt::format("HTTP {} from the {} endpoint", answer.status, endpoint);
-        const bool passes = answer.status / 100 == 5 || std::ranges::count(kPassingStatuses, answer.status) > 0;
-        if (passes) throw TemporaryFailure(text);
-        throw SignInRefused(text + std::string(refusal));
+    if (answer.accepted()) {
+        if (auto json = parse_json(answer.text)) return std::move(*json);
+        throw NoJudgement(fmt::format("the {} response is not JSON", endpoint));
     }
-    auto json = parse_json(answer.text);
-    if (!json) throw TokenNotFound(fmt::format("the {} response is not JSON", endpoint));
-    return std::move(*json);
+    const auto text = fmt::format("HTTP {} from the {} endpoint", answer.status, endpoint);
+    if (speaks_of_this_moment(answer.status)) throw TemporaryFailure(text);
+    if (answer.status / 100 == 3 || std::ranges::count(kMissingStatuses, answer.status) > 0)
+        throw NoJudgement(fmt::format("{}, which says nothing of the credentials: if it stays so, correct auth.{}_url",
+                                      text, endpoint));
+    throw SignInRefused(text + std::string(refusal));
 }
 
 AccessToken log_in(ProviderCallContext& context, std::stop_token cut) {

@@ -9,8 +9,9 @@
 // How a connection gets its access token: by a login exchange or from an OAuth 2 token endpoint. A sign-in whose
 // snapshot is no longer current, before its request or after it, fails and stores nothing.
 //
-// What may pass by itself is a TemporaryFailure. A refusal is a SignInRefused, also for everybody who asks later:
-// nothing more is sent before a person has renewed the sign-in.
+// A refusal is a SignInRefused, also for everybody who asks later: nothing more is sent before a person has renewed the
+// sign-in. Only an answer that speaks of the credentials is one. Any other failure of an endpoint is a
+// TemporaryFailure.
 namespace tavro {
 
 // Each gives the cached token until it is about to end, unless it is the one that the provider `refused`.

@@ -17,6 +17,8 @@ constexpr std::size_t kLongestBody = 8'000'000;
 constexpr const char* kJsonType = "application/json";
 constexpr const char* kFormType = "application/x-www-form-urlencoded";
 
+constexpr int kPassingStatuses[] = {408, 425, 429};
+
 // A definition must not set these. Where several sites share a front server, another Host would hand the secrets to
 // another site, and a false length would let the body pass as a second request.
 constexpr std::string_view kClientsOwnHeaders[] = {"host", "content-length", "transfer-encoding"};
@@ -82,6 +84,8 @@ SignInAnswer post_sign_in(ProviderCallContext& context, std::string_view what, c
 }
 
 }  // namespace
+
+bool speaks_of_this_moment(int status) { return status / 100 == 5 || std::ranges::count(kPassingStatuses, status) > 0; }
 
 std::string masked_body(const SecretMask& mask, std::string_view body) {
     return valid_text(mask.masked(body, kLongestBody));

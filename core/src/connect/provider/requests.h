@@ -23,6 +23,9 @@ struct ProviderResponse {
     RateLimitHeaders announced;
 };
 
+// Whether a service has not judged what it was sent: 408, 425, 429 and 5xx.
+bool speaks_of_this_moment(int status);
+
 // The `text` of a response with this body.
 std::string masked_body(const SecretMask& mask, std::string_view body);
 

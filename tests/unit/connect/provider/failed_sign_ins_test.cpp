@@ -107,6 +107,26 @@ TEST_F(FailedSignIns, WhatPassesIsTriedAgain) {
     EXPECT_EQ(run()["status"], "ok");
 }
 
+TEST_F(FailedSignIns, AnAnswerThatSaysNothingOfTheCredentialsBlocksNobody) {
+    const Reply cut_off = Reply::raw("HTTP/1.1 200 OK\r\nConnection: close\r\n\r\n{\"token\":\"fir");
+    const Reply odd[] = {Reply::text("<html>Back soon"), Reply::text(""), cut_off,
+                         Reply::status(302).header("location", "/maintenance"), Reply::status(404)};
+    int size = 1;
+    for (const auto& reply : odd) {
+        log_out();
+        provider.forget_requests();
+        provider.queue("/login", {reply, reply, accepted});
+        upsert(json_text(Json::array({{{"id", "a"}, {"size", ++size}}})));
+        tick();
+        EXPECT_EQ(row_a("_sync_state"), "pending_update");
+        EXPECT_TRUE(call("connector_call", {{"connector", "crm"}, {"path", "/items"}}).is_string());
+        EXPECT_EQ(logins(), 2U);
+        tick();
+        EXPECT_EQ(row_a("_sync_state"), "synced");
+        EXPECT_EQ(connection()["connected"], true);
+    }
+}
+
 TEST_F(FailedSignIns, AChangedDefinitionLiftsOnlyARefusalThatItMends) {
     const auto answer_with_token_at = [&](const char* path) {
         Json spec = load_connector(store, "crm").spec;

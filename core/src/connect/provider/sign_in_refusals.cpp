@@ -1,0 +1,26 @@
+#include "provider/sign_in_refusals.h"
+
+#include <fmt/format.h>
+
+#include "connectors/connections.h"
+#include "connectors/failures.h"
+
+namespace tavro {
+
+void require_unrefused_sign_in(const ProviderCallContext& context) {
+    const auto& snapshot = context.snapshot;
+    const auto stored = sign_in_refusal(*store_reader(context.store), snapshot.connector.name, snapshot.connection);
+    if (stored) throw SignInRefused(*stored);
+}
+
+std::string keep_refusal(const ProviderCallContext& context, std::string_view reason, MendedBy mended_by) {
+    const auto& snapshot = context.snapshot;
+    auto text = fmt::format("{}. Connection '{}' of '{}' stays unused until {}an administrator {} in the console",
+                            reason, snapshot.connection, snapshot.connector.name,
+                            mended_by == MendedBy::definition ? "the connector's `auth` is corrected, or " : "",
+                            needs_authorization(snapshot.spec()) ? "clicks “Connect”" : "enters its secrets again");
+    store_sign_in_refusal(context.store, snapshot, text, mended_by);
+    return text;
+}
+
+}  // namespace tavro

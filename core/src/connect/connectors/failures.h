@@ -11,7 +11,8 @@ class TemporaryFailure : public Error {
     using Error::Error;
 };
 
-// A connection cannot be used until a person acts: secrets are missing, it does not exist, or it is not signed in.
+// A connection cannot be used until a person acts: it does not exist, it is not signed in, or its secrets are missing
+// or were refused.
 class CredentialsRefused : public Error {
   public:
     using Error::Error;

@@ -6,6 +6,7 @@
 
 #include "connectors/definition_rules.h"
 #include "connectors/lanes.h"
+#include "connectors/password_turns.h"
 #include "connectors/token_cache.h"
 
 namespace tavro {
@@ -29,6 +30,7 @@ class LiveConnectors {
     BrowserHub& hub;
     const DefinitionRules rules;
     LaneWinners lanes;
+    PasswordTurns passwords;
     TokenCache tokens;
 
   private:

@@ -32,6 +32,9 @@ struct McpSessionSlot {
     bool unanswered = false;  // the server gave no answer to the last operation
 };
 
+// What a provider has said of the stored secret that the calls of a context carry (provider/secret_trial.h).
+enum class SecretVerdict { none, refused, accepted };
+
 // What the provider calls of one run, check or single call share. Several threads may use it at once. It must be owned
 // by a std::shared_ptr, because a sign-in request keeps it after its caller has stopped waiting.
 class ProviderCallContext : public std::enable_shared_from_this<ProviderCallContext> {
@@ -50,6 +53,7 @@ class ProviderCallContext : public std::enable_shared_from_this<ProviderCallCont
     McpSessionSlot mcp;
     // The provider may have changed something: it got a call that could, and did not refuse it.
     std::atomic<bool> may_have_acted = false;
+    std::atomic<SecretVerdict> secret = SecretVerdict::none;
 
     // Whether a request of this method may change something at the provider.
     bool may_change(std::string_view method) const { return write && method != "GET"; }

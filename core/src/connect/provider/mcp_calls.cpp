@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "provider/provider_call.h"
 #include "provider/requests.h"
+#include "provider/secret_trial.h"
 #include "remote_mcp/state.h"
 #include "remote_mcp/tokens.h"
 
@@ -77,11 +78,14 @@ class SessionTurn {
 };
 
 Json in_session(ProviderCallContext& context, const auto& operation) {
+    SecretTrial trial(context);  // before the session's turn, which others may hold while they wait for theirs
     SessionTurn turn(context);
     context.mcp.unanswered = false;
     for (bool renewed = false;; renewed = true) {
         try {
-            return operation(turn);
+            auto answer = operation(turn);
+            trial.judge(200);
+            return answer;
         } catch (const McpNoAnswer&) {
             context.mcp.unanswered = true;
             throw;
@@ -89,6 +93,7 @@ Json in_session(ProviderCallContext& context, const auto& operation) {
             // The server has done nothing of what it refuses, so the operation may run again even if its tool writes.
             if (!renewed && refusal.status() == 401 && turn.renew_token()) continue;
             turn.forget_token();
+            trial.judge(refusal.status());
             throw;
         }
     }

@@ -10,7 +10,9 @@
 #include "provider/access_tokens.h"
 #include "provider/call_rules.h"
 #include "provider/mcp_calls.h"
+#include "provider/secret_trial.h"
 #include "provider/session_lanes.h"
+#include "provider/sign_in_refusals.h"
 #include "remote_mcp/state.h"
 #include "remote_mcp/tokens.h"
 
@@ -117,9 +119,11 @@ class Tries {
     // Absent when no answer came and another try is left.
     std::optional<ProviderResponse> send(std::string_view method, const net::Url& url, net::Headers headers,
                                          std::string_view body) {
+        SecretTrial trial(context_);
         try {
             auto response = provider_request(context_, method, url, std::move(headers), body);
             pacing_.net_record_answer(context_.net_key, response.status, response.announced);
+            trial.judge(response.status);
             return response;
         } catch (const TemporaryFailure&) {
             pacing_.net_record_answer(context_.net_key, std::nullopt, {});
@@ -176,7 +180,10 @@ std::shared_ptr<ProviderCallContext> connection_call_context(Providers& provider
     auto context = std::make_shared<ProviderCallContext>(providers, store, std::move(snapshot), std::move(cancel),
                                                          std::move(write));
     if (sign_in_kind(context->snapshot.spec()) == SignInKind::mcp_oauth) mcp_access_token(*context);
-    if (!context->is_dry()) access_token(*context, std::nullopt);
+    if (!context->is_dry()) {
+        require_unrefused_sign_in(*context);
+        access_token(*context, std::nullopt);
+    }
     return context;
 }
 

@@ -157,8 +157,10 @@ class Delivery {
     WriteRunOutcome run(HandlerMode mode, const std::string& code, std::optional<std::string> idempotency_key = {}) {
         require_running();
         try {
-            return run_write_handler(providers_, store_, plan_,
-                                     {mode, code, request(), std::move(idempotency_key), stop_});
+            auto outcome = run_write_handler(providers_, store_, plan_,
+                                             {mode, code, request(), std::move(idempotency_key), stop_, secret_});
+            secret_ = outcome.secret;
+            return outcome;
         } catch (const Error&) {
             // A stop also ends the wait for a sign-in.
             require_running();
@@ -173,7 +175,17 @@ class Delivery {
             if (!is_refusal(outcome)) entry_.payload.keep_try();
             store_outbox_payload(store_, entry_);
         }
+        require_unrefused_secret();
         return outcome;
+    }
+
+    // The change itself was not judged, so it waits for the person as it does after any refused sign-in.
+    void require_unrefused_secret() const {
+        if (secret_ == SecretVerdict::refused)
+            throw CredentialsRefused(
+                fmt::format("HTTP 401: the credentials of connection '{}' of '{}' were refused. Its changes wait until "
+                            "an administrator enters its secrets again in the console",
+                            entry_.connection, entry_.connector));
     }
 
     void forget_try() {
@@ -188,6 +200,7 @@ class Delivery {
         if (entry_.op != OutboxOp::update || !fetch) return true;
         const auto outcome = run(HandlerMode::read, *fetch);
         require_running();
+        require_unrefused_secret();
         if (outcome.error) end_with_error(outcome);
         if (!outcome.answer) return true;
         const auto record = table_record(plan_.shape, entry_.connection, *outcome.answer);
@@ -221,6 +234,7 @@ class Delivery {
     OutboxEntry entry_;
     const std::stop_token& stop_;
     const HandlerPlan plan_;
+    SecretVerdict secret_ = SecretVerdict::none;
 };
 
 }  // namespace

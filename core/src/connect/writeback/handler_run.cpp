@@ -81,6 +81,7 @@ WriteRunOutcome run_write_handler(Providers& providers, Store& store, const Hand
                                   const HandlerCall& call) {
     const auto context =
         connection_call_context(providers, store, plan.snapshot, call.cancel, write_context(plan, call));
+    context->secret = call.secret;
     auto options = provider_options(*context);
     options.write_payload = json_text(call.request);
     options.idempotency_key = call.idempotency_key;
@@ -107,6 +108,7 @@ WriteRunOutcome run_write_handler(Providers& providers, Store& store, const Hand
             .error = handler_error(outcome),
             .statuses = std::move(outcome.statuses),
             .may_have_acted = context->may_have_acted,
+            .secret = context->secret,
             .requests = context->dry_requests(),
             .log = std::move(outcome.log)};
 }

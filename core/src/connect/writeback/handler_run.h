@@ -9,12 +9,11 @@
 
 #include "catalog/stream_tables.h"
 #include "connectors/connection_snapshot.h"
+#include "provider/call_context.h"
 #include "runs/record_mapping.h"
 
 // One run of one of a stream's handlers: `create`, `update` or `fetch`.
 namespace tavro {
-
-struct Providers;
 
 // What the handlers of a stream run with, all read at one moment: the code that runs is the one that the hash names.
 struct HandlerPlan {
@@ -46,6 +45,7 @@ struct HandlerCall {
     std::optional<std::string> idempotency_key = {};
     // Lets a call under way end that may change something, and the handler with it unless it has more to call.
     std::stop_token cancel = {};
+    SecretVerdict secret = SecretVerdict::none;  // what an earlier handler of the same send has found out
 };
 
 struct MappedRecord {
@@ -58,8 +58,9 @@ struct WriteRunOutcome {
     std::optional<MappedRecord> answer;  // the first record that has the key
     std::optional<std::string> error;    // the code did not end normally
     std::map<int, unsigned> statuses;    // HTTP status to number of answers; 0 for calls that failed
-    bool may_have_acted = false;         // as in ProviderCallContext
-    Json requests;                       // what a dry run would have sent
+    bool may_have_acted = false;         // these two as in ProviderCallContext
+    SecretVerdict secret = SecretVerdict::none;
+    Json requests;  // what a dry run would have sent
     std::vector<std::string> log;
 };
 

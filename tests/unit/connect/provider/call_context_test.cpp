@@ -125,6 +125,25 @@ TEST_F(CallContext, CallsThatWereRefusedTogetherShareOneNewToken) {
     EXPECT_EQ(provider.requests("/token").size(), 2U);
 }
 
+TEST_F(CallContext, OneRequestOfAConnectionTriesAPasswordAndTheOthersWait) {
+    define(provider.url(), {{"kind", "basic"}, {"user_secret", "client_id"}, {"password_secret", "client_secret"}});
+    const auto ask_together = [&](const Reply& first, Gate& gate) {
+        std::atomic<int> answered = 0;
+        provider.forget_requests();
+        provider.queue("/items", {first.held_by(gate)});
+        std::vector<std::jthread> runs;
+        for (int i = 0; i < 4; ++i)
+            runs.emplace_back([&, own = context()] { answered += error_of([&] { get(*own); }).empty(); });
+        provider.wait_for_requests(1);
+        gate.release();
+        runs.clear();
+        return std::pair(answered.load(), provider.requests().size());
+    };
+    Gate accepted, refused;
+    EXPECT_EQ(ask_together(Reply::text("[]"), accepted), std::pair(4, std::size_t{4}));
+    EXPECT_EQ(ask_together(Reply::status(401), refused), std::pair(1, std::size_t{1}));
+}
+
 TEST_F(CallContext, OutlivesEveryAccessTokenOfALongRun) {
     define(provider.url(), oauth2("authorization_code"));
     store_secrets({{kRefreshToken, "refresh-0"}});

@@ -156,5 +156,102 @@ TEST_F(FailedSignIns, APersonsCheckAsksAgainForAnAccountThatWasMendedAtTheProvid
     EXPECT_EQ(call("connection_check", {{"connector", "crm"}})["ok"], true);
 }
 
+// The connector sends a stored secret with every request. The provider answers reads and writes with `status`.
+struct RefusedSecrets : WritebackSpace {
+    int status = 200;
+    const std::string password_refused =
+        "HTTP 401: the password was refused. Connection 'default' of 'crm' stays unused until an administrator enters "
+        "its secrets again in the console";
+
+    void start_with(const char* auth, const Json& changes = Json::object()) {
+        define_stream(changes, json_text({{"auth", json(auth)}}));
+        connect();
+        load(kRecords);
+        enable();
+        provider.otherwise([this](const KeptRequest& request) {
+            return Reply::json({{"id", request.path.substr(request.path.rfind('/') + 1)}}, status);
+        });
+        provider.on("/items", [this](const KeptRequest&) { return Reply::json(json(kRecords), status); });
+    }
+    void start_with_password(const Json& changes = Json::object()) {
+        start_with(R"({"kind":"basic","user_secret":"token","password_secret":"token"})", changes);
+    }
+    void renew() {
+        status = 200;
+        connector_secrets_set(state.providers.connectors.tokens, store, "crm", "default", {{"token", "a new one"}},
+                              "boss");
+    }
+    // What a run's code throws.
+    std::string thrown_by(const std::string& body) {
+        Json stream = load_connector(store, "crm").spec["streams"][0];
+        stream["code"] = "function run(ctx) { if (ctx.dryRun) return; " + body + " }";
+        call("connector_stream_set", {{"connector", "crm"}, {"stream", stream}});
+        call_on_stream("connector_run", {{"dry_run", true}});
+        provider.forget_requests();
+        return member(run(), "error").dump();
+    }
+};
+
+constexpr const char* kAskTwentyTimes = R"js(
+    const answers = ctx.http.many(Array.from({length: 20}, () => ({path: '/items'})));
+    throw new Error(answers.map(a => a.error || a.status).sort().slice(0, 2).join());)js";
+
+TEST_F(RefusedSecrets, APasswordIsSentOnceAndEverythingWaitsForANewOne) {
+    start_with_password();
+    status = 401;
+    EXPECT_THAT(thrown_by(kAskTwentyTimes), HasSubstr("401," + password_refused));
+    EXPECT_EQ(run(), password_refused);
+    EXPECT_EQ(call("connector_call", {{"connector", "crm"}, {"path", "/items"}}), password_refused);
+    upsert(R"([{"id":"a","size":2},{"id":"b","size":2}])");
+    tick();
+    EXPECT_EQ(entries("status, attempts"), "queued,0 queued,0");
+    EXPECT_EQ(provider.requests().size(), 1U);
+
+    renew();
+    tick();
+    EXPECT_EQ(entries(), "done done");
+}
+
+TEST_F(RefusedSecrets, AnAcceptedPasswordIsNotBlamedForOneResource) {
+    start_with_password({{"write", {{"fetch", handler_code("get('/items/' + ctx.write.id)")}}}});
+    provider.on("/secret", Reply::status(401));
+    EXPECT_THAT(thrown_by("ctx.http.get('/items'); throw new Error(ctx.http.get('/secret').status);"),
+                HasSubstr("401"));
+    EXPECT_EQ(member(call("connector_call", {{"connector", "crm"}, {"path", "/items"}}), "status"), 200);
+
+    upsert(R"([{"id":"a","size":2}])");
+    provider.queue("/items/a",
+                   {Reply::json({{"id", "a"}, {"name", "Ada"}, {"size", 1}, {"open", true}}), Reply::status(401)});
+    tick();
+    EXPECT_THAT(entries("status, error"), StartsWith("failed,HTTP 401"));
+}
+
+TEST_F(RefusedSecrets, AnOutageSaysNothingOfAPassword) {
+    start_with_password();
+    provider.queue("/items", {Reply::status(503), Reply::drop()});
+    status = 401;
+    EXPECT_THAT(thrown_by(kAskTwentyTimes), HasSubstr("401," + password_refused));
+    EXPECT_EQ(provider.requests().size(), 3U);
+}
+
+TEST_F(RefusedSecrets, AChangeWhoseKeyIsRefusedWaitsAndReadsGoOn) {
+    start_with(R"({"kind":"bearer","secret":"token"})");
+    status = 401;
+    upsert(R"([{"id":"a","size":2},{"id":"b","size":2}])");
+    tick();
+    tick();
+    EXPECT_EQ(provider.requests().size(), 1U);
+    EXPECT_EQ(entries("status, attempts"), "queued,0 queued,0");
+    EXPECT_EQ(
+        row_a("_sync_state, _sync_error"),
+        "pending_update,HTTP 401: the credentials of connection 'default' of 'crm' were refused. Its changes wait "
+        "until an administrator enters its secrets again in the console");
+    EXPECT_EQ(member(call("connector_call", {{"connector", "crm"}, {"path", "/items"}}), "status"), 401);
+
+    renew();
+    tick();
+    EXPECT_EQ(entries(), "done done");
+}
+
 }  // namespace
 }  // namespace tavro::test

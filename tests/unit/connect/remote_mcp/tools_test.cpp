@@ -24,8 +24,9 @@ struct McpCalls : RemoteSpace {
     static Json text_item(const std::string& text) { return {{"type", "text"}, {"text", text}}; }
 
     // The stream `crm.items` on the remote server.
-    void define_remote(const std::string& body) {
-        define(body, "{}", json_text({{"base_url", nullptr}, {"mcp_url", remote.address()}}).c_str());
+    void define_remote(const std::string& body, Json spec_changes = Json::object()) {
+        spec_changes.update({{"base_url", nullptr}, {"mcp_url", remote.address()}});
+        define(body, "{}", json_text(spec_changes).c_str());
         connect();
     }
 };
@@ -80,6 +81,14 @@ TEST_F(McpCalls, ARunHasOneSessionAndClosesItAlsoAfterAFailure) {
     EXPECT_EQ(remote.messages("initialize").size() + remote.messages("tools/list").size(), 2);
     EXPECT_EQ(requests.back().method + " " + requests.back().header("authorization"),
               fmt::format("DELETE Bearer {}", kToken));
+}
+
+TEST_F(McpCalls, ARefusedPasswordIsSentOnce) {
+    define_remote("try { ctx.mcp.call('list_items') } catch (refused) { ctx.mcp.call('list_items') }",
+                  {{"auth", {{"kind", "basic"}, {"user_secret", "token"}, {"password_secret", "token"}}}});
+    remote.on("/mcp", Reply::status(401));
+    for (int i = 0; i < 2; ++i) EXPECT_THAT(json_text(dry_run()), HasSubstr("HTTP 401: the password was refused"));
+    EXPECT_EQ(remote.requests().size(), 1U);
 }
 
 TEST_F(McpCalls, EachKindOfConnectorRefusesTheOthersCalls) {

@@ -1,0 +1,31 @@
+#include "connectors/password_turns.h"
+
+#include "base/error.h"
+
+namespace tavro {
+
+PasswordTurns::Turn::Turn(PasswordTurns& turns, const Password& password, const std::stop_token& cancel)
+    : turns_(turns) {
+    std::unique_lock lock(turns.mutex_);
+    entry_ = &turns.entries_[password];
+    const auto accepted_before = entry_->accepted;
+    const auto may_go = [&] { return !entry_->taken || entry_->accepted != accepted_before; };
+    if (!turns.changed_.wait(lock, cancel, may_go)) throw Error("cancelled");
+    taken_ = entry_->accepted == accepted_before;
+    if (taken_) entry_->taken = true;
+}
+
+PasswordTurns::Turn::~Turn() {
+    if (!taken_) return;
+    const std::lock_guard lock(turns_.mutex_);
+    entry_->taken = false;
+    turns_.changed_.notify_all();
+}
+
+void PasswordTurns::Turn::accept() {
+    const std::lock_guard lock(turns_.mutex_);
+    ++entry_->accepted;
+    turns_.changed_.notify_all();
+}
+
+}  // namespace tavro

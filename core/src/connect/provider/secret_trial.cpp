@@ -1,0 +1,44 @@
+#include "provider/secret_trial.h"
+
+#include <algorithm>
+
+#include "provider/requests.h"
+#include "provider/sign_in_refusals.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr SignInKind kSecretKinds[] = {SignInKind::bearer, SignInKind::header, SignInKind::query, SignInKind::basic};
+
+}  // namespace
+
+SecretTrial::SecretTrial(ProviderCallContext& context) : context_(context) {
+    const auto& snapshot = context.snapshot;
+    if (context.secret == SecretVerdict::accepted || sign_in_kind(snapshot.spec()) != SignInKind::basic) return;
+    turn_.emplace(context.providers.connectors.passwords,
+                  PasswordTurns::Password(context.net_key, sign_in_basis(snapshot)), context.cancel);
+    if (turn_->is_needless()) {
+        context.secret = SecretVerdict::accepted;
+        return;
+    }
+    require_unrefused_sign_in(context);
+    // The refusal of a password that was replaced meanwhile is not stored.
+    if (context.secret == SecretVerdict::refused || !still_current(*store_reader(context.store), snapshot))
+        refuse_outdated(snapshot);
+}
+
+void SecretTrial::judge(int status) {
+    if (context_.secret == SecretVerdict::accepted || speaks_of_this_moment(status)) return;
+    if (std::ranges::count(kSecretKinds, sign_in_kind(context_.snapshot.spec())) == 0) return;
+    if (status != 401) {
+        context_.secret = SecretVerdict::accepted;
+        if (turn_) turn_->accept();
+        return;
+    }
+    auto unjudged = SecretVerdict::none;
+    context_.secret.compare_exchange_strong(unjudged, SecretVerdict::refused);
+    if (turn_) keep_refusal(context_, "HTTP 401: the password was refused", MendedBy::person);
+}
+
+}  // namespace tavro

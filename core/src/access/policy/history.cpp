@@ -28,16 +28,17 @@ enum Field { kId, kAt, kActor, kRowKey, kOp, kColumn, kOld, kNew, kFirstFlag };
 
 // Joins each change to its row as it stands now, so that the row conditions can be applied. Changes from before a
 // deletion are left out: a new row with the same key is another row, and seeing it gives no right to the old one. The
-// history's columns are renamed, so that they cannot collide with the columns that a row condition names. The name of
-// the second clause makes SQLite read the conditions' names as it does in a policy's views (third_party/patches).
+// history's rows and columns get names with a blank, because a row condition may name any table and column that a
+// person can make. The name of the second clause makes SQLite read the conditions' names as it does in a policy's views
+// (third_party/patches).
 constexpr std::string_view kVisibleChanges = R"(
-    WITH changes("h id", "h at", "h actor", "h key", "h op", "h column", "h old", "h new") AS ({changes}),
-    _tp_changes AS (SELECT changes.*, {flags} FROM changes CROSS JOIN main.{table} AS t
+    WITH "h changes"("h id", "h at", "h actor", "h key", "h op", "h column", "h old", "h new") AS ({changes}),
+    _tp_changes AS (SELECT "h changes".*, {flags} FROM "h changes" CROSS JOIN main.{table} AS t
     WHERE {match} AND json_array({key}) = "h key" AND ({filter}) AND NOT EXISTS (
         SELECT 1 FROM main._tavro_history AS "h later"
-        WHERE "h later".table_name = {name} AND "h later".row_key = changes."h key"
-            AND ("h later".op = 'insert' AND "h later".id > changes."h id"
-                OR "h later".op = 'delete' AND "h later".id >= changes."h id")))
+        WHERE "h later".table_name = {name} AND "h later".row_key = "h changes"."h key"
+            AND ("h later".op = 'insert' AND "h later".id > "h changes"."h id"
+                OR "h later".op = 'delete' AND "h later".id >= "h changes"."h id")))
     SELECT * FROM _tp_changes ORDER BY "h id" DESC)";
 
 // The masks to apply in turn; absent for a hidden column.

@@ -43,7 +43,8 @@ std::string lookup_sql(const StreamRun& run) {
                        join(key_of(run.shape), "=? AND "));
 }
 
-// The three statements below take the values of a row in its order. All rows of a run have the same columns.
+// The three statements below take the values of a row in its order; the last two then take the number of the stored
+// row. All rows of a run have the same columns.
 
 std::string insert_sql(const StreamRun& run, const Json& row) {
     std::vector<std::string> columns;
@@ -52,7 +53,7 @@ std::string insert_sql(const StreamRun& run, const Json& row) {
                        join(std::vector<std::string>(columns.size(), "?"), ","));
 }
 
-// Gives the run's id to a stored row that has these values already. Its row number follows the values.
+// Gives the run's id to a stored row that has these values already.
 std::string confirm_sql(const StreamRun& run, const Json& row) {
     std::string conditions;
     int index = 0;
@@ -67,16 +68,19 @@ std::string confirm_sql(const StreamRun& run, const Json& row) {
 
 std::string overwrite_sql(const StreamRun& run, const Json& row) {
     const auto key = key_of(run.shape);
-    std::vector<std::string> updates;
-    for (const auto& [column, value] : row.items())
-        if (!contains(key, column)) updates.push_back(stream_column_update(run, column));
-    return fmt::format("{} ON CONFLICT({}) DO UPDATE SET {},_deleted_at=NULL WHERE {}._sync_state='synced'",
-                       insert_sql(run, row), sql::idents(key), join(updates, ","), sql::ident(run.shape.target_table));
+    std::string updates;
+    int index = 0;
+    for (const auto& [column, value] : row.items()) {
+        ++index;
+        if (!contains(key, column)) updates += stream_column_update(run, column, fmt::format("?{}", index)) + ",";
+    }
+    return fmt::format("UPDATE {} SET {}_deleted_at=NULL WHERE _rowid_=?{} AND _sync_state='synced'",
+                       sql::ident(run.shape.target_table), updates, index + 1);
 }
 
-// Overwriting alone would do for every row. But it evaluates each column's check twice and the history's triggers too,
-// and compiling those takes longer than writing a small batch. Nearly all records are new or unchanged, so these two
-// cases have statements of their own, and each statement is compiled when a row first needs it.
+// Overwriting would do for unchanged rows too, but it runs the history's triggers, and compiling those takes longer
+// than writing a small batch. Nearly all records are new or unchanged, so each statement is compiled when a row first
+// needs it.
 class StreamRowWriter {
   public:
     StreamRowWriter(db::Connection& db, const StreamRun& run)
@@ -85,10 +89,9 @@ class StreamRowWriter {
     // False for a row that waits for the provider and keeps its values.
     bool write(const Json& row) {
         const auto stored = row_number(row);
-        if (!stored) return changes_a_row(bound(insert_, insert_sql, row));
-        auto& confirm = bound(confirm_, confirm_sql, row);
-        confirm.bind(static_cast<int>(row.size()) + 1, *stored);
-        return changes_a_row(confirm) || changes_a_row(bound(overwrite_, overwrite_sql, row));
+        if (!stored) return changes_a_row(insert_, insert_sql, row);
+        return changes_a_row(confirm_, confirm_sql, row, *stored) ||
+               changes_a_row(overwrite_, overwrite_sql, row, *stored);
     }
 
   private:
@@ -100,17 +103,14 @@ class StreamRowWriter {
         return found;
     }
 
-    db::Statement& bound(std::optional<db::Statement>& statement, std::string (*sql)(const StreamRun&, const Json&),
-                         const Json& row) {
+    bool changes_a_row(std::optional<db::Statement>& statement, std::string (*sql)(const StreamRun&, const Json&),
+                       const Json& row, const auto&... row_number) {
         if (!statement) statement.emplace(db_.prepare(sql(run_, row)));
         int index = 0;
         for (const auto& value : row) statement->bind(++index, value);
-        return *statement;
-    }
-
-    bool changes_a_row(db::Statement& statement) {
-        statement.step();
-        statement.reset();
+        (statement->bind(++index, row_number), ...);
+        statement->step();
+        statement->reset();
         return sqlite3_changes64(db_.handle()) > 0;
     }
 

@@ -59,66 +59,115 @@ Names check_write(db::Connection& db, const Sight& sight, const RowWrite& write,
     return check_columns(db, sight, write);
 }
 
-std::string upsert_statement(const std::string& table, const Names& columns, const Names& key, bool sets_time) {
-    Names places(columns.size(), "?"), updates;
-    for (const auto& column : columns)
-        if (!contains(key, column)) updates.push_back(fmt::format("{0}=excluded.{0}", sql::ident(column)));
-    if (sets_time) updates.emplace_back("_updated_at=datetime('now')");
-    return fmt::format("INSERT INTO {}({}) VALUES({}) ON CONFLICT({}) DO {}", sql::ident(table), sql::idents(columns),
-                       join(places, ","), sql::idents(key),
-                       updates.empty() ? "NOTHING" : "UPDATE SET " + join(updates, ","));
-}
-
 bool has_update_time(db::Connection& db, const std::string& table) {
     return db.count("SELECT count(*) FROM pragma_table_info(?) WHERE name='_updated_at'", table) > 0;
 }
 
+// Looks each row up by its key, then inserts it or updates the columns that it names. An INSERT with ON CONFLICT would
+// refuse to change a part of a row whose other columns are required, and its `excluded` may be the table's own name.
 class RowWriter {
   public:
     RowWriter(db::Connection& db, const Sight& sight, const RowWrite& write, const Names& columns, bool moves_time)
-        : db_(db), sight_(sight), write_(write), columns_(columns), moves_time_(moves_time) {}
+        : db_(db),
+          sight_(sight),
+          write_(write),
+          columns_(columns),
+          moves_time_(moves_time),
+          lookup_(db.prepare(fmt::format("SELECT _rowid_ FROM {} WHERE ({})=({})", sql::ident(write.table),
+                                         sql::idents(write.key_columns), places(write.key_columns)))) {}
 
     void write(std::size_t number, const Json& row) {
         if (!row.is_object()) throw Error(fmt::format("row {}: an object {{column: value}} is expected", number));
-        for (const auto& key : write_.key_columns)
-            if (member(row, key).is_null()) refuse_missing_key(number, key);
         Names columns;
-        for (const auto& [column, value] : row.items()) columns.push_back(column);
-        insert(statement_for(columns, number), row);
+        std::vector<db::Value> values;
+        columns.reserve(row.size());
+        values.reserve(row.size());
+        for (const auto& [column, value] : row.items()) {
+            columns.push_back(column);
+            values.push_back(db::value_of(value));
+        }
+        write(number, columns, values);
     }
 
     void write(std::size_t number, const Names& columns, const std::vector<db::Value>& values) {
-        for (const auto& key : write_.key_columns) {
-            const auto place = static_cast<std::size_t>(std::ranges::find(columns, key) - columns.begin());
-            if (place == columns.size() || values[place] == db::Value()) refuse_missing_key(number, key);
+        auto& shape = shape_of(columns, number);
+        if (const auto stored = row_number(number, shape, values)) {
+            update(shape, columns, values, *stored);
+        } else {
+            insert(shape, columns, values);
         }
-        insert(statement_for(columns, number), values);
     }
 
   private:
+    // What rows with the same columns share. Compiling a write, with the table's triggers, takes longer than running
+    // it, so each of the two is compiled when a row first needs it.
+    struct Shape {
+        std::vector<std::size_t> key_places;
+        std::optional<db::Statement> insert = {}, update = {};
+    };
+
     [[noreturn]] static void refuse_missing_key(std::size_t number, const std::string& key) {
         throw Error(fmt::format("row {}: key '{}' must be present and not empty", number, key));
     }
 
-    static void insert(db::Statement& statement, const auto& values) {
+    static std::string places(const Names& columns) { return join(Names(columns.size(), "?"), ","); }
+
+    Shape& shape_of(const Names& columns, std::size_t number) {
+        if (const auto known = shapes_.find(columns); known != shapes_.end()) return known->second;
+        Shape shape;
+        for (const auto& key : write_.key_columns) {
+            const auto place = std::ranges::find(columns, key);
+            if (place == columns.end()) refuse_missing_key(number, key);
+            shape.key_places.push_back(static_cast<std::size_t>(place - columns.begin()));
+        }
+        for (const auto& column : columns) check_column(column, number);
+        if (shapes_.size() == kMostShapes) shapes_.clear();
+        return shapes_.emplace(columns, std::move(shape)).first->second;
+    }
+
+    std::optional<std::int64_t> row_number(std::size_t number, const Shape& shape,
+                                           const std::vector<db::Value>& values) {
+        for (std::size_t i = 0; i < shape.key_places.size(); ++i) {
+            const auto& value = values[shape.key_places[i]];
+            if (value == db::Value()) refuse_missing_key(number, write_.key_columns[i]);
+            lookup_.bind(static_cast<int>(i) + 1, value);
+        }
+        const auto found = lookup_.step() ? lookup_.maybe_integer(0) : std::nullopt;
+        lookup_.reset();
+        return found;
+    }
+
+    void insert(Shape& shape, const Names& columns, const std::vector<db::Value>& values) {
+        if (!shape.insert) {
+            shape.insert = db_.prepare(fmt::format("INSERT INTO {}({}) VALUES({})", sql::ident(write_.table),
+                                                   sql::idents(columns), places(columns)));
+        }
+        run(*shape.insert, values);
+    }
+
+    void update(Shape& shape, const Names& columns, const std::vector<db::Value>& values, std::int64_t row_number) {
+        if (columns.size() == shape.key_places.size()) return;
+        if (!shape.update) shape.update = db_.prepare(update_statement(columns));
+        shape.update->bind(static_cast<int>(columns.size()) + 1, row_number);
+        run(*shape.update, values);
+    }
+
+    // Takes the values in the order of the columns, those of the key too, and then the row's number.
+    std::string update_statement(const Names& columns) const {
+        Names changes;
+        for (std::size_t i = 0; i < columns.size(); ++i)
+            if (!contains(write_.key_columns, columns[i]))
+                changes.push_back(fmt::format("{}=?{}", sql::ident(columns[i]), i + 1));
+        if (moves_time_ && covers_masked(columns)) changes.emplace_back("_updated_at=datetime('now')");
+        return fmt::format("UPDATE {} SET {} WHERE _rowid_=?{}", sql::ident(write_.table), join(changes, ","),
+                           columns.size() + 1);
+    }
+
+    static void run(db::Statement& statement, const std::vector<db::Value>& values) {
         int index = 0;
         for (const auto& value : values) statement.bind(++index, value);
         statement.step();
         statement.reset();
-    }
-
-    // Rows with the same columns share a statement: compiling one, with the table's triggers, takes longer than the
-    // write.
-    db::Statement& statement_for(const Names& columns, std::size_t number) {
-        auto prepared = statements_.find(columns);
-        if (prepared == statements_.end()) {
-            for (const auto& column : columns) check_column(column, number);
-            if (statements_.size() == kMostStatements) statements_.clear();
-            auto statement = db_.prepare(
-                upsert_statement(write_.table, columns, write_.key_columns, moves_time_ && covers_masked(columns)));
-            prepared = statements_.emplace(columns, std::move(statement)).first;
-        }
-        return prepared->second;
     }
 
     // The table's trigger moves `_updated_at` only for another value than the stored one. Where a mask covers that
@@ -142,14 +191,15 @@ class RowWriter {
         }
     }
 
-    static constexpr std::size_t kMostStatements = 100;
+    static constexpr std::size_t kMostShapes = 100;
 
     db::Connection& db_;
     const Sight& sight_;
     const RowWrite& write_;
     const Names& columns_;
     const bool moves_time_;  // `_updated_at`, whenever a masked column is written
-    std::map<Names, db::Statement> statements_;
+    db::Statement lookup_;
+    std::map<Names, Shape> shapes_;
 };
 
 void check_stored_row(StoredRows& stored, std::size_t number, const Json& row) {

@@ -69,11 +69,11 @@ Json map_stream_record(const StreamRun& run, Json mapped, const std::optional<Js
     return Json(std::move(row));
 }
 
-std::string stream_column_update(const StreamRun& run, std::string_view column) {
+std::string stream_column_update(const StreamRun& run, std::string_view column, std::string_view value) {
     const auto name = sql::ident(column);
-    if (column != "_source_deleted_at") return fmt::format("{0}=excluded.{0}", name);
-    return fmt::format("{0}=CASE excluded.{0} WHEN {1} THEN coalesce({2}.{0}, {1}) ELSE excluded.{0} END", name,
-                       sql::literal(run.time), sql::ident(run.shape.target_table));
+    if (column != "_source_deleted_at") return fmt::format("{}={}", name, value);
+    return fmt::format("{0}=CASE {1} WHEN {2} THEN coalesce({0}, {2}) ELSE {1} END", name, value,
+                       sql::literal(run.time));
 }
 
 }  // namespace tavro

@@ -21,8 +21,8 @@ struct StreamRun {
 // The row that a run writes: the mapped one, which must hold the key, with its system values.
 Json map_stream_record(const StreamRun& run, Json mapped, const std::optional<Json>& raw);
 
-// How an upsert of such rows sets a column that is no key. A provider that only flags its deleted records gives no
-// time: the first run that saw the flag gives it, and later ones keep it.
-std::string stream_column_update(const StreamRun& run, std::string_view column);
+// How an update of such a row sets a column that is no key; `value` is the SQL of the new one. A provider that only
+// flags its deleted records gives no time: the first run that saw the flag gives it, and later ones keep it.
+std::string stream_column_update(const StreamRun& run, std::string_view column, std::string_view value);
 
 }  // namespace tavro

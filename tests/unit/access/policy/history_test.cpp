@@ -90,6 +90,16 @@ TEST_F(MaskedHistory, TheRowKeyIsMaskedLikeItsColumns) {
     }
 }
 
+TEST_F(MaskedHistory, KnowsTheTablesOfARuleByAnyName) {
+    space.execute(
+        "CREATE TABLE changes(person INTEGER); INSERT INTO changes VALUES(3);"
+        "INSERT INTO _tavro_tables(name,kind) VALUES('changes','table')");
+    record({{"people", "[1]", "update", "name", "A", "B"}, {"people", "[3]", "update", "name", "C", "D"}});
+    space.policy("sales", "team", "Sales", R"({"tables": {"changes": {"columns": {"person": "allow"}},
+        "people": {"rows": "id IN (SELECT person FROM changes) AND name IS NOT NULL", "columns": {"id": "allow", "name": "allow"}}}})");
+    EXPECT_EQ(history("people"), "[3] update \"name\" \"C\" \"D\"\n");
+}
+
 TEST_F(MaskedHistory, OfATableWithoutAKeyGoesByRowid) {
     record(
         {{"salaries", "[1]", "update", "amount", "4999", "5000"}, {"salaries", "[2]", "update", "amount", "1", "2"}});

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "catalog/tables.h"
+#include "db/sql.h"
 #include "support/space.h"
 
 namespace tavro {
@@ -54,6 +55,34 @@ TEST_F(Rows, AreInsertedOrUpdatedByKey) {
     upsert(R"([{"code":"a","amount":5.0},{"amount":7,"code":"b"}])");
     EXPECT_EQ(stored(), R"(a 5.0 {"x":1}|b 7.0 1)");
     EXPECT_EQ(history(), 3);
+}
+
+// SQLite gives some of these names a meaning of its own in an upsert or a trigger.
+TEST_F(Rows, KeepTheirOtherValuesInATableOfAnyName) {
+    for (const std::string table : {"excluded", "new", "old", "base", "select"}) {
+        table_define({space, full_person()}, {.name = table,
+                                              .columns = {{"code"}, {.name = "city", .nullable = false}, {"new"}},
+                                              .primary_key = {"code"}});
+        const auto write = [&](const std::vector<Json>& rows) {
+            upsert_rows({space, full_person()}, {.table = table, .rows = rows, .key_columns = {"code"}});
+        };
+        write({{{"code", "a"}, {"city", "Rome"}, {"new", "x"}}, {{"code", "b"}, {"city", "Oslo"}}});
+        space.execute("UPDATE " + sql::ident(table) + " SET _updated_at='then'");
+        write({{{"code", "a"}, {"new", "y"}}});
+        EXPECT_EQ(space.rows("SELECT code, city, new, _updated_at='then' FROM " + sql::ident(table)),
+                  "a,Rome,y,0 b,Oslo,null,1")
+            << table;
+        EXPECT_THAT(error_of([&] { write({{{"code", "c"}, {"new", "y"}}}); }), HasSubstr("NOT NULL")) << table;
+    }
+}
+
+TEST_F(Rows, AreFoundByAWholeKeyOnly) {
+    EXPECT_EQ(
+        error_of([&] {
+            const std::vector<Json> rows = {{{"code", "a"}, {"amount", 1}}};
+            upsert_rows({space, full_person()}, {.table = "orders", .rows = rows, .key_columns = {"amount"}});
+        }),
+        "a row of 'orders' is found by its whole primary key, or by all columns of a unique one. Such keys: code");
 }
 
 TEST_F(Rows, AreWrittenTogetherOrNotAtAll) {

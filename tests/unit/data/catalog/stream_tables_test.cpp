@@ -138,9 +138,9 @@ TEST(StreamRecords, KeepTheTimeAtWhichTheFlagWasFirstSeen) {
         const auto row = map_stream_record(run, {{"ref", "a"}, {"closed", mark}}, {});
         write(space, [&](db::Connection& db) {
             db.run(
-                "INSERT INTO deals(_source_id,_connection,_source_deleted_at) VALUES('a','main',?) "
+                "INSERT INTO deals(_source_id,_connection,_source_deleted_at) VALUES('a','main',?1) "
                 "ON CONFLICT(_source_id,_connection) DO UPDATE SET " +
-                    stream_column_update(run, "_source_deleted_at"),
+                    stream_column_update(run, "_source_deleted_at", "?1"),
                 row["_source_deleted_at"]);
         });
         return store_reader(space)->find<std::string>("SELECT _source_deleted_at FROM deals").value_or("");

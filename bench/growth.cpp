@@ -51,9 +51,37 @@ void measure_many_tables() {
               load(server.port(), tool_call("workspace_describe", Json::object()), 1, 1s));
 }
 
+// A profile may take no longer than one grouping of each column.
+void measure_profiles() {
+    Server server;
+    Store store(server.data(), "default", test::kMasterKey);
+    for (const int rows : {100'000, 1'000'000}) {
+        const auto table = fmt::format("sales_{}", rows);
+        with_writer(store, "bench", [&](db::Connection& db) {
+            db.run(fmt::format("CREATE TABLE {}(id INTEGER PRIMARY KEY, city TEXT, amount REAL)", table));
+            db.run("INSERT INTO _tavro_tables(name,kind) VALUES(?,'table')", table);
+            db.run(
+                fmt::format("WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n LIMIT {}) "
+                            "INSERT INTO {} SELECT i, 'city '||(i%20), i*7%90001 FROM n",
+                            rows, table));
+        });
+        print_row(fmt::format("table_profile, {} rows of 3 columns", rows), repeat(3, [&] {
+                      server.call("table_profile", {{"table", table}});
+                  }));
+        print_row("one grouping of each column by sql_query", repeat(3, [&] {
+                      for (const char* column : {"id", "city", "amount"}) {
+                          const auto grouping = fmt::format(
+                              "SELECT {0}, count(*) FROM {1} GROUP BY {0} ORDER BY 2 LIMIT 5", column, table);
+                          server.call("sql_query", {{"sql", grouping}});
+                      }
+                  }));
+    }
+}
+
 }  // namespace
 
 void measure_growth() {
+    measure_profiles();
     measure_many_rows();
     measure_many_tables();
 }

@@ -106,16 +106,18 @@ Json answer_of(db::Statement& statement, std::uint64_t cap, Clock::time_point st
     return answer;
 }
 
-struct Query {
-    std::string_view sql;
-    const Json& parameters;
-    std::uint64_t cap;
-    std::stop_token cancel;
-};
+// The answer of at most `cap` rows.
+GuardedQuery capped(std::string_view sql, const Json& parameters, std::uint64_t cap, std::stop_token cancel) {
+    const auto answer = [cap = std::clamp<std::uint64_t>(cap, 1, kMostRows), start = Clock::now()](auto& statement) {
+        return answer_of(statement, cap, start);
+    };
+    return {.sql = sql, .parameters = parameters, .answer = answer, .cancel = std::move(cancel)};
+}
+
+std::int64_t seconds(const GuardedQuery& query) { return std::chrono::ceil<std::chrono::seconds>(query.time).count(); }
 
 // The connection's authorizer decides what the query may read.
-Json compile_and_run(db::Connection& db, const Query& query, bool under_policy) {
-    const auto start = Clock::now();
+Json compile_and_run(db::Connection& db, const GuardedQuery& query, bool under_policy) {
     auto statement = db.prepare_only(query.sql);
     if (!statement.read_only() || (under_policy && statement.is_explain())) {
         throw Error(fmt::format(
@@ -124,15 +126,20 @@ Json compile_and_run(db::Connection& db, const Query& query, bool under_policy) 
             under_policy ? ", and EXPLAIN is not available under an access policy" : " (and PRAGMA table_info)"));
     }
     bind_parameters(statement, query.parameters);
-    return answer_of(statement, std::clamp<std::uint64_t>(query.cap, 1, kMostRows), start);
+    return query.answer(statement);
 }
 
-Json run(db::Connection& db, const Query& query, bool under_policy) {
+[[noreturn]] void refuse(const db::Error& error, const std::string& text) {
+    if (is_unfinished(error)) throw Unfinished(text);
+    throw Error(text);
+}
+
+Json run(db::Connection& db, const GuardedQuery& query, bool under_policy) {
     return db::within_limits(
-        db, db::kQueryTime, [&] { return compile_and_run(db, query, under_policy); }, query.cancel);
+        db, query.time, [&] { return compile_and_run(db, query, under_policy); }, query.cancel);
 }
 
-Json read_tables(db::Connection& db, const Person& person, const Query& query) {
+Json read_tables(db::Connection& db, const Person& person, const GuardedQuery& query) {
     Refusals reasons;
     const auto reader = with_hidden_views(db, person);
     db.set_authorizer(read_authorizer(reader, missing_source_objects(db), reasons));
@@ -140,30 +147,38 @@ Json read_tables(db::Connection& db, const Person& person, const Query& query) {
         return run(db, query, false);
     } catch (const db::Error& error) {
         db.clear_authorizer();
-        throw Error(sql_error_reword(db, error, reasons, db::kQueryTime.count(), {Sight::without_policy(reader)}));
+        refuse(error, sql_error_reword(db, error, reasons, seconds(query), {Sight::without_policy(reader)}));
     }
 }
 
 }  // namespace
 
+Json shown_cell(const db::Statement& row, int column) { return Cells().value(row, column); }
+
 Json sql_guard_read(const Caller& caller, std::string_view sql, const Json& parameters, std::uint64_t cap,
                     std::stop_token cancel) {
+    return sql_guard_read(caller, capped(sql, parameters, cap, std::move(cancel)));
+}
+
+Json sql_guard_read(const Caller& caller, const GuardedQuery& query) {
     require_right(caller.person, "read");
     auto db = store_reader(caller.store);
-    if (caller.policies().empty()) return read_tables(*db, caller.person, {sql, parameters, cap, cancel});
-    return PolicyReader(caller, std::move(db)).read(sql, parameters, cap, cancel);
+    if (caller.policies().empty()) return read_tables(*db, caller.person, query);
+    return PolicyReader(caller, std::move(db)).read(query);
 }
 
 PolicyReader::PolicyReader(const Caller& caller, Reader db) : caller_(caller_reader(caller, std::move(db))) {}
 
 Json PolicyReader::read(std::string_view sql, const Json& parameters, std::uint64_t cap, std::stop_token cancel) {
+    return read(capped(sql, parameters, cap, std::move(cancel)));
+}
+
+Json PolicyReader::read(const GuardedQuery& query) {
     caller_.views->refusals->clear();
     try {
-        return run(*caller_.db, {sql, parameters, cap, cancel}, true);
+        return run(*caller_.db, query, true);
     } catch (const db::Error& error) {
-        const auto text = policy_error_text(error, *caller_.views, sql, db::kQueryTime.count());
-        if (is_unfinished(error)) throw Unfinished(text);
-        throw Error(text);
+        refuse(error, policy_error_text(error, *caller_.views, query.sql, seconds(query)));
     }
 }
 

@@ -1,10 +1,13 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
+#include <functional>
 #include <stop_token>
 #include <string_view>
 
 #include "base/json.h"
+#include "db/limits.h"
 #include "policy/caller.h"
 #include "policy/caller_reader.h"
 #include "store/store.h"
@@ -17,12 +20,27 @@ namespace tavro {
 Json sql_guard_read(const Caller& caller, std::string_view sql, const Json& parameters, std::uint64_t cap,
                     std::stop_token cancel = {});
 
+// Such a statement with any number of rows.
+struct GuardedQuery {
+    std::string_view sql;
+    const Json& parameters;
+    // Gets the statement before its first row, and makes the answer.
+    std::function<Json(db::Statement&)> answer;
+    std::stop_token cancel = {};
+    std::chrono::milliseconds time = db::kQueryTime;
+};
+Json sql_guard_read(const Caller& caller, const GuardedQuery& query);
+
+// A value of the current row as answers show it: a long text is cut, and of a blob only the size is told.
+Json shown_cell(const db::Statement& row, int column);
+
 // Runs several reads like sql_guard_read on one connection, for a caller who is bound by policies.
 class PolicyReader {
   public:
     PolicyReader(const Caller& caller, Reader db);
 
     Json read(std::string_view sql, const Json& parameters, std::uint64_t cap, std::stop_token cancel = {});
+    Json read(const GuardedQuery& query);
 
   private:
     CallerReader caller_;

@@ -2,6 +2,9 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
+#include "base/cancel.h"
 #include "catalog/visible.h"
 #include "db/sql.h"
 #include "defs/select.h"
@@ -11,37 +14,43 @@ namespace tavro {
 
 namespace {
 
-// The most frequent values of a column. Null when their query fails, so that the column's other figures are still
-// shown.
-Json frequent_values(const Caller& caller, const std::string& column, const std::string& table) {
-    constexpr int kFrequent = 5;
-    try {
-        const auto answer = sql_guard_read(
-            caller,
-            fmt::format(
-                "SELECT {0}, count(*) AS n FROM {1} WHERE {0} IS NOT NULL GROUP BY {0} ORDER BY n DESC LIMIT {2}",
-                column, table, kFrequent),
-            Json::array(), kFrequent);
-        return answer.at("rows");
-    } catch (const Error&) {
-        return nullptr;
+// What the groups of a column tell, which come in the order of their values, with their counts.
+Json figures_of(db::Statement& group) {
+    constexpr std::size_t kFrequent = 5;
+    std::int64_t nulls = 0, distinct = 0;
+    Json least, greatest;
+    std::vector<std::pair<std::int64_t, Json>> frequent;
+    while (group.step()) {
+        const auto count = group.integer(1);
+        if (group.is_null(0)) {
+            nulls = count;
+            continue;
+        }
+        greatest = shown_cell(group, 0);
+        if (distinct++ == 0) least = greatest;
+        if (frequent.size() == kFrequent && frequent.back().first >= count) continue;
+        if (frequent.size() == kFrequent) frequent.pop_back();
+        const auto place =
+            std::ranges::upper_bound(frequent, count, std::greater(), [](auto& pair) { return pair.first; });
+        frequent.insert(place, {count, greatest});
     }
+    Json listed = Json::array();
+    for (auto& [count, value] : frequent) listed.push_back(Json::array({std::move(value), count}));
+    return {{"nulls", nulls},
+            {"distinct", distinct},
+            {"min", std::move(least)},
+            {"max", std::move(greatest)},
+            {"frequent", std::move(listed)}};
 }
 
-Json column_profile(const Caller& caller, const VisibleField& field, const std::string& table) {
-    const auto column = sql::ident(field.name);
-    const Json answer = sql_guard_read(
-        caller,
-        fmt::format("SELECT count(*) - count({0}), count(DISTINCT {0}), min({0}), max({0}) FROM {1}", column, table),
-        Json::array(), 1);
-    const Json& figures = answer.at("rows").at(0);
-    return {{"column", field.name},
-            {"type", field.type},
-            {"nulls", figures.at(0)},
-            {"distinct", figures.at(1)},
-            {"min", figures.at(2)},
-            {"max", figures.at(3)},
-            {"frequent", frequent_values(caller, column, table)}};
+Json column_profile(const Caller& caller, const VisibleField& field, const std::string& table, Deadline deadline) {
+    const auto groups =
+        fmt::format("SELECT {}, count(*) FROM {} GROUP BY 1 ORDER BY 1", sql::ident(field.name), sql::ident(table));
+    const auto left = std::chrono::ceil<std::chrono::milliseconds>(deadline - std::chrono::steady_clock::now());
+    Json profile = {{"column", field.name}, {"type", field.type}};
+    profile.update(
+        sql_guard_read(caller, {.sql = groups, .parameters = Json::array(), .answer = figures_of, .time = left}));
+    return profile;
 }
 
 std::vector<VisibleField> fields_of(const Caller& caller, const std::string& table) {
@@ -51,18 +60,21 @@ std::vector<VisibleField> fields_of(const Caller& caller, const std::string& tab
 
 }  // namespace
 
-Json table_profile(const Caller& caller, const std::string& table) {
+Json table_profile(const Caller& caller, const std::string& table, std::chrono::seconds time) {
     require_right(caller.person, "read");
+    const auto deadline = deadline_after(time);
     const auto fields = fields_of(caller, table);
-    const auto quoted = sql::ident(table);
-    Json rows = first_cell(sql_guard_read(caller, "SELECT count(*) FROM " + quoted, Json::array(), 1));
+    Json rows = first_cell(sql_guard_read(caller, "SELECT count(*) FROM " + sql::ident(table), Json::array(), 1));
 
     Json columns = Json::array(), unavailable = Json::array();
     for (const auto& field : fields) {
         try {
-            columns.push_back(column_profile(caller, field, quoted));
+            columns.push_back(column_profile(caller, field, table, deadline));
         } catch (const Error& error) {
-            unavailable.push_back({{"column", field.name}, {"why", error.what()}});
+            const bool late = std::chrono::steady_clock::now() >= deadline;
+            const auto why =
+                late ? "no time was left for it: ask with `sql_query`, for this column alone" : error.what();
+            unavailable.push_back({{"column", field.name}, {"why", why}});
         }
     }
     return {{"table", table},

@@ -24,5 +24,18 @@ TEST(TableProfile, CountsWhatThePersonSees) {
                 testing::StartsWith("table 'orders' unknown. Tables in this space: customers."));
 }
 
+TEST(TableProfile, NamesTheColumnsForWhichItHasNoTime) {
+    test::Shop shop;
+    shop.execute(
+        "WITH RECURSIVE n(i) AS (SELECT 10 UNION ALL SELECT i+1 FROM n WHERE i<20000) "
+        "INSERT INTO customers SELECT i, 'Eve', 'Oslo' FROM n");
+    const auto profile = table_profile({shop, test::full_person()}, "customers", std::chrono::seconds(0));
+    EXPECT_EQ(profile["rows"], 19994);
+    EXPECT_EQ(json_text(profile["columns"]), "[]");
+    ASSERT_EQ(profile["unavailable"].size(), 3u);
+    EXPECT_EQ(json_text(profile["unavailable"][1]),
+              R"({"column":"name","why":"no time was left for it: ask with `sql_query`, for this column alone"})");
+}
+
 }  // namespace
 }  // namespace tavro

@@ -105,6 +105,9 @@ Json check_define(const Caller& caller, const CheckRequest& check) {
         refuse_taken_name(check.name);
     refusing_as("check not saved", [&] { count_violations(caller, select); });
     with_writer(caller.store, caller.person.email, [&](db::Connection& db) {
+        // What the earlier SQL found says nothing of the new one.
+        if (db.find<std::string>("SELECT sql FROM _tavro_checks WHERE name=?", check.name) != select)
+            db.run("UPDATE _tavro_check_results SET outdated=1 WHERE check_name=? AND NOT outdated", check.name);
         db.run(
             "INSERT OR REPLACE INTO _tavro_checks(name,table_name,sql,severity,description,updated_at) "
             "VALUES(?,?,?,?,?,datetime('now'))",

@@ -9,12 +9,15 @@ namespace tavro {
 
 namespace {
 
-// The newest change is found by its id, which the index holds. Finding the greatest `at` would read every change.
+// The newest change is found by its id, which the index holds. Finding the greatest `at` would read every change. The
+// history may be that of an earlier table of this name. A view that is not persisted has no data of its own, and so no
+// time.
 std::optional<std::string> last_change(db::Connection& db, const std::string& source) {
     return db.find<std::string>(R"sql(
 SELECT coalesce((SELECT refreshed_at FROM _tavro_matviews WHERE name=?1),
-    (SELECT at FROM _tavro_history WHERE id=(SELECT max(id) FROM _tavro_history WHERE table_name=?1)),
-    (SELECT created_at FROM _tavro_tables WHERE name=?1)))sql",
+    (SELECT max(created_at, coalesce((SELECT at FROM _tavro_history
+        WHERE id=(SELECT max(id) FROM _tavro_history WHERE table_name=?1)), '')) FROM _tavro_tables
+     WHERE name=?1 AND kind='table')))sql",
                                 source);
 }
 

@@ -115,8 +115,8 @@ Json question_history(const Caller& caller, const std::string& name, std::int64_
     // A point holds what its recorder saw. Others see more than a restricted caller, and so does the same person
     // through another agent client.
     for (auto& row : db->query("SELECT at, version, params, result, data_as_of, actor FROM _tavro_metric_points "
-                               "WHERE metric=?1 AND (?2 IS NULL OR actor=?2) AND (?3='' OR policies=?3) "
-                               "ORDER BY id DESC LIMIT ?4",
+                               "WHERE metric=?1 AND NOT outdated AND (?2 IS NULL OR actor=?2) "
+                               "AND (?3='' OR policies=?3) ORDER BY id DESC LIMIT ?4",
                                name, caller.only_author(), policies_text(caller),
                                std::clamp<std::int64_t>(limit, 1, kMostPoints))) {
         points.push_back({{"at", row.json(0)},

@@ -50,6 +50,11 @@ NumberedSql number_parameters(std::string_view sql) {
 }
 
 Json parameter_values(const std::vector<std::string>& names, const Json& given, const Json& defaults) {
+    for (const auto& [name, value] : given.items()) {
+        if (contains(names, name)) continue;
+        throw Error(fmt::format("parameter ':{}' unknown. Parameters of this definition: {}", name,
+                                names.empty() ? "none" : join(names, ", ")));
+    }
     Json values = Json::array();
     for (const auto& name : names) {
         const Json& source = given.contains(name) ? given : defaults;
@@ -64,9 +69,16 @@ Json parameter_values(const std::vector<std::string>& names, const Json& given, 
     return values;
 }
 
-std::string dimension(std::string_view name) { return sql::plain_column_ident(name, "dimension"); }
+// A select over the rows of a base, which it calls `base`. The base may itself read a table of that name, so it stands
+// outside the part where the name is ours. It may end in a comment, which must not swallow the bracket.
+std::string over_rows(std::string_view base, std::string_view select) {
+    return fmt::format("WITH _rows AS ({}\n) SELECT * FROM (WITH base AS (SELECT * FROM _rows) {})", base, select);
+}
 
-// " WHERE "a" IS ? AND "b" IS ?", so that null finds the rows without a value.
+// The column is qualified, because SQLite takes an unknown bare name in double quotes for a text.
+std::string dimension(std::string_view name) { return "base." + sql::plain_column_ident(name, "dimension"); }
+
+// " WHERE base."a" IS ? AND base."b" IS ?", so that null finds the rows without a value.
 std::string filter(const Json& at) {
     std::string text;
     for (const auto& [name, value] : at.items())
@@ -81,14 +93,19 @@ std::string measure_list(const QuestionDef& question) {
     return join(items, ", ");
 }
 
+std::string figures(const QuestionDef& question) { return "count(*) AS \"rows_in_base\", " + measure_list(question); }
+
 // The pieces from which every shape is made.
 struct Composition {
     const QuestionDef& question;
     std::span<const std::string> by;
-    std::string figure;  // the base as a statement of its own
-    std::string with;    // the base as a common table expression
-    std::string from;    // from the base, filtered
+    std::string base;  // a statement of its own
+    std::string from;  // from the rows of the base, filtered
     bool filtered;
+
+    std::string select(const std::string& items, const std::string& end = "") const {
+        return over_rows(base, fmt::format("SELECT {}{}{}", items, from, end));
+    }
 };
 
 constexpr const char* kFigureHasNoBreakdown =
@@ -101,9 +118,9 @@ constexpr const char* kFigureHasNoRows =
 std::string number_statement(const Composition& c) {
     if (c.question.is_figure()) {
         if (c.filtered) throw Error(kFigureHasNoBreakdown);
-        return c.figure;
+        return c.base;
     }
-    return fmt::format("{} SELECT count(*) AS \"rows_in_base\", {}{}", c.with, measure_list(c.question), c.from);
+    return c.select(figures(c.question));
 }
 
 std::string breakdown_statement(const Composition& c) {
@@ -112,13 +129,13 @@ std::string breakdown_statement(const Composition& c) {
         throw Error("`by` is required for a breakdown: the columns to group by (dimensions of the question)");
     std::vector<std::string> columns;
     for (const auto& name : c.by) columns.push_back(dimension(name));
-    return fmt::format("{0} SELECT {1}, count(*) AS \"rows_in_base\", {2}{3} GROUP BY {1} ORDER BY {1}", c.with,
-                       join(columns, ", "), measure_list(c.question), c.from);
+    const auto list = join(columns, ", ");
+    return c.select(list + ", " + figures(c.question), fmt::format(" GROUP BY {0} ORDER BY {0}", list));
 }
 
 std::string rows_statement(const Composition& c) {
     if (c.question.is_figure()) throw Error(kFigureHasNoRows);
-    return c.with + " SELECT *" + c.from;
+    return c.select("*");
 }
 
 struct Shape {
@@ -137,9 +154,8 @@ constexpr std::array<Shape, 3> kShapes = {{
 std::string question_reads(const QuestionDef& question) {
     if (question.is_figure()) return question.base;
     auto items = measure_list(question);
-    // The column is qualified with the base, because SQLite takes an unknown bare name in double quotes for a text.
-    for (const auto& name : question.dimensions) items += ", base." + sql::ident(name);
-    return fmt::format("WITH base AS ({}\n) SELECT {} FROM base", question.base, items);
+    for (const auto& name : question.dimensions) items += ", " + dimension(name);
+    return over_rows(question.base, fmt::format("SELECT {} FROM base", items));
 }
 
 QuestionSql question_sql(const QuestionDef& question, std::string_view shape, std::span<const std::string> by,
@@ -148,18 +164,14 @@ QuestionSql question_sql(const QuestionDef& question, std::string_view shape, st
     auto values = parameter_values(numbered.names, params, question.params);
     for (const auto& [name, value] : at.items()) values.push_back(value);
 
-    // A base may end in a comment, which must not swallow the bracket.
-    const Composition composition = {
-        .question = question,
-        .by = by,
-        .figure = numbered.sql,
-        .with = "WITH base AS (" + numbered.sql + "\n)",
-        .from = " FROM base" + filter(at),
-        .filtered = !at.empty(),
-    };
+    const Composition composition = {.question = question,
+                                     .by = by,
+                                     .base = numbered.sql,
+                                     .from = " FROM base" + filter(at),
+                                     .filtered = !at.empty()};
     const auto found = std::ranges::find(kShapes, shape, &Shape::name);
     if (found == kShapes.end()) throw Error("shape: number | breakdown | rows");
-    return {found->statement(composition), composition.with + " SELECT count(*)" + composition.from, std::move(values)};
+    return {found->statement(composition), composition.select("count(*)"), std::move(values)};
 }
 
 }  // namespace tavro

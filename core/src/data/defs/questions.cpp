@@ -9,6 +9,7 @@
 #include "db/sql.h"
 #include "defs/select.h"
 #include "defs/visible_definitions.h"
+#include "guard/errors.h"
 #include "guard/read.h"
 #include "store/dependencies.h"
 
@@ -95,10 +96,23 @@ void require_value_column(const Json& answer) {
         "so the question also shows its rows.");
 }
 
+// SQLite only says that it does not know a name, so the columns that there are come from the base's rows.
+void require_dimensions(const Caller& caller, const QuestionDef& question, const Json& params,
+                        const std::vector<std::string>& names) {
+    if (names.empty()) return;
+    const Json rows = run_question(caller, question, {.shape = "rows", .params = params}, 1);
+    const auto columns = rows.at("columns").get<std::vector<std::string>>();
+    for (const auto& name : names) {
+        if (std::ranges::any_of(columns, [&](const auto& column) { return ascii_iequals(column, name); })) continue;
+        throw Error(fmt::format("dimension '{}' is no column of the base. Its columns: {}", name, join(columns, ", ")));
+    }
+}
+
 // Gives the version that it was saved as.
 std::int64_t save_question(db::Connection& db, const Person& person, const QuestionDef& question,
                            const Json& measures) {
     const auto replaced = db.find<std::int64_t>("SELECT version FROM _tavro_questions WHERE name=?", question.name);
+    if (!replaced) db.run("UPDATE _tavro_metric_points SET outdated=1 WHERE metric=?", question.name);
     const auto version = replaced.value_or(0) + 1;
     db.run(
         "INSERT OR REPLACE INTO "
@@ -128,7 +142,18 @@ QuestionDef question_load(const Caller& caller, const std::string& name) {
 Json run_question(const Caller& caller, const QuestionDef& question, const QuestionChoice& choice, std::uint64_t cap,
                   bool totals) {
     const auto sql = question_sql(question, choice.shape, choice.by, choice.at, choice.params);
-    Json answer = sql_guard_read(caller, sql.statement, sql.values, cap);
+    Json answer = [&] {
+        try {
+            return sql_guard_read(caller, sql.statement, sql.values, cap);
+        } catch (const Unfinished&) {
+            throw;
+        } catch (const Error&) {
+            auto named = choice.by;
+            for (const auto& [name, value] : choice.at.items()) named.push_back(name);
+            require_dimensions(caller, question, choice.params, named);
+            throw;
+        }
+    }();
     if (totals && choice.shape == "rows") {
         answer["total_rows"] = first_cell(sql_guard_read(caller, sql.row_count, sql.values, 1));
         const QuestionChoice number = {.at = choice.at, .params = choice.params};
@@ -144,8 +169,10 @@ Json question_define(const Caller& caller, const QuestionRequest& request) {
     if (const auto replaced = find_question(*store_reader(caller.store), question.name);
         replaced && VisibleDefinitions(caller).hides(question_reads(*replaced)))
         refuse_taken_name(question.name);
-    Json tried = run_question(caller, question, {}, kTriedRows);
+    // The defaults are given like the values of a run, so that a name which the base lacks is refused.
+    Json tried = run_question(caller, question, {.params = question.params}, kTriedRows);
     if (question.is_figure()) require_value_column(tried);
+    require_dimensions(caller, question, question.params, question.dimensions);
 
     const auto version = with_writer(caller.store, caller.person.email, [&](db::Connection& db) {
         return save_question(db, caller.person, question, request.measures);

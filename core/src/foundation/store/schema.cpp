@@ -62,7 +62,7 @@ CREATE TABLE IF NOT EXISTS _tavro_metrics(name TEXT PRIMARY KEY, sql TEXT NOT NU
     params TEXT, inputs TEXT, database TEXT, version INTEGER, updated_at TEXT DEFAULT (datetime('now')),
     updated_by TEXT);
 -- defs/question_runs.cpp: the recorded answers of questions; metric is the question. policies are those that bound the
--- actor, as "<name>@<version>", joined by commas.
+-- actor, as "<name>@<version>", joined by commas. outdated is 1 for the points of an earlier question of that name.
 CREATE TABLE IF NOT EXISTS _tavro_metric_points(id INTEGER PRIMARY KEY AUTOINCREMENT, metric TEXT,
     version INTEGER, params TEXT, result TEXT, data_as_of TEXT, at TEXT DEFAULT (datetime('now')), actor TEXT);
 -- defs/questions.cpp. measures is {name: SQL}; without any, base gives the figure itself.
@@ -73,7 +73,7 @@ CREATE TABLE IF NOT EXISTS _tavro_questions(name TEXT PRIMARY KEY, base TEXT NOT
 CREATE TABLE IF NOT EXISTS _tavro_checks(name TEXT PRIMARY KEY, table_name TEXT, sql TEXT, severity TEXT,
     description TEXT, updated_at TEXT DEFAULT (datetime('now')));
 -- defs/checks.cpp: the runs that saw all data. columns_read is [[table, column]], and decides who hears of the result.
--- Unused: error.
+-- outdated is 1 once the check has another SQL. Unused: error.
 CREATE TABLE IF NOT EXISTS _tavro_check_results(id INTEGER PRIMARY KEY AUTOINCREMENT, check_name TEXT,
     at TEXT DEFAULT (datetime('now')), ok INTEGER, violations INTEGER, sample TEXT, error TEXT);
 -- defs/views.cpp: the persisted views. The rows of each are in the table _tavro_mv_<name>.
@@ -257,6 +257,8 @@ constexpr Migration kMigrations[] = {
     {"_tavro_connector_versions", "saved_through", "TEXT"},
     {"_tavro_tables", "defined_by", "TEXT"},
     {"_tavro_tables", "defined_through", "TEXT"},
+    {"_tavro_metric_points", "outdated", "INTEGER NOT NULL DEFAULT 0"},
+    {"_tavro_check_results", "outdated", "INTEGER NOT NULL DEFAULT 0"},
 };
 
 bool has_column(db::Connection& db, const char* table, const char* column) {

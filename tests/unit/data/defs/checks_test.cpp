@@ -57,6 +57,16 @@ TEST_F(Checks, RefuseWhatCannotRun) {
     EXPECT_EQ(shop.json_rows("SELECT name FROM _tavro_checks UNION SELECT object FROM _tavro_deps"), "[]");
 }
 
+TEST_F(Checks, ForgetWhatAnEarlierSqlFound) {
+    const auto current = [&] { return shop.json_rows("SELECT ok FROM _tavro_check_results WHERE NOT outdated"); };
+    define("big", "SELECT * FROM orders WHERE amount>5");
+    check_run({shop, ana}, {});
+    define("big", "SELECT * FROM orders WHERE amount>5", "warning");
+    EXPECT_EQ(current(), "[[0]]");
+    define("big", "SELECT * FROM orders WHERE amount>50");
+    EXPECT_EQ(current(), "[]");
+}
+
 // "No violations" in the part that one person sees would turn the health report green.
 TEST_F(Checks, OnlyWhoeverSeesEverythingCountsForTheHealth) {
     define("sound", "SELECT * FROM orders WHERE amount IS NULL");

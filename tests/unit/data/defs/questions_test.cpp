@@ -96,7 +96,63 @@ TEST_F(Questions, AreTriedBeforeTheyReplaceAVersion) {
     EXPECT_EQ(json_text(answer["tried"]["rows"]), "[[3,20.0]]");
 }
 
-TEST_F(Questions, DropsKeepThePoints) {
+TEST_F(Questions, RefuseNamesThatTheBaseLacks) {
+    const std::string columns = " is no column of the base. Its columns: id, customer, amount, day, city";
+    const std::string parameters = "parameter ':sinse' unknown. Parameters of this definition: since";
+    const Json typo = {{"sinse", "2025-02-01"}};
+    auto mistyped = revenue;
+    mistyped.dimensions = {"city", "contry"};
+    auto stray = revenue;
+    stray.params["sinse"] = "";
+    const std::vector<std::pair<std::function<void()>, std::string>> cases = {
+        {[&] {
+             run("revenue", {.shape = "breakdown", .by = {"City", "contry"}});
+         },
+         "dimension 'contry'" + columns},
+        {[&] {
+             run("revenue", {.at = {{"contry", "FR"}}});
+         },
+         "dimension 'contry'" + columns},
+        {[&] {
+             run("revenue", {.shape = "rows", .at = {{"contry", nullptr}}});
+         },
+         "dimension 'contry'" + columns},
+        {[&] {
+             question_define({shop, ana}, mistyped);
+         },
+         "dimension 'contry'" + columns},
+        {[&] { run("revenue", {.params = typo}); }, parameters},
+        {[&] {
+             question_run({shop, ana}, {.name = "revenue", .each = {{"sinse", {1, 2}}}});
+         },
+         parameters},
+        {[&] {
+             question_define({shop, ana}, stray);
+         },
+         parameters},
+        {[&] { run("customers", {.params = typo}); },
+         "parameter ':sinse' unknown. Parameters of this definition: none"},
+    };
+    for (const auto& [ask, refusal] : cases) EXPECT_EQ(error_of(ask), refusal);
+    shop.bind_by_policy(ana);
+    EXPECT_EQ(error_of(cases[0].first), cases[0].second);
+    EXPECT_EQ(json_text(run("revenue", {.shape = "breakdown", .by = {"City"}})["rows"]),
+              R"([["Lyon",2,30.0],["Nice",1,5.0]])");
+}
+
+// A measure may read the rows of its base as `base`, whatever tables there are.
+TEST_F(Questions, ReadATableCalledBase) {
+    shop.execute(
+        "CREATE TABLE base(city TEXT, amount REAL); INSERT INTO base VALUES('Lyon',1),('Lyon',2),('Nice',1);"
+        "INSERT INTO _tavro_tables(name,kind) VALUES('base','table')");
+    question_define({shop, ana}, {.name = "share",
+                                  .base = "SELECT * FROM base WHERE amount<>2",
+                                  .measures = {{"share", "sum(base.amount)/(SELECT sum(amount) FROM base)"}}});
+    EXPECT_EQ(json_text(run("share", {.shape = "breakdown", .by = {"city"}})["rows"]),
+              R"([["Lyon",1,0.5],["Nice",1,0.5]])");
+}
+
+TEST_F(Questions, LeaveTheirPointsBehindWhenTheyAreDropped) {
     question_run({shop, ana}, {.name = "revenue", .record = true});
     shop.execute("INSERT INTO _tavro_metrics(name,sql) VALUES('revenue','SELECT 1')");
     question_drop({shop, ana}, "revenue");
@@ -105,6 +161,11 @@ TEST_F(Questions, DropsKeepThePoints) {
         "[]");
     EXPECT_EQ(shop.json_rows("SELECT count(*) FROM _tavro_metric_points"), "[[1]]");
     EXPECT_THAT(error_of([&] { question_drop({shop, ana}, "revenue"); }), StartsWith("question 'revenue' unknown"));
+
+    question_define({shop, ana}, revenue);
+    question_run({shop, ana}, {.name = "revenue", .record = true});
+    question_define({shop, ana}, revenue);
+    EXPECT_EQ(question_history({shop, ana}, "revenue", 50)["points"].size(), 1u);
 }
 
 TEST_F(Questions, RecordDatedPoints) {
@@ -166,11 +227,14 @@ TEST_F(Questions, AreAsFreshAsTheirSources) {
     const auto of = [&](const char* sql) {
         return freshness(*store_reader(shop.store), Caller(shop, ana).sight(), sql);
     };
+    shop.execute("UPDATE _tavro_tables SET created_at=datetime('now') WHERE kind='view'");
     auto joined = of("SELECT * FROM Joined");
     EXPECT_EQ(joined["age_hours"], 1.5);
-    EXPECT_EQ(joined["sources"].size(), 3u);
+    EXPECT_EQ(joined["sources"].size(), 2u);
     for (const char* sql : {"SELECT * FROM kept", "SELECT count(*) FROM kept"})
         EXPECT_EQ(json_text(of(sql)["sources"]), R"({"kept":"2025-03-01 00:00:00"})") << sql;
+    shop.execute("INSERT INTO _tavro_history(table_name,at) VALUES('customers','2024-01-01 00:00:00')");
+    EXPECT_EQ(of("SELECT * FROM customers")["data_as_of"], "2025-01-01 00:00:00");
     EXPECT_EQ(json_text(of("SELECT 1")), R"({"data_as_of":null,"age_hours":null,"sources":{}})");
 }
 

@@ -20,8 +20,6 @@ namespace tavro {
 
 namespace {
 
-constexpr std::size_t kMostColumns = 60;
-
 using Lists = std::map<std::string, Json, std::less<>>;
 
 Json list_of(const Lists& lists, std::string_view name) {
@@ -71,10 +69,10 @@ using StreamTargets = std::map<std::string, Json, std::less<>>;
 class Lineage {
   public:
     Lineage(db::Connection& db, Known& known, const StreamTargets& targets) {
-        for (auto& row : db.query("SELECT name, kind FROM _tavro_tables LIMIT 500"))
+        for (auto& row : db.query("SELECT name, kind FROM _tavro_tables"))
             if (row.view(1) == "view") views_.insert(row.text(0));
         for (auto& row :
-             db.query("SELECT object, kind, depends_on FROM _tavro_deps WHERE optional<>? LIMIT 3000", kCopiedSource)) {
+             db.query("SELECT object, kind, depends_on FROM _tavro_deps WHERE optional<>?", kCopiedSource)) {
             const auto object = row.text(0), source = row.text(2);
             const auto kind = dep_node_kind(row.view(1), object);
             if (!known.contains(kind, object) || !known.contains(table_or_view(source), source)) continue;
@@ -171,20 +169,16 @@ Json connector_entries(db::Connection& db, const Caller& caller, StreamTargets& 
     return connectors;
 }
 
-Lists columns_by_table(db::Connection& db, Known& known) {
-    Lists columns;
-    for (auto& row : db.query(
-             "SELECT table_name, name, type, description FROM _tavro_columns ORDER BY table_name, rowid LIMIT 5000")) {
-        if (!known.contains_column(row.text(0), row.view(1))) continue;
-        auto& list = columns[row.text(0)];
-        if (list.size() < kMostColumns)
-            list.push_back({{"name", row.text(1)}, {"type", row.json(2)}, {"description", row.json(3)}});
-    }
+Json column_entries(db::Connection& db, Known& known, const std::string& table) {
+    Json columns = Json::array();
+    for (auto& row :
+         db.query("SELECT name, type, description FROM _tavro_columns WHERE table_name=? ORDER BY rowid", table))
+        if (known.contains_column(table, row.view(0)))
+            columns.push_back({{"name", row.text(0)}, {"type", row.json(1)}, {"description", row.json(2)}});
     return columns;
 }
 
 Json table_entries(db::Connection& db, Known& known, const StreamTargets& targets, const Lineage& lineage) {
-    const auto columns = columns_by_table(db, known);
     Json tables = Json::array();
     for (auto& row : db.query("SELECT name, kind, description FROM _tavro_tables ORDER BY kind, name LIMIT 200")) {
         const auto name = row.text(0);
@@ -193,7 +187,7 @@ Json table_entries(db::Connection& db, Known& known, const StreamTargets& target
         tables.push_back({{"name", name},
                           {"kind", row.text(1)},
                           {"description", row.json(2)},
-                          {"columns", list_of(columns, name)},
+                          {"columns", column_entries(db, known, name)},
                           {"source", source == targets.end() ? Json() : source->second},
                           {"up", list_of(lineage.table_up, name)},
                           {"down", list_of(lineage.table_down, name)}});
@@ -229,7 +223,7 @@ Json question_entries(db::Connection& db, Known& known, const Lineage& lineage) 
 constexpr const char* kChecksWithLastResult =
     "SELECT k.name, k.table_name, k.severity, k.description, r.ok, r.violations, r.at, r.columns_read "
     "FROM _tavro_checks k LEFT JOIN (SELECT check_name, max(id), ok, violations, at, columns_read "
-    "FROM _tavro_check_results GROUP BY check_name) r ON r.check_name=k.name ORDER BY k.name LIMIT 100";
+    "FROM _tavro_check_results WHERE NOT outdated GROUP BY check_name) r ON r.check_name=k.name ORDER BY k.name LIMIT 100";
 
 Json check_entries(db::Connection& db, const Sight& sight, Known& known, const Lineage& lineage) {
     Json checks = Json::array();

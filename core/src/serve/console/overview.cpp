@@ -59,11 +59,11 @@ Json counted_tables(const Caller& caller, db::Connection& db) {
     return tables;
 }
 
-std::int64_t question_count(Store& store) try {
+Json question_count(Store& store) try {
     return store_reader(store)->count("SELECT count(*) FROM _tavro_questions");
 } catch (const db::Error& error) {
     spdlog::warn("the questions of '{}' are not counted: {}", store.workspace(), error.what());
-    return 0;
+    return nullptr;
 }
 
 Json connector_versions(db::Connection& db) {

@@ -24,17 +24,29 @@ namespace {
 
 using Names = std::vector<std::string>;
 
-// One unreadable table must not hide what else is wrong: its part of the report stays empty. Each part borrows its own
-// reader, because a damaged page fails all later statements of the connection that met it.
-template <typename Part, typename Read>
-Part read_or(Part empty, Store& store, Read&& read) {
-    try {
-        return read(*store_reader(store));
-    } catch (const db::Error& error) {
-        spdlog::warn("a part of the health report of '{}' stays empty: {}", store.workspace(), error.what());
-        return empty;
+// Reads the parts of one report. One unreadable table must not hide what else is wrong: its part stays empty, and is
+// named, since an empty part would say that all is well. Each part borrows its own reader, because a damaged page fails
+// all later statements of the connection that met it.
+class Parts {
+  public:
+    explicit Parts(Store& store) : store_(store) {}
+
+    template <typename Part, typename Read>
+    Part read(const char* what, Part empty, Read&& read) {
+        try {
+            return read(*store_reader(store_));
+        } catch (const db::Error& error) {
+            spdlog::warn("a part of the health report of '{}' stays empty: {}", store_.workspace(), error.what());
+            unread_.emplace_back(what);
+            return empty;
+        }
     }
-}
+    const Names& unread() const { return unread_; }
+
+  private:
+    Store& store_;
+    Names unread_;
+};
 
 // What the person who asks may know of.
 struct Known {
@@ -57,7 +69,7 @@ Json counts(db::Connection& db, Known& known) {
 // The last result counts, and only that of checks whose failure is an error.
 constexpr const char* kFailingChecks =
     "SELECT k.name, k.sql, r.columns_read FROM _tavro_check_results r JOIN _tavro_checks k ON k.name=r.check_name "
-    "WHERE r.ok=0 AND k.severity='error' AND r.id=(SELECT max(id) FROM _tavro_check_results WHERE check_name=k.name) "
+    "WHERE r.ok=0 AND NOT r.outdated AND k.severity='error' AND r.id=(SELECT max(id) FROM _tavro_check_results WHERE check_name=k.name) "
     "ORDER BY r.id";
 
 Names failing_checks(db::Connection& db, Known& known) {
@@ -68,9 +80,9 @@ Names failing_checks(db::Connection& db, Known& known) {
     return names;
 }
 
-Json sealed_tables(const StreamTableStates& tables, Store& store, Known& known) {
-    const auto missing =
-        read_or(Names(), store, [&](auto& from) { return objects_with_a_missing_source(from, known.definitions); });
+Json sealed_tables(const StreamTableStates& tables, Parts& parts, Known& known) {
+    const auto missing = parts.read("missing sources", Names(),
+                                    [&](auto& from) { return objects_with_a_missing_source(from, known.definitions); });
     return {{"legacy_connector_tables_not_sealed", tables.not_sealed},
             {"stale_sealed_tables", tables.stale},
             {"detached_tables", tables.detached},
@@ -125,20 +137,25 @@ std::string names_in(const Json& items, const char* key) {
 Json workspace_health_report(const Caller& caller, const DailyBackups& backups) {
     require_right(caller.person, "read");
     Known known(caller);
-    const auto tables =
-        read_or(StreamTableStates(), caller.store, [&](auto& from) { return stream_table_states(from, known.sight); });
-    const Json sealed = sealed_tables(tables, caller.store, known);
-    const auto failing = read_or(Names(), caller.store, [&](auto& from) { return failing_checks(from, known); });
-    const auto runs = read_or(Json::array(), caller.store, [&](auto& from) { return last_runs(from, {caller}); });
-    const auto stopped = read_or(Names(), caller.store, [&](auto& from) { return schedules_stopped(from, {caller}); });
+    Parts parts(caller.store);
+    const Json none = Json::array();
+    const auto tables = parts.read("stream tables", StreamTableStates(),
+                                   [&](auto& from) { return stream_table_states(from, known.sight); });
+    const Json sealed = sealed_tables(tables, parts, known);
+    const auto failing = parts.read("checks", Names(), [&](auto& from) { return failing_checks(from, known); });
+    const auto runs = parts.read("runs", none, [&](auto& from) { return last_runs(from, {caller}); });
+    const auto stopped =
+        parts.read("schedules", Names(), [&](auto& from) { return schedules_stopped(from, {caller}); });
     const auto questions =
-        read_or(std::size_t{0}, caller.store, [&](auto&) { return question_list(caller)["questions"].size(); });
+        parts.read("questions", std::size_t{0}, [&](auto&) { return question_list(caller)["questions"].size(); });
     const auto backup = store_last_backup(caller.store);
-    const auto changed = read_or(Json::array(), caller.store, mcp_pending_drifts);
-    const auto servers = read_or(Json::array(), caller.store, mcp_troubled_servers);
-    auto refusals = read_or(Names(), caller.store, sign_in_refusals);
-    const auto tasks =
-        caller.person.may("govern") ? read_or(Json::array(), caller.store, open_review_tasks) : Json::array();
+    const auto changed = parts.read("MCP tools", none, mcp_pending_drifts);
+    const auto servers = parts.read("MCP servers", none, mcp_troubled_servers);
+    auto refusals = parts.read("sign-ins", Names(), sign_in_refusals);
+    const auto tasks = caller.person.may("govern") ? parts.read("policy reviews", none, open_review_tasks) : none;
+    const auto unchecked = parts.read("connectors", Names(), connectors_without_auth_check);
+    const Json counted =
+        parts.read("tables", Json{{"tables", 0}, {"views", 0}}, [&](auto& from) { return counts(from, known); });
 
     Names problems;
     for (const char* list : {"stale_sealed_tables", "objects_with_a_missing_source"}) {
@@ -167,12 +184,14 @@ Json workspace_health_report(const Caller& caller, const DailyBackups& backups) 
     if (!tasks.empty())
         problems.push_back(fmt::format("{} access policy review task(s) open: `policy_list`", tasks.size()));
 
+    if (!parts.unread().empty())
+        problems.push_back("these parts of the report could not be read, and are empty: " + join(parts.unread(), ", "));
+
     Json report = {{"checked", true}, {"ok", problems.empty()}, {"problems", problems}, {"policy_review_tasks", tasks}};
-    report.update(
-        read_or(Json{{"tables", 0}, {"views", 0}}, caller.store, [&](auto& from) { return counts(from, known); }));
+    report.update(counted);
     report.update({{"questions", questions},
                    {"checks_failing", failing},
-                   {"connectors_without_auth_check", read_or(Names(), caller.store, connectors_without_auth_check)},
+                   {"connectors_without_auth_check", unchecked},
                    {"connector_streams", runs},
                    {"mcp_tool_drift", changed},
                    {"mcp_connections", servers},

@@ -73,6 +73,17 @@ TEST_F(ConsoleData, TheInventoryTellsWhatIsBuiltFromWhat) {
         "up":[{"kind":"table","name":"demo_invoices"}]}])"));
 }
 
+TEST_F(ConsoleData, TheInventoryHasEveryColumn) {
+    space.execute(
+        "WITH RECURSIVE t(i) AS (SELECT 100 UNION ALL SELECT i+1 FROM t WHERE i<190) "
+        "INSERT INTO _tavro_tables(name,kind) SELECT 't'||i, 'table' FROM t;"
+        "WITH RECURSIVE c(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM c WHERE i<70) "
+        "INSERT INTO _tavro_columns(table_name,name) SELECT t.name, 'c'||i FROM _tavro_tables t, c");
+    const auto inventory = console_inventory(caller());
+    ASSERT_EQ(inventory["tables"].size(), 91U);
+    for (const auto& table : inventory["tables"]) EXPECT_EQ(table["columns"].size(), 70U) << table["name"];
+}
+
 TEST_F(ConsoleData, ConnectorsAreListedWithoutSecretsOrCodeEvenWhenDamaged) {
     table_define({space, full_person()}, {"items", {{"id", "text", ""}}, {"id"}, ""});
     space.execute(R"(INSERT INTO _tavro_connectors(name,version,spec) VALUES('broken',1,'{"base'),

@@ -41,12 +41,20 @@ TEST(WorkspaceHealth, SaysThatTheDailyBackupFails) {
     EXPECT_EQ(problems(person({"read"}, {"salaries"}))[1], "the daily backup cannot be made");
 }
 
-TEST(WorkspaceHealth, APartThatCannotBeReadStaysEmpty) {
-    for (const std::string table : {"_tavro_questions", "_tavro_connectors", "_tavro_connector_runs", "_tavro_tasks",
-                                    "_tavro_connector_state", "_tavro_check_results", "_tavro_purged"}) {
+TEST(WorkspaceHealth, NamesThePartsThatCannotBeRead) {
+    for (const auto& [table, parts] : std::vector<std::pair<std::string, std::string>>{
+             {"_tavro_questions", "questions"},
+             {"_tavro_connector_runs", "runs"},
+             {"_tavro_tasks", "policy reviews"},
+             {"_tavro_check_results", "checks"},
+             {"_tavro_purged", "missing sources"},
+         }) {
         Space space;
-        const auto whole = workspace_health_report({space, full_person()}, {});
-        with_writer(space.store, "x", [&](db::Connection& db) { db.batch("DROP TABLE " + table); });
+        store_backup(space, "manual");
+        auto whole = workspace_health_report({space, full_person()}, {});
+        space.execute("DROP TABLE " + table);
+        whole["ok"] = false;
+        whole["problems"] = {"these parts of the report could not be read, and are empty: " + parts};
         EXPECT_EQ(workspace_health_report({space, full_person()}, {}), whole) << table;
     }
 }

@@ -24,9 +24,8 @@ std::string when_passages_change(const MeaningDefinition& definition) {
 void create_queue_triggers(db::Connection& writer, const MeaningDefinition& definition) {
     const auto queue = [&](std::string_view row) {
         return fmt::format(
-            "INSERT INTO _tavro_meaning_dirty(tbl,row_key) VALUES({}, CAST({}.{} AS TEXT)) "
-            "ON CONFLICT(tbl,row_key) DO NOTHING;",
-            sql::literal(definition.table), row, sql::ident(definition.key_column));
+            "INSERT INTO _tavro_meaning_dirty(tbl,row_key) VALUES({}, {}) ON CONFLICT(tbl,row_key) DO NOTHING;",
+            sql::literal(definition.table), definition.key_text(row));
     };
     const auto create = [&](char suffix, std::string_view event, std::string_view when, const std::string& body) {
         // The write authorizer lets triggers with this prefix fill the queue. No table has a colon in its name, so no
@@ -42,8 +41,9 @@ void create_queue_triggers(db::Connection& writer, const MeaningDefinition& defi
 }
 
 void store_meaning_mark_dirty(db::Connection& writer, const MeaningDefinition& definition) {
-    writer.run(fmt::format("INSERT OR IGNORE INTO _tavro_meaning_dirty(tbl,row_key) SELECT ?, CAST({} AS TEXT) FROM {}",
-                           definition.qualified(definition.key_column), sql::ident(definition.table)),
+    const auto table = sql::ident(definition.table);
+    writer.run(fmt::format("INSERT OR IGNORE INTO _tavro_meaning_dirty(tbl,row_key) SELECT ?, {} FROM {}",
+                           definition.key_text(table), table),
                definition.table);
 }
 
@@ -51,6 +51,14 @@ void store_meaning_mark_dirty(db::Connection& writer, const MeaningDefinition& d
 
 std::string MeaningDefinition::qualified(std::string_view column) const {
     return sql::ident(table) + "." + sql::ident(column);
+}
+
+std::string MeaningDefinition::key_text(std::string_view row) const {
+    // SQLite's text of a real number has 15 digits, which may be the key of no row or of another one.
+    return fmt::format(
+        "CASE WHEN typeof({0})='real' AND CAST(CAST({0} AS TEXT) AS REAL)<>{0} THEN printf('%!.17g', {0}) "
+        "ELSE CAST({0} AS TEXT) END",
+        fmt::format("{}.{}", row, sql::ident(key_column)));
 }
 
 std::optional<std::string> meaning_row_key_column(db::Connection& db, std::string_view table) {

@@ -26,6 +26,8 @@ struct MeaningDefinition {
     // A column as SQL names it, with its table: SQLite would read a quoted name alone as a text if there is no such
     // column.
     std::string qualified(std::string_view column) const;
+    // The SQL for the text of a row's key, by which the row is found again. `row` is the quoted table, NEW or OLD.
+    std::string key_text(std::string_view row) const;
     bool operator==(const MeaningDefinition&) const = default;
 };
 

@@ -18,9 +18,11 @@ namespace tavro {
 namespace {
 
 constexpr std::size_t kFirstWindowPerHit = 5;
-// A caller who sees few rows needs many candidates, and each guarded read may scan the table.
+// A caller who sees a part of the rows needs more candidates, and each guarded read may scan the table.
 constexpr std::size_t kWindowGrowth = 4;
 constexpr std::size_t kLargestWindow = 5000;
+// Of a caller who sees no more rows than these, only the passages of those rows are candidates.
+constexpr std::size_t kFewRows = 1000;
 
 struct FoundPassage {
     float score;
@@ -68,8 +70,26 @@ std::vector<FoundPassage> passages_of(db::Connection& db, std::span<const Candid
 Json keys_as_texts_and_numbers(const std::set<std::string>& keys) {
     Json values = keys;
     for (const auto& key : keys)
-        if (const auto number = parse_integer(key); number && std::to_string(*number) == key) values.push_back(*number);
+        if (const auto number = parse_json(key); number && number->is_number()) values.push_back(*number);
     return values;
+}
+
+// Without this, a search would look in vain at every passage of a large table for somebody who sees three of its rows.
+void keep_readable(const Caller& caller, const MeaningDefinition& definition, std::vector<Candidate>& candidates) {
+    if (caller.sight().sees_every_row(definition.table)) return;
+    const auto table = sql::ident(definition.table);
+    const Json keys = sql_guard_read(caller, fmt::format("SELECT {} FROM {}", definition.key_text(table), table),
+                                     Json::array(), kFewRows);
+    if (keys.at("truncated")) return;
+    auto db = store_reader(caller.store);
+    auto passages = db->prepare("SELECT id FROM _tavro_passages WHERE tbl=? AND row_key=?");
+    std::set<std::int64_t> readable;
+    for (const Json& key : keys.at("rows")) {
+        passages.bind_all(definition.table, key[0]);
+        while (passages.step()) readable.insert(passages.integer(0));
+        passages.reset();
+    }
+    std::erase_if(candidates, [&](const Candidate& candidate) { return !readable.contains(candidate.passage_id); });
 }
 
 class HitCollector {
@@ -103,12 +123,13 @@ class HitCollector {
         std::set<std::string> keys;
         for (const auto& found : passages) keys.insert(found.row_key);
         const Json values = keys_as_texts_and_numbers(keys);
+        const auto table = sql::ident(definition_.table);
         const auto query =
-            fmt::format("SELECT CAST({0} AS TEXT), tavro_sha256({1}), {2}, {3} FROM {4} WHERE {0} IN ({5})",
-                        definition_.qualified(definition_.key_column), definition_.qualified(definition_.text_column),
-                        column_or_null(definition_.speaker_column), column_or_null(definition_.time_column),
-                        sql::ident(definition_.table), join(std::vector<std::string>(values.size(), "?"), ","));
-        const Json answer = sql_guard_read(caller_, query, values, keys.size());
+            fmt::format("SELECT {}, tavro_sha256({}), {}, {} FROM {} WHERE {} IN ({})", definition_.key_text(table),
+                        definition_.qualified(definition_.text_column), column_or_null(definition_.speaker_column),
+                        column_or_null(definition_.time_column), table, definition_.qualified(definition_.key_column),
+                        join(std::vector<std::string>(values.size(), "?"), ","));
+        const Json answer = sql_guard_read(caller_, query, values, values.size());
         std::map<std::string, ReadableRow> rows;
         for (const Json& cells : answer.at("rows"))
             if (cells[1].is_string())
@@ -163,6 +184,7 @@ Json best_readable_passages(const Caller& caller, const MeaningDefinition& defin
     if (sight.mask(definition.table, definition.text_column) || sight.mask(definition.table, definition.key_column))
         return Json::array();
 
+    keep_readable(caller, definition, candidates);
     HitCollector hits(caller, definition, k);
     std::span<Candidate> rest(candidates);
     for (auto size = kFirstWindowPerHit * k; !hits.full() && !rest.empty();

@@ -22,9 +22,10 @@ struct Segment {
 
 // The segment that begins after the line's marker and, for now, has no text; absent for a line without a marker.
 std::optional<Segment> read_marker(std::string_view line) {
-    // RE2's own \s and \d know ASCII only.
-    static const RE2 marker(replace_all(R"(\s*(?:\[(\p{Nd}{1,2}:\p{Nd}{2}(?::\p{Nd}{2})?)\]\s*)?([A-Z][^:\n]{0,40}):)",
-                                        R"(\s)", R"([\t-\r\x{85}\p{Z}])"));
+    // The blank after the colon tells a speaker from "at 10:30" and "https://". RE2's own \s and \d know ASCII only.
+    static const RE2 marker(
+        replace_all(R"(\s*(?:\[(\p{Nd}{1,2}:\p{Nd}{2}(?::\p{Nd}{2})?)\]\s*)?([A-Z][^:\n]{0,40}):(?:\s|$))", R"(\s)",
+                    R"([\t-\r\x{85}\p{Z}])"));
     re2::StringPiece rest(line.data(), line.size()), time, speaker;
     if (!RE2::Consume(&rest, marker, &time, &speaker)) return std::nullopt;
     return Segment{.text = {rest.data(), 0},

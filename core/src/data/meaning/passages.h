@@ -22,8 +22,8 @@ struct Passage {
 };
 
 // Cuts a text into passages of at most 64 words, each overlapping the last by 12, in the text's order. When speaker and
-// time are both empty, the text is read as a transcript: a line that begins like "[12:34] Ann:" or "Ann:" names the
-// time and the speaker of what follows it.
+// time are both empty, the text is read as a transcript: a line that begins like "[12:34] Ann: " or "Ann: " names
+// the time and the speaker of what follows it.
 std::vector<Passage> split_passages(std::string_view text, std::string_view speaker, std::string_view time);
 
 // The SHA-256 digest in lower-case hexadecimal.

@@ -325,6 +325,13 @@ void mark_closed_policies(db::Connection& db) {
         db.batch(fmt::format("UPDATE _tavro_policies SET broken=2 WHERE {}", kUnmarked));
 }
 
+// Earlier builds took any colon for a speaker's, as in "at 10:30", and cut the text after it.
+void recut_transcripts(db::Connection& db) {
+    db.batch(
+        "INSERT OR IGNORE INTO _tavro_meaning_dirty(tbl,row_key) "
+        "SELECT tbl, row_key FROM _tavro_passages WHERE speaker IS NOT NULL");
+}
+
 }  // namespace
 
 void copy_metrics(db::Connection& db) {
@@ -338,6 +345,8 @@ void update_schema(db::Connection& db) {
     db.batch(kTables);
     // This column came with the build that began to record what persisted views copy from the catalogue.
     const bool knows_catalogue_copies = has_column(db, "_tavro_imports", "table_name");
+    // And this one with the build that knows a speaker's colon by the blank after it.
+    const bool knows_speakers = has_column(db, "_tavro_metric_points", "outdated");
     for (const auto& [table, column, definition] : kMigrations) {
         if (!has_column(db, table, column))
             db.batch(fmt::format("ALTER TABLE {} ADD COLUMN {} {}", table, column, definition));
@@ -346,6 +355,7 @@ void update_schema(db::Connection& db) {
     key_dependencies_by_kind(db);
     mark_closed_policies(db);
     if (!knows_catalogue_copies) record_earlier_catalogue_copies(db);
+    if (!knows_speakers) recut_transcripts(db);
     transaction.commit();
     try_optional_steps(db);
 }

@@ -64,6 +64,30 @@ TEST_F(MeaningIndex, FollowsEveryWriteAndRedoesOnlyWhatChanged) {
     EXPECT_THAT(found(boss, "other", "text"), ElementsAre("other", "delivery"));
 }
 
+TEST_F(MeaningIndex, FindsRowsByRealNumbersOfAnyLength) {
+    execute(
+        "DROP TABLE notes; CREATE TABLE notes(id REAL PRIMARY KEY, body TEXT, region TEXT);"
+        "INSERT INTO notes VALUES(0.1,'a','north'),(0.1+0.2,'b','north'),(0.3,'c','north'),(5,'d','north');"
+        "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n WHERE i<2000) "
+        "INSERT INTO notes SELECT random()/7.0e12, NULL, 'south' FROM n");
+    define();
+    EXPECT_EQ(rows("SELECT count(*) FROM _tavro_meaning_dirty WHERE row_key NOT IN (SELECT id FROM notes)"), "0");
+    EXPECT_EQ(rows("SELECT count(DISTINCT row_key) FROM _tavro_meaning_dirty"), "2004");
+    execute("UPDATE notes SET body='e' WHERE id=0.1+0.2");
+    index();
+    const auto all = testing::UnorderedElementsAre("0.1", "0.30000000000000004", "0.3", "5.0");
+    EXPECT_THAT(found(boss, "e"), all);
+
+    const auto ana = person({"read"});
+    for (const std::string team : {"Sales", "Support"}) {
+        join_team(team, ana.email);
+        policy(team, "team", team,
+               R"({"tables":{"notes":{"rows":"region=')" + std::string(team == "Sales" ? "north" : "west") +
+                   R"('","columns":{"id":"allow","body":"allow"}}}})");
+    }
+    EXPECT_THAT(found(ana, "e"), all);
+}
+
 TEST_F(MeaningIndex, QueuesARowOnlyWhenAColumnOfItsPassagesChanges) {
     define({"notes", "body", "who", "at"});
     index();

@@ -117,6 +117,10 @@ TEST(Store, OpeningAgainKeepsTheFileAndTakesOverEarlierBuilds) {
             db.run("ALTER TABLE _tavro_audit RENAME COLUMN summary TO detail");
             db.run("INSERT INTO _tavro_audit(detail) VALUES('kept')");
             db.run("INSERT INTO _tavro_metrics(name, sql) VALUES('sales', 'SELECT 1')");
+            db.batch(
+                "ALTER TABLE _tavro_metric_points DROP COLUMN outdated;"
+                "INSERT INTO _tavro_passages(tbl,row_key,col,seq,speaker) VALUES('calls','1','text',0,'Paid at 10'),"
+                "('calls','2','text',0,NULL)");
             db.run("CREATE VIEW broken AS SELECT * FROM purged");
             db.batch(
                 "DROP TABLE _tavro_deps;"
@@ -134,6 +138,7 @@ TEST(Store, OpeningAgainKeepsTheFileAndTakesOverEarlierBuilds) {
     EXPECT_EQ(db->count("SELECT count(*) FROM sqlite_master WHERE type='table' AND name LIKE '\\_tavro%' ESCAPE '\\'"),
               50);
     EXPECT_EQ(db->find<std::string>("SELECT summary FROM _tavro_audit"), "kept");
+    EXPECT_EQ(db->texts("SELECT row_key FROM _tavro_meaning_dirty"), std::vector<std::string>{"1"});
     EXPECT_EQ(db->find<std::string>("SELECT params || version FROM _tavro_questions WHERE name='sales'"), "{}1");
     EXPECT_EQ(sql::table_columns(*db, "_tavro_tables").back().name, "defined_through");
 }

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "base/text.h"
+#include "base/time.h"
 #include "catalog/visible.h"
 #include "db/limits.h"
 #include "db/sql.h"
@@ -16,8 +17,6 @@
 namespace tavro {
 
 namespace {
-
-using std::chrono::steady_clock;
 
 // The SELECT over empty tables in place of those optional sources that were purged, and of their active rows.
 std::string without_purged_sources(db::Connection& db, const std::string& select,
@@ -67,10 +66,11 @@ void require_readable(db::Connection& writer, const Person& person, const std::s
     }
 }
 
-void fill_stored_table(db::Connection& writer, const std::string& table, const std::string& select,
-                       std::chrono::seconds limit) {
+// Computes a persisted view within the limit.
+template <typename Body>
+auto computing(db::Connection& db, std::chrono::seconds limit, Body&& body) {
     try {
-        db::within_limits(writer, limit, [&] { writer.run("CREATE TABLE " + table + " AS " + select); });
+        return db::within_limits(db, limit, std::forward<Body>(body));
     } catch (const db::Error& error) {
         if (error.primary_code() != SQLITE_INTERRUPT)
             throw Error(fmt::format("persisted view refused: {}", error.message()));
@@ -79,25 +79,79 @@ void fill_stored_table(db::Connection& writer, const std::string& table, const s
     }
 }
 
-// The sources are recorded together with the rows, because the views in between may change afterwards.
+// The rows of a view, read on a connection of their own before the writer is taken. Nearly all the work of a grouping
+// or a sort is done with the first row. A plain scan goes on while its rows are written.
+class RowsAhead {
+  public:
+    RowsAhead(db::Connection& reader, std::string select)
+        : snapshot_(reader),
+          schema_(reader.count("PRAGMA schema_version")),
+          select_(std::move(select)),
+          rows_(reader.prepare(select_)),
+          has_row_(rows_.step()) {}
+
+    // Whether every name in the SELECT still means the same.
+    bool is_current(db::Connection& writer) const { return writer.count("PRAGMA schema_version") == schema_; }
+    const std::string& select() const { return select_; }
+    Clock::time_point time() const { return time_; }
+
+    void write_into(db::Connection& writer, const std::string& table) {
+        writer.run(fmt::format("CREATE TABLE {} AS {} LIMIT 0", table, select_from("*", select_)));
+        auto insert = writer.prepare(
+            fmt::format("INSERT INTO {} VALUES({})", table, join(std::vector<std::string>(rows_.columns(), "?"), ",")));
+        for (; has_row_; has_row_ = rows_.step()) {
+            for (int column = 0; column < rows_.columns(); ++column) insert.bind(column + 1, rows_.value(column));
+            insert.step();
+            insert.reset();
+        }
+    }
+
+  private:
+    const Clock::time_point time_ = Clock::now();
+    const db::Transaction snapshot_;
+    const std::int64_t schema_;
+    const std::string select_;
+    db::Statement rows_;
+    bool has_row_;
+};
+
+// Reads the rows of a view ahead and hands them to the body, which then takes the writer.
+template <typename Body>
+auto with_rows_ahead(Store& store, const std::string& select, const std::vector<std::string>& optional,
+                     std::chrono::seconds limit, Body&& body) {
+    auto reader = store_reader(store);
+    return computing(*reader, limit, [&] {
+        RowsAhead rows(*reader, without_purged_sources(*reader, select, optional));
+        return body(&rows);
+    });
+}
+
+void fill_stored_table(db::Connection& writer, const std::string& table, const std::string& select, RowsAhead* ahead,
+                       std::chrono::seconds limit) {
+    if (ahead && ahead->select() == select) return ahead->write_into(writer, table);
+    computing(writer, limit, [&] { writer.run("CREATE TABLE " + table + " AS " + select); });
+}
+
+// The sources are recorded together with the rows, because the views in between may change afterwards. Without rows
+// that were read ahead, they are computed here, and all other writes wait.
 Computed materialize_view(db::Connection& writer, const Person& person, const std::string& name,
-                          const std::string& select, const std::vector<std::string>& optional,
+                          const std::string& select, const std::vector<std::string>& optional, RowsAhead* ahead,
                           std::chrono::seconds limit) {
-    const auto start = steady_clock::now();
+    const auto start = ahead ? ahead->time() : Clock::now();
     const auto table = sql::ident(stored_table_name(name));
     const auto readable = without_purged_sources(writer, select, optional);
     require_readable(writer, person, readable);
     record_dependencies(writer, {"matview", name}, readable, optional);
     writer.run("DROP TABLE IF EXISTS " + table);
-    fill_stored_table(writer, table, readable, limit);
+    fill_stored_table(writer, table, readable, ahead, limit);
     writer.run(fmt::format("CREATE VIEW {} AS SELECT * FROM {}", sql::ident(name), table));
 
     const auto rows = writer.count("SELECT count(*) FROM " + table);
-    const auto duration = std::chrono::duration_cast<std::chrono::milliseconds>(steady_clock::now() - start).count();
+    const auto duration = std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start).count();
     writer.run(
         "INSERT OR REPLACE INTO _tavro_matviews(name,sql,refreshed_at,rows,duration_ms,defined_by,updated_at) "
-        "VALUES(?,?,datetime('now'),?,?,?,datetime('now'))",
-        name, select, rows, duration, person.email);
+        "VALUES(?,?,?,?,?,?,datetime('now'))",
+        name, select, utc_text(start), rows, duration, person.email);
     return {rows, duration};
 }
 
@@ -141,12 +195,13 @@ void check_name_is_free(db::Connection& db, const std::string& name) {
 // Saves the view. The answer lists the columns that the person sees, although "*" may stand for more in the stored
 // view.
 Json save_view(db::Connection& writer, const Sight& sight, const ViewRequest& view, const std::string& select,
-               Json columns) {
+               Json columns, RowsAhead* ahead) {
     check_name_is_free(writer, view.name);
     writer.run("DROP VIEW IF EXISTS " + sql::ident(view.name));
     std::optional<Computed> computed;
     if (view.persisted) {
-        computed = materialize_view(writer, sight.person(), view.name, select, view.optional_sources, kComputeLimit);
+        computed =
+            materialize_view(writer, sight.person(), view.name, select, view.optional_sources, ahead, kComputeLimit);
     } else {
         record_dependencies(writer, {"view", view.name}, select);
         create_plain_view(writer, view.name, select);
@@ -174,11 +229,22 @@ PersistedView visible_persisted_view(Store& store, VisibleDefinitions& visible, 
 }
 
 Computed refresh_as(Store& store, const Person& person, const std::string& name, std::chrono::seconds limit) {
-    return with_writer(store, person.email, [&](db::Connection& writer) {
-        const auto select = writer.find<std::string>("SELECT sql FROM _tavro_matviews WHERE name=?", name);
+    const auto stored_select = [&](db::Connection& db) {
+        const auto select = db.find<std::string>("SELECT sql FROM _tavro_matviews WHERE name=?", name);
         if (!select) throw Error(fmt::format("'{}' is not a persisted view", name));
-        writer.run("DROP VIEW IF EXISTS " + sql::ident(name));
-        return materialize_view(writer, person, name, *select, optional_sources(writer, name), limit);
+        return *select;
+    };
+    const auto [select, optional] = [&] {
+        auto db = store_reader(store);
+        return std::pair(stored_select(*db), optional_sources(*db, name));
+    }();
+    return with_rows_ahead(store, select, optional, limit, [&](RowsAhead* ahead) {
+        return with_writer(store, person.email, [&](db::Connection& writer) {
+            if (!ahead->is_current(writer)) ahead = nullptr;
+            const auto current = stored_select(writer);
+            writer.run("DROP VIEW IF EXISTS " + sql::ident(name));
+            return materialize_view(writer, person, name, current, optional_sources(writer, name), ahead, limit);
+        });
     });
 }
 
@@ -208,10 +274,15 @@ Json view_define(const Caller& caller, ViewRequest view) {
     const Sight& sight = caller.sight();
     refuse_deciding_table(sight, view.name);
     auto columns = refusing_as("view refused", [&] { return try_as(caller, select, view.optional_sources); });
-    Json answer = with_writer(caller.store, caller.person.email, [&](db::Connection& writer) {
-        refuse_view_of_others(writer, caller, view.name);
-        return save_view(writer, sight, view, select, std::move(columns));
-    });
+    const auto save = [&](RowsAhead* ahead) {
+        return with_writer(caller.store, caller.person.email, [&](db::Connection& writer) {
+            if (ahead && !ahead->is_current(writer)) ahead = nullptr;
+            refuse_view_of_others(writer, caller, view.name);
+            return save_view(writer, sight, view, select, std::move(columns), ahead);
+        });
+    };
+    Json answer = view.persisted ? with_rows_ahead(caller.store, select, view.optional_sources, kComputeLimit, save)
+                                 : save(nullptr);
     store_audit(caller.store, caller.person.email, "view_define", "ok", view.name);
     return answer;
 }

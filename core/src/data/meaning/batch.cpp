@@ -25,13 +25,14 @@ std::string row_query(const MeaningDefinition& definition) {
 
 }  // namespace
 
-IndexBatch::IndexBatch(db::Connection& db, std::string table, const std::string& first_key, std::size_t dimension)
+IndexBatch::IndexBatch(db::Connection& db, std::string table, const std::string& first_key, std::size_t dimension,
+                       std::optional<std::int64_t>& total)
     : table_(std::move(table)), dimension_(dimension), definition_(meaning_definition_get(db, table_)) {
     for (auto& queued :
          db.query("SELECT row_key FROM _tavro_meaning_dirty WHERE tbl=? AND row_key>=? ORDER BY row_key LIMIT ?",
                   table_, first_key, kBatchRows))
         rows_.push_back({.key = queued.text(0), .state = read_state(db, queued.text(0))});
-    plan_passages(db);
+    plan_passages(db, total);
 }
 
 IndexBatch::RowState IndexBatch::read_state(db::Connection& db, const std::string& key) const {
@@ -48,15 +49,19 @@ IndexBatch::RowState IndexBatch::read_state(db::Connection& db, const std::strin
     return state;
 }
 
-void IndexBatch::plan_passages(db::Connection& db) {
-    std::optional<std::int64_t> total;
+void IndexBatch::plan_passages(db::Connection& db, std::optional<std::int64_t>& total) {
+    bool counted = false;
     for (auto& row : rows_) {
         auto passages = split_passages(row.state.text, row.state.speaker, row.state.time);
         if (passages == row.state.stored && row.state.has_all_vectors) continue;
-        if (!total) total = meaning_passage_count(db);
-        const auto after = *total - std::ssize(row.state.stored) + std::ssize(passages);
-        if (!passages.empty() && after > kMeaningPassageCap) continue;
-        total = after;
+        const auto added = std::ssize(passages) - std::ssize(row.state.stored);
+        // Others may have removed passages since the last count.
+        if (!total || (!counted && *total + added > kMeaningPassageCap)) {
+            total = meaning_passage_count(db);
+            counted = true;
+        }
+        if (!passages.empty() && *total + added > kMeaningPassageCap) continue;
+        *total += added;
         row.passages = std::move(passages);
     }
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -15,8 +16,10 @@ namespace tavro {
 // leaves the queue only in the transaction that saves it, so neither a crash nor a failure loses one.
 class IndexBatch {
   public:
-    // Reads the next rows of the table's queue, from that key on, and finds out which need new passages.
-    IndexBatch(db::Connection& db, std::string table, const std::string& first_key, std::size_t dimension);
+    // Reads the next rows of the table's queue, from that key on, and finds out which need new passages. `total` is the
+    // number of all passages as the last batch left it, or absent: counting them takes longer than a batch.
+    IndexBatch(db::Connection& db, std::string table, const std::string& first_key, std::size_t dimension,
+               std::optional<std::int64_t>& total);
 
     // Where the next batch begins: after this one, or at the start again when this one reached the end of the queue.
     std::string next_key() const;
@@ -48,7 +51,7 @@ class IndexBatch {
     };
 
     RowState read_state(db::Connection& db, const std::string& key) const;
-    void plan_passages(db::Connection& db);
+    void plan_passages(db::Connection& db, std::optional<std::int64_t>& total);
     void store_passages_save(db::Connection& writer, const Row& row) const;
 
     const std::string table_;

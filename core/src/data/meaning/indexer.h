@@ -32,7 +32,9 @@ class Indexer {
     void work();
     bool wait_for_wake();
     void run();
-    std::string index_batch(const embedding::Embedder& model, const std::string& table, const std::string& first_key);
+    // `passages` is the number of all passages, once it is known.
+    std::string index_batch(const embedding::Embedder& model, const std::string& table, const std::string& first_key,
+                            std::optional<std::int64_t>& passages);
     void log_once(const std::string& subject, const std::string& reason);
 
     Store& store_;

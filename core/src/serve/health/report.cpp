@@ -69,8 +69,8 @@ Json counts(db::Connection& db, Known& known) {
 // The last result counts, and only that of checks whose failure is an error.
 constexpr const char* kFailingChecks =
     "SELECT k.name, k.sql, r.columns_read FROM _tavro_check_results r JOIN _tavro_checks k ON k.name=r.check_name "
-    "WHERE r.ok=0 AND NOT r.outdated AND k.severity='error' AND r.id=(SELECT max(id) FROM _tavro_check_results WHERE check_name=k.name) "
-    "ORDER BY r.id";
+    "WHERE r.ok=0 AND NOT r.outdated AND k.severity='error' "
+    "AND r.id=(SELECT max(id) FROM _tavro_check_results WHERE check_name=k.name) ORDER BY r.id";
 
 Names failing_checks(db::Connection& db, Known& known) {
     Names names;
@@ -98,9 +98,17 @@ std::string backup_name(const Backup& backup, bool sees_everything) {
     return backup.name;
 }
 
-constexpr const char* kLastRuns =
-    "SELECT connector, stream, status, started FROM _tavro_connector_runs WHERE id IN "
-    "(SELECT max(id) FROM _tavro_connector_runs WHERE dry_run=0 GROUP BY connector, stream) ORDER BY connector, stream";
+// Goes from stream to stream through the index of the log, which has a row for every run of years.
+constexpr const char* kLastRuns = R"sql(
+WITH RECURSIVE streams(connector, stream) AS (
+    SELECT * FROM (SELECT connector, stream FROM _tavro_connector_runs ORDER BY connector, stream LIMIT 1)
+    UNION ALL
+    SELECT n.connector, n.stream FROM streams s JOIN _tavro_connector_runs n ON n.id=coalesce(
+        (SELECT id FROM _tavro_connector_runs WHERE connector=s.connector AND stream>s.stream ORDER BY stream LIMIT 1),
+        (SELECT id FROM _tavro_connector_runs WHERE connector>s.connector ORDER BY connector, stream LIMIT 1)))
+SELECT r.connector, r.stream, r.status, r.started FROM streams s JOIN _tavro_connector_runs r ON r.id=(
+    SELECT max(id) FROM _tavro_connector_runs WHERE connector=s.connector AND stream=s.stream AND dry_run=0)
+ORDER BY r.connector, r.stream)sql";
 
 Json last_runs(db::Connection& db, const VisibleStreams& visible) {
     Json runs = Json::array();

@@ -32,7 +32,8 @@ struct MeaningIndex : MeaningSpace {
     }
     // Reads the queue, lets something happen, and saves what it read.
     void index_while(const std::function<void()>& meanwhile) {
-        IndexBatch batch(*store_reader(store), "notes", "", 32);
+        std::optional<std::int64_t> passages;
+        IndexBatch batch(*store_reader(store), "notes", "", 32, passages);
         batch.set_vectors(std::vector(batch.texts().size(), std::vector<float>(32, 0.1F)));
         meanwhile();
         with_writer(store, "system", [&](db::Connection& db) { batch.save(db); });

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <fstream>
+#include <future>
 
 #include "defs/drops.h"
 #include "guard/read.h"
@@ -33,6 +34,22 @@ class Views : public testing::Test {
     test::Shop shop;
     Person ana = full_person();
 };
+
+TEST_F(Views, APersistedViewIsComputedWhileOthersWrite) {
+    define("slow", "SELECT id FROM orders", true);
+    std::future<void> write;
+    store_reader(shop)->define("written_meanwhile", 0, db::Purity::changing, [&](db::Call& call) {
+        write = std::async(std::launch::async, [&] { shop.execute("DELETE FROM orders"); });
+        call.result(std::int64_t{write.wait_for(std::chrono::seconds(10)) == std::future_status::ready});
+    });
+    with_writer(shop, "ana", [](db::Connection& db) {
+        db.define("written_meanwhile", 0, db::Purity::changing, [](db::Call&) {});
+        db.run("UPDATE _tavro_matviews SET sql='SELECT written_meanwhile() AS done, count(*) AS orders FROM orders'");
+    });
+    refresh_matview(shop, "ana", "slow");
+    EXPECT_EQ(shop.json_rows("SELECT done, orders > 0 FROM slow"), "[[1,1]]");
+    EXPECT_EQ(shop.json_rows("SELECT count(*) FROM orders"), "[[0]]");
+}
 
 TEST_F(Views, ChangeBetweenPlainAndPersisted) {
     const std::string big = "SELECT id, amount*2 AS twice FROM orders WHERE amount>5 -- the big ones";

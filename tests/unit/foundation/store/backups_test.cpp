@@ -57,6 +57,24 @@ TEST(Backups, AFailedCopyLeavesNoFileAndAWorkingStore) {
     EXPECT_TRUE(store_last_backup(space));
 }
 
+TEST(Backups, OthersWriteWhileACopyIsMade) {
+    Space space;
+    space.execute("CREATE TABLE t(a); INSERT INTO t VALUES(1)");
+    auto copier = space.store.open_for_copy();
+    const db::Transaction copying(copier);
+    copier.count("SELECT count(*) FROM t");
+    space.execute("INSERT INTO t VALUES(2)");
+    EXPECT_EQ(copier.count("SELECT count(*) FROM t"), 1);
+}
+
+TEST(Backups, OnlyTheNewestCopiesBeforeAViewsDropStay) {
+    Space space;
+    for (int i = 0; i < 16; ++i) backup_before_view_drop(space, "v" + std::to_string(i % 3));
+    store_backup(space, "before-drop-t");
+    const fs::directory_iterator entries(space.folder.path() / "backups" / "default");
+    EXPECT_EQ(std::distance(entries, {}), 15);
+}
+
 struct PruneCase {
     const char* name;
     int daily, manual, before;

@@ -67,7 +67,7 @@ async function failedCheck(driver) {
     return reason;
 }
 
-test("an update from the stand-in is installed, waits, and starts with the same arguments", async (t) => {
+test("an update from the stand-in waits, and takes the old version's place at the restart, with the same arguments", async (t) => {
     const state = tempFolder();
     const standIn = new Program("tavro-stand-in", { args: ["--port", "0", "--state", state] });
     t.after(() => standIn.stop());
@@ -86,15 +86,20 @@ test("an update from the stand-in is installed, waits, and starts with the same 
     await driver.choose("update");
     await entryReads(driver, `Restart to move to version ${NEW_VERSION}`);
     assert.equal((await driver.invoke("get_state")).update_ready, NEW_VERSION);
+
+    // Until then a restarted server is of the application's own version.
+    await driver.invoke("lock_now");
+    await driver.invoke("restart_engine");
+    await driver.waitForState((now) => now.engine.running);
+
+    await driver.choose("update");
+    assert.equal(await driver.ended, 0);
+    assert.ok(driver.output.endsWith(`new version: ${args.join(" ")}\n`), driver.output);
     assert.equal(fs.readFileSync(path.join(folder, "..", SERVER), "utf8"), "new server");
     assert.deepEqual(fs.readdirSync(path.dirname(folder)), ["Tavro"]);
     // Other users of the machine may run the installation.
     for (const entry of [path.dirname(SERVER), SERVER])
         assert.equal(fs.statSync(path.join(folder, "..", entry)).mode & 0o777, 0o755, entry);
-
-    await driver.choose("update");
-    assert.equal(await driver.ended, 0);
-    assert.ok(driver.output.endsWith(`new version: ${args.join(" ")}\n`), driver.output);
     await assert.rejects(fetch(`http://127.0.0.1:${engine.port}/health`));
 });
 

@@ -106,7 +106,7 @@ void App::set_tray_entry(std::string id, std::string text, bool enabled) {
 void App::stop() {
     stopping.raise();
     engine.close();
-    updates.wait_until_idle();
+    updates.finish();
 }
 
 void App::quit() {

@@ -65,7 +65,7 @@ class App {
     // Reports a usage event to the server without waiting.
     void track(std::string action, std::string outcome) { events.track(std::move(action), std::move(outcome)); }
 
-    // Raises `stopping` and stops the server for good. It waits for no command.
+    // Raises `stopping`, stops the server for good and installs an update that is ready. It waits for no command.
     void stop();
     // Makes the shell's loop end, after which `run_app` stops the application.
     void quit();

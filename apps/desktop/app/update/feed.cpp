@@ -5,7 +5,6 @@
 
 #include <array>
 
-#include "app/update/installation.h"
 #include "app/update/signature.h"
 #include "base/error.h"
 #include "base/files.h"
@@ -82,7 +81,7 @@ class Downloads {
 
 }  // namespace
 
-std::optional<std::string> install_update(const Config& config, const std::stop_token& cancel) {
+std::optional<Update> fetch_update(const Config& config, const std::stop_token& cancel) {
     const UpdateKey key(config.update_key);
     const auto feed = feed_address(config.update_feed);
     Downloads downloads(cancel);
@@ -93,13 +92,13 @@ std::optional<std::string> install_update(const Config& config, const std::stop_
 
     const auto address = archive_address(JsonView(*offer).text("url"), feed).text();
     if (!config.program) throw Error("the system does not tell where this program lies");
-    InstallationSwap installation(*config.program);
+    auto installation = std::make_unique<InstallationSwap>(*config.program);
     const auto signature = downloads.text(address + ".minisig");
-    downloads.save(address, installation.archive());
-    if (key.verify(installation.archive(), signature) != "version:" + version)
+    downloads.save(address, installation->archive());
+    if (key.verify(installation->archive(), signature) != "version:" + version)
         throw Error(fmt::format("the archive was not signed as version {}", version));
-    installation.swap(cancel);
-    return version;
+    installation->unpack(cancel);
+    return Update{version, std::move(installation)};
 }
 
 }  // namespace tavro::desktop

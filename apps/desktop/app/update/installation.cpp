@@ -55,14 +55,17 @@ InstallationSwap::~InstallationSwap() {
     if (error) spdlog::warn("cannot remove {}: {}", work_.string(), error.message());
 }
 
-void InstallationSwap::swap(const std::stop_token& cancel) {
-    const auto unpacked = work_ / "unpacked";
-    unpack_archive(archive(), unpacked, cancel);
-    require_program(unpacked, "Tavro/bin" / program_.filename());
-    require_program(unpacked, "Tavro/Resources/tavro-core");
-    // The download may have taken long, and whatever was put into the folder meanwhile would go with the old version.
+void InstallationSwap::unpack(const std::stop_token& cancel) {
+    unpack_archive(archive(), unpacked(), cancel);
+    require_program(unpacked(), "Tavro/bin" / program_.filename());
+    require_program(unpacked(), "Tavro/Resources/tavro-core");
+    fs::remove(archive());
+}
+
+void InstallationSwap::swap() {
+    // Whatever was put into the folder meanwhile would go with the old version.
     installation_of(program_);
-    platform::exchange_paths(unpacked / "Tavro", installation_);
+    platform::exchange_paths(unpacked() / "Tavro", installation_);
 }
 
 }  // namespace tavro::desktop

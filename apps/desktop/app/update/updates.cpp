@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include "app/app.h"
-#include "app/update/feed.h"
 
 namespace tavro::desktop {
 
@@ -17,6 +16,8 @@ constexpr std::chrono::milliseconds kCheckPeriod = 6h;
 // The restart's usage event gets this long to reach the server.
 constexpr auto kEventTime = 400ms;
 constexpr auto kCleaningTime = 3s;
+
+void report_failure(const std::exception& error) { fmt::print(stderr, "[tavro] update failed: {}\n", error.what()); }
 
 }  // namespace
 
@@ -32,19 +33,19 @@ void Updates::on_entry_chosen() {
 
 std::optional<std::string> Updates::ready() const {
     const std::lock_guard lock(mutex_);
-    return ready_;
+    return ready_ ? std::optional(ready_->version) : std::nullopt;
 }
 
 void Updates::check_for_update() {
     if (!begin_check()) return;
     try {
-        const auto installed = install_update(app_.config, app_.stopping.token());
-        app_.track(installed ? "update_install" : "update_check", "ok");
-        end_check(installed ? "Restart to move to version " + *installed
-                            : fmt::format("✓ Up to date ({}) — check again", app_.config.version),
-                  installed);
+        auto update = fetch_update(app_.config, app_.stopping.token());
+        app_.track(update ? "update_install" : "update_check", "ok");
+        auto entry_text = update ? "Restart to move to version " + update->version
+                                 : fmt::format("✓ Up to date ({}) — check again", app_.config.version);
+        end_check(std::move(entry_text), std::move(update));
     } catch (const std::exception& error) {
-        fmt::print(stderr, "[tavro] update failed: {}\n", error.what());
+        report_failure(error);
         app_.track("update_check", "error");
         end_check("Update failed — try again");
     }
@@ -59,17 +60,24 @@ bool Updates::begin_check() {
     return true;
 }
 
-void Updates::end_check(std::string entry_text, std::optional<std::string> installed) {
+void Updates::end_check(std::string entry_text, std::optional<Update> fetched) {
     const std::lock_guard lock(mutex_);
     busy_ = false;
-    ready_ = std::move(installed);
+    ready_ = std::move(fetched);
     app_.set_tray_entry(kEntry, std::move(entry_text), true);
     idle_.notify_all();
 }
 
-void Updates::wait_until_idle() {
+void Updates::finish() {
     std::unique_lock lock(mutex_);
     idle_.wait_for(lock, kCleaningTime, [this] { return !busy_; });
+    const auto update = std::exchange(ready_, std::nullopt);
+    if (!update) return;
+    try {
+        update->installation->swap();
+    } catch (const std::exception& error) {
+        report_failure(error);
+    }
 }
 
 void Updates::restart() {

@@ -28,7 +28,7 @@ std::array<int, 2> make_pipe() {
     return ends;
 }
 
-short close_other_descriptors(posix_spawn_file_actions_t&) { return POSIX_SPAWN_CLOEXEC_DEFAULT; }
+short close_descriptors_from(int, posix_spawn_file_actions_t&) { return POSIX_SPAWN_CLOEXEC_DEFAULT; }
 
 void exchange_paths(const std::filesystem::path& a, const std::filesystem::path& b) {
     if (::renamex_np(a.c_str(), b.c_str(), RENAME_SWAP) != 0) throw Error(std::strerror(errno));
@@ -55,8 +55,8 @@ std::array<int, 2> make_pipe() {
     return ends;
 }
 
-short close_other_descriptors(posix_spawn_file_actions_t& actions) {
-    if (const int error = ::posix_spawn_file_actions_addclosefrom_np(&actions, STDERR_FILENO + 1))
+short close_descriptors_from(int first, posix_spawn_file_actions_t& actions) {
+    if (const int error = ::posix_spawn_file_actions_addclosefrom_np(&actions, first))
         throw Error(std::strerror(error));
     return 0;
 }

@@ -12,9 +12,9 @@ namespace tavro::platform {
 // The reading and the writing end, both closed when a program is started. Fails with the system's reason.
 std::array<int, 2> make_pipe();
 
-// Keeps every descriptor but the three standard streams from a child. Must be the last of its file actions. Gives the
-// flags that the child's attributes need for it.
-short close_other_descriptors(posix_spawn_file_actions_t& actions);
+// Keeps every descriptor from this one on from a child. Must be the last of its file actions. Gives the flags that the
+// child's attributes need for it.
+short close_descriptors_from(int first, posix_spawn_file_actions_t& actions);
 
 // Gives each of two files or folders the other's name, in one step. Fails with the system's reason.
 void exchange_paths(const std::filesystem::path& a, const std::filesystem::path& b);

@@ -7,6 +7,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
@@ -56,12 +57,14 @@ class Spawn {
     Spawn(const Spawn&) = delete;
     Spawn& operator=(const Spawn&) = delete;
 
-    // Gives our end of a pipe that is this stream of the child.
+    // Gives our end of a pipe that is this descriptor of the child. The standard streams come first, because another
+    // descriptor of the child may have the number of one of our ends.
     Descriptor pipe(int stream) {
         const auto [reading, writing] = platform::make_pipe();
         Descriptor ours(stream == STDIN_FILENO ? writing : reading);
         childs_ends_.emplace_back(stream == STDIN_FILENO ? reading : writing);
         check(posix_spawn_file_actions_adddup2(&files_, childs_ends_.back().number(), stream));
+        first_closed_ = std::max(first_closed_, stream + 1);
         return ours;
     }
 
@@ -78,7 +81,7 @@ class Spawn {
         check(posix_spawnattr_setsigdefault(&attributes_, &all));
         check(posix_spawnattr_setflags(&attributes_, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF |
                                                          (options.own_session ? POSIX_SPAWN_SETSID : 0) |
-                                                         platform::close_other_descriptors(files_)));
+                                                         platform::close_descriptors_from(first_closed_, files_)));
 
         std::vector<std::string> settings;
         for (const auto& [name, value] : options.environment.value_or(Environment()))
@@ -94,6 +97,7 @@ class Spawn {
     posix_spawn_file_actions_t files_;
     posix_spawnattr_t attributes_;
     std::vector<Descriptor> childs_ends_;
+    int first_closed_ = STDERR_FILENO + 1;
 };
 
 bool worth_repeating(ssize_t result) { return result < 0 && (errno == EINTR || errno == EAGAIN); }
@@ -152,6 +156,7 @@ Child::Child(const Options& options) {
     } else {
         spawn.open(STDERR_FILENO, options.log);
     }
+    if (options.pipe_word) word_ = spawn.pipe(kWordDescriptor);
     pid_ = spawn.start(options);
 }
 
@@ -160,7 +165,8 @@ Child::Child(Child&& other) noexcept
       status_(std::exchange(other.status_, kUnknownStatus)),
       input_(std::move(other.input_)),
       output_(std::move(other.output_)),
-      errors_(std::move(other.errors_)) {}
+      errors_(std::move(other.errors_)),
+      word_(std::move(other.word_)) {}
 
 Child::~Child() {
     signal(SIGKILL);
@@ -187,6 +193,12 @@ std::string Child::exchange(std::string_view input) {
 void Child::hand_over(std::string_view input) {
     const Descriptor pipe = std::move(input_);
     if (::write(pipe.number(), input.data(), input.size()) < 0) throw Error(std::strerror(errno));
+}
+
+bool Child::gave_word() {
+    std::string word;
+    read_available(word_, word);
+    return !word.empty();
 }
 
 std::optional<Child::Collected> Child::collect(const std::stop_token& cancel) {

@@ -23,9 +23,9 @@ Environment own_environment();
 // The first executable file of that name in the folders of PATH.
 std::optional<std::filesystem::path> find_on_path(std::string_view program);
 
-// Another program, started by this one. It gets no descriptor but its three standard streams, and every signal reaches
-// it with its default handling, whatever this program blocks or ignores. One that still runs when this goes is killed;
-// either way it is reaped. For one thread at a time.
+// Another program, started by this one. It gets no descriptor but its three standard streams and the one for its word,
+// and every signal reaches it with its default handling, whatever this program blocks or ignores. One that still runs
+// when this goes is killed; either way it is reaped. For one thread at a time.
 class Child {
   public:
     struct Options {
@@ -40,7 +40,10 @@ class Child {
         bool own_session = false;
         // Standard error is a pipe for `collect`, in place of the log.
         bool pipe_errors = false;
+        // The descriptor `kWordDescriptor` is a pipe for `gave_word`.
+        bool pipe_word = false;
     };
+    static constexpr int kWordDescriptor = 3;
     struct Collected {
         int status;
         std::string output;
@@ -61,6 +64,8 @@ class Child {
     // Writes a line or two, which an empty pipe takes at once, and closes that pipe. Fails with the system's reason
     // when the child has closed its end.
     void hand_over(std::string_view input);
+    // Whether the child has written anything to its descriptor for that. Does not wait.
+    bool gave_word();
     // Reads both outputs until the child ends, and not until the pipes do: a program that it started may hold them for
     // much longer. Absent when the flag is raised first.
     std::optional<Collected> collect(const std::stop_token& cancel);
@@ -79,7 +84,7 @@ class Child {
 
     pid_t pid_ = 0;
     std::optional<int> status_;
-    Descriptor input_, output_, errors_;
+    Descriptor input_, output_, errors_, word_;
 };
 
 struct ProcessResult {

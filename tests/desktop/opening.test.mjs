@@ -19,7 +19,7 @@ require("http").createServer(async (request, response) => {
     const body = await require("stream/consumers").text(request);
     fs.appendFileSync(process.env.HOME + "/requests", request.url + " " + body + "\\n");
     response.end(request.url === "/local/companion" ? fs.readFileSync(process.env.HOME + "/companion") : "{}");
-}).listen(process.env.PORT, "127.0.0.1");
+}).listen(process.env.PORT, "127.0.0.1", () => fs.writeSync(Number(process.env.TAVRO_READY_FD), "\\n"));
 `;
 
 // The driver at that place below its home folder. PATH holds only the tools that the test writes.

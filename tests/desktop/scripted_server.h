@@ -12,8 +12,10 @@
 
 namespace tavro::test {
 
-// The end of a script that stays, as a server does, until it is stopped or the application has gone.
-inline const std::string kStay = "echo $$ >>pids; while kill -0 $PPID; do sleep 0.05; done";
+// The end of a script that stays, as a server does, until it is stopped or the application has gone. Once a Listener
+// answers in its place, it says so to the application.
+inline const std::string kStay =
+    "echo $$ >>pids; while kill -0 $PPID; do if [ -e listening ]; then rm listening; echo >&3; fi; sleep 0.05; done";
 
 inline void write_script(const std::filesystem::path& file, const std::string& code) {
     std::filesystem::create_directories(file.parent_path());
@@ -96,6 +98,7 @@ struct ScriptedApp {
     // Lets the server that is starting become healthy.
     Listener& listen(Listener::Hook hook = {}) {
         listener.emplace(starting_port(), std::move(hook));
+        write_file(session.home() / "listening", "");
         driver->wait_until_running();
         return *listener;
     }

@@ -58,6 +58,7 @@ TEST(Supervisor, GivesTheServerItsOwnEnvironmentAndPublishesItsPort) {
                                               {"TAVRO_TELEMETRY", "off"},
                                               {"TAVRO_GATEWAY_AUTH", "http://127.0.0.1:9"},
                                               {"TAVRO_PARENT_PID", std::to_string(app->process().pid())},
+                                              {"TAVRO_READY_FD", "3"},
                                               {"TAVRO_OPEN_CMD", "xdg-open"},
                                               {"DISPLAY", ":7"}}));
     EXPECT_EQ(read_file(app.session.home() / "input"), "/dev/null\n");
@@ -134,21 +135,19 @@ TEST(Supervisor, AServerThatDiedGetsNoMoreCallsAndIsNoLongerPublished) {
     EXPECT_THAT(next_owner_of_the_port.take("/local/overview"), testing::IsEmpty());
 }
 
-TEST(Supervisor, AHealthyAnswerAfterTheChildsEndComesFromAStranger) {
-    ScriptedApp app("echo port taken; " + kStay);
-    const auto child = app.pid();
-    Listener stranger(app.starting_port(), [&](const net::Request&) {
-        ::kill(child, SIGKILL);
-        EXPECT_TRUE(eventually([&] { return has_ended(std::to_string(child)); }));
-    });
+TEST(Supervisor, AStrangerOnTheChosenPortGetsNoTokenHoweverHealthyItLooks) {
+    ScriptedApp app("until [ -e taken ]; do sleep 0.02; done; sleep 0.5; echo port taken");
+    std::atomic<int> requests = 0;
+    const Listener stranger(app.starting_port(), [&](const net::Request&) { ++requests; });
+    write_file(app.session.home() / "taken", "");
     EXPECT_EQ(app.wait_for_failure(), "the core stopped:\nport taken");
+    EXPECT_EQ(requests, 0);
 
     // The outcome of the start waits for the next server.
     app.set_script(kStay);
     app->invoke("restart_engine");
     auto& server = app.listen();
     EXPECT_TRUE(eventually([&] { return !server.take(R"(/local/track {"action":"engine_failed")").empty(); }));
-    EXPECT_THAT(stranger.take("/"), testing::IsEmpty());
 }
 
 // A supervisor in this process, with a script in the server's place that runs in the same folder.
@@ -184,6 +183,7 @@ TEST(Supervisor, ACallHasATimeLimitButABackupGoesOn) {
         if (request.path == "/local/backup") backup_began = true;
         if (request.path != "/health") (void)sleep_for(answers.token(), 100s);
     });
+    write_file(scripted.folder.path() / "listening", "");
     ASSERT_EQ(started.get(), "");
     const auto call = [&](const char* path) { return error_of([&] { engine.local("POST", path); }); };
     auto backup = std::async(std::launch::async, call, "/local/backup");

@@ -74,5 +74,15 @@ TEST(Start, RefusesAndSaysWhy) {
     }
 }
 
+TEST(Start, TwoServersNeverShareADataFolder) {
+    ServerProcess first;
+    ASSERT_TRUE(first.healthy());
+    ServerProcess second({{"TAVRO_DATA_DIR", first.folder()}});
+    EXPECT_FALSE(second.healthy());
+    EXPECT_EQ(second.wait(), 101);
+    EXPECT_NE(second.output().find("Another server uses the data in " + first.folder().string()), std::string::npos)
+        << second.output();
+}
+
 }  // namespace
 }  // namespace tavro::test

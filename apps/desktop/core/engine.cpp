@@ -29,9 +29,8 @@ constexpr const char* kNotRunning = "the core is not running";
 constexpr const char* kStopped = "the core stopped:\n";
 
 constexpr std::size_t kTokenBytes = 24;
-constexpr auto kStartProbeLimit = 500ms;
-// The server is up within some tens of milliseconds, and a probe of a closed port costs next to nothing.
-constexpr auto kStartProbePause = 20ms;
+// The server is up within some tens of milliseconds.
+constexpr auto kStartPause = 20ms;
 constexpr auto kStatusProbeLimit = 600ms;
 constexpr auto kStopGrace = 2950ms;
 constexpr std::streamoff kTailBytes = 64 * 1024;
@@ -66,7 +65,8 @@ Child spawn_server(const std::filesystem::path& executable, Environment environm
                      .environment = std::move(environment),
                      .pipe_input = key.has_value(),
                      .log = log,
-                     .own_session = true});
+                     .own_session = true,
+                     .pipe_word = true});
         failure = "cannot hand the key to the core";
         if (key) child.hand_over(*key + "\n");
         return child;
@@ -126,7 +126,7 @@ void Engine::run_server(const Settings& settings, const std::optional<std::strin
         workspace_ = settings.workspace;
         last_error_.clear();
     }
-    if (!becomes_healthy(port, asked)) {
+    if (!comes_up(asked)) {
         const auto tail = log_tail();
         end_server(asked.stop_requested() ? 0ms : kStopGrace);
         throw Error(tail.empty() ? "the core did not start in time" : kStopped + tail);
@@ -134,15 +134,15 @@ void Engine::run_server(const Settings& settings, const std::optional<std::strin
     publish(json_text({{"port", port}, {"token", token}, {"workspace", settings.workspace}}));
 }
 
-bool Engine::becomes_healthy(std::uint16_t port, const std::stop_token& asked) {
+// Another user's process may have taken the port meanwhile, and must not get the token. So nothing is sent there until
+// the child itself says that it listens.
+bool Engine::comes_up(const std::stop_token& asked) {
     const auto deadline = deadline_after(limits_.start);
     do {
-        const bool answered = loopback::health(port, kStartProbeLimit).has_value();
-        // When the child has ended, the answer came from another process, which must not get the token.
         const std::lock_guard lock(mutex_);
         if (server_->child.wait_for(0ms)) return false;
-        if (answered) return !asked.stop_requested();
-    } while (std::chrono::steady_clock::now() < deadline && sleep_for(asked, kStartProbePause));
+        if (server_->child.gave_word()) return !asked.stop_requested();
+    } while (std::chrono::steady_clock::now() < deadline && sleep_for(asked, kStartPause));
     return false;
 }
 
@@ -240,7 +240,7 @@ bool Engine::has_child() {
 Json Engine::local(std::string_view method, std::string_view path, const std::optional<Json>& body) {
     std::unique_lock lock(mutex_);
     notice_exit();
-    // Until the start has seen the child healthy, the port may be another process's.
+    // Until the child has said that it listens, the port may be another process's.
     if (!server_ || server_->starting) throw Error(last_error_.empty() ? kNotRunning : last_error_);
     const auto port = server_->port;
     const auto token = server_->token;

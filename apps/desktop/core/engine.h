@@ -36,7 +36,7 @@ struct Refusal : Error {
 };
 
 struct EngineLimits {
-    std::chrono::seconds start{20};  // until a new server is healthy
+    std::chrono::seconds start{20};  // until a new server listens
     std::chrono::seconds call{20};   // for a call, unless its route is known to be slow
 };
 
@@ -52,7 +52,7 @@ class Engine {
     // later "Lock now" or "Quit" wins however long the way to the start is.
     std::stop_token next_stop();
 
-    // Both replace a running server and return when the new one is healthy and core.json names it. Starts take turns.
+    // Both replace a running server and return when the new one listens and core.json names it. Starts take turns.
     // One whose token is raised fails without leaving its text in the status.
     void start(const Settings& settings, const std::stop_token& asked) { launch(settings, std::nullopt, asked); }
     void start_with_key(const Settings& settings, const std::string& key, const std::stop_token& asked) {
@@ -93,7 +93,7 @@ class Engine {
 
     void launch(const Settings& settings, const std::optional<std::string>& key, const std::stop_token& asked);
     void run_server(const Settings& settings, const std::optional<std::string>& key, const std::stop_token& asked);
-    bool becomes_healthy(std::uint16_t port, const std::stop_token& asked);
+    bool comes_up(const std::stop_token& asked);
     void publish(std::string_view connection);
     void end_server(std::chrono::milliseconds grace);
     // Needs `mutex_`.

@@ -52,6 +52,7 @@ Environment server_environment(const Settings& settings, std::uint16_t port, con
         {"CORE_DEFAULT_RIGHTS", join(settings.rights, ",")},
         {"TAVRO_TELEMETRY", "off"},
         {"TAVRO_PARENT_PID", std::to_string(::getpid())},
+        {"TAVRO_READY_FD", std::to_string(Child::kWordDescriptor)},
         {"TAVRO_OPEN_CMD", kOpenCommand},
     };
     for (const char* name : kEndpoints) environment.insert(own.extract(name));

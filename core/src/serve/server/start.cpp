@@ -8,6 +8,8 @@
 #include <sys/file.h>
 #include <unistd.h>
 
+#include <thread>
+
 #include "base/env.h"
 #include "base/files.h"
 #include "base/platform.h"
@@ -38,6 +40,9 @@ constexpr auto kTidyPeriod = std::chrono::seconds(5);
 constexpr auto kSchedulePeriod = std::chrono::seconds(15);
 constexpr auto kMeaningWatchPeriod = std::chrono::seconds(2);
 constexpr auto kParentWatchPeriod = std::chrono::milliseconds(500);
+// The desktop application gives a start twice that time.
+constexpr auto kTimeForOldServer = std::chrono::seconds(10);
+constexpr auto kLockPause = std::chrono::milliseconds(20);
 
 void start_logging(const std::string& levels) {
     spdlog::set_pattern("%Y-%m-%d %H:%M:%S %l %v");
@@ -83,13 +88,22 @@ void schedules_backups_tick(ServerState& state) {
     }
 }
 
-// After a crash of the desktop application its server takes a moment to stop, and the next run's server waits for that.
-// On a file system without locks the server starts at once.
-Descriptor wait_for_data_folder(const std::filesystem::path& data_dir) {
+// Two servers on the same data would each run its schedules and send its changes. An old server takes a moment to stop,
+// as that of a desktop application that crashed, so this one waits for it. On a file system without locks the server
+// starts at once.
+Descriptor lock_data_folder(const std::filesystem::path& data_dir) {
     std::error_code reported_by_the_first_store;
     std::filesystem::create_directories(data_dir, reported_by_the_first_store);
     Descriptor folder(::open(data_dir.c_str(), O_RDONLY | O_CLOEXEC));
-    if (folder) ::flock(folder.number(), LOCK_EX);
+    const auto is_taken = [&] {
+        return folder && ::flock(folder.number(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
+    };
+    if (!is_taken()) return folder;
+    spdlog::info("waiting until another server has left the data in {}", data_dir.string());
+    for (const auto deadline = deadline_after(kTimeForOldServer); is_taken(); std::this_thread::sleep_for(kLockPause))
+        if (std::chrono::steady_clock::now() >= deadline)
+            throw Error(
+                fmt::format("Another server uses the data in {}. Stop it, then start again.", data_dir.string()));
     return folder;
 }
 
@@ -138,6 +152,12 @@ void tidy_memory(ServerState& state) {
     if (freed) platform::return_freed_memory();
 }
 
+// Whoever started this server has a token for it, and any process can listen on a port. This pipe is from them alone.
+void tell_ready(int descriptor) {
+    const Descriptor pipe(descriptor);
+    if (pipe && ::write(pipe.number(), "\n", 1) != 1) spdlog::warn("nobody heard that the server listens");
+}
+
 }  // namespace
 
 void serve(const Settings& settings) {
@@ -148,7 +168,7 @@ void serve(const Settings& settings) {
     start_logging(settings.log_levels);
 
     const auto master_key = load_master_key(settings.data_dir, settings.local);
-    const auto data_folder_lock = settings.parent == 0 ? Descriptor() : wait_for_data_folder(settings.data_dir);
+    const auto data_folder_lock = lock_data_folder(settings.data_dir);
     keep_others_out(settings.data_dir);
     ServerState state(settings, master_key);
     auto service_token = read_tokens(state);
@@ -182,6 +202,7 @@ void serve(const Settings& settings) {
         .address = settings.address, .port = settings.port, .most_connections = descriptors - descriptors / 4};
     net::Server server(listening, state.pool, [&](const net::Request& head) { return router.plan(head); });
     spdlog::info("tavro-core listening on {}", settings.port);
+    tell_ready(settings.ready_descriptor);
     if (state.link) state.link->start(server.port());
 
     const Ticker schedules_and_backups(

@@ -104,6 +104,7 @@ Settings::Settings(const Environment& environment) {
     default_rights = rights_in(variables.text("CORE_DEFAULT_RIGHTS", "read"));
     require_why = switch_in(variables.text("TAVRO_REQUIRE_WHY", ""));
     parent = static_cast<pid_t>(variables.number("TAVRO_PARENT_PID", 0, 0, std::numeric_limits<pid_t>::max()));
+    ready_descriptor = static_cast<int>(variables.number("TAVRO_READY_FD", -1, 0, std::numeric_limits<int>::max()));
     log_levels = variables.text("TAVRO_LOG", "");
 
     const bool for_tests = variables.is_one("TAVRO_ALLOW_LOCAL");

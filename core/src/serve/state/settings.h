@@ -31,6 +31,7 @@ struct Settings {
     std::vector<std::string> default_rights;
     std::optional<bool> require_why;  // absent: the analytics project's flag decides
     pid_t parent;                     // the desktop application's process; 0 when another program started this server
+    int ready_descriptor;             // is told once the server listens; -1 for none
     std::string log_levels;
 
     net::LocalAddresses local_addresses;

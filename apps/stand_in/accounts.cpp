@@ -62,7 +62,8 @@ Json exchange_refresh_token(const Call& call, Json& tokens) {
 std::string bearer_account(const Call& call) {
     const auto tokens = call.service.tokens.read();
     const JsonView token = member(tokens, key_of(call.bearer_token()));
-    if (token.text("kind") != "access" || expired(token)) throw Refusal(401, "not signed in");
+    // The desktop's window tells by the missing text that this service does not know the sign-in.
+    if (token.text("kind") != "access" || expired(token)) throw Refusal(401, "");
     return token.text("account");
 }
 

@@ -12,7 +12,7 @@
 // What a route's handler receives, and how it answers.
 namespace tavro::stand_in {
 
-// Thrown by a handler: answered with that status and {"error": text}.
+// Thrown by a handler: answered with that status and {"error": text}, or with the status alone where there is no text.
 struct Refusal : Error {
     Refusal(int status, const std::string& text) : Error(text), status(status) {}
     int status;

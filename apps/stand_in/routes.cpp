@@ -92,6 +92,7 @@ net::Response answer(StandIn& service, const net::Request& request) {
     try {
         return dispatch(service, request);
     } catch (const Refusal& refusal) {
+        if (*refusal.what() == '\0') return {.status = refusal.status};
         return json_answer({{"error", refusal.what()}}, refusal.status);
     } catch (const Error& error) {
         return json_answer({{"error", error.what()}}, 500);

@@ -112,15 +112,15 @@ TEST(Application, AKeyringThatDoesNotAnswerGetsNoNewKeyOverTheOldOne) {
     Driver app(session.environment());
     app.wait_until_running();
     const auto key = session.item("tavro-data");
+    const auto log = session.app_folder() / "core.log";
 
     // A new data folder is the one case in which the server makes a key.
     for (const char* fault : {"[ $1 = lookup ] && exit 1", "[ $1 = store ] || exit 1"}) {
         session.keyring_fault(fault);
         app.invoke("lock_now");
-        write_file(session.app_folder() / "core.log", std::string(fault) + "\n");
+        write_file(log, "");
         app.invoke("save_settings", {{"settings", {{"data_dir", session.home() / "new"}}}});
-        const auto reason = "the core stopped:\n" + std::string(fault) + "\nthe keychain refused the key";
-        app.wait_for_state([&](Json& state) { return state["engine"]["detail"] == reason; });
+        EXPECT_TRUE(eventually([&] { return read_file(log) == "the keychain refused the key\n"; }));
         EXPECT_EQ(session.item("tavro-data"), key);
     }
 }

@@ -90,6 +90,10 @@ TEST(Supervisor, AFailedStartSaysWhyInTheWindowAndTheTray) {
         EXPECT_EQ(app->refusal("overview"), reason);
         EXPECT_TRUE(eventually([&] { return app->tray_text("status") == "⚠ The engine stopped: open the window"; }));
         EXPECT_EQ(app->tray()["title"], "⚠");
+
+        app.set_script("echo again");
+        app->invoke("restart_engine");
+        app->wait_for_state([](Json& state) { return state["engine"]["detail"] == "the core stopped:\nagain"; });
     }
 }
 

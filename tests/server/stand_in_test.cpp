@@ -41,8 +41,11 @@ class StandIn : public testing::Test {
 TEST_F(StandIn, ReplacesTheRefreshTokenAtEachUseAndEndsOneSignInAtLogout) {
     EXPECT_EQ(vendor.send("GET", "/").body, "Stand-in for the vendor's services: it signs anybody in.\n");
     EXPECT_EQ(json_of(vendor.send("GET", "/me", token))["email"], kStandInAccount);
-    for (const auto& wrong : {std::string(), token + "x", tokens["refresh_token"].get<std::string>()})
-        EXPECT_EQ(vendor.send("GET", "/me", wrong).status, 401);
+    for (const auto& wrong : {std::string(), token + "x", tokens["refresh_token"].get<std::string>()}) {
+        const auto refused = vendor.send("GET", "/me", wrong);
+        EXPECT_EQ(refused.status, 401);
+        EXPECT_EQ(refused.body, "") << "a text would stand for a failure that may pass";
+    }
     EXPECT_EQ(refresh({{"refresh_token", token}}).status, 400);
 
     const auto renewed = json_of(refresh(tokens)), other = vendor.tokens();

@@ -27,7 +27,7 @@ test("until the engine has told who is signed in, the window waits and asks for 
 
 test("a failed list is asked again after four seconds, and a refused sign-in signs out", () => {
     const account_logout = (_, host) => (host.state.account = SIGNED_OUT);
-    const replies = { workspace_api: failing("offline."), account_logout };
+    const replies = { workspace_api: failing("offline"), account_logout };
     return withWindow({ replies }, async (page, host) => {
         await reads(page, "#loading-text", "Could not load your workspaces: offline. Retrying…");
         host.replies.workspace_api = { sign_in_refused: true, error: "the core answered HTTP 401" };

@@ -49,10 +49,11 @@ std::chrono::seconds call_limit(std::string_view path, std::chrono::seconds usua
     return usual;
 }
 
-// Opening the log here tells its failure apart from that of the program.
-void create_log(const std::filesystem::path& log) {
-    if (!Descriptor(::open(log.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0666)))
-        throw Error(std::strerror(errno));
+// Opening the log here tells its failure apart from that of the program. Gives where the next server's lines begin.
+std::streamoff open_log(const std::filesystem::path& log) {
+    const Descriptor file(::open(log.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0666));
+    if (!file) throw Error(std::strerror(errno));
+    return ::lseek(file.number(), 0, SEEK_END);
 }
 
 // The server has a session of its own, so that Ctrl-C reaches the application alone, which then stops it in order.
@@ -75,9 +76,9 @@ Child spawn_server(const std::filesystem::path& executable, Environment environm
     }
 }
 
-std::string end_of_file(const std::filesystem::path& file) {
+std::string end_of_file(const std::filesystem::path& file, std::streamoff start) {
     std::ifstream source(file, std::ios::binary | std::ios::ate);
-    source.seekg(std::max<std::streamoff>(0, source.tellg() - kTailBytes));
+    source.seekg(std::max<std::streamoff>(start, source.tellg() - kTailBytes));
     std::string bytes(kTailBytes, '\0');
     source.read(bytes.data(), kTailBytes);
     bytes.resize(static_cast<std::size_t>(source.gcount()));
@@ -118,11 +119,12 @@ void Engine::run_server(const Settings& settings, const std::optional<std::strin
     const auto port = net::unused_port();
     const auto token = random_hex(kTokenBytes);
     create_folder(folder_);
-    create_log(log_file());
+    const auto log_start = open_log(log_file());
     auto child = spawn_server(*executable_, server_environment(settings, port, token), log_file(), key);
     {
         const std::lock_guard lock(mutex_);
         server_.emplace(Server{std::move(child), port, token, asked});
+        log_start_ = log_start;
         workspace_ = settings.workspace;
         last_error_.clear();
     }
@@ -203,7 +205,7 @@ void Engine::notice_exit() {
 }
 
 std::string Engine::log_tail() const {
-    auto text = replace_all(clean_utf8(end_of_file(log_file())), "\r\n", "\n");
+    auto text = replace_all(clean_utf8(end_of_file(log_file(), log_start_)), "\r\n", "\n");
     if (text.ends_with('\n')) text.pop_back();
     auto lines = split(text, '\n');
     if (lines.size() > kTailLines) lines.erase(lines.begin(), lines.end() - kTailLines);

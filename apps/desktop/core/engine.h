@@ -98,6 +98,7 @@ class Engine {
     void end_server(std::chrono::milliseconds grace);
     // Needs `mutex_`.
     void notice_exit();
+    // The last lines of the current or last server.
     std::string log_tail() const;
     std::filesystem::path core_json() const { return folder_ / "core.json"; }
 
@@ -112,6 +113,7 @@ class Engine {
     // Guards the members below. It is never held across a probe, a sleep or a call.
     std::mutex mutex_;
     std::optional<Server> server_;
+    std::streamoff log_start_ = 0;  // where that server's lines begin in the log, which holds those of earlier ones too
     std::string workspace_;
     std::string last_error_;
     std::stop_source next_stop_;

@@ -25,7 +25,8 @@ async function askUntilAnswered() {
         try {
             await answers.hold(loadWorkspaces());
         } catch (error) {
-            const text = `Could not load your workspaces: ${errorText(error)} Retrying…`;
+            const reason = errorText(error).replace(/[^.!?…]$/, "$&.");
+            const text = `Could not load your workspaces: ${reason} Retrying…`;
             if (!(error instanceof SignInRefused)) setText(byId("loading-text"), text);
             await answers.hold(sleep(RETRY_MS));
         }

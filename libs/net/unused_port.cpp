@@ -23,9 +23,10 @@ Descriptor new_socket() { return Descriptor(checked(::socket(AF_INET, SOCK_STREA
 
 }  // namespace
 
-std::uint16_t unused_port() {
+std::uint16_t unused_port(std::uint16_t preferred) {
     sockaddr_in loopback{};
     loopback.sin_family = AF_INET;
+    loopback.sin_port = htons(preferred);
     loopback.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
     auto* const address = reinterpret_cast<sockaddr*>(&loopback);
     socklen_t size = sizeof loopback;
@@ -33,7 +34,10 @@ std::uint16_t unused_port() {
     const auto listener = new_socket();
     const int on = 1;
     checked(::setsockopt(listener.number(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on));
-    checked(::bind(listener.number(), address, size));
+    if (::bind(listener.number(), address, size) != 0) {
+        if (preferred != 0) return unused_port();
+        checked(-1);
+    }
     checked(::getsockname(listener.number(), address, &size));
 
     // The side that closes a connection first lingers in TIME_WAIT. That keeps the system from handing the port to

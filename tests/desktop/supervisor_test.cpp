@@ -48,12 +48,14 @@ TEST(Supervisor, GivesTheServerItsOwnEnvironmentAndPublishesItsPort) {
 
     const auto given = environment_in(app.session.home() / "environ");
     const auto port = app->state()["engine"]["port"].dump(), token = given.at("CORE_SERVICE_TOKEN");
+    const auto admin_token = app.session.app_folder() / "admin.token";
     EXPECT_THAT(token, MatchesRegex("[0-9a-f]{48}"));
     EXPECT_EQ(given, app.session.environment({{"CORE_LOCAL", "1"},
                                               {"PORT", port},
                                               {"TAVRO_DATA_DIR", app.session.app_folder() / "data"},
                                               {"CORE_WORKSPACE", "default"},
                                               {"CORE_SERVICE_TOKEN", token},
+                                              {"CORE_ADMIN_TOKEN", read_file(admin_token)},
                                               {"CORE_DEFAULT_RIGHTS", "read,write,schema,destructive"},
                                               {"TAVRO_TELEMETRY", "off"},
                                               {"TAVRO_GATEWAY_AUTH", "http://127.0.0.1:9"},
@@ -64,7 +66,7 @@ TEST(Supervisor, GivesTheServerItsOwnEnvironmentAndPublishesItsPort) {
     EXPECT_EQ(read_file(app.session.home() / "input"), "/dev/null\n");
     EXPECT_EQ(read_file(app.session.home() / "signals"), "SigBlk:\t0000000000000000\n");
     EXPECT_EQ(read_file(core_json), R"({"port":)" + port + R"(,"token":")" + token + R"(","workspace":"default"})");
-    EXPECT_EQ(fs::status(core_json).permissions(), fs::perms(0600));
+    for (const auto& file : {core_json, admin_token}) EXPECT_EQ(fs::status(file).permissions(), fs::perms(0600));
 }
 
 TEST(Supervisor, PassesOnlyEndpointsThatKeepTokensPrivate) {

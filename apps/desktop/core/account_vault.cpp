@@ -4,7 +4,6 @@
 #include <re2/re2.h>
 
 #include "base/crypto.h"
-#include "base/files.h"
 #include "base/sealed_box.h"
 #include "base/text.h"
 #include "core/attempt.h"
@@ -22,25 +21,14 @@ constexpr std::size_t kSlugNameLength = 40;
 
 Digest derive_wrap_key(std::string_view share_bytes) { return hmac_sha256(share_bytes, kWrapLabel); }
 
-std::string vault_id(const std::filesystem::path& app_folder) {
-    const auto file = app_folder / "vault-id";
-    const std::string kept(trim(read_if_present(file).value_or("")));
-    if (kept.size() == 2 * kVaultIdBytes && unhex(kept)) return kept;
-    const auto id = random_hex(kVaultIdBytes);
-    // An id that is not kept still serves, because a protected key has its slug in the keychain.
-    succeeds([&] {
-        create_folder(app_folder);
-        write_file(file, id);
-    });
-    return id;
-}
-
 }  // namespace
 
 std::string slug_for(const std::filesystem::path& app_folder, std::string_view workspace) {
     auto name = lower(workspace);
     RE2::GlobalReplace(&name, "[^0-9a-z_-]", "");
-    return fmt::format("{}-{}", name.empty() ? "space" : name.substr(0, kSlugNameLength), vault_id(app_folder));
+    // An id that was not kept still serves, because a protected key has its slug in the keychain.
+    const auto id = kept_random_hex(app_folder / "vault-id", kVaultIdBytes);
+    return fmt::format("{}-{}", name.empty() ? "space" : name.substr(0, kSlugNameLength), id);
 }
 
 std::string new_share() { return base64url(random_bytes(kShareBytes)); }

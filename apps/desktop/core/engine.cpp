@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cstring>
 #include <fstream>
+#include <utility>
 
 #include "base/cancel.h"
 #include "base/crypto.h"
@@ -14,6 +15,7 @@
 #include "base/files.h"
 #include "base/json_view.h"
 #include "base/text.h"
+#include "core/attempt.h"
 #include "core/environment.h"
 #include "core/loopback.h"
 #include "net/unused_port.h"
@@ -76,6 +78,15 @@ Child spawn_server(const std::filesystem::path& executable, Environment environm
     }
 }
 
+// Approval links, and the redirect addresses that people register at services, name the port. So the server has the
+// same one at every start, for as long as no other program takes it.
+std::uint16_t kept_port(const std::filesystem::path& file) {
+    const auto last = parse_integer(trim(read_if_present(file).value_or(""))).value_or(0);
+    const auto port = net::unused_port(std::in_range<std::uint16_t>(last) ? static_cast<std::uint16_t>(last) : 0);
+    if (port != last) succeeds([&] { write_file(file, std::to_string(port)); });
+    return port;
+}
+
 std::string end_of_file(const std::filesystem::path& file, std::streamoff start) {
     std::ifstream source(file, std::ios::binary | std::ios::ate);
     source.seekg(std::max<std::streamoff>(start, source.tellg() - kTailBytes));
@@ -116,11 +127,12 @@ void Engine::launch(const Settings& settings, const std::optional<std::string>& 
 }
 
 void Engine::run_server(const Settings& settings, const std::optional<std::string>& key, const std::stop_token& asked) {
-    const auto port = net::unused_port();
-    const auto token = random_hex(kTokenBytes);
     create_folder(folder_);
+    const auto port = kept_port(folder_ / "port");
+    const auto token = random_hex(kTokenBytes);
     const auto log_start = open_log(log_file());
-    auto child = spawn_server(*executable_, server_environment(settings, port, token), log_file(), key);
+    auto environment = server_environment(settings, port, token, kept_random_hex(folder_ / "admin.token", kTokenBytes));
+    auto child = spawn_server(*executable_, std::move(environment), log_file(), key);
     {
         const std::lock_guard lock(mutex_);
         server_.emplace(Server{std::move(child), port, token, asked});

@@ -39,7 +39,8 @@ bool is_passable_endpoint(std::string_view address) {
     return RE2::PartialMatch(clean_utf8(address), R"(^((https|wss)://|(http|ws)://127\.0\.0\.1(:\d*)?([/?#]|$)))");
 }
 
-Environment server_environment(const Settings& settings, std::uint16_t port, const std::string& token) {
+Environment server_environment(const Settings& settings, std::uint16_t port, const std::string& token,
+                               const std::string& admin_token) {
     auto own = pass_through_env();
     Environment environment = {
         {"PATH", own["PATH"]},
@@ -49,6 +50,7 @@ Environment server_environment(const Settings& settings, std::uint16_t port, con
         {"TAVRO_DATA_DIR", settings.data_dir},
         {"CORE_WORKSPACE", settings.workspace},
         {"CORE_SERVICE_TOKEN", token},
+        {"CORE_ADMIN_TOKEN", admin_token},
         {"CORE_DEFAULT_RIGHTS", join(settings.rights, ",")},
         {"TAVRO_TELEMETRY", "off"},
         {"TAVRO_PARENT_PID", std::to_string(::getpid())},

@@ -15,7 +15,8 @@ bool is_passable_endpoint(std::string_view address);
 
 // For the server. Of the application's own variables it gets only PATH, HOME, the passable endpoints and the desktop
 // session.
-Environment server_environment(const Settings& settings, std::uint16_t port, const std::string& token);
+Environment server_environment(const Settings& settings, std::uint16_t port, const std::string& token,
+                               const std::string& admin_token);
 
 // For a subcommand such as `vault-unlock`: the application's own, without the endpoints that are not passable.
 Environment subcommand_environment();

@@ -2,9 +2,12 @@
 
 #include <cstdlib>
 
+#include "base/crypto.h"
 #include "base/error.h"
+#include "base/files.h"
 #include "base/platform.h"
 #include "base/text.h"
+#include "core/attempt.h"
 
 namespace tavro::desktop {
 
@@ -49,6 +52,17 @@ void create_folder(const fs::path& folder) {
     // The empty path is the working folder, as in the paths that are made from it.
     if (!folder.empty()) fs::create_directories(folder, error);
     if (error) throw Error(error.message());
+}
+
+std::string kept_random_hex(const fs::path& file, std::size_t byte_count) {
+    const std::string kept(trim(read_if_present(file).value_or("")));
+    if (kept.size() == 2 * byte_count && unhex(kept)) return kept;
+    auto made = random_hex(byte_count);
+    succeeds([&] {
+        create_folder(file.parent_path());
+        write_file(file, made);
+    });
+    return made;
 }
 
 }  // namespace tavro::desktop

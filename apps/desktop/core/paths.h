@@ -30,4 +30,8 @@ std::optional<std::filesystem::path> find_core_executable();
 // Creates the folder with its parents. Fails with the system's reason.
 void create_folder(const std::filesystem::path& folder);
 
+// So many random bytes in hexadecimal, the same at every call: they are made on first use and kept in that file, which
+// only its owner reads. A folder that takes no file gives others each time.
+std::string kept_random_hex(const std::filesystem::path& file, std::size_t byte_count);
+
 }  // namespace tavro::desktop

@@ -4,6 +4,8 @@
 
 #include <set>
 
+#include "net/server.h"
+
 namespace tavro::net {
 namespace {
 
@@ -11,6 +13,14 @@ namespace {
 TEST(UnusedPort, IsNotHandedOutAgainBeforeItsServerHasStarted) {
     std::set<std::uint16_t> ports;
     for (int i = 0; i < 500; ++i) ASSERT_TRUE(ports.insert(unused_port()).second) << i;
+}
+
+TEST(UnusedPort, IsThePreferredOneUnlessSomebodyListensThere) {
+    const auto port = unused_port();
+    EXPECT_EQ(unused_port(port), port);
+    BlockingPool pool;
+    const Server server({.port = std::to_string(port)}, pool, [](const Request&) { return Plan{}; });
+    EXPECT_NE(unused_port(port), port);
 }
 
 }  // namespace

@@ -69,8 +69,8 @@ bool keychain_put(const KeychainName& name, std::string_view secret) { return st
 
 bool keychain_delete(const KeychainName& name) {
     const auto deleted = has_security() ? security("delete-generic-password", name) : secret_tool({"clear"}, name);
-    // Callers go on to delete what the item depends on, so the tool's word alone is not enough.
-    return deleted.status == 0 && keychain_exists(name) != true;
+    // Callers go on to delete what the item depends on, so neither the tool's word nor its silence is enough.
+    return deleted.status == 0 && keychain_exists(name) == false;
 }
 
 }  // namespace tavro

@@ -34,7 +34,7 @@ std::optional<bool> keychain_exists(const KeychainName& name);
 [[nodiscard]] bool keychain_add(const KeychainName& name, std::string_view secret);
 [[nodiscard]] bool keychain_put(const KeychainName& name, std::string_view secret);
 
-// False when the item stays, and when there was none.
+// True only when the keychain says afterwards that the item is gone. False also when there was none.
 [[nodiscard]] bool keychain_delete(const KeychainName& name);
 
 }  // namespace tavro

@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <future>
+
 #include "scripted_server.h"
 #include "support/stand_in.h"
 
@@ -70,6 +72,24 @@ TEST(Application, TheTrayOpensTheWindowSignsOutAndQuits) {
     app.choose("quit");
     EXPECT_EQ(app.process().wait(), 0);
     EXPECT_FALSE(answers(state));
+}
+
+TEST(Application, ASignOutWhileTheServerStartsIsNotLost) {
+    const DesktopSession session;
+    const StandInProcess vendor;
+    Driver app(session.environment({{"TAVRO_GATEWAY_AUTH", vendor.url()}}));
+    app.wait_until_running();
+    app.sign_in();
+    // The server reads its key before anything else.
+    session.keyring_fault(R"([ $1 = lookup ] && until [ -e "$HOME/go" ]; do sleep 0.02; done)");
+    app.invoke("restart_engine");
+    app.wait_for_state([](Json& state) { return state["engine"]["port"].is_number() && !state["engine"]["running"]; });
+
+    auto sign_out = std::async(std::launch::async, [&] { return app.refusal("account_logout"); });
+    EXPECT_EQ(sign_out.wait_for(std::chrono::milliseconds(300)), std::future_status::timeout);
+    write_file(session.home() / "go", "");
+    EXPECT_EQ(sign_out.get(), "");
+    EXPECT_EQ(app.state()["account"]["signed_in"], false);
 }
 
 TEST(Application, SavingTheSettingsRestartsTheServerWithThem) {

@@ -77,7 +77,7 @@ class RecoveryVault : public testing::Test {
     const std::string wrong_key = recovery::format(recovery::RecoveryKey::draw());
     KeyProtection protection{{std::make_unique<Vault>(machine), std::make_unique<PlainItem>(machine),
                               std::make_unique<Opener>(machine), file.parent_path(), "sales",
-                              folder.path() / "key-move", [this] { return machine.now; }}};
+                              [this] { return machine.now; }}};
 };
 
 TEST_F(RecoveryVault, ThePlainItemStaysUntilTheRecoveryKeyIsSaved) {
@@ -116,7 +116,7 @@ TEST_F(RecoveryVault, AProtectedKeyAndAnotherPlainOneNeverReplaceEachOther) {
     protection.enable({});
     const std::string other_key(64, 'f');
     machine.plain_item = other_key;
-    protection.end_unfinished_move();
+    EXPECT_FALSE(protection.unlock_with_copy({}));
     EXPECT_EQ(error_of([&] { protection.enable({}); }), "There is no key to protect yet.");
     EXPECT_EQ(error_of([&] { protection.disable({}); }), "Could not turn protection off. Nothing changed.");
     EXPECT_EQ(machine.protected_key, kMasterKey);

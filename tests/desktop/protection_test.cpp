@@ -52,6 +52,12 @@ class Protection : public testing::Test {
         EXPECT_EQ(app->state()["identity"], nullptr);
     }
 
+    // The start uses a key that lies in the clear, and moves it after the server has begun to run.
+    void expect_opened_by_copy() {
+        app->wait_for_state([](Json& state) { return state["lock"]["protected"] == false; });
+        expect_unprotected();
+    }
+
     // Runs a command that asks for a sign-in, and returns when the browser is open and waits for the person.
     std::future<net::Response> begin_sign_in(const std::string& command) {
         const auto opened = session.opened().size();
@@ -147,22 +153,45 @@ TEST_F(Protection, TheLastCopyOfTheKeyIsNeverRolledBack) {
 }
 
 TEST_F(Protection, AKeyThatACrashLeftInBothPlacesDoesNotPassAsProtected) {
-    const auto expect_plain = [&] {
-        EXPECT_EQ(app->wait_until_running()["lock"]["protected"], false);
-        EXPECT_EQ(session.item(kPlain), key);
-        EXPECT_EQ(session.item(kProtected), std::nullopt);
-    };
     crash_during("protect_enable", "lookup*protected*master-key");
-    expect_plain();
+    expect_opened_by_copy();
 
     app->invoke("protect_enable");
     crash_during("protect_disable", "clear*protected*master-key");
-    expect_plain();
+    expect_opened_by_copy();
 
-    // Once the plain item may be going, the protected one is the copy to keep.
     crash_during("protect_enable", "'clear service tavro-data '*");
+    expect_opened_by_copy();
+}
+
+TEST_F(Protection, ACopyOfTheKeyThatWasPutBackOpensTheDataWithoutTheAccount) {
+    app->invoke("protect_enable");
+    session.put_key(std::string(64, '0'));
+    // A workspace that does not exist yet would open with any key.
+    for (const char* workspace : {"default", "sales"}) {
+        app->invoke("save_settings", {{"settings", {{"workspace", workspace}}}});
+        EXPECT_EQ(app->invoke("unlock_touch_id"), "ok");
+        EXPECT_EQ(condition(), "unlocked, running") << "by the account, because this copy opens nothing";
+    }
+
+    app->invoke("lock_now");
+    session.put_key(key);
+    session.hold_browser(true);
     EXPECT_EQ(app->invoke("unlock_touch_id"), "ok");
-    EXPECT_EQ(session.item(kPlain), std::nullopt);
+    expect_unprotected();
+}
+
+TEST_F(Protection, AnItemCountsAsDeletedOnlyWhenTheKeyringSaysSo) {
+    app->invoke("protect_enable");
+    session.keyring_fault(R"(case "$*" in
+        clear*protected*master-key) touch "$HOME/silent"; exit 0;;
+        search*) [ -e "$HOME/silent" ] && exit 1;;
+        esac)");
+    EXPECT_EQ(app->refusal("protect_disable"), "Could not turn protection off. Nothing changed.");
+    EXPECT_TRUE(has_share(first_slug())) << "the wrapped key is still there and needs it";
+    session.keyring_fault("");
+    launch();
+    expect_opened_by_copy();
 }
 
 TEST_F(Protection, AWrappedKeyThatAFailedEnableCannotDeleteKeepsItsShare) {
@@ -184,15 +213,31 @@ TEST_F(Protection, AKeyringThatStopsAnsweringNeitherLiftsTheLockNorLetsTheWrappe
     EXPECT_EQ(condition(), "locked, stopped");
 }
 
-TEST_F(Protection, ARestartDuringADisableStartsTheServerWithThePlainKey) {
+TEST_F(Protection, ARestartLocksAtOnceWhateverWaitsForASignIn) {
     app->invoke("protect_enable");
-    const auto port = app->state()["engine"]["port"];
     auto disable = begin_sign_in("protect_disable");
     app->invoke("restart_engine");
+    EXPECT_EQ(condition(), "locked, stopped");
+    EXPECT_EQ(disable.get().status, 400);
+    session.hold_browser(false);
+    EXPECT_EQ(app->invoke("unlock_touch_id"), "ok");
+}
+
+TEST_F(Protection, ANewClickBeginsAnewWhereASignInWasLeft) {
+    app->invoke("protect_enable");
+    app->invoke("lock_now");
+    auto left = begin_sign_in("unlock_touch_id");
+    auto unlock = begin_sign_in("unlock_touch_id");
+    EXPECT_EQ(left.get().body, R"("cancel")");
+    session.hold_browser(false);
+    EXPECT_EQ(unlock.get().body, R"("ok")");
+
+    left = begin_sign_in("protect_disable");
+    auto disable = begin_sign_in("protect_disable");
+    EXPECT_EQ(left.get().status, 400);
     session.hold_browser(false);
     EXPECT_EQ(disable.get().status, 200);
-    app->wait_for_state([&](Json& state) { return state["engine"]["running"] && state["engine"]["port"] != port; });
-    EXPECT_EQ(condition(), "plain, running");
+    expect_unprotected();
 }
 
 TEST_F(Protection, AServerThatDoesNotStartWithTheKeyIsStartedAgainWithout) {
@@ -249,16 +294,25 @@ TEST_F(Protection, AnotherAccountNeitherOpensTheDataNorAppearsOnTheLockScreen) {
     vendor.restart("stranger@stand-in.example");
     app->sign_in();
 
-    // The restart asks for a sign-in, which is refused. The server must not go on serving behind the lock screen.
     app->invoke("restart_engine");
-    EXPECT_TRUE(eventually([&] { return condition() == "locked, stopped"; }));
+    EXPECT_EQ(condition(), "locked, stopped");
     EXPECT_EQ(app->invoke("unlock_touch_id"), "fallback");
     EXPECT_EQ(app->state()["lock"]["recovery_primary"], true);
     EXPECT_EQ(app->state()["identity"]["email"], kStandInAccount);
     EXPECT_EQ(app->refusal("unlock_recovery", {{"text", "abc"}}), "That is not a recovery key.");
 
-    app->invoke("account_logout");
+    // A file that was lost is never written for whoever is signed in now.
+    fs::remove(session.app_folder() / "protected-identity.json");
+    vendor.restart(kStandInAccount);
+    EXPECT_EQ(app->invoke("unlock_touch_id"), "ok");
     EXPECT_EQ(app->state()["identity"], nullptr);
+}
+
+TEST_F(Protection, TheLockScreenNamesTheAccountAlsoAfterASignOut) {
+    app->invoke("protect_enable");
+    app->invoke("lock_now");
+    app->invoke("account_logout");
+    EXPECT_EQ(app->state()["identity"]["email"], kStandInAccount);
 }
 
 TEST_F(Protection, ALockedKeyringStillReadsAsProtected) {

@@ -48,15 +48,22 @@ void DesktopSession::hold_browser(bool held) const {
     std::filesystem::remove(mark);
 }
 
-ProcessResult DesktopSession::run(std::vector<std::string> arguments) const {
-    Child child({.arguments = std::move(arguments), .environment = environment(), .pipe_output = true});
-    auto output = child.exchange("");
+ProcessResult DesktopSession::run(std::vector<std::string> arguments, std::string_view input) const {
+    Child child(
+        {.arguments = std::move(arguments), .environment = environment(), .pipe_input = true, .pipe_output = true});
+    auto output = child.exchange(input);
     return {child.wait(), std::move(output)};
 }
 
 std::optional<std::string> DesktopSession::item(const std::string& service, const std::string& account) const {
     const auto found = run({"/usr/bin/secret-tool", "lookup", "service", service, "account", account});
     return found.status == 0 ? std::optional(found.output) : std::nullopt;
+}
+
+void DesktopSession::put_key(const std::string& key) const {
+    const auto stored =
+        run({"/usr/bin/secret-tool", "store", "--label=Tavro", "service", "tavro-data", "account", "master-key"}, key);
+    if (stored.status != 0) throw Error("the keyring did not take the key");
 }
 
 void DesktopSession::lock_keyring() const {

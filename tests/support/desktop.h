@@ -37,13 +37,15 @@ class DesktopSession {
 
     // An item of the keyring, read past any fault.
     std::optional<std::string> item(const std::string& service, const std::string& account = "master-key") const;
+    // Stores a master key as a person does who puts their copy back.
+    void put_key(const std::string& key) const;
     // From now on this shell code runs before each call of `secret-tool`, with that call's arguments.
     void keyring_fault(const std::string& code) const { write_file(home() / "keyring-fault", code); }
     // For good: nothing is there to ask for the password.
     void lock_keyring() const;
 
   private:
-    ProcessResult run(std::vector<std::string> arguments) const;
+    ProcessResult run(std::vector<std::string> arguments, std::string_view input = {}) const;
 
     TempFolder home_;
     Child keyring_;

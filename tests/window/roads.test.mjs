@@ -238,8 +238,19 @@ test("the window foretells the code that the server gives a connection", async (
     }
 });
 
+// A person who closed the page for the sign-in finds the button ready, and the sign-in begins anew.
+async function signInAtTheSecondTry({ session }, click) {
+    session.holdBrowser(true);
+    for (let tries = 0; tries < 2; tries++) {
+        const opened = session.opened().length;
+        await click();
+        await eventually(() => session.opened().length > opened);
+    }
+    session.holdBrowser(false);
+}
+
 test("the data is protected, locked, unlocked and unprotected", (t) =>
-    inShell(t, { name: "data", prepare: buildSales }, async (page) => {
+    inShell(t, { name: "data", prepare: buildSales }, async (page, { desktop }) => {
         await sees(page, "Big Deals");
         await goTo(page, "home");
         await press(page, "Turn on");
@@ -252,12 +263,14 @@ test("the data is protected, locked, unlocked and unprotected", (t) =>
         await fromSwitcher(page, "Lock now");
         await button(page, "Unlock with Google").waitFor();
         assert.doesNotMatch(await page.content(), /deals/i);
-        await press(page, "Unlock with Google");
+        await signInAtTheSecondTry(desktop, () => press(page, "Unlock with Google"));
         await sees(page, "Big Deals");
 
         await fromSwitcher(page, "Settings");
-        await press(page, "Turn off");
-        await press(page, "Confirm: turn off");
+        await signInAtTheSecondTry(desktop, async () => {
+            await press(page, "Turn off");
+            await press(page, "Confirm: turn off");
+        });
         await reads(page, "#prot-state", "Not protected");
     }));
 

@@ -6,7 +6,6 @@
 #include "app/command.h"
 #include "app/status.h"
 #include "base/error.h"
-#include "base/files.h"
 
 namespace tavro::desktop {
 
@@ -17,7 +16,6 @@ void sign_out_without_server(App& app) {
     std::filesystem::remove(std::filesystem::path(Settings::load(app.paths).data_dir) / "gateway-core.json", error);
     if (error) throw Error(fmt::format("Could not sign out: {}", error.message()));
     app.account_status.set({{"signed_in", false}, {"email", ""}, {"relay", "stopped"}});
-    remove_if_present(app.paths.identity_file());
 }
 
 Json account_login(App& app, JsonView) {
@@ -34,15 +32,12 @@ Json account_logout(App& app, JsonView) {
 }  // namespace
 
 void sign_out(App& app) {
+    if (app.engine.while_stopped([&] { sign_out_without_server(app); }))
+        return app.track("account_logout_locked", "ok");
     // A server that is too busy for a health check still serves the relay, so only the server can end that.
-    if (app.engine.has_child()) {
-        app.engine.account("logout");
-        refresh_account(app);
-        app.track("account_logout_ok", "ok");
-    } else {
-        sign_out_without_server(app);
-        app.track("account_logout_locked", "ok");
-    }
+    app.engine.account("logout");
+    refresh_account(app);
+    app.track("account_logout_ok", "ok");
 }
 
 Commands account_commands() {

@@ -34,7 +34,6 @@ KeyProtection::Parts protection_parts(App& app) {
             .opener = std::make_unique<EngineOpener>(app),
             .folder = settings.data_dir,
             .workspace = settings.workspace,
-            .move_note = app.paths.key_move_file(),
             .clock = unix_now};
 }
 
@@ -69,14 +68,16 @@ App::App(Config config, Shell& shell, Tray& tray)
 void App::setup() {
     show_tray(*this);
     const bool first_run = note_first_run(paths);
-    protection.end_unfinished_move();
     refresh_status(*this);
     spawn_engine(*this);
     status_loop_.emplace(
         "status", stopping.token(), [] { return kStatusPeriod; }, [this] { refresh_status(*this); });
     if (config.has_updater()) updates.start_loop();
+    const bool locked = protection.must_stay_locked();
+    // An earlier run may have ended while the key was on its way into the vault or out of it.
+    if (locked) in_background([this, asked = engine.next_stop()] { open_copy(*this, asked); });
     // Only the window can unlock the key.
-    if (first_run || protection.must_stay_locked()) open_main_window();
+    if (first_run || locked) open_main_window();
 }
 
 void App::invoke(std::string name, std::string arguments, std::function<void(Reply)> answer) {

@@ -2,25 +2,29 @@
 
 #include "app/app.h"
 #include "app/status.h"
+#include "base/files.h"
 #include "core/attempt.h"
 
 namespace tavro::desktop {
 
 namespace {
 
-bool unlock_and_start(App& app, const std::stop_token& asked) {
-    const auto unlocked = app.protection.unlock_touch(asked);
-    if (const auto* key = std::get_if<std::string>(&unlocked)) return succeeds([&] { start_engine(app, *key, asked); });
-    // The window will say "locked", so the server of before the restart must not go on serving.
-    if (!asked.stop_requested()) lock_and_stop(app);
-    return false;
+// It is a folder of its own, or a single file of that name.
+bool workspace_exists(const Settings& settings) {
+    const auto place = std::filesystem::path(settings.data_dir) / "ws" / settings.workspace;
+    std::error_code missing;
+    return std::filesystem::exists(place / "warehouse.db", missing) ||
+           std::filesystem::exists(place.string() + ".db", missing);
 }
 
 void launch_engine(App& app, const std::stop_token& asked) {
-    // Protection may be going on or off at this moment, and the outcome decides where the server gets its key.
-    const bool is_protected = app.protection.settled_status().is_protected;
-    const bool started =
-        is_protected ? unlock_and_start(app, asked) : succeeds([&] { start_engine(app, std::nullopt, asked); });
+    // Protection may be going on at this moment, and the outcome decides whether the server may start.
+    if (app.protection.settled_status().is_protected) {
+        // Whoever has locked meanwhile may also have unlocked again.
+        if (!asked.stop_requested()) lock_and_stop(app);
+        return;
+    }
+    const bool started = succeeds([&] { start_engine(app, std::nullopt, asked); });
     app.track(started ? "engine_start" : "engine_failed", started ? "ok" : "error");
     if (started) {
         app.events.flush_pending_events();
@@ -33,9 +37,8 @@ void launch_engine(App& app, const std::stop_token& asked) {
 
 void spawn_engine(App& app) {
     if (!app.engine.available()) return;
-    const auto asked = app.engine.next_stop();
-    if (app.protection.must_stay_locked()) return;
-    app.in_background([&app, asked] { launch_engine(app, asked); });
+    if (app.protection.status().is_protected) return lock_and_stop(app);
+    app.in_background([&app, asked = app.engine.next_stop()] { launch_engine(app, asked); });
 }
 
 void start_engine(App& app, const std::optional<std::string>& master_key, const std::stop_token& asked) {
@@ -48,6 +51,13 @@ void start_engine(App& app, const std::optional<std::string>& master_key, const 
     refresh_status(app);
 }
 
+bool open_copy(App& app, const std::stop_token& asked) {
+    if (!app.protection.unlock_with_copy(asked)) return false;
+    remove_if_present(app.paths.identity_file());
+    app.events.flush_pending_events();
+    return true;
+}
+
 void lock_and_stop(App& app) {
     // An unlock that ends between these steps finds its token raised, and so cannot undo the lock.
     app.engine.abandon_starts();
@@ -57,7 +67,8 @@ void lock_and_stop(App& app) {
 }
 
 bool EngineOpener::open(const std::string& master_key, const std::stop_token& cancel) {
-    return succeeds([&] { start_engine(app_, master_key, cancel); });
+    // For a workspace that is not there the server begins a new one, with any key, which proves nothing.
+    return workspace_exists(Settings::load(app_.paths)) && succeeds([&] { start_engine(app_, master_key, cancel); });
 }
 
 // The reason of a failure stands in the engine's status.

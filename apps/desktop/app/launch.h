@@ -10,13 +10,17 @@ namespace tavro::desktop {
 
 class App;
 
-// Starts or restarts the server in the background. A protected key is unlocked first, which asks the person to sign in.
-// Does nothing while the key is locked, and when there is no server program.
+// Starts or restarts the server in the background. Protected data are locked instead, at once: their key takes a
+// sign-in in the browser, which only the person's click on "Unlock" begins. Does nothing when there is no server
+// program.
 void spawn_engine(App& app);
 
 // Starts the server now, with this master key or with the one that it finds in the keychain. The token is one of
 // `Engine::next_stop`.
 void start_engine(App& app, const std::optional<std::string>& master_key, const std::stop_token& asked);
+
+// Opens protected data with a copy of the key that lies in the clear, which ends the protection. False without one.
+bool open_copy(App& app, const std::stop_token& asked);
 
 // Locks the key and stops the server. An unlock or a start that is under way gives up.
 void lock_and_stop(App& app);

@@ -6,13 +6,26 @@
 #include "app/status.h"
 #include "base/files.h"
 #include "base/json.h"
+#include "core/attempt.h"
 
 namespace tavro::desktop {
 
 namespace {
 
+// The file tells the lock screen whose share opens the key. That is whoever was signed in when protection went on,
+// whoever signs in later.
+void record_identity(App& app, JsonView account) {
+    const Json identity = {{"workspace", Settings::load(app.paths).workspace},
+                           {"email", account.text("email")},
+                           {"service", account.text("service")}};
+    // One of an earlier protection may name another account.
+    remove_if_present(app.paths.identity_file());
+    succeeds([&] { write_file(app.paths.identity_file(), json_text(identity)); });
+}
+
 Json unlock_touch_id(App& app, JsonView) {
     const auto asked = app.engine.next_stop();
+    if (open_copy(app, asked)) return "ok";
     const auto unlocked = app.protection.unlock_touch(asked);
     if (const auto* failure = std::get_if<TouchFailure>(&unlocked))
         return *failure == TouchFailure::Cancelled ? "cancel" : "fallback";
@@ -33,9 +46,10 @@ Json lock_now(App& app, JsonView) {
 }
 
 Json protect_enable(App& app, JsonView) {
+    refresh_account(app);
+    const auto account = app.account_status.get();
     const auto recovery_key = app.protection.enable(app.engine.next_stop());
-    // The file may name the account of an earlier protection, so it is written anew.
-    remove_if_present(app.paths.identity_file());
+    record_identity(app, account);
     refresh_status(app);
     return recovery_key;
 }

@@ -8,21 +8,6 @@
 
 namespace tavro::desktop {
 
-namespace {
-
-// The file is written once for each protection: whoever signs in later is not the one who holds the share.
-void record_identity(App& app, JsonView account) {
-    if (!account.flag("signed_in") || account.text("email").empty()) return;
-    if (!read_identity(app.paths).is_null() || !app.protection.status().is_protected) return;
-    const Json identity = {{"workspace", Settings::load(app.paths).workspace},
-                           {"email", account.text("email")},
-                           {"service", account.text("service")}};
-    // After a failure the next pass tries again.
-    succeeds([&] { write_file(app.paths.identity_file(), json_text(identity)); });
-}
-
-}  // namespace
-
 void refresh_account(App& app) {
     succeeds([&] { app.account_status.set(app.engine.account("status")); });
 }
@@ -30,9 +15,7 @@ void refresh_account(App& app) {
 void refresh_status(App& app) {
     const auto engine = app.engine.status();
     if (engine.running) refresh_account(app);
-    const auto account = app.account_status.get();
-    show_status_line(app, status_line(engine, account, app.protection.must_stay_locked()));
-    if (engine.running) record_identity(app, account);
+    show_status_line(app, status_line(engine, app.account_status.get(), app.protection.must_stay_locked()));
 }
 
 std::string status_line(const EngineStatus& engine, const Json& account_status, bool locked) {

@@ -12,7 +12,7 @@ class App;
 // Asks the server for the account and keeps the answer. Without an answer the last one stays.
 void refresh_account(App& app);
 
-// One pass of the status loop: the server's health, the account, the identity file and the tray's status line.
+// One pass of the status loop: the server's health, the account and the tray's status line.
 void refresh_status(App& app);
 
 // A line that reports trouble begins with "⚠".

@@ -245,10 +245,15 @@ EngineStatus Engine::status() {
     return status;
 }
 
-bool Engine::has_child() {
-    const std::lock_guard lock(mutex_);
-    notice_exit();
-    return server_.has_value();
+bool Engine::while_stopped(const std::function<void()>& step) {
+    const std::lock_guard turn(turn_);
+    {
+        const std::lock_guard lock(mutex_);
+        notice_exit();
+        if (server_) return false;
+    }
+    step();
+    return true;
 }
 
 Json Engine::local(std::string_view method, std::string_view path, const std::optional<Json>& body) {

@@ -3,6 +3,7 @@
 #include <chrono>
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <mutex>
 #include <optional>
 #include <shared_mutex>
@@ -68,8 +69,9 @@ class Engine {
 
     bool available() const { return executable_.has_value(); }
     EngineStatus status();
-    // Whether there is a server process, healthy or not.
-    bool has_child();
+    // Waits until a start that is under way has ended. Then runs the step while no server can start, or gives false
+    // when there is one.
+    bool while_stopped(const std::function<void()>& step);
 
     // One call of the server's local API. A status of 400 or more fails with a Refusal.
     Json local(std::string_view method, std::string_view path, const std::optional<Json>& body = std::nullopt);

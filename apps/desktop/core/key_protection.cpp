@@ -2,8 +2,7 @@
 
 #include <fmt/format.h>
 
-#include "base/crypto.h"
-#include "base/files.h"
+#include "base/cancel.h"
 #include "core/attempt.h"
 #include "core/recovery.h"
 
@@ -31,9 +30,6 @@ constexpr AvailabilityText kAvailabilityTexts[] = {
 Error step_failed(std::string_view step) {
     return Error(fmt::format("Could not turn protection on ({}). Nothing changed.", step));
 }
-
-// Recognises a key and tells nothing about it.
-std::string fingerprint(std::string_view key) { return hex(hmac_sha256(key, "tavro/key-move")); }
 
 void protect_and_verify(KeyVault& vault, const std::string& key) {
     try {
@@ -92,29 +88,23 @@ ProtectionStatus KeyProtection::settled_status() {
     return status();
 }
 
-// Without the note, the next unlock still takes the key out of the plain item.
-void KeyProtection::note_move(const std::string& key) {
-    succeeds([&] { write_file(parts_.move_note, fingerprint(key)); });
+// Comes before the turn of each operation. The token is raised when the next one is asked for.
+std::stop_token KeyProtection::leave_sign_in() {
+    const std::lock_guard lock(mutex_);
+    newer_operation_.request_stop();
+    newer_operation_ = {};
+    return newer_operation_.get_token();
 }
 
-void KeyProtection::end_unfinished_move() {
-    const std::lock_guard turn(turn_);
-    const auto noted = read_if_present(parts_.move_note);
-    if (!noted) return;
-    // A locked keychain gives no key, and the note waits for a later run.
-    const auto key = parts_.plain_store->get();
-    if (!key) return;
-    if (fingerprint(*key) == noted) {
-        if (!succeeds([&] { parts_.vault->remove(); })) return;
-        recovery::remove(parts_.folder);
-    }
-    remove_if_present(parts_.move_note);
-    ask_vault();
+std::variant<std::string, UnlockFailure> KeyProtection::unlock_vault(std::string_view reason,
+                                                                     const std::stop_token& cancel,
+                                                                     const std::stop_token& left) {
+    CancelFlag sign_in(cancel);
+    const std::stop_callback on_left(left, [&] { sign_in.raise(); });
+    return parts_.vault->unlock(reason, sign_in.token());
 }
 
-// The note goes first: the keychain's tool may outlive this run, and the next must not rely on an item that is going.
 bool KeyProtection::remove_plain_item() {
-    remove_if_present(parts_.move_note);
     return succeeds([&] { parts_.plain_store->remove(); });
 }
 
@@ -133,13 +123,13 @@ bool KeyProtection::mark_unlocked(const std::stop_token& cancel) {
 }
 
 std::string KeyProtection::enable(const std::stop_token& cancel) {
+    leave_sign_in();
     const std::lock_guard turn(turn_);
     if (const auto reason = availability_reason(parts_.vault->availability())) throw Error(*reason);
     // A protected key is never replaced: a plain item beside it may hold the key of other data.
     const auto key = ask_vault() == false ? parts_.plain_store->get() : std::nullopt;
     if (!key) throw Error("There is no key to protect yet.");
     mark_unlocked(cancel);
-    note_move(*key);
     try {
         protect_and_verify(*parts_.vault, *key);
         auto recovery_key = finish_enable(*key, cancel);
@@ -172,15 +162,12 @@ std::string KeyProtection::finish_enable(const std::string& key, const std::stop
 
 // The protected key may be the last copy, so it goes only when the plain item was read back.
 bool KeyProtection::move_to_plain_item(const std::string& key) {
-    note_move(key);
     const bool moved = succeeds([&] {
         if (parts_.plain_store->get() != key) parts_.plain_store->put(key);
         parts_.vault->remove();
     });
-    if (!moved) return false;
-    remove_if_present(parts_.move_note);
-    set_protected(false);
-    return true;
+    if (moved) set_protected(false);
+    return moved;
 }
 
 std::optional<std::string> KeyProtection::write_recovery_file(const std::string& key) {
@@ -208,8 +195,9 @@ void KeyProtection::abort_enable() {
 
 void KeyProtection::disable(const std::stop_token& cancel) {
     const Error refusal("Could not turn protection off. Nothing changed.");
+    const auto left = leave_sign_in();
     const std::lock_guard turn(turn_);
-    const auto unlocked = parts_.vault->unlock("Turn off Touch ID protection", cancel);
+    const auto unlocked = unlock_vault("Turn off Touch ID protection", cancel, left);
     const auto* key = std::get_if<std::string>(&unlocked);
     if (!key) throw refusal;
     // A plain item with anything else in it may hold the only key of other data.
@@ -224,13 +212,23 @@ void KeyProtection::disable(const std::stop_token& cancel) {
     lock_now();
 }
 
+bool KeyProtection::unlock_with_copy(const std::stop_token& cancel) {
+    leave_sign_in();
+    const std::lock_guard turn(turn_);
+    const auto key = ask_vault() == true ? parts_.plain_store->get() : std::nullopt;
+    if (!key || !parts_.opener->open(*key, cancel) || !mark_unlocked(cancel)) return false;
+    // With a keychain that fails now, the key stays protected as well, until the next unlock.
+    if (move_to_plain_item(*key)) recovery::remove(parts_.folder);
+    enable_pending_ = false;
+    return true;
+}
+
 std::variant<std::string, TouchFailure> KeyProtection::unlock_touch(const std::stop_token& cancel) {
+    const auto left = leave_sign_in();
     const std::lock_guard turn(turn_);
     if (ask_vault() != true) return TouchFailure::Fallback;
-    auto unlocked = parts_.vault->unlock("Unlock your Tavro data", cancel);
+    auto unlocked = unlock_vault("Unlock your Tavro data", cancel, left);
     if (auto* key = std::get_if<std::string>(&unlocked)) {
-        // The vault has just given the key back, so a copy that an unfinished move left in the clear can go.
-        if (!enable_pending_ && parts_.plain_store->get() == *key && ask_vault() == true) remove_plain_item();
         if (mark_unlocked(cancel)) return std::move(*key);
         return TouchFailure::Cancelled;
     }
@@ -241,6 +239,7 @@ std::variant<std::string, TouchFailure> KeyProtection::unlock_touch(const std::s
 }
 
 std::optional<std::string> KeyProtection::unlock_recovery(std::string_view typed, const std::stop_token& cancel) {
+    leave_sign_in();
     const std::lock_guard turn(turn_);
     const auto key = read_recovery_file(typed);
     if (!parts_.opener->open(key, cancel) || !mark_unlocked(cancel)) throw Error(kWrongRecoveryKey);

@@ -29,12 +29,14 @@ enum class TouchFailure { Cancelled, Fallback };
 // sentence for the person.
 //
 // One enable, disable or unlock runs at a time and a second waits, because two of them could each delete the copy of
-// the key that the other relies on. `status`, `must_stay_locked` and `lock_now` never wait for them. An operation whose
-// token was raised leaves the key locked.
+// the key that the other relies on. It never waits for a person: whoever asks for something new has left the sign-in
+// that the earlier one waits for, which then ends as not finished. `status`, `must_stay_locked` and `lock_now` wait for
+// none of them. An operation whose token was raised leaves the key locked.
 //
 // At every moment one copy of the key is within reach: while it moves between the plain item and the vault, both hold
-// it, and one is deleted only after the other was read. A move that the application's end cut short would leave a key
-// that looks protected and lies in the clear, so each move is noted in a file for the next run.
+// it, and one is deleted only after the other was read. A key that lies in the plain item is not protected, whatever
+// the vault holds: a person may have put their copy back, or the application's end may have cut a move short. So
+// `unlock_with_copy` ends the protection of such a key.
 class KeyProtection {
   public:
     struct Parts {
@@ -43,14 +45,10 @@ class KeyProtection {
         std::unique_ptr<KeyOpener> opener;
         std::filesystem::path folder;  // holds key.recovery
         std::string workspace;
-        std::filesystem::path move_note;
         std::function<std::uint64_t()> clock;  // seconds since the epoch
     };
 
     explicit KeyProtection(Parts parts) : parts_(std::move(parts)) {}
-
-    // For the start of the application: a key that an unfinished move left in both places is unprotected again.
-    void end_unfinished_move();
 
     // The vault is slow to answer, so this tells what it said at the end of the last operation.
     ProtectionStatus status();
@@ -66,15 +64,20 @@ class KeyProtection {
     void abort_enable();
     void disable(const std::stop_token& cancel);
 
+    // Opens the workspace with the key of the plain item, and turns protection off. False when that item holds none
+    // that opens it.
+    bool unlock_with_copy(const std::stop_token& cancel);
     // Gives the master key.
     std::variant<std::string, TouchFailure> unlock_touch(const std::stop_token& cancel);
     // Opens the workspace. Gives a new recovery key when the typed one was replaced and no longer works.
     std::optional<std::string> unlock_recovery(std::string_view typed, const std::stop_token& cancel);
 
   private:
+    std::stop_token leave_sign_in();
+    std::variant<std::string, UnlockFailure> unlock_vault(std::string_view reason, const std::stop_token& cancel,
+                                                          const std::stop_token& left);
     std::optional<bool> ask_vault();
     void set_protected(bool value);
-    void note_move(const std::string& key);
     bool remove_plain_item();
     bool move_to_plain_item(const std::string& key);
     std::string finish_enable(const std::string& key, const std::stop_token& cancel);
@@ -97,6 +100,7 @@ class KeyProtection {
     std::optional<bool> protected_;  // absent until the vault has answered
     bool unlocked_ = false;
     bool touch_failed_ = false;
+    std::stop_source newer_operation_;
 };
 
 // The code's name, as the window knows it.

@@ -13,7 +13,6 @@ struct Paths {
 
     std::filesystem::path settings_file() const { return root / "settings.json"; }
     std::filesystem::path identity_file() const { return root / "protected-identity.json"; }
-    std::filesystem::path key_move_file() const { return root / "key-move"; }
 
     std::filesystem::path root;
 };

@@ -48,6 +48,12 @@ const GATES = {
         shows: "Paste the token.",
     },
     "unlock": { state: { lock: LOCKED }, shows: "Unlock with Google" },
+    "unlock-waiting": {
+        state: { lock: LOCKED },
+        replies: { unlock_touch_id: never },
+        steps: [pressing("Unlock with Google")],
+        shows: "If that page is gone",
+    },
     "unlock-recovery": {
         state: { lock: { ...LOCKED, has_recovery: true, recovery_primary: true, retry_in: 30 } },
         shows: "Too many tries",

@@ -3,10 +3,11 @@
 import {
     engineLine, loadWorkspaces, person, pollState, signOut, switchWorkspace, workspaceLine, workspaceName,
 } from "../account.js";
+import { Answers } from "../answers.js";
 import {
     act, ask, busy, byId, dotted, el, errorText, invoke, onClick, setShown, setText, toast, toastError, track,
 } from "../frame.js";
-import { settingsLine } from "../lock.js";
+import { COPY, settingsLine } from "../lock.js";
 import { current, isShown, listen, lock } from "../model.js";
 import { view } from "../state.js";
 import { button, confirmBySecondClick } from "../widgets/buttons.js";
@@ -20,6 +21,7 @@ const CONFIRM_MS = 6000;
 
 let listAskedAt = 0;
 let listError = null;
+const turnOffs = new Answers();
 
 async function loadList() {
     listAskedAt = Date.now();
@@ -82,9 +84,13 @@ function update() {
     setText(byId("upd-state"), updatesLine(current.reply));
 }
 
+// Asks the person to sign in. A page that was closed tells nobody, so another click leaves that sign-in and begins
+// anew.
 async function disableProtection() {
+    turnOffs.drop();
+    toast(COPY.browserLine);
     try {
-        await invoke("protect_disable");
+        await turnOffs.hold(invoke("protect_disable"));
     } catch (error) {
         track("protect_disabled", "error");
         return toastError(error);
@@ -97,7 +103,7 @@ async function disableProtection() {
 onClick("b-login", busy(signOut));
 onClick("b-new-ws", openNewWorkspace);
 onClick("b-prot-enable", showProtect);
-confirmBySecondClick(byId("b-prot-disable"), "Confirm: turn off", CONFIRM_MS, disableProtection);
+confirmBySecondClick(byId("b-prot-disable"), "Confirm: turn off", CONFIRM_MS, () => void disableProtection());
 onClick("b-restart", act(() => ask("restart_engine"), "restart_engine", "Restarting the engine…"));
 onClick("b-log", act(() => ask("open_path", { what: "log" })));
 onClick("b-bridge", act(() => ask("open_bridge"), "install_bridge"));

@@ -5,7 +5,7 @@ import { busy, byId, errorText, invoke, onClick, onEnter, setShown, setText, tra
 import { COPY, lockScreen, touchOffered, unlockOutcome, unlockPrimary, unlockWho, waitText } from "../lock.js";
 import { current, lock } from "../model.js";
 import { dataCache } from "../storage.js";
-import { whileBusy } from "../widgets/buttons.js";
+import { setEnabled, whileBusy } from "../widgets/buttons.js";
 import { showRecoveryKey } from "./protect.js";
 
 const WRONG_ACCOUNT = "Could not open this workspace. Check your connection, and sign in with the Google account " +
@@ -15,11 +15,11 @@ const keyField = byId("recovery-input");
 
 let isRecoveryOpen = false;
 let message = "";
-let unlocksUnderWay = 0;
+const underWay = [];  // the actions of the attempts that have no outcome yet
 
 // An unlock opens the key first and starts the engine second. The pages would find no engine in between.
 export function isUnlockNeeded() {
-    return lockScreen(lock()) === "unlock" || (unlocksUnderWay > 0 && !current.reply.engine?.running);
+    return lockScreen(lock()) === "unlock" || (underWay.length > 0 && !current.reply.engine?.running);
 }
 
 function drawRecovery() {
@@ -41,6 +41,11 @@ function update() {
     setText(byId("unlock-who"), unlockWho(workspace, current.reply.identity));
     setText(byId("unlock-error"), wait || message);
     setShown(byId("b-touch"), touchOffered(lock()));
+    // A sign-in page that was closed tells nobody, so a new click can begin anew for as long as the key is locked.
+    const isLocked = lockScreen(lock()) === "unlock";
+    setEnabled(byId("b-touch"), isLocked);
+    const isWaiting = isLocked && underWay.includes("unlock");
+    setText(byId("unlock-line"), isWaiting ? COPY.browserLine : `${COPY.unlockLine} ${COPY.lockedLine}`);
     drawRecovery();
 }
 
@@ -51,15 +56,15 @@ function say(text) {
 
 // Runs one way of unlocking. A failure is tracked under `action` and shown.
 async function attempt(action, work) {
+    underWay.push(action);
     say("");
-    unlocksUnderWay += 1;
     try {
         await work();
     } catch (error) {
         track(action, "error");
         say(errorText(error));
     }
-    unlocksUnderWay -= 1;
+    underWay.splice(underWay.indexOf(action), 1);
     await pollState();
 }
 
@@ -96,10 +101,10 @@ async function signOutLocked() {
 
 const submitKey = () => whileBusy(byId("b-recovery-go"), () => attempt("recovery_key_used", unlockWithKey));
 
-setText(byId("unlock-line"), `${COPY.unlockLine} ${COPY.lockedLine}`);
 setText(byId("b-touch"), COPY.touch);
 
-onClick("b-touch", busy(() => attempt("unlock", unlockWithAccount)));
+// The second click of a double one would leave the sign-in that the first has just begun.
+onClick("b-touch", (event) => event.detail < 2 && attempt("unlock", unlockWithAccount));
 onClick("b-recovery-go", submitKey);
 onEnter(keyField, submitKey);
 onClick("b-signout-locked", busy(signOutLocked));

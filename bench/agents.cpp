@@ -22,9 +22,7 @@ void measure_agents() {
     Server server;
     const int port = server.port();
     const auto once = [&](const std::string& request) { load(port, request, 1, 1ms); };
-    Json columns = {{{"name", "id"}, {"type", "integer"}}};
-    for (int c = 1; c < 10; ++c) columns.push_back({{"name", fmt::format("c{}", c)}});
-    server.call("table_define", {{"name", "items"}, {"columns", columns}, {"primary_key", {"id"}}});
+    server.call("table_define", table_definition("items"));
     Json rows = thousand_rows();
     // Each request changes the rows of the one before.
     const auto measure_upserts = [&](const char* what, const std::function<void(Json & row)>& change) {

@@ -13,6 +13,12 @@ Environment with_local_person(Environment environment) {
 
 }  // namespace
 
+Json table_definition(const std::string& name, int columns) {
+    Json definition = {{{"name", "id"}, {"type", "integer"}}};
+    for (int c = 1; c < columns; ++c) definition.push_back({{"name", fmt::format("c{}", c)}});
+    return {{"name", name}, {"columns", definition}, {"primary_key", {"id"}}};
+}
+
 std::string tool_message(const std::string& tool, const Json& arguments) {
     return json_text({{"id", 1}, {"method", "tools/call"}, {"params", {{"name", tool}, {"arguments", arguments}}}});
 }

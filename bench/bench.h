@@ -16,6 +16,9 @@ void print_row(std::string_view what, const Timing& timing);
 double memory(pid_t pid, const std::string& name);
 void print_memory(std::string_view what, pid_t pid, const std::string& name);
 
+// What `table_define` takes: a key `id` and the text columns c1, c2, and so on.
+Json table_definition(const std::string& name, int columns = 10);
+
 // An agent's tool call: its message, and the HTTP request that carries it, for `load`.
 std::string tool_message(const std::string& tool, const Json& arguments);
 std::string tool_call(const std::string& tool, const Json& arguments);

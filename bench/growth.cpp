@@ -6,12 +6,6 @@ namespace tavro::bench {
 
 namespace {
 
-Json table_definition(const std::string& name) {
-    Json columns = {{{"name", "id"}, {"type", "integer"}}};
-    for (int c = 1; c < 10; ++c) columns.push_back({{"name", fmt::format("c{}", c)}});
-    return {{"name", name}, {"columns", columns}, {"primary_key", {"id"}}};
-}
-
 void put_policy_in_force(Store& store) {
     const Json rule = {{"rows", "id > 0"}, {"columns", {{"id", "allow"}, {"c1", {{"mask", "initial"}}}}}};
     with_writer(store, "bench", [&](db::Connection& db) {

@@ -10,12 +10,6 @@ namespace tavro::bench {
 
 namespace {
 
-Json table_definition(const std::string& name, int columns = 10) {
-    Json definition = {{{"name", "id"}, {"type", "integer"}}};
-    for (int c = 1; c < columns; ++c) definition.push_back({{"name", fmt::format("c{}", c)}});
-    return {{"name", name}, {"columns", definition}, {"primary_key", {"id"}}};
-}
-
 void measure_import(Server& server, int rows) {
     const auto url = server.call("file_upload_request", {{"name", "items"}})["upload_url"].get<std::string>();
     std::string csv = "id;c1\n";
@@ -55,9 +49,6 @@ void measure_rows(int rows) {
     });
     measure_import(server, rows);
     measure_writes_beside_a_backup(server, rows);
-    print_row(fmt::format("table_profile of {} rows", rows), repeat(1, [&] {
-                  server.call("table_profile", {{"table", "items"}});
-              }));
 }
 
 void measure_columns(int columns) {

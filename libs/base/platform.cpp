@@ -39,9 +39,8 @@ std::filesystem::path program_path() {
     return ::proc_pidpath(::getpid(), path, sizeof path) > 0 ? path : "";
 }
 
-// This system's allocator keeps freed memory by itself.
-void keep_freed_memory(int) {}
-void limit_memory_areas(int) {}
+// This system's allocator needs no advice.
+void set_memory_areas(const MemoryAreas&) {}
 
 void return_freed_memory() { ::malloc_zone_pressure_relief(nullptr, 0); }
 
@@ -70,12 +69,11 @@ std::filesystem::path program_path() {
     return std::filesystem::read_symlink("/proc/self/exe", unknown);
 }
 
-void keep_freed_memory(int bytes) {
-    ::mallopt(M_MMAP_THRESHOLD, bytes);
-    ::mallopt(M_TRIM_THRESHOLD, bytes);
+void set_memory_areas(const MemoryAreas& areas) {
+    ::mallopt(M_ARENA_MAX, areas.count);
+    ::mallopt(M_MMAP_THRESHOLD, areas.largest_block);
+    ::mallopt(M_TRIM_THRESHOLD, areas.kept);
 }
-
-void limit_memory_areas(int areas) { ::mallopt(M_ARENA_MAX, areas); }
 
 void return_freed_memory() { ::malloc_trim(0); }
 

@@ -22,10 +22,13 @@ void exchange_paths(const std::filesystem::path& a, const std::filesystem::path&
 // The file of the running program; empty when the system does not tell it.
 std::filesystem::path program_path();
 
-// Lets the allocator keep this much freed memory for later, where it would otherwise give it back at once.
-void keep_freed_memory(int bytes);
-// Lets the threads share so many areas of memory, each of which keeps what was freed in it.
-void limit_memory_areas(int areas);
+// The areas from which the allocator serves all threads.
+struct MemoryAreas {
+    int count;
+    int largest_block;  // a larger one goes back to the system as soon as it is freed
+    int kept;           // of what is freed at an area's end, so that the next block there costs nothing
+};
+void set_memory_areas(const MemoryAreas& areas);
 // Gives the system all the freed memory that the allocator keeps. It takes long, so call it after large work only.
 void return_freed_memory();
 

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "base/files.h"
+#include "base/platform.h"
 #include "base/text.h"
 #include "base/time.h"
 #include "store/attached_file.h"
@@ -108,8 +109,12 @@ fs::path store_backup(const Store& store, db::Connection& db, std::string_view k
 }
 
 fs::path store_backup(const Store& store, std::string_view kind) {
-    auto db = store.open_for_copy();
-    return store_backup(store, db, kind);
+    auto file = [&] {
+        auto db = store.open_for_copy();
+        return store_backup(store, db, kind);
+    }();
+    platform::return_freed_memory();
+    return file;
 }
 
 fs::path backup_before_view_drop(const Store& store, std::string_view view) {

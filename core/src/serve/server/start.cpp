@@ -31,8 +31,7 @@ namespace {
 constexpr std::size_t kTokenLength = 24;
 // Answers of some 100 KB come and go all the time: giving their memory back to the system after each costs more than
 // making them.
-constexpr int kFreedMemoryKept = 16 * 1024 * 1024;
-constexpr int kMemoryAreas = 8;
+constexpr platform::MemoryAreas kMemoryAreas = {.count = 8, .largest_block = 16 << 20, .kept = 2 << 20};
 constexpr auto kIdleMemoryKept = std::chrono::seconds(15);
 // A search reads the vectors of a large table for a second or more.
 constexpr auto kVectorsKept = std::chrono::minutes(10);
@@ -161,8 +160,7 @@ void tell_ready(int descriptor) {
 }  // namespace
 
 void serve(const Settings& settings) {
-    platform::keep_freed_memory(kFreedMemoryKept);
-    platform::limit_memory_areas(kMemoryAreas);
+    platform::set_memory_areas(kMemoryAreas);
     const auto descriptors = platform::raise_descriptor_limit();
     ::signal(SIGPIPE, SIG_IGN);
     start_logging(settings.log_levels);

@@ -126,6 +126,20 @@ bool is_declared(JsonView spec, const Json& secret) {
                                [&](const Json& entry) { return member(entry, "name") == secret; });
 }
 
+// A member that was dropped unseen would be missed only when the sign-in fails.
+void refuse_unknown_members(JsonView auth, const Kind& kind) {
+    std::vector<std::string> names, known = {"kind", "source", "methods"};
+    for (const auto& rule : kind.members) {
+        names.emplace_back(rule.name);
+        if (rule.alias) known.emplace_back(rule.alias);
+    }
+    for (const auto& [name, value] : auth.json().items()) {
+        if (value.is_null() || contains(names, name) || contains(known, name)) continue;
+        throw Error(fmt::format("auth.{}: unknown for kind {}, which takes {}", name, sign_in_word(kind.kind),
+                                names.empty() ? "nothing else" : join(names, ", ")));
+    }
+}
+
 const Json& given_value(JsonView auth, const Member& rule) {
     if (auth.has(rule.name)) return auth.json(rule.name);
     return rule.alias && auth.has(rule.alias) ? auth.json(rule.alias) : rule.fallback;
@@ -154,6 +168,7 @@ Json check_member(JsonView spec, const Kind& kind, const Member& rule, const Jso
 Json check_auth(JsonView spec, net::LocalAddresses local, const std::stop_token& cancel) {
     const auto auth = spec["auth"];
     const auto kind = chosen_kind(spec);
+    refuse_unknown_members(auth, kind);
     Json stored = {{"kind", sign_in_word(kind.kind)}};
     for (const auto& rule : kind.members) {
         const auto& value = given_value(auth, rule);

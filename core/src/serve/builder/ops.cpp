@@ -115,12 +115,9 @@ constexpr std::string_view kSiteReason =
 constexpr Op kOps[] = {
     {"guide", read_guide},
     {"scaffold", scaffold},
-    {"define", define, {"build", "site_build"},
-     "the connector is created while a stream is built"},
+    {"define", define, kBuilding, "the connector is created while a stream is built"},
     {"stream_set", set_stream, kBuilding, "a stream is saved while it is built or fixed"},
-    {"stream_remove", remove_stream
-, kBuilding,
-     "a stream is removed while the connector is built or fixed"},
+    {"stream_remove", remove_stream, kBuilding, "a stream is removed while the connector is built or fixed"},
     {"test", test_stream, kBuilding, "a stream is tested while it is built or fixed"},
     {"run", dry_run, {"verify", "site_build"}, "a dry run needs the access the person types in the screen"},
     {"call", read_provider, {"verify"}, "a read of the API needs the access the person types in the screen"},

@@ -61,7 +61,7 @@ struct Definitions : testing::Test, test::Server {
         execute(
             R"(INSERT OR REPLACE INTO _tavro_connector_secrets VALUES('shop','eu','{"key":"k"}'),('other','eu','{}');
                INSERT OR REPLACE INTO _tavro_connections(connector,connection,label,check_ok) VALUES('shop','eu','EU',1);
-               INSERT OR REPLACE INTO _tavro_oauth_states VALUES('s1','shop','eu',''),('s2','other','eu','');)");
+               INSERT OR REPLACE INTO _tavro_oauth_states(state,connector,connection,expires_at) VALUES('s1','shop','eu',''),('s2','other','eu','');)");
         const auto request = [](std::stop_token) { return AccessToken{"t", Deadline::max()}; };
         state.providers.connectors.tokens.renew({account, {}, request}, {});
     }
@@ -185,7 +185,9 @@ TEST_F(Definitions, BindSecretsToTheOriginsThatTheyWereEnteredFor) {
               false}}) {
         define(first);
         sign_in();
-        const auto answer = define(test::changed(first, changes));
+        auto next = test::changed(first, changes);
+        if (const auto auth = parse_json(changes)->value("auth", Json()); auth.contains("kind")) next["auth"] = auth;
+        const auto answer = define(next);
         EXPECT_EQ(sign_in_state(), kept ? kSignedIn : kSignedOut) << changes;
         EXPECT_EQ(json_text(answer["secrets_missing"]), kept ? "[]" : R"(["key"])") << changes;
         EXPECT_EQ(answer["next"].get<std::string>().starts_with("the address or"), !kept) << changes;
@@ -204,10 +206,12 @@ TEST_F(Definitions, ForgetSecretsThatAnMcpServerWouldGetAtAnotherPath) {
 }
 
 TEST_F(Definitions, ForgetSecretsThatAnotherSignInWouldCarryOff) {
-    const auto base = connector_spec(kNobodysAddress, R"({"secrets":[{"name":"id"},{"name":"key"}],"auth":{
-        "kind":"oauth2","grant":"authorization_code","client_id_secret":"id","client_secret_secret":"key",
-        "token_url":"https://203.0.113.7/token","authorize_url":"https://203.0.113.9/in","secret":"key",
-        "login_url":"https://203.0.113.7/in","body":{},"token_path":"t","user_secret":"id","password_secret":"key"}})");
+    const auto base = connector_spec(kNobodysAddress, R"({"secrets":[{"name":"id"},{"name":"key"}]})");
+    const Json by_kind = *parse_json(R"({"bearer":{"secret":"key"},"header":{"secret":"key"},
+        "oauth2":{"grant":"authorization_code","client_id_secret":"id","client_secret_secret":"key",
+            "token_url":"https://203.0.113.7/token","authorize_url":"https://203.0.113.9/in"},
+        "login_exchange":{"login_url":"https://203.0.113.7/in","body":{},"token_path":"t","user_secret":"id",
+            "password_secret":"key"}})");
     for (const auto& [before, after, kept] : std::vector<std::tuple<const char*, const char*, bool>>{
              {"{}", R"({"scopes":"read","authorize_url":"https://203.0.113.9/v2"})", true},
              {"{}", R"({"token_url":"https://203.0.113.7/invoices/7/pay"})", false},
@@ -228,7 +232,9 @@ TEST_F(Definitions, ForgetSecretsThatAnotherSignInWouldCarryOff) {
               true}}) {
         const auto define_with = [&](const char* auth) {
             auto spec = base;
-            spec["auth"] = test::changed(spec["auth"], auth);
+            const std::string kind = parse_json(auth)->value("kind", "oauth2");
+            spec["auth"] = test::changed(by_kind.at(kind), auth);
+            spec["auth"]["kind"] = kind;
             EXPECT_TRUE(define(spec).is_object()) << auth;
         };
         define_with(before);
@@ -311,7 +317,10 @@ TEST_F(Definitions, LoseNoStreamToParallelEdits) {
 }
 
 TEST_F(Definitions, ForgetTheCursorWhenTheTableIsAnotherOne) {
-    const auto spec = with_streams({stream_spec("a_b"), stream_spec("axb")});
+    const auto stream = [](const char* name, std::string_view changes = "{}") {
+        return test::changed(stream_spec(name, R"({"incremental":{"cursor_field":"id"}})"), changes);
+    };
+    const auto spec = with_streams({stream("a_b"), stream("axb")});
     const auto advance = [&] {
         execute(
             "INSERT OR IGNORE INTO _tavro_watermarks(source,name) "
@@ -327,7 +336,7 @@ TEST_F(Definitions, ForgetTheCursorWhenTheTableIsAnotherOne) {
     define(spec);
     EXPECT_EQ(progress(), "other/a_b shop/a_b shop/a_b@eu shop/axb@eu state");
 
-    set_stream(stream_spec("a_b", R"({"target_table":"newer"})"));
+    set_stream(stream("a_b", R"({"target_table":"newer"})"));
     EXPECT_EQ(progress(), "other/a_b shop/axb@eu");
     advance();
     define(spec);
@@ -335,7 +344,7 @@ TEST_F(Definitions, ForgetTheCursorWhenTheTableIsAnotherOne) {
 
     advance();
     must("connector_stream_remove", R"({"connector":"shop","stream":"a_b"})");
-    set_stream(stream_spec("a_b", R"({"target_table":"newer"})"));
+    set_stream(stream("a_b", R"({"target_table":"newer"})"));
     EXPECT_EQ(progress(), "other/a_b shop/axb@eu");
 
     define(spec);

@@ -84,12 +84,12 @@ TEST_F(Validation, GivesAStoredFormAgainAndDropsWhatItDoesNotKnow) {
 
     auto noisy = kFull;
     for (const auto* at : {"", "/secrets/0", "/streams/0", "/streams/0/write", "/streams/0/write/idempotency",
-                           "/streams/0/batching", "/streams/0/source", "/streams/0/access", "/auth", "/auth/methods/0",
+                           "/streams/0/batching", "/streams/0/source", "/streams/0/access", "/auth/methods/0",
                            "/auth_check", "/rate_limit", "/service", "/origin"})
         noisy[Json::json_pointer(at)]["unknown"] = 1;
     noisy["kind"] = "mcp";
     noisy["mcp_url"] = noisy["streams"][1]["write"] = nullptr;
-    noisy["auth"]["secret"] = "login";
+    noisy["auth"]["secret"] = nullptr;
     noisy["base_url"] = "https://203.0.113.7/v2/ /\t";
     noisy["title"] = " Shop ";
     noisy["streams"][1]["source"]["calls"] = {-1, "x", 4.5, 3};
@@ -162,6 +162,8 @@ TEST_F(Validation, RefusesBadAddressesSignInsAndLimits) {
          {R"({"base_url":null,"mcp_url":"https://203.0.113.7","auth":{"kind":"query"}})",
           "auth.kind: none | bearer | header | basic | mcp_oauth"},
          {R"({"auth":{"kind":"bearer"}})", "auth.secret: missing or invalid for kind bearer"},
+         {R"({"auth":{"kind":"oauth2","grant":"client_credentials","scope":"a"}})",
+          "auth.scope: unknown for kind oauth2, which takes grant, token_url, authorize_url, scopes, client_id_secret"},
          {R"({"auth":{"kind":"bearer","secret":"k"}})", "auth.secret: the secret 'k' is not declared in `secrets`"},
          {R"({"auth":{"kind":"header","secret":"key","header":"A: b"}})", "auth.header: missing or invalid"},
          {R"({"auth":{"kind":"header","secret":"key","header":"Host"}})", "auth.header: missing or invalid"},

@@ -20,6 +20,7 @@ struct FailedSignIns : WritebackSpace {
         provider.on("/login", accepted);
         define_stream(Json::object(), json_text({{"auth",
                                                   {{"kind", "login_exchange"},
+                                                   {"secret", nullptr},
                                                    {"login_url", provider.url("/login")},
                                                    {"token_path", "token"},
                                                    {"user_secret", "token"},
@@ -174,7 +175,7 @@ struct RefusedSecrets : WritebackSpace {
         provider.on("/items", [this](const KeptRequest&) { return Reply::json(json(kRecords), status); });
     }
     void start_with_password(const Json& changes = Json::object()) {
-        start_with(R"({"kind":"basic","user_secret":"token","password_secret":"token"})", changes);
+        start_with(R"({"kind":"basic","secret":null,"user_secret":"token","password_secret":"token"})", changes);
     }
     void renew() {
         status = 200;

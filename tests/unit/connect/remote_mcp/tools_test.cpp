@@ -84,8 +84,9 @@ TEST_F(McpCalls, ARunHasOneSessionAndClosesItAlsoAfterAFailure) {
 }
 
 TEST_F(McpCalls, ARefusedPasswordIsSentOnce) {
-    define_remote("try { ctx.mcp.call('list_items') } catch (refused) { ctx.mcp.call('list_items') }",
-                  {{"auth", {{"kind", "basic"}, {"user_secret", "token"}, {"password_secret", "token"}}}});
+    define_remote(
+        "try { ctx.mcp.call('list_items') } catch (refused) { ctx.mcp.call('list_items') }",
+        {{"auth", {{"kind", "basic"}, {"secret", nullptr}, {"user_secret", "token"}, {"password_secret", "token"}}}});
     remote.on("/mcp", Reply::status(401));
     for (int i = 0; i < 2; ++i) EXPECT_THAT(json_text(dry_run()), HasSubstr("HTTP 401: the password was refused"));
     EXPECT_EQ(remote.requests().size(), 1U);

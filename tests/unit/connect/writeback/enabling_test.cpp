@@ -21,6 +21,7 @@ TEST_F(WritebackEnabling, ADryRunShowsTheRequestsAndSendsNone) {
     define_stream(json(R"({"write":{"mapping":{"id":"data.ids.0","name":"name"}}})"),
                   json_text({{"auth",
                               {{"kind", "oauth2"},
+                               {"secret", nullptr},
                                {"grant", "client_credentials"},
                                {"token_url", provider.url("/token")},
                                {"client_id_secret", "token"},

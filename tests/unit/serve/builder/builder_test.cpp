@@ -127,6 +127,11 @@ TEST_F(Builder, LeadsFromTheDocumentationToACheckedConnector) {
               R"({"name":"pin","label":"PIN","secret":true,"filled":true,"help_url":"https://docs.example/t"})");
     EXPECT_EQ(half["slots"][0]["secret"], false);
     EXPECT_EQ(app(R"({"op":"secrets","values":{"user":"ana"}})")["phase"], "verify");
+    // A sign-in that fails may need another definition.
+    EXPECT_TRUE(define(stream("deals"), R"({"auth_check":{"path":"/you"},
+        "auth":{"kind":"basic","user_secret":"user","password_secret":"pin"},
+        "secrets":[{"name":"user"},{"name":"pin","label":"PIN"}]})")
+                    .is_object());
 
     EXPECT_THAT(instructions(step()), HasSubstr("For each stream built (deals), run"));
     act({{"op", "call"}, {"method", "DELETE"}, {"path", "/deals"}});

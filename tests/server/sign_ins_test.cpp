@@ -2,6 +2,7 @@
 
 #include <thread>
 
+#include "link/pkce.h"
 #include "net/url.h"
 #include "support/provider_server.h"
 
@@ -59,8 +60,8 @@ struct SignIns : ProviderServer {
         const auto link = admin("POST", "/admin/oauth/crm/start", Json::object()).at("authorize_url");
         return net::query_value(net::Url::parse(link.get<std::string>())->query().value(), "state").value();
     }
-    net::Response callback(const std::string& state) {
-        return server.send("GET", "/oauth/callback?code=the%20code&state=" + state, "");
+    net::Response callback(const std::string& state, const std::string& answer = "code=the%20code") {
+        return server.send("GET", "/oauth/callback?" + answer + "&state=" + state, "");
     }
 };
 
@@ -180,10 +181,15 @@ TEST_F(SignIns, APersonConnectsAnAccount) {
     EXPECT_EQ(tool("connector_authenticate")["status"], "needs_admin");
 
     const auto redirect = net::form_encode({{"redirect_uri", server.url("/oauth/callback")}});
-    EXPECT_THAT(admin("POST", "/admin/oauth/crm/start", Json::object())["authorize_url"].get<std::string>(),
+    const auto link = admin("POST", "/admin/oauth/crm/start", Json::object())["authorize_url"].get<std::string>();
+    EXPECT_THAT(link,
                 testing::MatchesRegex(".*/authorize\\?tenant=7&response_type=code&client_id=the\\+id&" + redirect +
-                                      "&state=default\\.[0-9a-f]{36}&scope=read\\+offline"));
-    const auto state = start_sign_in();
+                                      "&state=default\\.[0-9a-f]{36}&code_challenge=[0-9A-Za-z_-]{43}&"
+                                      "code_challenge_method=S256&scope=read\\+offline"));
+    const auto in_link = [query = net::Url::parse(link)->query().value()](const char* name) {
+        return net::query_value(query, name).value();
+    };
+    const auto state = in_link("state");
     const auto page = callback(state);
     EXPECT_EQ(page.status, 200);
     EXPECT_EQ(page.headers.find("referrer-policy"), "no-referrer");
@@ -193,8 +199,11 @@ TEST_F(SignIns, APersonConnectsAnAccount) {
     call();
     EXPECT_EQ(last_authorization(), "Bearer access-1");
     ASSERT_EQ(provider.requests("/token").size(), 1U);
-    EXPECT_EQ(provider.requests("/token")[0].body, "grant_type=authorization_code&code=the+code&" + redirect +
-                                                       "&client_id=the+id&client_secret=client-secret");
+    const auto exchange = provider.requests("/token")[0];
+    const auto verifier = exchange.field("code_verifier");
+    EXPECT_EQ(pkce_challenge(verifier), in_link("code_challenge"));
+    EXPECT_EQ(exchange.body, "grant_type=authorization_code&code=the+code&" + redirect + "&code_verifier=" + verifier +
+                                 "&client_id=the+id&client_secret=client-secret");
     EXPECT_EQ(set_secrets(Json::object())["secrets_set"], json(R"(["__refresh_token","client_id","client_secret"])"));
 }
 
@@ -202,7 +211,8 @@ TEST_F(SignIns, AFailedExchangeSpendsItsState) {
     define_oauth2("authorization_code");
     const std::pair<Reply, const char*> cases[] = {
         {Reply::status(400), "HTTP 400 from the token endpoint: the code was refused"},
-        {Reply::json({{"access_token", "t"}}), "the provider returned no refresh token (ask for offline access"},
+        {Reply::json({{"access_token", "t"}}),
+         "offline access in the scopes; an OpenID provider may also need `prompt=consent` in"},
         {Reply::drop(), "<p>the token request failed</p>"}};
     for (const auto& [reply, text] : cases) {
         provider.on("/token", reply);
@@ -214,6 +224,23 @@ TEST_F(SignIns, AFailedExchangeSpendsItsState) {
     }
     EXPECT_EQ(connections()[0]["connected"], false);
     EXPECT_THAT(callback("%3Cscript%3E.1").body, Not(HasSubstr("<script")));
+}
+
+TEST_F(SignIns, AProviderThatRefusesThePersonSaysWhy) {
+    define_oauth2("authorization_code");
+    const std::pair<const char*, const char*> cases[] = {
+        {"error=access_denied&error_description=You+%3Cb%3Ecancelled",
+         "<p>the provider refused: You &lt;b&gt;cancelled"},
+        {"error=access_denied", "<p>the provider refused: access_denied"}};
+    for (const auto& [answer, text] : cases) {
+        const auto state = start_sign_in();
+        const auto page = callback(state, answer);
+        EXPECT_EQ(page.status, 400);
+        EXPECT_THAT(page.body, HasSubstr(text));
+        EXPECT_THAT(callback(state).body, HasSubstr("unknown or expired"));
+        EXPECT_THAT(callback("default.1", answer).body, HasSubstr("unknown or expired"));
+    }
+    EXPECT_TRUE(provider.requests("/token").empty());
 }
 
 TEST_F(SignIns, NoRefreshTokenIsUsedTwice) {

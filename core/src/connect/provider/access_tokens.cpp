@@ -175,7 +175,9 @@ AccessToken code_grant(ProviderCallContext& context, const net::FormFields& fiel
     auto token = tokens_in(
         authorization_code_request(context, snapshot.auth().text("token_url"), fields, std::move(cut)), "the code was");
     if (token.refresh_token.empty())
-        throw Error("the provider returned no refresh token (ask for offline access in the scopes)");
+        throw Error(
+            "the provider returned no refresh token (ask for offline access in the scopes; an OpenID provider may also "
+            "need `prompt=consent` in the query of auth.authorize_url)");
     with_writer(context.store, "system", [&](db::Connection& db) {
         require_current(db, snapshot);
         store_entered_secrets(db, snapshot.connector, snapshot.connection, {{kRefreshToken, token.refresh_token}});
@@ -193,9 +195,12 @@ std::string oauth2_access_token(ProviderCallContext& context, std::optional<std:
     return cached_or_new(context, oauth2_grant, refused);
 }
 
-void oauth2_redeem_code(ProviderCallContext& context, const std::string& code, const std::string& redirect_uri) {
-    const auto fields = with_client(
-        {{"grant_type", "authorization_code"}, {"code", code}, {"redirect_uri", redirect_uri}}, context.snapshot);
+void oauth2_redeem_code(ProviderCallContext& context, const AuthorizationCode& code) {
+    const auto fields = with_client({{"grant_type", "authorization_code"},
+                                     {"code", code.code},
+                                     {"redirect_uri", code.redirect_uri},
+                                     {"code_verifier", code.verifier}},
+                                    context.snapshot);
     const auto exchange = [fields](ProviderCallContext& own, std::stop_token cut) {
         return code_grant(own, fields, std::move(cut));
     };

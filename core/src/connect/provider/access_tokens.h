@@ -18,7 +18,13 @@ namespace tavro {
 std::string login_exchange_token(ProviderCallContext& context, std::optional<std::string_view> refused = {});
 std::string oauth2_access_token(ProviderCallContext& context, std::optional<std::string_view> refused = {});
 
-// Exchanges the code of a person's sign-in, stores the refresh token and caches the access token.
-void oauth2_redeem_code(ProviderCallContext& context, const std::string& code, const std::string& redirect_uri);
+// What the token endpoint gets when a person has signed in at the provider.
+struct AuthorizationCode {
+    std::string code;
+    std::string redirect_uri;  // as in the link that the person followed
+    std::string verifier;      // of that link's challenge
+};
+// Exchanges the code, stores the refresh token and caches the access token.
+void oauth2_redeem_code(ProviderCallContext& context, const AuthorizationCode& code);
 
 }  // namespace tavro

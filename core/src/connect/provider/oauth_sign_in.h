@@ -22,9 +22,10 @@ struct OAuthCallback {
     std::string state;
     std::string code;
     std::string redirect_uri;
+    std::string refusal;  // why the provider gave no code, in its own words; empty when it gave one
 };
 
-// Gives the sentence for the person. The state is spent also when the exchange fails.
+// Gives the sentence for the person. The state is spent also when the provider refused or the exchange fails.
 std::string connector_oauth_callback(Providers& providers, Store& store, const OAuthCallback& callback,
                                      std::stop_token cancel);
 

@@ -134,8 +134,11 @@ Answer oauth_start(RouteCall& call) {
 
 Answer oauth_callback(RouteCall& call) {
     auto& server = call.server;
-    const OAuthCallback callback{call.query("state"), call.query("code"),
-                                 oauth_redirect_uri(server.settings.public_base_url)};
+    const auto reason = call.query("error_description");
+    const OAuthCallback callback{.state = call.query("state"),
+                                 .code = call.query("code"),
+                                 .redirect_uri = oauth_redirect_uri(server.settings.public_base_url),
+                                 .refusal = reason.empty() ? call.query("error") : reason};
     try {
         Store& store = server.registry.workspace(oauth_state_workspace(callback.state));
         return callback_page(200, connector_oauth_callback(server.providers, store, callback, server.stop.token()));

@@ -156,8 +156,8 @@ class TableCapture {
         const auto& connections = stream_.connections;
         if (contains(connections, given)) return given;
         if (connections.size() == 1 && given == "default") return connections.front();
-        throw Error(
-            fmt::format("connection '{}' unknown for {}: {}", given, binding_.connector, join(connections, ", ")));
+        throw Error(fmt::format("connection '{}' unknown for {}: name one as `_connection`: {}", given,
+                                binding_.connector, join(connections, ", ")));
     }
 
     CapturedEntry capture_update(const Json& row, const ChangedRow& changed) {

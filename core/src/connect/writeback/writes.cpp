@@ -65,13 +65,15 @@ class RecordWriter {
     void write(std::size_t number, const Json& row) try {
         check_columns(number, row);
         Json key_values = Json::array(), values = row;
+        const auto connection = chosen_connection(number, values);
+        values.erase(kConnection);
         for (const auto& column : stream_.key_columns)
             if (values.erase(column) > 0) key_values.push_back(row.at(column));
-        if (key_values.empty()) return insert(std::move(values));
+        if (key_values.empty()) return insert(std::move(values), connection);
         if (key_values.size() < stream_.key_columns.size())
             throw Error(
                 fmt::format("row {}: give every key column ({}) or none", number, quoted_names(stream_.key_columns)));
-        const auto key = find_row(number, source_id_of(key_values));
+        const auto key = find_row(number, source_id_of(key_values), connection);
         if (stored_) check_masked_columns(number, key, values);
         set_row_values(sql_, table_, key, values);
     } catch (const db::Error& error) {
@@ -81,6 +83,16 @@ class RecordWriter {
     }
 
   private:
+    static constexpr const char* kConnection = "_connection";
+
+    // Absent when the row names none.
+    static std::optional<std::string> chosen_connection(std::size_t number, const Json& row) {
+        const auto& given = member(row, kConnection);
+        if (given.is_null()) return std::nullopt;
+        if (!given.is_string()) throw Error(fmt::format("row {}: `_connection`: the code of a connection", number));
+        return given;
+    }
+
     static Json key_object(const RowKey& key) {
         return {{"_source_id", key.source_id}, {"_connection", key.connection}};
     }
@@ -88,6 +100,7 @@ class RecordWriter {
     void check_columns(std::size_t number, const Json& row) const {
         if (!row.is_object()) throw Error(fmt::format("row {}: an object {{column: value}} is expected", number));
         for (const auto& [column, value] : row.items()) {
+            if (column == kConnection) continue;
             if (column.starts_with('_'))
                 throw Error(
                     fmt::format("row {}: column '{}': maintained by Tavro, it cannot be written", number, column));
@@ -104,8 +117,9 @@ class RecordWriter {
             blind_writes_.push_back({table_, key, std::move(masked)});
     }
 
-    void insert(Json values) {
+    void insert(Json values, const std::optional<std::string>& connection) {
         values["_source_id"] = new_pending_id();
+        if (connection) values[kConnection] = *connection;
         Names columns;
         for (const auto& [column, value] : values.items()) columns.push_back(column);
         auto& statement = sql_.bound(fmt::format("INSERT INTO {}({}) VALUES({})", sql::ident(table_),
@@ -116,18 +130,19 @@ class RecordWriter {
     }
 
     // A row that the person's policy does not show counts as missing.
-    RowKey find_row(std::size_t number, const std::string& source_id) {
+    RowKey find_row(std::size_t number, const std::string& source_id, const std::optional<std::string>& connection) {
         std::vector<RowKey> keys;
         auto& select =
             sql_.bound(fmt::format("SELECT _connection FROM {} WHERE _source_id=?", sql::ident(table_)), source_id);
         while (select.step()) keys.push_back({source_id, select.text(0)});
+        if (connection) std::erase_if(keys, [&](const RowKey& key) { return key.connection != *connection; });
         if (stored_) std::erase_if(keys, [&](const RowKey& key) { return stored_->hides(key_object(key)); });
         if (keys.empty())
             throw Error(
                 fmt::format("row {}: no record with that ID in {}: leave the ID out to create one", number, table_));
         if (keys.size() > 1)
             throw Error(fmt::format(
-                "row {}: that ID exists in several connections; change it with sql_execute and `_connection`", number));
+                "row {}: that ID exists in several connections: add `_connection` to the row to choose one", number));
         return keys.front();
     }
 

@@ -10,8 +10,9 @@
 // The two ways in which people and agents change a write-back table.
 namespace tavro {
 
-// `table_upsert` on a write-back table: a row without the stream's key creates a record, one with it updates it. All
-// rows are written and queued, or none. Absent when the person sees no write-back table of that name.
+// `table_upsert` on a write-back table: a row without the stream's key creates a record, one with it updates it.
+// Where a connector has several accounts, the row's `_connection` names the one that is meant. All rows are written and
+// queued, or none. Absent when the person sees no write-back table of that name.
 std::optional<Json> writeback_upsert(const Caller& caller, const RowWrite& write);
 
 // The WritebackCapture of `sql_execute`. It adds the entries to the answer, when there are any.

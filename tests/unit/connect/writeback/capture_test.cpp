@@ -44,7 +44,8 @@ TEST_F(WritebackCapturing, ARefusedWriteChangesNothing) {
              {"UPDATE items SET id='z' WHERE id='b'", "it is assigned by the provider, you cannot change it"},
              {"INSERT INTO items(id) VALUES(NULL),('z')", "it is assigned by the provider, you cannot set it"},
              {"INSERT INTO items(_source_id) VALUES('z')", "a new record gets its ID from the provider"},
-             {"INSERT INTO items(_connection) VALUES('eu')", "connection 'eu' unknown for crm: default"},
+             {"INSERT INTO items(_connection) VALUES('eu')",
+              "connection 'eu' unknown for crm: name one as `_connection`: default"},
              {"UPDATE items SET _source_hash='x'", "'_source_hash' is a system column"},
              {"DELETE FROM items", "would not delete the record at the provider"}})
         EXPECT_THAT(sql(statement).dump(), HasSubstr(refusal));
@@ -89,11 +90,18 @@ TEST_F(WritebackCapturing, RowsBelongToConnections) {
 
     connect("us");
     load(kRecords, "us");
-    EXPECT_EQ(upsert(R"([{"name":"Di"}])"), "connection 'default' unknown for crm: eu, us");
-    EXPECT_THAT(upsert(R"([{"id":"a","size":2}])").dump(), HasSubstr("that ID exists in several connections"));
+    EXPECT_EQ(upsert(R"([{"name":"Di"}])"), "connection 'default' unknown for crm: name one as `_connection`: eu, us");
+    EXPECT_EQ(upsert(R"([{"id":"a","size":2}])"),
+              "row 0: that ID exists in several connections: add `_connection` to the row to choose one");
+    EXPECT_THAT(upsert(R"([{"id":"a","_connection":"uk","size":2}])").dump(), HasSubstr("no record with that ID"));
     sql("UPDATE items SET size=2 WHERE id='a' AND _connection='us'");
     EXPECT_EQ(entries("connection, row_key ->> 1"), "eu,eu us,us");
     EXPECT_EQ(row_a("_connection, _sync_state"), "eu,synced us,pending_update");
+
+    policies_of_teams({R"({"tables":{"items":{"columns":{"id":"allow","name":"allow","size":"allow"}}}})"});
+    const auto answer = upsert(R"([{"id":"a","_connection":"eu","size":3},{"name":"Di","_connection":"us"}])");
+    EXPECT_EQ(member(answer, "pending"), true) << answer;
+    EXPECT_EQ(entries("connection, op"), "eu,create us,update eu,update us,create");
 }
 
 TEST_F(WritebackCapturing, FindsRowsByAKeyOfSeveralColumns) {

@@ -29,9 +29,9 @@ struct ConnectionRun {
     std::optional<std::string> refusal = {};  // in place of a result
     bool lasting = false;
 
-    std::string refusal_start() const { return std::string(first_chars(*refusal, kRefusalCharacters)); }
     std::string status() const {
-        return refusal ? "refused: " + refusal_start() : std::string(status_word(result->status));
+        if (!refusal) return std::string(status_word(result->status));
+        return fmt::format("refused: {}", first_chars(*refusal, kRefusalCharacters));
     }
 };
 
@@ -39,10 +39,13 @@ bool refused_for_good(const std::vector<ConnectionRun>& runs) {
     return std::ranges::all_of(runs, &ConnectionRun::lasting);
 }
 
-// Names the last refusal, else the first run that was not "ok".
+// Names the last refusal, else the first run that was not "ok". A refusal that pauses the schedule is given whole,
+// because it ends with what a person has to do.
 std::string summary_of(const std::vector<ConnectionRun>& runs) {
-    if (refused_for_good(runs))
-        return fmt::format("refused: {}: {}", runs.back().connection, runs.back().refusal_start());
+    if (refused_for_good(runs)) {
+        return fmt::format("refused: {}: {} (afterwards, a person enables the schedule again)", runs.back().connection,
+                           *runs.back().refusal);
+    }
     std::string summary = "ok";
     for (const auto& run : runs)
         if (run.refusal || (summary == "ok" && run.status() != "ok")) summary = run.connection + ": " + run.status();

@@ -220,9 +220,6 @@ std::shared_ptr<ProviderCallContext> sign_in(Providers& providers, Store& store,
                                              std::stop_token cancel) {
     try {
         return connection_call_context(providers, store, plan.snapshot, std::move(cancel));
-    } catch (const SignInRefused&) {
-        // A schedule goes on by itself once the sign-in is renewed.
-        throw;
     } catch (const CredentialsRefused& refusal) {
         throw LastingRefusal(refusal.what());
     }

@@ -170,6 +170,36 @@ TEST_F(Schedules, PauseOnlyWhenEveryConnectionIsRefusedForGood) {
     EXPECT_EQ(schedule()["paused_reason"], schedule()["last_status"]);
 }
 
+TEST_F(Schedules, PauseWhenThePersonsSignInIsLost) {
+    provider.on("/token", Reply::json({{"access_token", "a"}, {"expires_in", 0}}));
+    define("", kHourly,
+           json_text({{"auth",
+                       {{"kind", "oauth2"},
+                        {"secret", nullptr},
+                        {"grant", "authorization_code"},
+                        {"authorize_url", provider.url("/authorize")},
+                        {"token_url", provider.url("/token")},
+                        {"client_id_secret", "token"},
+                        {"client_secret_secret", "token"}}}})
+               .c_str());
+    with_writer(store, "admin", [](db::Connection& db) {
+        connection_secrets_merge(db, "crm", "default", {{"token", kToken}, {kRefreshToken, "refresh"}});
+    });
+    dry_run();
+    enable();
+    provider.on("/token", Reply::status(503));
+    tick();
+    EXPECT_THAT(outcome(), StartsWith(R"([true,"default: refused: HTTP 503 from the token endpoint")"));
+
+    provider.on("/token", Reply::status(400));
+    tick_when_due();
+    EXPECT_EQ(outcome().substr(0, 6), "[false");
+    EXPECT_THAT(schedule()["paused_reason"].get<std::string>(),
+                testing::EndsWith("stays unused until an administrator clicks “Connect” to sign in again in the "
+                                  "console (afterwards, a person enables the schedule again)"));
+    EXPECT_THAT(call("workspace_health")["problems"].dump(), HasSubstr("schedule paused, crm.items: refused: default"));
+}
+
 TEST_F(Schedules, StayOnAfterAFailureWhateverTheConnectionIsCalled) {
     prepare("throw 'down'", kHourly);
     connect("refused_orders");

@@ -19,7 +19,7 @@ constexpr std::size_t kLongestLabel = 60;
 
 const std::string kLiftRefusal =
     "UPDATE _tavro_connections SET sign_in_refusal=NULL, checked_at=NULL, check_ok=NULL, check_detail=NULL "
-    "WHERE connector=? AND sign_in_refusal IS NOT NULL ";
+    "WHERE connector=? AND (sign_in_refusal IS NOT NULL OR check_ok=0) ";
 
 void audit(Store& store, std::string_view actor, std::string_view action, std::string_view connector,
            std::string_view connection) {
@@ -233,7 +233,7 @@ void store_sign_in_renewed(Store& store, std::string_view connector, std::string
 }
 
 void sign_in_redefined(db::Connection& db, std::string_view connector) {
-    db.run(kLiftRefusal + "AND definition_mends", connector);
+    db.run(kLiftRefusal + "AND sign_in_refusal IS NOT NULL AND definition_mends", connector);
     hasten_outbox_entries(db, connector);
 }
 

@@ -45,10 +45,11 @@ std::optional<std::string> sign_in_refusal(db::Connection& db, std::string_view 
                                 connector, connection);
 }
 
-std::vector<std::string> sign_in_refusals(db::Connection& db) {
+std::vector<std::string> failed_connection_checks(db::Connection& db) {
     return db.texts(
-        "SELECT sign_in_refusal FROM _tavro_connections WHERE sign_in_refusal IS NOT NULL "
-        "ORDER BY connector, connection");
+        "SELECT coalesce(sign_in_refusal, "
+        "format('the last check of connection ''%s'' of ''%s'': %s', connection, connector, check_detail)) "
+        "FROM _tavro_connections WHERE sign_in_refusal IS NOT NULL OR check_ok=0 ORDER BY connector, connection");
 }
 
 const StoredConnection& default_among(const std::vector<StoredConnection>& connections) {

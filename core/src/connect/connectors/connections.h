@@ -38,8 +38,8 @@ std::vector<std::string> connection_codes(db::Connection& db, std::string_view c
 
 // What a person has to do after the provider refused the connection's sign-in. While it stands, nothing signs in.
 std::optional<std::string> sign_in_refusal(db::Connection& db, std::string_view connector, std::string_view connection);
-// The same over all connections, for the health report.
-std::vector<std::string> sign_in_refusals(db::Connection& db);
+// For the health report: each connection whose last check failed, with the reason. A refused sign-in is one too.
+std::vector<std::string> failed_connection_checks(db::Connection& db);
 
 // The one that is marked, else the first. The list is one of `connections_of`.
 const StoredConnection& default_among(const std::vector<StoredConnection>& connections);

@@ -30,6 +30,25 @@ void save(db::Connection& db, const Person& author, const Connector& connector) 
            connector.name, connector.version, spec, author.email, author.client);
 }
 
+std::string cursor_field(JsonView stream) { return stream["incremental"].text("cursor_field"); }
+
+// Whether a run can go on where the last one ended. Code that keeps a state names it.
+bool keeps_progress(JsonView stream) {
+    return !cursor_field(stream).empty() || stream.text("code").find("state") != std::string::npos;
+}
+
+// A run that finds a watermark or a state never counts as a full read, so what the new definition does not use would
+// keep deleted records in the table for good. A watermark tells nothing of another cursor.
+void forget_unused_progress(db::Connection& db, const Connector& before, const Json& after) {
+    for (const auto& shape : stream_shapes(before.name, after)) {
+        const auto* earlier = find_stream(before.spec, shape.name);
+        const JsonView stream = *find_stream(after, shape.name);
+        const auto cursor = earlier ? cursor_field(*earlier) : "";
+        const bool cursor_replaced = !cursor.empty() && cursor != cursor_field(stream);
+        if (cursor_replaced || !keeps_progress(stream)) forget_stream_progress(db, shape);
+    }
+}
+
 // Saves the version, and ends whatever must not outlive the one before.
 StoredVersion replace_version(db::Connection& db, const Sight& sight, Connector connector, Json tables) {
     const auto& name = connector.name;
@@ -37,6 +56,7 @@ StoredVersion replace_version(db::Connection& db, const Sight& sight, Connector 
     auto released = before ? release_dropped_streams(db, sight, stream_shapes(name, before->spec),
                                                      stream_shapes(name, connector.spec))
                            : Json::array();
+    if (before) forget_unused_progress(db, *before, connector.spec);
     const bool moved = before && sends_secrets_elsewhere(before->spec, connector.spec);
     if (moved) forget_connector_secrets(db, name);
     if (before && member(before->spec, "auth") != member(connector.spec, "auth")) sign_in_redefined(db, name);

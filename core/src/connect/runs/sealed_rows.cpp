@@ -170,13 +170,16 @@ std::int64_t mark_seen(db::Connection& db, const StreamRun& run) {
                             "_connection=? AND _import_id=? AND _sync_state='synced'", run.connection, run.id);
 }
 
-// A write-back that the provider took while the run went on leaves a row without a run's id that was seen since the
-// start. The provider has that record, whether or not the run came across it.
+// The rows that the run did not bring; takes its connection, id and time. A write-back that the provider took while the
+// run went on leaves a row without a run's id that was seen since the start. The provider has that record, whether or
+// not the run came across it.
+constexpr std::string_view kMissingRows =
+    "_connection=? AND _deleted_at IS NULL AND _sync_state='synced' AND _import_id IS NOT ? "
+    "AND (_import_id IS NOT NULL OR coalesce(_seen_at,'') < ?)";
+
 std::int64_t mark_deleted(db::Connection& db, const StreamRun& run) {
-    return update_in_slices(db, run.shape.target_table, "_deleted_at=datetime('now')",
-                            "_connection=? AND _deleted_at IS NULL AND _sync_state='synced' AND _import_id IS NOT ? "
-                            "AND (_import_id IS NOT NULL OR coalesce(_seen_at,'') < ?)",
-                            run.connection, run.id, run.time);
+    return update_in_slices(db, run.shape.target_table, "_deleted_at=datetime('now')", kMissingRows, run.connection,
+                            run.id, run.time);
 }
 
 }  // namespace
@@ -186,6 +189,12 @@ std::size_t sealed_rows_upsert(const Caller& caller, const StreamRun& run, std::
     write_as_stream(caller, run, dry_run,
                     [&](const WriterLock& lock, db::Connection& db) { written = upsert(lock, db, run, rows); });
     return written;
+}
+
+bool sealed_rows_are_missing(Store& store, const StreamRun& run) {
+    const auto sql =
+        fmt::format("SELECT EXISTS(SELECT 1 FROM {} WHERE {})", sql::ident(run.shape.target_table), kMissingRows);
+    return store_reader(store)->count(sql, run.connection, run.id, run.time) > 0;
 }
 
 Settlement sealed_rows_settle(const Caller& caller, const StreamRun& run, bool full_read) {

@@ -24,6 +24,9 @@ class RunIsOver : public Error {
 // when the provider has changed the record too. The rows are those that `map_stream_record` makes.
 std::size_t sealed_rows_upsert(const Caller& caller, const StreamRun& run, std::span<const Json> rows, bool dry_run);
 
+// Whether the settlement of a full read would mark rows as deleted.
+bool sealed_rows_are_missing(Store& store, const StreamRun& run);
+
 struct Settlement {
     std::int64_t seen = 0;
     std::int64_t marked_deleted = 0;

@@ -7,6 +7,7 @@
 
 #include "connectors/sessions.h"
 #include "guard/read.h"
+#include "provider/connection_check.h"
 #include "provider/provider_call.h"
 #include "runs/connector_code.h"
 #include "runs/page_lane.h"
@@ -69,7 +70,10 @@ class Run {
     RunResult execute() {
         try {
             read_provider();
-            if (!request_.dry_run) keep_progress();
+            if (!request_.dry_run) {
+                require_accepted_sign_in();
+                keep_progress();
+            }
             close_record();
             audit();
             return std::move(result_);
@@ -116,6 +120,23 @@ class Run {
         return result_.script.complete || request_.dry_run ? RunStatus::ok : RunStatus::partial;
     }
 
+    // A script with a cursor or a state may have asked only for what changed.
+    bool is_full_read() const { return !before_.watermark && !before_.state && !result_.script.state; }
+
+    // Many services answer a caller whose key was revoked like any stranger: with 200 and their public records. The
+    // others would count as deleted, and a watermark would skip them for good.
+    void require_accepted_sign_in() {
+        if (result_.status != RunStatus::ok || !plan_.sealed || !is_full_read()) return;
+        if (!plan_.snapshot.spec().has("auth_check") || !sealed_rows_are_missing(store_, run_)) return;
+        const auto check = connection_check(context_.providers, store_, plan_.snapshot, context_.cancel);
+        if (JsonView(check).flag("ok")) return;
+        result_.status = RunStatus::failed;
+        result_.script.error = fmt::format(
+            "records are missing, and the connector's auth_check does not confirm that the connection is still signed "
+            "in, so none was marked deleted: {}",
+            JsonView(check).text("detail"));
+    }
+
     // Three writes of their own: what one of them saved stays when the next one fails.
     void keep_progress() {
         result_.state_saved = save_state();
@@ -154,10 +175,8 @@ class Run {
 
     SealedTableEnd settle() {
         if (result_.status != RunStatus::ok) return {};
-        // A script with a cursor or a state may have asked only for what changed.
-        const bool full_read = !before_.watermark && !before_.state && !result_.script.state;
         try {
-            return {.settlement = sealed_rows_settle(caller_, run_, full_read)};
+            return {.settlement = sealed_rows_settle(caller_, run_, is_full_read())};
         } catch (const Error& error) {
             return {.error = error.what()};
         }

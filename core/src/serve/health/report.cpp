@@ -159,7 +159,7 @@ Json workspace_health_report(const Caller& caller, const DailyBackups& backups) 
     const auto backup = store_last_backup(caller.store);
     const auto changed = parts.read("MCP tools", none, mcp_pending_drifts);
     const auto servers = parts.read("MCP servers", none, mcp_troubled_servers);
-    auto refusals = parts.read("sign-ins", Names(), sign_in_refusals);
+    auto refusals = parts.read("sign-ins", Names(), failed_connection_checks);
     const auto tasks = caller.person.may("govern") ? parts.read("policy reviews", none, open_review_tasks) : none;
     const auto unchecked = parts.read("connectors", Names(), connectors_without_auth_check);
     const Json counted =

@@ -193,6 +193,51 @@ TEST_F(StreamRuns, OnlyAFullReadMarksWhatItsConnectionNoLongerHas) {
     EXPECT_EQ(deleted(), "");
 }
 
+TEST_F(StreamRuns, AStreamThatGivesUpItsCursorOrItsStateReadsEverythingAgain) {
+    const char* const incremental = R"({"incremental":{"cursor_field":"id"}})";
+    const std::string body = "ctx.state.set('s'); ctx.emit(ctx.http.get('/items', {page: 1}).json)";
+    serve(R"([[{"id":1},{"id":2}]])");
+    prepare(body, incremental);
+    run({{"advance", true}});
+    prepare(body, incremental);
+    EXPECT_EQ(run()["watermark_used"], "2");
+
+    prepare(body);
+    run();
+    EXPECT_EQ(run()["sealed_table"]["full_read"], false);
+
+    prepare(kPages);
+    serve(R"([[{"id":1}]])");
+    EXPECT_EQ(json_text(run()["sealed_table"]), R"({"seen":1,"marked_deleted":1,"full_read":true})");
+}
+
+// The service gives its public records to whoever has no valid key.
+TEST_F(StreamRuns, NothingCountsAsDeletedForASignInThatIsRefused) {
+    serve(R"([[{"id":1},{"id":2}]])");
+    define(kPages, R"({"incremental":{"cursor_field":"id"}})", R"({"auth_check":{"path":"/me"}})");
+    connect();
+    dry_run();
+    run();
+    run();
+    EXPECT_TRUE(provider.requests("/me").empty()) << "there was nothing to mark";
+
+    serve(R"([[{"id":1}]])");
+    provider.on("/me", Reply::status(401));
+    const auto answer = run({{"advance", true}});
+    EXPECT_EQ(members(answer, {"status", "http_calls", "rows_written"}), R"(["failed",2,1])");
+    EXPECT_THAT(answer["error"].dump(), HasSubstr("refused by the service (HTTP 401)"));
+    EXPECT_EQ(deleted(), "");
+    EXPECT_EQ(rows("SELECT value FROM _tavro_watermarks"), "");
+    const auto problems = [&] { return call("workspace_health")["problems"].dump(); };
+    EXPECT_THAT(problems(),
+                HasSubstr("the last check of connection 'default' of 'crm': refused by the service (HTTP 401)"));
+
+    provider.on("/me", Reply::status(200));
+    EXPECT_EQ(members(run(), {"status", "http_calls"}), R"(["ok",2])");
+    EXPECT_EQ(deleted(), "2");
+    EXPECT_THAT(problems(), Not(HasSubstr("refused")));
+}
+
 TEST_F(StreamRuns, SettlesThousandsOfRows) {
     prepare(
         "const first = ctx.query('SELECT count(*) FROM items').rows[0][0];"

@@ -38,6 +38,8 @@ Names check_columns(db::Connection& db, const Sight& sight, const RowWrite& writ
     }
     const auto columns = names_of(visible_columns(db, sight, write.table));
     for (const auto& key : write.key_columns) {
+        if (std::ranges::count(write.key_columns, key) > 1)
+            throw Error(fmt::format("key column '{}' is named twice", key));
         if (!contains(columns, key)) {
             throw Error(
                 fmt::format("key column '{}' unknown in {}. Columns: {}", key, write.table, join(columns, ", ")));

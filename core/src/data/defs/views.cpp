@@ -50,18 +50,17 @@ Json try_as(const Caller& caller, const std::string& select, const std::vector<s
 }
 
 // try_as has judged the SQL already, but a view beneath it may have been redefined since, so that one of its names now
-// means a hidden column. Inside the writer's transaction nothing changes any more.
-void require_readable(db::Connection& writer, const Person& person, const std::string& select) {
+// means a hidden column. Inside the connection's transaction nothing changes any more.
+void require_readable(db::Connection& db, const Person& person, const std::string& select) {
     Refusals reasons;
     // A column that the person reads as NULL is refused too, because the view would be computed from its stored values.
-    const auto allows = read_authorizer(with_hidden_views(writer, person), {}, reasons);
-    writer.set_authorizer(
-        [allows](const auto& action) { return allows(action) == SQLITE_OK ? SQLITE_OK : SQLITE_DENY; });
+    const auto allows = read_authorizer(with_hidden_views(db, person), {}, reasons);
+    db.set_authorizer([allows](const auto& action) { return allows(action) == SQLITE_OK ? SQLITE_OK : SQLITE_DENY; });
     try {
-        db::within_limits(writer, db::kQueryTime, [&] { writer.prepare(select); });
-        writer.clear_authorizer();
+        db::within_limits(db, db::kQueryTime, [&] { db.prepare(select); });
+        db.clear_authorizer();
     } catch (const db::Error& error) {
-        writer.clear_authorizer();
+        db.clear_authorizer();
         throw Error(fmt::format("persisted view refused: {}", is_refused(error) ? kHiddenInView : error.message()));
     }
 }
@@ -84,14 +83,8 @@ auto computing(db::Connection& db, std::chrono::seconds limit, Body&& body) {
 class RowsAhead {
   public:
     RowsAhead(db::Connection& reader, std::string select)
-        : snapshot_(reader),
-          schema_(reader.count("PRAGMA schema_version")),
-          select_(std::move(select)),
-          rows_(reader.prepare(select_)),
-          has_row_(rows_.step()) {}
+        : select_(std::move(select)), rows_(reader.prepare(select_)), has_row_(rows_.step()) {}
 
-    // Whether every name in the SELECT still means the same.
-    bool is_current(db::Connection& writer) const { return writer.count("PRAGMA schema_version") == schema_; }
     const std::string& select() const { return select_; }
     Clock::time_point time() const { return time_; }
 
@@ -108,22 +101,37 @@ class RowsAhead {
 
   private:
     const Clock::time_point time_ = Clock::now();
-    const db::Transaction snapshot_;
-    const std::int64_t schema_;
     const std::string select_;
     db::Statement rows_;
     bool has_row_;
 };
 
-// Reads the rows of a view ahead and hands them to the body, which then takes the writer.
+std::int64_t schema_of(db::Connection& db) { return db.count("PRAGMA schema_version"); }
+
+// Reads the rows of a view ahead, and runs the body with them as a write by the person. When the tables or views have
+// changed meanwhile, a name may mean something else, and it begins again. The body gets no rows when that happens again
+// and again.
 template <typename Body>
-auto with_rows_ahead(Store& store, const std::string& select, const std::vector<std::string>& optional,
-                     std::chrono::seconds limit, Body&& body) {
-    auto reader = store_reader(store);
-    return computing(*reader, limit, [&] {
-        RowsAhead rows(*reader, without_purged_sources(*reader, select, optional));
-        return body(&rows);
-    });
+auto write_with_rows_ahead(Store& store, const Person& person, const std::string& select,
+                           const std::vector<std::string>& optional, std::chrono::seconds limit, Body&& body) {
+    constexpr int kTries = 3;
+    using Result = std::optional<std::invoke_result_t<Body, db::Connection&, RowsAhead*>>;
+    for (int tries = 1;; ++tries) {
+        auto reader = store_reader(store);
+        const db::Transaction snapshot(*reader);
+        const auto schema = schema_of(*reader);
+        const auto readable = without_purged_sources(*reader, select, optional);
+        require_readable(*reader, person, readable);
+        const Result result = computing(*reader, limit, [&] {
+            RowsAhead rows(*reader, readable);
+            return with_writer(store, person.email, [&](db::Connection& writer) -> Result {
+                const bool current = schema_of(writer) == schema;
+                if (!current && tries < kTries) return std::nullopt;
+                return body(writer, current ? &rows : nullptr);
+            });
+        });
+        if (result) return *result;
+    }
 }
 
 void fill_stored_table(db::Connection& writer, const std::string& table, const std::string& select, RowsAhead* ahead,
@@ -238,13 +246,10 @@ Computed refresh_as(Store& store, const Person& person, const std::string& name,
         auto db = store_reader(store);
         return std::pair(stored_select(*db), optional_sources(*db, name));
     }();
-    return with_rows_ahead(store, select, optional, limit, [&](RowsAhead* ahead) {
-        return with_writer(store, person.email, [&](db::Connection& writer) {
-            if (!ahead->is_current(writer)) ahead = nullptr;
-            const auto current = stored_select(writer);
-            writer.run("DROP VIEW IF EXISTS " + sql::ident(name));
-            return materialize_view(writer, person, name, current, optional_sources(writer, name), ahead, limit);
-        });
+    return write_with_rows_ahead(store, person, select, optional, limit, [&](db::Connection& writer, RowsAhead* ahead) {
+        const auto current = stored_select(writer);
+        writer.run("DROP VIEW IF EXISTS " + sql::ident(name));
+        return materialize_view(writer, person, name, current, optional_sources(writer, name), ahead, limit);
     });
 }
 
@@ -274,15 +279,14 @@ Json view_define(const Caller& caller, ViewRequest view) {
     const Sight& sight = caller.sight();
     refuse_deciding_table(sight, view.name);
     auto columns = refusing_as("view refused", [&] { return try_as(caller, select, view.optional_sources); });
-    const auto save = [&](RowsAhead* ahead) {
-        return with_writer(caller.store, caller.person.email, [&](db::Connection& writer) {
-            if (ahead && !ahead->is_current(writer)) ahead = nullptr;
-            refuse_view_of_others(writer, caller, view.name);
-            return save_view(writer, sight, view, select, std::move(columns), ahead);
-        });
+    const auto save = [&](db::Connection& writer, RowsAhead* ahead) {
+        refuse_view_of_others(writer, caller, view.name);
+        return save_view(writer, sight, view, select, std::move(columns), ahead);
     };
-    Json answer = view.persisted ? with_rows_ahead(caller.store, select, view.optional_sources, kComputeLimit, save)
-                                 : save(nullptr);
+    Json answer = view.persisted ? write_with_rows_ahead(caller.store, caller.person, select, view.optional_sources,
+                                                         kComputeLimit, save)
+                                 : with_writer(caller.store, caller.person.email,
+                                               [&](db::Connection& writer) { return save(writer, nullptr); });
     store_audit(caller.store, caller.person.email, "view_define", "ok", view.name);
     return answer;
 }

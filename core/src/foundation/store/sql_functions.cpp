@@ -214,7 +214,7 @@ void to_num(Call& call) {
     if (const auto whole = parse_integer(digits)) return call.result(*whole);
     const auto number = parse_number(digits);
     if (!number) return call.result(*text);
-    if (digits.find('.') != digits.npos) return call.result(*number);
+    if (digits.find('.') != digits.npos || *number != std::trunc(*number)) return call.result(*number);
     call.result(nearest_integer(*number));
 }
 

@@ -77,12 +77,16 @@ TEST_F(Rows, KeepTheirOtherValuesInATableOfAnyName) {
 }
 
 TEST_F(Rows, AreFoundByAWholeKeyOnly) {
+    const auto refusal_of_key = [&](const std::vector<std::string>& key) {
+        const std::vector<Json> rows = {{{"code", "a"}, {"amount", 1}}};
+        return error_of([&] {
+            upsert_rows({space, full_person()}, {.table = "orders", .rows = rows, .key_columns = key});
+        });
+    };
     EXPECT_EQ(
-        error_of([&] {
-            const std::vector<Json> rows = {{{"code", "a"}, {"amount", 1}}};
-            upsert_rows({space, full_person()}, {.table = "orders", .rows = rows, .key_columns = {"amount"}});
-        }),
+        refusal_of_key({"amount"}),
         "a row of 'orders' is found by its whole primary key, or by all columns of a unique one. Such keys: code");
+    EXPECT_EQ(refusal_of_key({"code", "code"}), "key column 'code' is named twice");
 }
 
 TEST_F(Rows, AreWrittenTogetherOrNotAtAll) {

@@ -51,6 +51,15 @@ TEST_F(Views, APersistedViewIsComputedWhileOthersWrite) {
     EXPECT_EQ(shop.json_rows("SELECT count(*) FROM orders"), "[[0]]");
 }
 
+TEST_F(Views, APersistedViewIsNotEvenTriedOnWhatIsWithheld) {
+    shop.execute(
+        "CREATE TABLE records(id, name, _raw); INSERT INTO records VALUES(1, 'Ann', 'all of the record');"
+        "INSERT INTO _tavro_tables(name, kind) VALUES('records', 'table')");
+    ana.hidden = {"records.name"};
+    EXPECT_EQ(refusal("tried", "SELECT date_trunc(_raw, '2024-01-01') AS day FROM records", true),
+              "persisted view refused: a view in this statement reads what is not in your rights");
+}
+
 TEST_F(Views, ChangeBetweenPlainAndPersisted) {
     const std::string big = "SELECT id, amount*2 AS twice FROM orders WHERE amount>5 -- the big ones";
     EXPECT_EQ(json_text(define("big", big + "\n;; ")),

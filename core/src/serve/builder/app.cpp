@@ -54,6 +54,8 @@ void choose_entities(BuilderSession& session, JsonView args) {
     session.log("Chosen: " + join(chosen, ", "));
 }
 
+void note_screen(db::Connection&, BuilderSession& session) { session.state["has_screen"] = true; }
+
 Json show_state(const ScreenCall& call) { return builder_screen_state(call, call.session); }
 
 Json take_answer(const ScreenCall& call) {
@@ -148,7 +150,8 @@ constexpr ScreenOp kScreenOps[] = {
 }  // namespace
 
 Json builder_app(const BuilderCall& call, JsonView arguments) {
-    const auto session = builder_session_read(call, arguments.text("session"));
+    auto session = builder_session_read(call, arguments.text("session"));
+    if (!session.view().flag("has_screen")) session = builder_session_change(call, session.id, note_screen);
     const auto name = arguments.maybe_text("op").value_or("state");
     std::vector<std::string> known;
     for (const auto& op : kScreenOps) {

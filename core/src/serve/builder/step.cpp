@@ -5,6 +5,7 @@
 #include "builder/ops.h"
 #include "builder/reports.h"
 #include "builder/tasks.h"
+#include "builder/texts.h"
 
 namespace tavro {
 
@@ -55,7 +56,15 @@ Json answer_to_op(const BuilderSession& session, std::string_view op, Json resul
             {"next", builder_next_call(session)}};
 }
 
+// The screen shows itself by asking for the session, which a chat program without MCP Apps never does.
+Json answer_without_screen(Store& store, const BuilderSession& session) {
+    auto answer = builder_next_step(store, session, builder_text("no_screen"));
+    answer["next"] = {{"tool", "workspace_guide"}, {"arguments", {{"topic", "connectors"}}}};
+    return answer;
+}
+
 Json answer_to_empty_wait(Store& store, const BuilderSession& session) {
+    if (!session.view().flag("has_screen")) return answer_without_screen(store, session);
     if (session.view().flag("paused")) {
         return {{"session", session.id},
                 {"status", "paused"},

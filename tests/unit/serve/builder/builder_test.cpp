@@ -343,8 +343,18 @@ TEST_F(Builder, HasThePoliciesCheckedAgainstItsTables) {
     EXPECT_THAT(subjects(), HasSubstr("crm_leads"));
 }
 
+TEST_F(Builder, AWaitWithoutAScreenNamesTheRoadWithoutOne) {
+    reach_auth_choice();
+    const auto alone = step();
+    EXPECT_THAT(text_or_empty(alone["message"]), StartsWith("No screen has opened for this session"));
+    EXPECT_EQ(alone["next"]["tool"], "workspace_guide");
+    app();
+    EXPECT_THAT(text_or_empty(step()["message"]), StartsWith("The person has not answered yet"));
+}
+
 TEST_F(Builder, TheSixthEmptyWaitPausesAndTheNextCallResumes) {
     reach_auth_choice();
+    app();
     for (int wait = 2; wait <= 5; ++wait) {
         EXPECT_THAT(json_text(step()),
                     HasSubstr(json_text(id) + R"(,"message":"The person has not answered yet (wait )" +

@@ -16,7 +16,9 @@ namespace tavro {
 // its ends. The label names the member in the refusal.
 std::string check_address(std::string_view text, std::string_view label, net::LocalAddresses local,
                           const std::stop_token& cancel);
-[[noreturn]] void refuse_address(std::string_view label);
+// The same without looking the host up, so it may still turn out not to be public.
+net::Url check_written_address(std::string_view text, std::string_view label, net::LocalAddresses local);
+[[noreturn]] void refuse_address(std::string_view label, std::string_view more = "");
 
 // Scheme, host and port; a text that is no address as it is.
 std::string origin_of(std::string_view address);

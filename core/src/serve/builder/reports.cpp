@@ -8,6 +8,7 @@
 #include "builder/research_reports.h"
 #include "connectors/connections.h"
 #include "connectors/whole_sight.h"
+#include "provider/providers.h"
 #include "runs/run_result.h"
 #include "site_learning/site_learn.h"
 
@@ -246,13 +247,18 @@ Outcome take_research(const Report& report) {
     return {};
 }
 
+Outcome take_documentation(const Report& report) {
+    take_docs(report.session, report.result, report.call.runs.providers.http.local_addresses());
+    return {};
+}
+
 struct ReportKind {
     std::string_view kind;
     Outcome (*take)(const Report&);
 };
 
 constexpr ReportKind kReports[] = {
-    {"docs", take_research<take_docs>},
+    {"docs", take_documentation},
     {"auth_methods", take_research<take_auth_methods>},
     {"entities", take_research<take_entities>},
     {"entity", take_entity},

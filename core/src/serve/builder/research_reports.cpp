@@ -5,6 +5,7 @@
 #include "base/error.h"
 #include "base/text.h"
 #include "builder/auth_kinds.h"
+#include "connectors/addresses.h"
 #include "connectors/connections.h"
 #include "connectors/connector.h"
 #include "favicon/icon_formats.h"
@@ -87,16 +88,14 @@ bool is_wanted(const BuilderSession& session, std::string_view entity) {
 
 }  // namespace
 
-void take_docs(BuilderSession& session, JsonView result) {
+void take_docs(BuilderSession& session, JsonView result, net::LocalAddresses local) {
     const auto docs_url = trimmed(result, "docs_url"), api_base_url = trimmed(result, "api_base_url");
     if (const auto fault = address_fault(docs_url)) {
         throw Error(fmt::format(
             "result.docs_url: the address of the LATEST official documentation of the API (https): {}", *fault));
     }
-    if (const auto fault = address_fault(api_base_url); fault && !api_base_url.empty()) {
-        throw Error(
-            fmt::format("result.api_base_url: where the API answers (https, a DNS name), or leave it out: {}", *fault));
-    }
+    if (!api_base_url.empty())
+        check_written_address(api_base_url, "result.api_base_url: where the API answers, or leave it out", local);
     const std::string version(first_chars(result.text("version"), 60));
     session.docs_url = docs_url;
     if (!api_base_url.empty()) session.state["api_base_url"] = api_base_url;

@@ -215,9 +215,13 @@ TEST_F(Builder, RefusesBadResearchByItsFieldAndChangesNothing) {
     expect_refused_reports("docs", {{"[]", docs + "not a valid address"},
                                     {R"({"docs_url":"http://d.example"})", docs + "must be https"},
                                     {R"({"docs_url":"https://d.example:8443"})", docs + "the host must be a DNS name"},
-                                    {R"({"docs_url":"https://d.example","api_base_url":"https://10.0.0.1"})",
+                                    {R"({"docs_url":"https://d.example","api_base_url":"http://a.example"})",
                                      "result.api_base_url: where the API answers"}});
-    report("docs", R"({"docs_url":"https://d.example","api_base_url":" "})");
+    for (const std::string address : {" ", "http://127.0.0.1:8080"}) {
+        open(json_text({{"name", "Crm " + address}}));
+        const Json found = {{"docs_url", "https://d.example"}, {"api_base_url", address}};
+        EXPECT_EQ(report("docs", json_text(found))["task"]["kind"], "auth_methods") << address;
+    }
 
     const auto second = [](std::string_view changes) {
         return json_text({{"methods", Json::array({*parse_json(kMethod), changed(*parse_json(kMethod), changes)})}});

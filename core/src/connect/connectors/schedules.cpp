@@ -15,6 +15,7 @@ namespace tavro {
 
 namespace {
 
+constexpr std::string_view kNewReason = "it needs a clean dry run, and an administrator to enable it";
 constexpr std::string_view kChangedReason =
     "the connector changed: it needs a clean dry run and an administrator to enable the schedule again";
 
@@ -76,9 +77,10 @@ void store_stream_schedules_reset(db::Connection& db, std::string_view connector
     for (const auto& stream : JsonView(spec).list("streams")) {
         db.run(
             "INSERT INTO _tavro_connector_schedule(connector,stream,enabled,every_minutes,paused_reason) "
-            "VALUES(?,?,0,?,?) ON CONFLICT(connector,stream) DO UPDATE SET enabled=0, "
-            "every_minutes=coalesce(?3, every_minutes), paused_reason=?4 WHERE enabled=1 OR every_minutes IS NOT ?3",
-            connector, JsonView(stream).text("name"), declared_minutes(stream), kChangedReason);
+            "VALUES(?1,?2,0,?3,?4) ON CONFLICT(connector,stream) DO UPDATE SET enabled=0, "
+            "every_minutes=coalesce(?3, every_minutes), paused_reason=iif(enabled_at IS NULL, ?4, ?5) "
+            "WHERE enabled=1 OR every_minutes IS NOT ?3",
+            connector, JsonView(stream).text("name"), declared_minutes(stream), kNewReason, kChangedReason);
     }
 }
 

@@ -23,9 +23,10 @@ constexpr std::size_t kFewestValues = 3;
 constexpr const char* kPack = "anonymization";
 constexpr std::string_view kPseudonym = "anonymization.pseudonym";
 constexpr std::string_view kHide = "hide";
+constexpr std::string_view kFullName = "full_name";
 
 struct PersonalData {
-    const char* category;
+    std::string_view category;
     Mask suggested;  // or "hide"
     std::vector<Mask> alternatives;
     const char* reason;
@@ -60,7 +61,7 @@ const std::vector<PersonalData>& personal_data() {
          "a first name narrows down a person",
          R"((?i)(first_?name|given_?name|forename|^prenom$))",
          nullptr},
-        {"full_name",
+        {kFullName,
          {"anonymization.pseudonym", {}},
          {{"initial", {}}},
          "a full name identifies a person",
@@ -96,9 +97,22 @@ const std::vector<PersonalData>& personal_data() {
 
 using Texts = std::vector<std::string>;
 
-const PersonalData* kind_by_name(const std::string& column) {
-    for (const auto& kind : personal_data())
-        if (RE2::PartialMatch(column, kind.name_pattern)) return &kind;
+// Whether a column like `status_name` names things. Unless it says whose name it is, its values must look like those of
+// people: most have two words or more.
+bool names_things(const std::string& column, const Texts& values) {
+    constexpr const char* kPeople =
+        "(?i)(^name|(^|_)(full|display|nick|middle|maiden|contact|customer|owner|employee|person|user|member|author|"
+        "creator|assignee|manager)_?name)$";
+    if (values.size() < kFewestValues || RE2::PartialMatch(column, kPeople)) return false;
+    const auto is_one_word = [](const auto& value) { return trim(value).find(' ') == std::string_view::npos; };
+    return static_cast<std::size_t>(std::ranges::count_if(values, is_one_word)) * 2 > values.size();
+}
+
+const PersonalData* kind_by_name(const std::string& column, const Texts& values) {
+    for (const auto& kind : personal_data()) {
+        const bool things = kind.category == kFullName && names_things(column, values);
+        if (!things && RE2::PartialMatch(column, kind.name_pattern)) return &kind;
+    }
     return nullptr;
 }
 
@@ -144,7 +158,7 @@ Json example(const Mask& mask, const Texts& values) {
 }
 
 std::optional<Json> suggestion(const std::string& column, const Texts& values) {
-    const auto* by_name = kind_by_name(column);
+    const auto* by_name = kind_by_name(column, values);
     const auto* by_values = kind_by_values(values);
     const auto* kind = by_name ? by_name : by_values;
     if (!kind) return std::nullopt;

@@ -16,12 +16,18 @@ namespace {
 
 std::string stream_name(const StreamShape& shape) { return fmt::format("{}/{}", shape.connector, shape.name); }
 
+// An empty table is up to date until a run of its stream fails: it may be new, or the provider may have no record.
+constexpr std::string_view kStaleness = R"(
+SELECT max(_seen_at),
+    coalesce(max(_seen_at) < datetime('now', '-' || (2 * ?1) || ' minutes'),
+        EXISTS(SELECT 1 FROM {0}) OR (SELECT status <> 'ok' FROM _tavro_connector_runs
+            WHERE connector=?2 AND stream=?3 AND dry_run=0 AND status <> 'running' ORDER BY id DESC LIMIT 1), 0)
+FROM {0})";
+
 // Null for a table that is up to date.
 Json staleness(db::Connection& db, const StreamShape& shape, const Json& period) {
-    for (auto& row : db.query(fmt::format("SELECT max(_seen_at), coalesce(max(_seen_at) < datetime('now', "
-                                          "'-' || (2 * ?) || ' minutes'), 1) FROM {}",
-                                          sql::ident(shape.target_table)),
-                              period)) {
+    const auto question = fmt::format(kStaleness, sql::ident(shape.target_table));
+    for (auto& row : db.query(question, period, shape.connector, shape.name)) {
         if (row.integer(1) == 0) break;
         return {{"table", shape.target_table},
                 {"stream", stream_name(shape)},

@@ -43,6 +43,7 @@ TEST_F(Schedules, AnAgentAsksAndOnlyAPersonSwitchesOn) {
     EXPECT_EQ(call_on_stream("connector_schedule_request_enable"), "the stream declares no schedule");
     EXPECT_EQ(call("connector_schedule_status")["schedules"].size(), 0U);
     define("", kHourly);
+    EXPECT_EQ(outcome(), R"([false,null,"it needs a clean dry run, and an administrator to enable it"])");
     EXPECT_EQ(call_on_stream("connector_schedule_request_enable"), "no clean dry run in version 2: run it first");
     EXPECT_EQ(error_of([&] { enable(); }), "no clean dry run in version 2: run it first");
 

@@ -46,5 +46,20 @@ city address by column name {"mask":"anonymization.keep_first","args":[2]} "Lyâ€
     EXPECT_EQ(extension_anonymization_suggest({space, test::person({"read"})}, "badges")["custom"].size(), 1u);
 }
 
+TEST(Anonymization, TellsNamesOfPeopleFromNamesOfThings) {
+    test::GovernedSpace space;
+    with_writer(space, "system", [](db::Connection& db) {
+        db.batch(R"(CREATE TABLE issues(status_name, author_name, reviewer_name, city_name, project_name);
+            INSERT INTO issues VALUES('New','ann','Ann Lee','Lyon',NULL),('In Progress','bo','Bo Chen','Paris',NULL),
+                ('Closed','cy','Cy Diaz','New York',NULL);
+            INSERT INTO _tavro_tables(name,kind) VALUES('issues','table');)");
+    });
+    std::string found;
+    const auto answer = extension_anonymization_suggest({space, test::person({"read"})}, "issues");
+    for (const auto& column : answer["columns"])
+        found += bare_text(column["column"]) + " " + bare_text(column["category"]) + "\n";
+    EXPECT_EQ(found, "author_name full_name\nreviewer_name full_name\ncity_name address\nproject_name full_name\n");
+}
+
 }  // namespace
 }  // namespace tavro

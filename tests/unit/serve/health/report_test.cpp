@@ -64,7 +64,7 @@ TEST(WorkspaceHealth, NamesEveryTrouble) {
     for (const char* plain : {"leads", "gone"})
         table_define({space, full_person()}, {.name = plain, .columns = {{"a"}}});
     with_writer(space.store, "x", [](db::Connection& db) {
-        for (const char* table : {"deals", "calls", "notes"})
+        for (const char* table : {"deals", "calls", "notes", "fresh"})
             sealed_table_create(db, {.connector = "crm", .name = table, .target_table = table});
         db.batch(R"sql(
 INSERT INTO calls(_source_id, _seen_at) VALUES('a', datetime('now', '-30 minutes'));
@@ -79,6 +79,7 @@ INSERT INTO _tavro_connectors(name, spec) VALUES
         {"name":"deals","target_table":"deals","schedule":{"every_minutes":60}},
         {"name":"calls","target_table":"calls","schedule":{"every_minutes":10}},
         {"name":"notes","target_table":"notes","schedule":{"every_minutes":20}},
+        {"name":"fresh","target_table":"fresh","schedule":{"every_minutes":5}},
         {"name":"leads","target_table":"leads"}, {"name":"gone","target_table":"gone"},
         {"name":"none","target_table":"none"}]}'),
     ('mcp_notes_app', '{"mcp_url":"https://mcp.notes.example/v1","auth":{"kind":"oauth2"}}'),
@@ -113,7 +114,7 @@ INSERT INTO _tavro_tasks(kind, reason) VALUES('policy_review', 'r'))sql");
     EXPECT_EQ(json_text(report["connectors_without_auth_check"]), R"(["crm"])");
     EXPECT_EQ(workspace_health_report({space, person({"read"})}, {})["policy_review_tasks"].size(), 0U);
     EXPECT_THAT(stream_table_states(*store_reader(space), Caller(space, full_person()).sight(), 0s).unknown,
-                testing::ElementsAre("lost", "deals", "calls", "notes"));
+                testing::ElementsAre("lost", "deals", "calls", "notes", "fresh"));
     const auto partial = workspace_health_report({space, person({"read"}, {"cities"})}, {});
     EXPECT_EQ(partial["sealed_tables"]["objects_with_a_missing_source"], Json::array());
     EXPECT_EQ(partial["connector_streams"].size(), 1U);

@@ -85,7 +85,9 @@ class Change {
 
 std::string next_step(const StoredVersion& stored, const std::vector<std::string>& missing) {
     const auto enter =
-        missing.empty() ? "" : fmt::format("an administrator sets the secrets {} in the console", join(missing, ", "));
+        missing.empty() ? ""
+                        : fmt::format("an administrator sets the secrets {} in the console{}", join(missing, ", "),
+                                      needs_authorization(stored.connector.spec) ? " and clicks “Connect” there" : "");
     if (stored.secrets_forgotten) {
         return fmt::format(
             "the address or the way of signing in changed, so the secrets and sign-ins of all its connections were "

@@ -108,7 +108,8 @@ Json connector_test(const Caller& caller, const Replay& replay, std::stop_token 
     if (is_mcp_connector(connector.spec)) mark_untrusted(answer);
     if (!fixtures.unmatched().empty()) {
         answer["unmatched_calls"] = fixtures.unmatched();
-        answer["hint"] = "the code called a path that has no fixture: add it to `fixtures` (key `GET /path`)";
+        answer["hint"] =
+            "the code called a path that has no fixture: add it to `fixtures` (key `GET /path`, without a query)";
     }
     if (mapped.cursor_max) answer["watermark_would_become"] = *mapped.cursor_max;
     return answer;

@@ -106,7 +106,9 @@ Json connector_write_request_enable(Providers& providers, const Caller& caller, 
             {"dry_run", report},
             {"next", clean ? "a person enables it in the console (Write-back) after reading the exact requests above; "
                              "you cannot enable it yourself, and until then a write to the table is refused"
-                           : "the dry run failed: fix the write handler (`connector_stream_set`) and request again"}};
+                           : "the dry run failed: fix the write handler (`connector_stream_set`) and request again. "
+                             "Nothing was sent, so each call got the one answer that `workspace_guide(topic='writes')` "
+                             "shows for dry runs, not the provider's"}};
 }
 
 Json writeback_set(Store& store, const WritebackSwitch& request) {

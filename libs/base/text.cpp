@@ -237,6 +237,8 @@ std::optional<std::string> plain_number(std::string_view text, char decimal_mark
         if (c == '%' || (c >= 0 && u_charType(c) == U_CURRENCY_SYMBOL)) {
             // Within a number such a sign may be its decimal mark, as in "1€50".
             ended = number.find_first_of("0123456789") != number.npos;
+        } else if (c == thousands && number.find('.') != number.npos) {
+            return std::nullopt;
         } else if (is_space(c) || c == thousands || c == '\'' || c == kApostrophe) {
             continue;
         } else if (ended) {

@@ -94,8 +94,12 @@ TEST(Account, KeepsKeyAndTokensFromTheBrowserAndStopsDuringASignIn) {
     ASSERT_TRUE(server.healthy());
 
     EXPECT_EQ(post(server, "/local/login"), R"(200 {"started":true})");
-    EXPECT_EQ(post(server, "/local/login"), R"(200 {"started":false})");
     ASSERT_TRUE(eventually([&] { return std::filesystem::exists(seen); }));
+    // The page was closed, and the person clicks again.
+    std::filesystem::remove(seen);
+    EXPECT_EQ(post(server, "/local/login"), R"(200 {"started":true})");
+    ASSERT_TRUE(eventually([&] { return std::filesystem::exists(seen); }));
+    EXPECT_EQ(link_status(server)["pending"], true);
     EXPECT_THAT(read_file(seen), HasSubstr("DISPLAY=:7"));
     for (const std::string& secret : {std::string(kMasterKey), kServiceToken, kAdminToken, kProvisionToken})
         EXPECT_THAT(read_file(seen), Not(HasSubstr(secret)));

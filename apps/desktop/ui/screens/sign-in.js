@@ -3,7 +3,6 @@
 import { engineLine, pollState } from "../account.js";
 import { act, byId, invoke, onClick, setText, track } from "../frame.js";
 import { account, current } from "../model.js";
-import { setEnabled } from "../widgets/buttons.js";
 
 function problem() {
     const engine = current.reply?.engine;
@@ -14,7 +13,7 @@ function problem() {
 function update() {
     const pending = Boolean(account()?.pending);
     const waiting = "The browser opens: choose your Google account, then come back here.";
-    setEnabled(byId("b-signin"), !pending);
+    // It stays enabled, because a page that was closed in the browser tells nobody: another click begins anew.
     setText(byId("b-signin"), pending ? "Signing in…" : "Sign in with Google");
     setText(byId("signin-state"), pending ? waiting : problem());
     byId("signin-state").classList.toggle("bad", !pending);

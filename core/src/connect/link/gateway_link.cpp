@@ -17,7 +17,7 @@ void GatewayLink::start(int local_port) {
 
 Json GatewayLink::status() const {
     std::unique_lock lock(mutex_);
-    const bool pending = sign_in_pending_;
+    const bool pending = pending_sign_in_ != nullptr;
     const auto error = sign_in_error_;
     lock.unlock();
     // The file is read second, so that a sign-in that has just succeeded never looks abandoned.
@@ -30,26 +30,25 @@ Json GatewayLink::status() const {
             {"service", account_.service().address()}};
 }
 
-bool GatewayLink::start_sign_in() {
+void GatewayLink::start_sign_in() {
     const std::lock_guard lock(mutex_);
-    if (sign_in_pending_) return false;
-    sign_in_thread_.join();
-    sign_in_thread_ = Thread([this] { run_sign_in(); });
-    sign_in_pending_ = true;
+    if (pending_sign_in_) pending_sign_in_->raise();
+    pending_sign_in_ = std::make_shared<CancelFlag>(stop_.token());
     sign_in_error_.clear();
-    return true;
+    sign_ins_.post([this, left = pending_sign_in_] { run_sign_in(left); });
 }
 
-void GatewayLink::run_sign_in() {
+void GatewayLink::run_sign_in(const std::shared_ptr<CancelFlag>& left) {
     std::string failure;
     try {
-        account_.sign_in(sign_in_patience_, stop_.token());
+        account_.sign_in(sign_in_patience_, left->token());
         connect_relay();
     } catch (const std::exception& error) {
         failure = error.what();
     }
     const std::lock_guard lock(mutex_);
-    sign_in_pending_ = false;
+    if (pending_sign_in_ != left) return;
+    pending_sign_in_ = nullptr;
     sign_in_error_ = std::move(failure);
 }
 

@@ -2,8 +2,10 @@
 
 #include <atomic>
 #include <filesystem>
+#include <memory>
 #include <mutex>
 
+#include "base/blocking_pool.h"
 #include "link/relay.h"
 #include "link/vendor_account.h"
 
@@ -35,13 +37,14 @@ class GatewayLink {
 
     // {signed_in, email, pending, error, relay, service}. Never waits for the vendor.
     Json status() const;
-    // False when a sign-in is pending already. The outcome shows in `status`.
-    bool start_sign_in();
+    // The outcome shows in `status`. Ends a sign-in that is pending, since nobody tells this server when its page in the
+    // browser was closed.
+    void start_sign_in();
     // A pending sign-in goes on. Fails only when the tokens are still on the disk.
     void log_out();
 
   private:
-    void run_sign_in();
+    void run_sign_in(const std::shared_ptr<CancelFlag>& left);
     void connect_relay() { relay_.connect({local_port_, service_token_}); }
 
     const std::string service_token_;
@@ -52,9 +55,9 @@ class GatewayLink {
     Relay relay_;
 
     mutable std::mutex mutex_;
-    bool sign_in_pending_ = false;
+    std::shared_ptr<CancelFlag> pending_sign_in_;  // null while there is none
     std::string sign_in_error_;
-    Thread sign_in_thread_;
+    BlockingPool sign_ins_;
 };
 
 }  // namespace tavro

@@ -20,8 +20,12 @@ struct Series {
     Json values;
 };
 
-Series series_of(const Json& each) {
+Series series_of(const QuestionRun& run) {
+    const Json& each = run.each;
     if (each.empty()) throw Error("`each` = {parameter: [values]}");
+    if (each.size() > 1) throw Error("`each` takes one parameter: give the others in `params`");
+    if (run.choice.shape != "number" || !run.choice.by.empty())
+        throw Error("`each` gives the number for each value: leave out `shape` and `by`");
     const auto first = each.items().begin();
     if (!first.value().is_array() || first.value().empty() || first.value().size() > kLongestSeries)
         throw Error("`each`: between 1 and 60 values");
@@ -75,7 +79,7 @@ Json run_once(const Caller& caller, const QuestionDef& question, const QuestionR
 
 Json run_series(const Caller& caller, const QuestionDef& question, const QuestionRun& run) {
     constexpr int kRows = 5;
-    const auto series = series_of(run.each);
+    const auto series = series_of(run);
     QuestionChoice choice = {.at = run.choice.at, .params = run.choice.params};
     Json columns = Json::array({series.parameter});
     Json rows = Json::array();

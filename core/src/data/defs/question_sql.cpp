@@ -162,7 +162,10 @@ QuestionSql question_sql(const QuestionDef& question, std::string_view shape, st
                          const Json& at, const Json& params) {
     const auto numbered = number_parameters(question.base);
     auto values = parameter_values(numbered.names, params, question.params);
-    for (const auto& [name, value] : at.items()) values.push_back(value);
+    for (const auto& [name, value] : at.items()) {
+        if (value.is_structured()) throw Error(fmt::format("`at`: one value for '{}', not several", name));
+        values.push_back(value);
+    }
 
     const Composition composition = {.question = question,
                                      .by = by,
@@ -171,6 +174,7 @@ QuestionSql question_sql(const QuestionDef& question, std::string_view shape, st
                                      .filtered = !at.empty()};
     const auto found = std::ranges::find(kShapes, shape, &Shape::name);
     if (found == kShapes.end()) throw Error("shape: number | breakdown | rows");
+    if (!by.empty() && shape != "breakdown") throw Error("`by` needs shape=\"breakdown\"");
     return {found->statement(composition), composition.select("count(*)"), std::move(values)};
 }
 

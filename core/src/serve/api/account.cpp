@@ -64,7 +64,10 @@ bool stays_under_workspaces(std::string_view target) {
 
 Answer account_status(RouteCall& call) { return call.server.link.value().status(); }
 
-Answer account_login(RouteCall& call) { return Json{{"started", call.server.link.value().start_sign_in()}}; }
+Answer account_login(RouteCall& call) {
+    call.server.link.value().start_sign_in();
+    return Json{{"started", true}};
+}
 
 Answer account_logout(RouteCall& call) {
     call.server.link.value().log_out();

@@ -181,6 +181,10 @@ TEST_F(Questions, RecordDatedPoints) {
     EXPECT_EQ(points[1]["by"], ana.email);
 
     EXPECT_EQ(error_of([&] {
+                  question_run({shop, ana}, {.name = "revenue", .each = {{"since", {1}}, {"until", {2}}}});
+              }),
+              "`each` takes one parameter: give the others in `params`");
+    EXPECT_EQ(error_of([&] {
                   question_run({shop, ana}, {.name = "revenue", .each = Json::object()});
               }),
               "`each` = {parameter: [values]}");

@@ -14,7 +14,7 @@ namespace tavro {
 
 namespace {
 
-constexpr std::size_t kColumnMembers = 4, kTableMembers = 9, kWorkspaceMembers = 7;
+constexpr std::size_t kColumnMembers = 4, kTableMembers = 10, kWorkspaceMembers = 7;
 
 // A JSON object copies all its members, with everything in them, each time that it outgrows its room.
 Json object_with_room(std::size_t members) {
@@ -58,11 +58,19 @@ void add_write_back(db::Connection& db, const Sight& sight, const WritebackTable
     answer["needs_attention"] = rows_where("_sync_state IN ('failed','conflict')");
 }
 
+// Names the view that figures should read.
+void add_active_rows(const std::map<std::string, std::string>& views, const std::string& table, Json& answer) {
+    if (const auto view = views.find(table); view != views.end()) answer["active_rows"] = view->second;
+}
+
+bool is_moment(const VisibleField& field) { return field.type == "datetime" && !field.name.starts_with('_'); }
+
 Json described_tables(db::Connection& db, const Sight& sight) {
     // The statements below must all see the same tables.
     const db::Transaction snapshot(db);
     const auto bindings = writeback_tables(db);
     const auto ownerships = table_ownerships(db);
+    const auto active_views = visible_active_views(db, sight);
     auto fields = visible_columns_by_table(db, sight);
     Json tables = Json::array();
     for (auto& row :
@@ -75,6 +83,7 @@ Json described_tables(db::Connection& db, const Sight& sight) {
         table["columns"] = described(std::move(fields[name]));
         add_owner(ownerships.at(name), table);
         add_write_back(db, sight, bindings, name, table);
+        add_active_rows(active_views, name, table);
     }
     return tables;
 }
@@ -115,6 +124,12 @@ Json table_describe(const Caller& caller, const std::string& table, std::int64_t
     if (const auto ownership = table_ownership(*db, table)) add_owner(*ownership, answer);
     answer["columns"] = described(fields);
     add_write_back(*db, sight, writeback_tables(*db), table, answer);
+    add_active_rows(visible_active_views(*db, sight), table, answer);
+    if (std::ranges::any_of(fields, is_moment)) {
+        answer["sql_note"] =
+            "the SQL is SQLite's, and a `datetime` column keeps the text of its source: compare moments, not texts, as "
+            "in datetime(column) >= datetime('now', '-24 hours')";
+    }
     if (sight.bound_by_policy()) {
         answer["access_policy"] =
             "a policy applies to you: only the rows and columns it allows exist for you; `masked` columns are shown "

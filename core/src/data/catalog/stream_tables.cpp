@@ -166,6 +166,14 @@ void stream_active_view_drop(db::Connection& db, std::string_view table) {
     db.run("DELETE FROM _tavro_columns WHERE table_name=?", view);
 }
 
+std::map<std::string, std::string> stream_active_views(db::Connection& db) {
+    std::map<std::string, std::string> views;
+    for (auto& row : db.query("SELECT substr(name, 1, length(name)-7), name, sql FROM sqlite_master "
+                              "WHERE type='view' AND substr(name, -7)='_active'"))
+        if (row.view(2) == active_view_sql(row.view(0))) views.emplace(row.text(0), row.text(1));
+    return views;
+}
+
 bool table_keyed_by_connection(db::Connection& db, std::string_view table) {
     const auto created = db.find<std::string>("SELECT sql FROM sqlite_master WHERE type='table' AND name=?", table);
     if (replace_all(created.value_or(""), " ", "").find("PRIMARYKEY(_source_id,_connection)") != std::string::npos)

@@ -57,6 +57,8 @@ std::vector<std::string> stream_table_extend(db::Connection& db, const StreamSha
 void stream_active_view_create(db::Connection& db, std::string_view table);
 // Leaves an object of that name alone which is not the generated view.
 void stream_active_view_drop(db::Connection& db, std::string_view table);
+// These views by the name of their table.
+std::map<std::string, std::string> stream_active_views(db::Connection& db);
 
 // Whether rows are known by (_source_id, _connection), or by _source_id alone as in older tables.
 bool table_keyed_by_connection(db::Connection& db, std::string_view table);

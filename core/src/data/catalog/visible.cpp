@@ -6,6 +6,7 @@
 #include <set>
 
 #include "base/text.h"
+#include "catalog/stream_tables.h"
 #include "catalog/tables.h"
 #include "guard/authorizers.h"
 
@@ -14,6 +15,13 @@ namespace tavro {
 namespace {
 
 [[noreturn]] void refuse_unknown_table(db::Connection& db, const Sight& sight, std::string_view table) {
+    for (const auto& [source, view] : visible_active_views(db, sight)) {
+        if (view != table) continue;
+        throw Error(
+            fmt::format("'{0}' is no table but the view of the rows of '{1}' that were not deleted, with the "
+                        "same columns: read it with `sql_query`, and name '{1}' here",
+                        view, source));
+    }
     std::vector<std::string> known;
     for (auto& row : db.query("SELECT name FROM _tavro_tables WHERE kind='table' ORDER BY name"))
         if (sight.sees(row.view(0))) known.push_back(row.text(0));
@@ -59,6 +67,17 @@ std::map<std::string, std::vector<VisibleField>> visible_columns_by_table(db::Co
     for (auto& row : db.query(fmt::format(kFields, "")))
         if (sight.sees(row.view(0))) add_if_seen(tables[row.text(0)], sight, row);
     return tables;
+}
+
+std::map<std::string, std::string> visible_active_views(db::Connection& db, const Sight& sight) {
+    const auto& person = sight.person();
+    const auto can_read = [&](const std::string& table) {
+        // Under a policy the view reads what the policy shows. Otherwise one hidden column closes the whole view.
+        return sight.granted() ? sees_unmasked(sight, table, "_deleted_at") : !hides_part_of(person, table);
+    };
+    auto views = stream_active_views(db);
+    std::erase_if(views, [&](const auto& entry) { return !can_read(entry.first) || person.hides_table(entry.second); });
+    return views;
 }
 
 void refuse_deciding_table(const Sight& sight, std::string_view table) {

@@ -27,6 +27,9 @@ std::vector<VisibleField> visible_columns(db::Connection& db, const Sight& sight
 // The same for every table that the caller sees, by name, with one statement.
 std::map<std::string, std::vector<VisibleField>> visible_columns_by_table(db::Connection& db, const Sight& sight);
 
+// The views without deleted records (`stream_active_views`) that the caller can read, by the name of their table.
+std::map<std::string, std::string> visible_active_views(db::Connection& db, const Sight& sight);
+
 // Refuses a new table, column or definition that has the name of one which the caller does not see.
 [[noreturn]] void refuse_taken_name(std::string_view name);
 

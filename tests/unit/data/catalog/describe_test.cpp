@@ -6,6 +6,7 @@
 #include "catalog/rows.h"
 #include "catalog/stream_tables.h"
 #include "catalog/tables.h"
+#include "guard/read.h"
 #include "support/policy_space.h"
 
 namespace tavro {
@@ -46,7 +47,8 @@ TEST_F(Describe, AWorkspaceAsThePersonSeesIt) {
     EXPECT_EQ(
         json_text(deals),
         R"({"name":"deals","description":"Sealed: filled only by the stream crm/deals.","owner":"connector:crm/deals",)"
-        R"("sealed":true,"detached":false,"write_back":"off","pending":1,"needs_attention":2})");
+        R"("sealed":true,"detached":false,"write_back":"off","pending":1,"needs_attention":2,)"
+        R"("active_rows":"deals_active"})");
     auto orders = answer["tables"][1];
     EXPECT_EQ(json_text(orders["columns"][0]), R"({"name":"code","type":"text","description":"as printed"})");
     EXPECT_EQ(orders["columns"][1]["name"], "_import_id");
@@ -109,6 +111,45 @@ TEST(DescribeUnderPolicy, ShowsWhatThePolicyGrants) {
                   upsert_rows({space, ana}, {.table = "people", .rows = rows, .key_columns = {"id"}});
               }),
               "row 0: column 'salary' unknown in people. Columns: id, name, region");
+}
+
+TEST(DescribeActiveRows, NamesTheViewToThoseWhoCanReadIt) {
+    test::PolicySpace space;
+    with_writer(space.store, "x", [](db::Connection& db) {
+        sealed_table_create(db, {.connector = "crm",
+                                 .name = "deals",
+                                 .target_table = "deals",
+                                 .mapping = {"won_at", "pay"},
+                                 .types = {{"won_at", "datetime"}}});
+        db.batch("INSERT INTO deals(_source_id, _deleted_at) VALUES('a', NULL), ('b', '2026-01-01 00:00:00')");
+    });
+    const auto expect_named = [&](const Person& reader, bool named) {
+        const auto deals = table_describe({space, reader}, "deals", 0);
+        EXPECT_EQ(deals.contains("active_rows"), named);
+        const auto refusal = error_of([&] {
+            const auto read =
+                sql_guard_read({space, reader}, "SELECT count(*), max(won_at) FROM deals_active", Json::array(), 1);
+            EXPECT_EQ(read["rows"][0][0], 1);
+        });
+        EXPECT_EQ(refusal.empty(), named) << refusal;
+        EXPECT_EQ(error_of([&] {
+                      table_describe({space, reader}, "deals_active", 0);
+                  }).starts_with("'deals_active' is"),
+                  named);
+    };
+    expect_named(person({"read"}), true);
+    EXPECT_THAT(table_describe({space, person({"read"})}, "deals", 0)["sql_note"].dump(),
+                testing::HasSubstr("datetime(column) >= datetime('now', '-24 hours')"));
+    for (const char* hidden : {"deals.pay", "deals_active"}) expect_named(person({"read"}, {hidden}), false);
+
+    space.join_team("Sales", "ana@example.com");
+    const auto grant = [&](const char* columns) {
+        space.policy("sales", "team", "Sales", std::string(R"({"tables":{"deals":{"columns":)") + columns + "}}}");
+    };
+    grant(R"({"won_at":"allow","_deleted_at":"allow"})");
+    expect_named(person({"read"}), true);
+    grant(R"({"won_at":"allow"})");
+    expect_named(person({"read"}), false);
 }
 
 }  // namespace

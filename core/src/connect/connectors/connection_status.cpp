@@ -3,6 +3,7 @@
 #include "base/json.h"
 #include "connectors/addresses.h"
 #include "connectors/connections.h"
+#include "connectors/schedules.h"
 #include "connectors/secrets.h"
 #include "connectors/sessions.h"
 #include "hub/browser_hub.h"
@@ -92,7 +93,8 @@ Json overview_stream(db::Connection& db, std::string_view connector, JsonView st
              "SELECT enabled, paused_reason, connections FROM _tavro_connector_schedule WHERE connector=? AND stream=?",
              connector, stream.text("name"))) {
         entry["enabled"] = row.integer(0) == 1;
-        if (row.integer(0) == 0) entry["paused_reason"] = row.json(1);
+        if (row.integer(0) == 0)
+            entry["paused_reason"] = paused_reason(db, connector, stream.text("name"), row.json(1));
         if (const auto codes = text_list(parse_json(row.view(2)).value_or(nullptr))) entry["connections"] = *codes;
     }
     return entry;

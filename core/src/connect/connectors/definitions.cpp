@@ -83,19 +83,43 @@ class Change {
     const Sight sight_;
 };
 
-std::string next_step(const StoredVersion& stored, const std::vector<std::string>& missing) {
-    const auto enter =
-        missing.empty() ? ""
-                        : fmt::format("an administrator sets the secrets {} in the console{}", join(missing, ", "),
-                                      needs_authorization(stored.connector.spec) ? " and clicks “Connect” there" : "");
+// What a person has to do before the default connection can be used; empty when that is nothing.
+std::string persons_step(TokenCache& tokens, Store& store, const Connector& connector,
+                         const std::vector<std::string>& missing) {
+    const JsonView spec = connector.spec;
+    if (!missing.empty()) {
+        return fmt::format("an administrator sets the secrets {} in the console{}", join(missing, ", "),
+                           needs_authorization(spec) ? " and clicks “Connect” there" : "");
+    }
+    if (!needs_authorization(spec)) return "";
+    auto db = store_reader(store);
+    const auto connection = default_connection(*db, connector.name);
+    const auto secrets = connection_secrets(*db, connector.name, connection);
+    const bool signed_in = is_connected(tokens, {store.workspace(), connector.name, connection}, spec, secrets);
+    return signed_in ? "" : "an administrator clicks “Connect” in the console to sign in";
+}
+
+std::string next_step(const StoredVersion& stored, const std::string& persons_step) {
+    constexpr std::string_view kThen = "`connector_test` works without it, `connector_run(dry_run=true)` after it";
     if (stored.secrets_forgotten) {
         return fmt::format(
             "the address or the way of signing in changed, so the secrets and sign-ins of all its connections were "
-            "removed: {}; after that {}",
-            missing.empty() ? "a person connects them again where they need a sign-in" : enter, kTryIt);
+            "removed: {}; {}",
+            persons_step.empty() ? "a person connects them again where they need a sign-in" : persons_step, kThen);
     }
-    return missing.empty() ? fmt::format("try this version: {}", kTryIt)
-                           : fmt::format("{}; after that {}", enter, kTryIt);
+    return persons_step.empty() ? fmt::format("try this version: {}", kTryIt)
+                                : fmt::format("{}; {}", persons_step, kThen);
+}
+
+// An agent that does not hear of it would leave the tables without their updates.
+void tell_paused_schedules(const StoredVersion& stored, Json& answer) {
+    const auto& paused = stored.schedules_paused;
+    if (paused.empty()) return;
+    answer["schedules_paused"] = paused;
+    answer["next"] = fmt::format(
+        "{}. This change paused the schedule of {}: after a clean dry run, `connector_schedule_request_enable` asks a "
+        "person to enable it again",
+        answer["next"].get<std::string>(), join(paused, ", "));
 }
 
 // The edit changes the list of streams and tells what it did.
@@ -109,14 +133,17 @@ Json change_streams(LiveConnectors& live, const Caller& caller, std::string_view
     const auto action = edit(streams);
     connector.spec["streams"] = std::move(streams);
 
-    const auto stored = change.store(connector.spec, connector.description).connector;
+    const auto stored = change.store(connector.spec, connector.description);
+    const auto version = stored.connector.version;
     store_audit(caller.store, caller.person.email, "connector_stream_set", "ok",
-                fmt::format("{} v{} {}", name, stored.version, action));
-    return {{"connector", name},
-            {"version", stored.version},
-            {"action", action},
-            {"streams", stream_names(stored.spec)},
-            {"next", fmt::format("the dry run of this version starts again: {}", kTryIt)}};
+                fmt::format("{} v{} {}", name, version, action));
+    Json answer = {{"connector", name},
+                   {"version", version},
+                   {"action", action},
+                   {"streams", stream_names(stored.connector.spec)},
+                   {"next", fmt::format("the dry run of this version starts again: {}", kTryIt)}};
+    tell_paused_schedules(stored, answer);
+    return answer;
 }
 
 Json::iterator find_named(Json& streams, std::string_view name) {
@@ -144,9 +171,14 @@ Json connector_define(LiveConnectors& live, const Caller& caller, std::string_vi
         live.lanes.forget({caller.store.workspace(), std::string(name), kDefaultConnection});
     store_shared_session_in(live, caller.store, caller.person, stored.connector);
     const auto missing = missing_in_default_connection(*store_reader(caller.store), stored.connector);
-    return {
-        {"connector", name},       {"version", stored.connector.version},       {"secrets_missing", missing},
-        {"tables", stored.tables}, {"tables_released", stored.tables_released}, {"next", next_step(stored, missing)}};
+    Json answer = {{"connector", name},
+                   {"version", stored.connector.version},
+                   {"secrets_missing", missing},
+                   {"tables", stored.tables},
+                   {"tables_released", stored.tables_released},
+                   {"next", next_step(stored, persons_step(live.tokens, caller.store, stored.connector, missing))}};
+    tell_paused_schedules(stored, answer);
+    return answer;
 }
 
 Json connector_stream_set(LiveConnectors& live, const Caller& caller, std::string_view connector, const Json& stream,

@@ -18,6 +18,7 @@ namespace {
 constexpr std::string_view kNewReason = "it needs a clean dry run, and an administrator to enable it";
 constexpr std::string_view kChangedReason =
     "the connector changed: it needs a clean dry run and an administrator to enable the schedule again";
+constexpr std::string_view kTriedReason = "the dry run was clean: an administrator enables the schedule in the console";
 
 std::optional<std::int64_t> declared_minutes(const Json& stream) {
     return JsonView(stream)["schedule"].maybe_integer("every_minutes");
@@ -25,7 +26,11 @@ std::optional<std::int64_t> declared_minutes(const Json& stream) {
 
 std::int64_t required_minutes(const Connector& connector, std::string_view stream) {
     const auto minutes = declared_minutes(stream_by_name(connector.spec, stream));
-    if (!minutes) throw Error("the stream declares no schedule");
+    if (!minutes) {
+        throw Error(
+            "the stream declares no schedule: give it `schedule: {every_minutes: n}` with `connector_stream_set`, "
+            "then run its dry run");
+    }
     return *minutes;
 }
 
@@ -71,17 +76,27 @@ void stop_schedule(db::Connection& db, std::string_view connector, std::string_v
 
 }  // namespace
 
-void store_stream_schedules_reset(db::Connection& db, std::string_view connector, const Json& spec) {
+Json paused_reason(db::Connection& db, std::string_view connector, std::string_view stream, const Json& stored) {
+    if (stored != kNewReason && stored != kChangedReason) return stored;
+    const auto version = db.find<std::int64_t>("SELECT version FROM _tavro_connectors WHERE name=?", connector);
+    return version && last_clean_dry_run_version(db, connector, stream) == version ? Json(kTriedReason) : stored;
+}
+
+std::vector<std::string> store_stream_schedules_reset(db::Connection& db, std::string_view connector,
+                                                      const Json& spec) {
     db.run("DELETE FROM _tavro_connector_schedule WHERE connector=? AND stream NOT IN (SELECT value FROM json_each(?))",
            connector, text_list_json(stream_names(spec)));
+    auto paused = db.texts(
+        "SELECT stream FROM _tavro_connector_schedule WHERE connector=? AND enabled=1 ORDER BY stream", connector);
     for (const auto& stream : JsonView(spec).list("streams")) {
         db.run(
             "INSERT INTO _tavro_connector_schedule(connector,stream,enabled,every_minutes,paused_reason) "
             "VALUES(?1,?2,0,?3,?4) ON CONFLICT(connector,stream) DO UPDATE SET enabled=0, "
-            "every_minutes=coalesce(?3, every_minutes), paused_reason=iif(enabled_at IS NULL, ?4, ?5) "
+            "every_minutes=coalesce(?3, every_minutes), paused_reason=iif(enabled=1, ?5, coalesce(paused_reason, ?4)) "
             "WHERE enabled=1 OR every_minutes IS NOT ?3",
             connector, JsonView(stream).text("name"), declared_minutes(stream), kNewReason, kChangedReason);
     }
+    return paused;
 }
 
 Json connector_schedule_status(const Caller& caller, const std::optional<std::string>& connector) {
@@ -100,10 +115,10 @@ Json connector_schedule_status(const Caller& caller, const std::optional<std::st
                              {"stream", row.json(1)},
                              {"enabled", row.integer(2) == 1},
                              {"every_minutes", minutes->second},
-                             {"next_run", row.json(3)},
+                             {"next_run", row.integer(2) == 1 ? row.json(3) : Json()},
                              {"last_run", row.json(4)},
                              {"last_status", row.json(5)},
-                             {"paused_reason", row.json(6)},
+                             {"paused_reason", paused_reason(*db, row.view(0), row.view(1), row.json(6))},
                              {"requested_by", row.json(7)},
                              {"enabled_by", row.json(8)},
                              {"connections", or_null(connection_list_of(row.maybe_text(9)))}});
@@ -214,11 +229,17 @@ void store_schedules_without_connection(db::Connection& db, std::string_view con
 
 std::vector<std::string> schedules_stopped(db::Connection& db, const VisibleStreams& visible) {
     std::vector<std::string> stopped;
-    // A person's pause and a change of the connector have reasons of their own, which are no status.
-    for (auto& row : db.query("SELECT connector, stream, paused_reason FROM _tavro_connector_schedule "
-                              "WHERE enabled=0 AND paused_reason=last_status ORDER BY connector, stream"))
-        if (visible.shows(row.text(0), row.text(1)))
-            stopped.push_back(fmt::format("{}.{}: {}", row.view(0), row.view(1), row.view(2)));
+    const auto declared = declared_schedules(db);
+    // A person's pause has a reason of its own, which is no status.
+    for (auto& row :
+         db.query("SELECT connector, stream, paused_reason FROM _tavro_connector_schedule "
+                  "WHERE enabled=0 AND (paused_reason=last_status OR paused_reason=?) ORDER BY connector, stream",
+                  kChangedReason)) {
+        const auto connector = row.text(0), stream = row.text(1);
+        if (!declared.contains({connector, stream}) || !visible.shows(connector, stream)) continue;
+        const auto reason = paused_reason(db, connector, stream, row.json(2));
+        stopped.push_back(fmt::format("{}.{}: {}", connector, stream, reason.get<std::string>()));
+    }
     return stopped;
 }
 

@@ -16,8 +16,11 @@
 namespace tavro {
 
 // For the transaction that stores a new version: switches the connector's schedules off, gives every stream a row, and
-// deletes the rows of the streams that are gone.
-void store_stream_schedules_reset(db::Connection& db, std::string_view connector, const Json& spec);
+// deletes the rows of the streams that are gone. Gives the streams whose schedule was on.
+std::vector<std::string> store_stream_schedules_reset(db::Connection& db, std::string_view connector, const Json& spec);
+
+// Why a schedule is off, from the reason that its row holds, which may ask for a dry run that has been made since.
+Json paused_reason(db::Connection& db, std::string_view connector, std::string_view stream, const Json& stored);
 
 // {schedules, note}, of one connector or of all. Needs `read`.
 Json connector_schedule_status(const Caller& caller, const std::optional<std::string>& connector);

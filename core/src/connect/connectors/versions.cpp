@@ -61,9 +61,9 @@ StoredVersion replace_version(db::Connection& db, const Sight& sight, Connector 
     if (moved) forget_connector_secrets(db, name);
     if (before && member(before->spec, "auth") != member(connector.spec, "auth")) sign_in_redefined(db, name);
     save(db, sight.person(), connector);
-    store_stream_schedules_reset(db, name, connector.spec);
+    auto paused = store_stream_schedules_reset(db, name, connector.spec);
     store_writeback_handlers_sync(db, name, connector.spec);
-    return {std::move(connector), std::move(tables), std::move(released), moved};
+    return {std::move(connector), std::move(tables), std::move(released), std::move(paused), moved};
 }
 
 }  // namespace

@@ -12,8 +12,9 @@ namespace tavro {
 
 struct StoredVersion {
     Connector connector;
-    Json tables;           // the answer of store_connector_tables_ensure
-    Json tables_released;  // the answer of release_dropped_streams
+    Json tables;                                // the answer of store_connector_tables_ensure
+    Json tables_released;                       // the answer of release_dropped_streams
+    std::vector<std::string> schedules_paused;  // the streams whose schedule was on
     bool secrets_forgotten;
 };
 

@@ -40,7 +40,8 @@ struct Schedules : RunSpace {
 
 TEST_F(Schedules, AnAgentAsksAndOnlyAPersonSwitchesOn) {
     prepare("");
-    EXPECT_EQ(call_on_stream("connector_schedule_request_enable"), "the stream declares no schedule");
+    EXPECT_THAT(call_on_stream("connector_schedule_request_enable").get<std::string>(),
+                StartsWith("the stream declares no schedule: give it"));
     EXPECT_EQ(call("connector_schedule_status")["schedules"].size(), 0U);
     define("", kHourly);
     EXPECT_EQ(outcome(), R"([false,null,"it needs a clean dry run, and an administrator to enable it"])");
@@ -100,8 +101,17 @@ TEST_F(Schedules, AChangeSwitchesThemOffOrDoesNotHappen) {
     EXPECT_EQ(rows("SELECT version FROM _tavro_connectors"), "1");
 
     execute("DROP TRIGGER broken");
-    define("", kHourly);
-    EXPECT_EQ(members(schedule(), {"enabled", "paused_reason"}), json_text({false, kChanged}));
+    const auto changed = call("connector_define", {{"name", "crm"}, {"spec", spec}});
+    EXPECT_EQ(json_text(changed["schedules_paused"]), R"(["items"])");
+    EXPECT_THAT(changed["next"].get<std::string>(), HasSubstr("This change paused the schedule of items: after a"));
+    EXPECT_EQ(members(schedule(), {"enabled", "next_run", "paused_reason"}), json_text({false, nullptr, kChanged}));
+    const auto problems = [&] { return call("workspace_health")["problems"].dump(); };
+    EXPECT_THAT(problems(), HasSubstr("schedule paused, crm.items: the connector changed: it needs a clean dry run"));
+    dry_run();
+    EXPECT_THAT(problems(), HasSubstr("schedule paused, crm.items: the dry run was clean: an administrator enables"));
+    turn(false);
+    EXPECT_THAT(problems(), testing::Not(HasSubstr("schedule paused")));
+    EXPECT_FALSE(call("connector_define", {{"name", "crm"}, {"spec", spec}}).contains("schedules_paused"));
     define("", R"({"name":"others","target_table":"others"})");
     EXPECT_EQ(rows("SELECT stream FROM _tavro_connector_schedule"), "others");
 }
@@ -250,7 +260,8 @@ TEST_F(Schedules, AJobRunsNoCodeThatNobodyEnabled) {
     first.release();
     finish(jobs);
     EXPECT_EQ(rows("SELECT connection FROM _tavro_connector_runs WHERE dry_run=0"), "a");
-    EXPECT_EQ(outcome(), json_text({false, "ok", kChanged}));
+    EXPECT_EQ(outcome(),
+              R"([false,"ok","the dry run was clean: an administrator enables the schedule in the console"])");
 }
 
 TEST_F(Schedules, ATickThatFailsThrowsNothing) {

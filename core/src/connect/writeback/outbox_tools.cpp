@@ -101,7 +101,9 @@ Json listed_entry(db::StatementCache& sql, const Sight& sight, const StreamsByTa
     if (const auto error = JsonView(entry).maybe_text("error"); error && !may_read_error(sight, stream, *error))
         entry["error"] = kWithheldError;
     const auto payload = parse_payload(row.view(0));
-    entry["columns"] = seen_columns(sight, table, payload.latest.values);
+    const auto& latest = payload.latest;
+    const bool updates = JsonView(entry).text("op") == op_word(OutboxOp::update);
+    entry["columns"] = seen_columns(sight, table, updates ? latest.changes.after : latest.values);
     if (payload.theirs && is_conflict(JsonView(entry).maybe_text("error")) && !sight.bound_by_policy())
         entry["conflict"] = conflict_block(sight, table, payload);
     return entry;

@@ -109,6 +109,7 @@ TEST_F(WritebackConflict, ACancelThatFailsRestoresNothing) {
 TEST_F(WritebackConflict, EntriesAreListedAsFarAsTheCallerMaySeeThem) {
     change_on_both_sides();
     tick();
+    EXPECT_EQ(json_text(call("outbox_list")["entries"][0]["columns"]), R"(["size"])") << "what the entry changes";
     become("bo@example.com", {"read", "write", "push"}, {"items.size"});
     upsert(R"([{"name":"Cy"},{"name":"Di"}])");
     const auto listed = [&](const char* filter) {
@@ -121,7 +122,7 @@ TEST_F(WritebackConflict, EntriesAreListedAsFarAsTheCallerMaySeeThem) {
     EXPECT_EQ(listed(R"({"status":"failed"})"), R"({"failed":1,"queued":2} 1)");
     EXPECT_EQ(listed(R"({"table":"others"})"), "{}");
     const auto conflict = call("outbox_list")["entries"][2];
-    EXPECT_EQ(json_text(conflict["columns"]), R"(["name","open"])");
+    EXPECT_EQ(json_text(conflict["columns"]), "[]");
     EXPECT_THAT(conflict["conflict"].dump(), testing::AllOf(HasSubstr("Ada B."), testing::Not(HasSubstr("size"))));
 
     policy(R"({"tables":{"items":{"columns":{"open":"hide"}}}})");

@@ -107,7 +107,7 @@ test("an API is connected, and a wrong secret can be typed again", async (t) => 
         assert.equal((await act("run", { stream: "contacts" })).fetched, 50);
         await report("verify", { status: "ok", note: "50 contacts read." });
         await heading(screen, "Done");
-        for (const text of ["acme_contacts", "Not in this plan.", "50 contacts read.", "in the Tavro window"])
+        for (const text of ["acme_contacts", "Not in this plan.", "50 contacts read.", "in the console"])
             await shown(screen, text);
 
         const withSecret = calls.filter((call) => JSON.stringify(call).includes("-4711"));

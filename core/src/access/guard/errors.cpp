@@ -67,7 +67,9 @@ std::string interrupted_text(std::int64_t seconds) {
 }
 
 std::string refused_text(const Refusals& reasons, std::optional<std::string_view> asked, std::string_view otherwise) {
-    return fmt::format("refused: {}", reasons.empty() ? otherwise : refusal_text(reasons, asked));
+    auto text = reasons.empty() ? std::string(otherwise) : refusal_text(reasons, asked);
+    // The refusal of a sealed table begins so itself.
+    return text.starts_with("refused (") ? text : "refused: " + text;
 }
 
 std::string missing_table_text(std::string_view message, std::string_view whose, std::string_view tables) {

@@ -157,7 +157,9 @@ Json check_member(JsonView spec, const Kind& kind, const Member& rule, const Jso
     if (!has_form(value, rule.form))
         throw Error(fmt::format("{}: missing or invalid for kind {}", label, sign_in_word(kind.kind)));
     if (rule.form == Form::secret && !is_declared(spec, value))
-        throw Error(fmt::format("{}: the secret '{}' is not declared in `secrets`", label, value.get<std::string>()));
+        throw Error(
+            fmt::format("{0}: the secret '{1}' is not declared in `secrets`: add {{name: '{1}', label: '…'}} there",
+                        label, value.get<std::string>()));
     if (rule.form == Form::address) return check_address(value.get<std::string>(), label, local, cancel);
     if (rule.form == Form::scopes && value.is_array()) return join(*text_list(value), " ");
     return value;

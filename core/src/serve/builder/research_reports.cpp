@@ -4,7 +4,7 @@
 
 #include "base/error.h"
 #include "base/text.h"
-#include "builder/auth_kinds.h"
+#include "guide/auth_kinds.h"
 #include "connectors/addresses.h"
 #include "connectors/connections.h"
 #include "connectors/connector.h"

@@ -3,9 +3,10 @@
 #include <fmt/format.h>
 
 #include "base/text.h"
-#include "builder/auth_kinds.h"
 #include "builder/built_connector.h"
 #include "builder/texts.h"
+#include "connectors/secrets.h"
+#include "guide/auth_kinds.h"
 
 namespace tavro {
 
@@ -90,14 +91,22 @@ Task entity_task(db::Connection& db, const BuilderSession& session) {
              {"note", "one sentence: what it brings, or why it failed"}}};
 }
 
-Task verify_task(db::Connection&, const BuilderSession& session) {
+// The person's sign-in at the provider comes after the secrets, and outside the screen.
+std::string missing_sign_in(db::Connection& db, const BuilderSession& session) {
+    const auto connector = built_connector(db, session.connector);
+    if (!connector || !needs_authorization(connector->spec)) return "";
+    if (stored_secret_names(db, session.connector).contains(kRefreshToken)) return "";
+    return " " + builder_text("sign_in_missing", {{"name", session.name}, {"connector", session.connector}});
+}
+
+Task verify_task(db::Connection& db, const BuilderSession& session) {
     std::vector<std::string> streams;
     for (JsonView status : session.view().object("entity_status")) {
         if (const auto stream = built_stream(status)) streams.push_back(*stream);
     }
     const Json stream = {{"stream", "string"}, {"status", "ok|failed"}, {"note", "string"}};
     return {{{"title", "Check the connection with the real secrets"}},
-            {{"streams", join(streams, ", ")}},
+            {{"streams", join(streams, ", ")}, {"sign_in", missing_sign_in(db, session)}},
             {{"status", "ok|partial|failed"}, {"streams", Json::array({stream})}, {"note", "one sentence"}}};
 }
 
@@ -157,7 +166,7 @@ Json builder_next_step(Store& store, const BuilderSession& session, const std::o
     if (message) step["message"] = *message;
     if (session.is_in("done")) {
         step["status"] = "done";
-        if (!message) step["message"] = builder_text("closing");
+        if (!message) step["message"] = builder_text("closing", {{"connector", session.connector}});
         return step;
     }
     if (const auto phase = session.phase(); phase.is_agents_turn()) {

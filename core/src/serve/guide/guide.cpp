@@ -7,6 +7,7 @@
 
 #include "base/text.h"
 #include "embedded/guide.h"
+#include "guide/auth_kinds.h"
 #include "guide/sections.h"
 
 namespace tavro {
@@ -18,10 +19,27 @@ const std::vector<Section>& sections() {
     return sections;
 }
 
-Json unknown_topic(std::string_view topic) {
-    Json topics = Json::array();
+std::vector<std::string> topics() {
+    std::vector<std::string> topics;
     for (std::size_t i = 1; i < sections().size(); ++i) topics.push_back(sections()[i].topic);
-    return {{"error", fmt::format("topic '{}' unknown", topic)}, {"topics", std::move(topics)}};
+    return topics;
+}
+
+// Every kind of sign-in, each with a complete example.
+std::string auth_examples() {
+    std::vector<std::string> examples;
+    for (const auto& row : kAuthKinds) examples.push_back(fmt::format("{} = {}", row.kind, row.fragment));
+    return join(examples, " | ");
+}
+
+std::string filled(std::string text, bool why_required) {
+    const std::pair<std::string_view, std::string> places[] = {
+        {"{WHY_RULE}", why_required ? "every call needs `why` (one sentence, no personal data)"
+                                    : "`why` is optional on every call (one sentence, no personal data)"},
+        {"{TOPICS}", join(topics(), ", ")},
+        {"{AUTH_KINDS}", auth_examples()}};
+    for (const auto& [place, value] : places) text = replace_all(text, place, value);
+    return text;
 }
 
 }  // namespace
@@ -30,10 +48,8 @@ Json workspace_guide(std::string_view topic, bool why_required) {
     const auto section = topic.empty() ? sections().begin()
                                        : std::find_if(sections().begin() + 1, sections().end(),
                                                       [&](const Section& section) { return section.topic == topic; });
-    if (section == sections().end()) return unknown_topic(topic);
-    const auto why_rule = why_required ? "every call needs `why` (one sentence, no personal data)"
-                                       : "`why` is optional on every call (one sentence, no personal data)";
-    return {{"topic", section->topic}, {"guide", replace_all(section->text, "{WHY_RULE}", why_rule)}};
+    if (section == sections().end()) return {{"error", fmt::format("topic '{}' unknown", topic)}, {"topics", topics()}};
+    return {{"topic", section->topic}, {"guide", filled(section->text, why_required)}};
 }
 
 }  // namespace tavro

@@ -154,10 +154,9 @@ TEST(GuardedWrite, OnlyTheOwnerWritesASealedTable) {
     const auto writer = test::full_person();
     for (const std::string verb :
          {"INSERT INTO Orders(id) VALUES(9)", "UPDATE orders SET total=1", "DELETE FROM orders"})
-        EXPECT_THAT(
-            write(space.store, writer, verb),
-            StartsWith(fmt::format("refused: refused ({}): 'orders' is a sealed table owned by connector:crm/orders",
-                                   verb.substr(0, 6))));
+        EXPECT_THAT(write(space.store, writer, verb),
+                    StartsWith(fmt::format("refused ({}): 'orders' is a sealed table owned by connector:crm/orders",
+                                           verb.substr(0, 6))));
     const auto stream = [&](const std::string& owner) {
         return error_of([&] {
             agent_write(space.store, {.sight = Caller(space, writer).sight(), .owner = owner},
@@ -165,7 +164,7 @@ TEST(GuardedWrite, OnlyTheOwnerWritesASealedTable) {
         });
     };
     EXPECT_EQ(stream("connector:crm/orders"), "");
-    EXPECT_THAT(stream("connector:crm/deals"), StartsWith("refused: refused (UPDATE): 'orders' is a sealed table"));
+    EXPECT_THAT(stream("connector:crm/deals"), StartsWith("refused (UPDATE): 'orders' is a sealed table"));
 }
 
 TEST(GuardedWrite, TheCaptureSeesWhatTheStatementChanged) {

@@ -4,6 +4,7 @@
 
 #include "base/text.h"
 #include "builder/overview.h"
+#include "connectors/secrets.h"
 #include "support/connector_spec.h"
 #include "support/eventually.h"
 #include "support/peer.h"
@@ -282,6 +283,25 @@ TEST_F(Builder, LongNamesGetATableThatCanExist) {
     EXPECT_EQ(step()["task"]["report"]["result"]["table"], table);
     define(stream(entity, json_text({{"target_table", table}})));
     EXPECT_EQ(report_built(entity)["task"]["kind"], "verify");
+}
+
+TEST_F(Builder, TellsTheAgentOfASignInThatIsStillMissing) {
+    reach_build();
+    const Json oauth = {{"auth",
+                         {{"kind", "oauth2"},
+                          {"grant", "authorization_code"},
+                          {"authorize_url", provider.url("/authorize")},
+                          {"token_url", provider.url("/token")}}},
+                        {"auth_check", {{"path", "/me"}}},
+                        {"secrets", {{{"name", "client_id"}}, {{"name", "client_secret"}}}}};
+    ASSERT_TRUE(define(stream("deals"), json_text(oauth)).is_object());
+    report_built("deals");
+    app(R"({"op":"secrets","values":{"client_id":"a","client_secret":"b"}})");
+    EXPECT_THAT(instructions(step()), HasSubstr("secrets. The sign-in to Crm is still missing: ask the person"));
+    with_writer(store, "admin", [](db::Connection& db) {
+        connection_secrets_merge(db, "crm", "default", {{kRefreshToken, "r"}});
+    });
+    EXPECT_THAT(instructions(step()), HasSubstr("The person entered the secrets. For each stream"));
 }
 
 TEST_F(Builder, ACheckRefusesAStreamThatReadsOneByOne) {

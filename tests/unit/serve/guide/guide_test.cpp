@@ -56,7 +56,7 @@ TEST(Guide, NamesToolsThatExist) {
     Json topics = workspace_guide("?", false).at("topics");
     topics.push_back("");
     for (const std::string topic : topics) {
-        EXPECT_THAT(guide(topic), Not(HasSubstr("{WHY")));
+        EXPECT_THAT(guide(topic), Not(testing::ContainsRegex("[{][A-Z]"))) << "a place without its value";
         for (const std::string& name : tools_named_in(guide(topic))) {
             ++named;
             EXPECT_NE(catalog.find(name), nullptr) << topic << " names " << name;

@@ -52,5 +52,6 @@ export function checkNote({ state }) {
 }
 
 export function closingWords() {
-    return muted("Nothing runs by itself yet: a person turns on a schedule or a real pass in the Tavro window.");
+    return muted("Nothing runs by itself yet: ask your agent to fill the tables, and enable their schedules in the " +
+        "console.");
 }

@@ -5,7 +5,7 @@
 
 namespace tavro {
 
-// A way to sign in that the builder offers.
+// A way to sign in that the guide shows and the builder offers.
 struct AuthKind {
     std::string_view kind;
     std::string_view description;

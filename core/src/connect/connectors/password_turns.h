@@ -1,9 +1,10 @@
 #pragma once
 
+#include <chrono>
 #include <condition_variable>
-#include <cstdint>
 #include <map>
 #include <mutex>
+#include <optional>
 #include <stop_token>
 #include <utility>
 
@@ -12,8 +13,8 @@
 
 namespace tavro {
 
-// Providers lock an account after a few refused passwords. So while nobody knows whether a connection's password is
-// good, one request at a time carries it. The passwords of all connections take their turns here.
+// Providers lock an account after a few refused passwords. So unless a provider accepted a connection's password in the
+// last minutes, one request at a time carries it. The passwords of all connections take their turns here.
 class PasswordTurns {
   public:
     // A connection and the digest of what its sign-in depends on (`sign_in_basis`).
@@ -22,7 +23,9 @@ class PasswordTurns {
   private:
     struct Entry {
         bool taken = false;
-        std::uint64_t accepted = 0;  // how often a provider accepted it
+        std::optional<std::chrono::steady_clock::time_point> accepted = {};  // when a provider last accepted it
+
+        bool is_proven() const;
     };
 
   public:
@@ -36,9 +39,10 @@ class PasswordTurns {
         Turn(const Turn&) = delete;
         Turn& operator=(const Turn&) = delete;
 
-        // Whether the password was accepted while this one waited. It then holds up nobody.
+        // Whether the password is known to be good. This one then holds up nobody.
         bool is_needless() const { return !taken_; }
         void accept();
+        void refuse();
 
       private:
         PasswordTurns& turns_;

@@ -32,9 +32,11 @@ void save(db::Connection& db, const Person& author, const Connector& connector) 
 
 std::string cursor_field(JsonView stream) { return stream["incremental"].text("cursor_field"); }
 
-// Whether a run can go on where the last one ended. Code that keeps a state names it.
+// Whether a run can go on where the last one ended. The word "state" alone may be a field of the provider's.
 bool keeps_progress(JsonView stream) {
-    return !cursor_field(stream).empty() || stream.text("code").find("state") != std::string::npos;
+    const auto code = stream.text("code");
+    const auto uses = [&](const char* words) { return code.find(words) != std::string::npos; };
+    return !cursor_field(stream).empty() || uses("ctx.state") || uses("state.get") || uses("state.set");
 }
 
 // A run that finds a watermark or a state never counts as a full read, so what the new definition does not use would

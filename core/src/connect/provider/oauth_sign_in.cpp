@@ -60,13 +60,12 @@ Json connector_oauth_start(Store& store, std::string_view connector, std::string
 
 std::string connector_oauth_callback(Providers& providers, Store& store, const OAuthCallback& callback,
                                      std::stop_token cancel) {
-    constexpr const char* kUnknownLink = "this authorization link is unknown or expired: start again from the console";
-    if (!store_oauth_state_known(*store_reader(store), callback.state)) throw Error(kUnknownLink);
+    if (!store_oauth_state_known(*store_reader(store), callback.state)) throw Error(kUnknownAuthorizationLink);
     // State and definition are read together, so that the code goes to no address that was stored after the start.
     std::string verifier;
     auto snapshot = with_writer(store, "system", [&](db::Connection& db) {
         const auto pending = store_oauth_state_take(db, callback.state);
-        if (!pending) throw Error(kUnknownLink);
+        if (!pending) throw Error(kUnknownAuthorizationLink);
         verifier = pending->verifier;
         return read_connection(db, pending->connector, pending->connection);
     });

@@ -18,6 +18,10 @@ std::string oauth_redirect_uri(std::string_view public_address);
 Json connector_oauth_start(Store& store, std::string_view connector, std::string_view connection,
                            const std::string& redirect_uri);
 
+// For a state that nobody made here or that was used, whatever workspace it names.
+inline constexpr const char* kUnknownAuthorizationLink =
+    "this authorization link is unknown or expired: start again from the console";
+
 struct OAuthCallback {
     std::string state;
     std::string code;

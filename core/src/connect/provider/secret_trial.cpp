@@ -18,10 +18,6 @@ SecretTrial::SecretTrial(ProviderCallContext& context) : context_(context) {
     if (context.secret == SecretVerdict::accepted || sign_in_kind(snapshot.spec()) != SignInKind::basic) return;
     turn_.emplace(context.providers.connectors.passwords,
                   PasswordTurns::Password(context.net_key, sign_in_basis(snapshot)), context.cancel);
-    if (turn_->is_needless()) {
-        context.secret = SecretVerdict::accepted;
-        return;
-    }
     require_unrefused_sign_in(context);
     // The refusal of a password that was replaced meanwhile is not stored.
     if (context.secret == SecretVerdict::refused || !still_current(*store_reader(context.store), snapshot))
@@ -36,9 +32,14 @@ void SecretTrial::judge(int status) {
         if (turn_) turn_->accept();
         return;
     }
+    const bool was_proven = turn_ && turn_->is_needless();
+    if (turn_) turn_->refuse();
+    // Several requests may carry a proven password at once, and another of them may still be accepted. The next one
+    // goes alone, and tells.
+    if (was_proven && !context_.write) return;
     auto unjudged = SecretVerdict::none;
     context_.secret.compare_exchange_strong(unjudged, SecretVerdict::refused);
-    if (turn_) keep_refusal(context_, "HTTP 401: the password was refused", MendedBy::person);
+    if (turn_ && !was_proven) keep_refusal(context_, "HTTP 401: the password was refused", MendedBy::person);
 }
 
 }  // namespace tavro

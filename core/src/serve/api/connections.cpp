@@ -139,9 +139,17 @@ Answer oauth_callback(RouteCall& call) {
                                  .code = call.query("code"),
                                  .redirect_uri = oauth_redirect_uri(server.settings.public_base_url),
                                  .refusal = reason.empty() ? call.query("error") : reason};
+    const auto workspace_of = [&]() -> Store& {
+        try {
+            return server.registry.workspace(oauth_state_workspace(callback.state));
+        } catch (const Error&) {
+            // Strangers are not told which workspaces there are.
+            throw Error(kUnknownAuthorizationLink);
+        }
+    };
     try {
-        Store& store = server.registry.workspace(oauth_state_workspace(callback.state));
-        return callback_page(200, connector_oauth_callback(server.providers, store, callback, server.stop.token()));
+        return callback_page(200,
+                             connector_oauth_callback(server.providers, workspace_of(), callback, server.stop.token()));
     } catch (const Error& error) {
         return callback_page(400, error.what());
     } catch (const std::exception& error) {

@@ -1,6 +1,8 @@
 // Redraws a part of a page without taking the keyboard from the person. Which elements stay is for the page to say.
 // Those keep their place in the document, and one that goes hands the focus to its successor.
 
+import { bringFocus } from "./aim.js";
+
 const successors = new WeakMap();  // element -> what gets the focus once the element is gone
 
 // Names the successor of an element, and of everything in it that has none of its own.
@@ -17,8 +19,10 @@ function successorOf(element) {
 export function refocus(element) {
     // A frame must not take the focus from the page around it.
     if (window.parent !== window && !document.hasFocus()) return;
-    while (element && !element.isConnected) element = successorOf(element);
-    element?.focus({ preventScroll: true });
+    let target = element;
+    while (target && !target.isConnected) target = successorOf(target);
+    target?.focus({ preventScroll: true });
+    if (target !== element) bringFocus(target);
 }
 
 // For a control that lost the focus because it was disabled or redrawn. Whatever has the focus by now keeps it.

@@ -119,8 +119,10 @@ test("a failed save keeps what was typed, and a connection is deleted only by a 
         await sees(row, "Not accepted by the service · HTTP 401");
         await press(row, "Delete");
         await pass(page, 4000);
+        await pass(page, 500);
         await press(row, "Delete");
         assert.equal(host.calls("connection_action").length, 1);
+        await pass(page, 500);
         await press(row, "Click again to delete");
         await page.locator("#cx-conn").waitFor({ state: "hidden" });
         const body = { action: "delete", connection: "US_team", connector: "sales_crm" };
@@ -128,12 +130,14 @@ test("a failed save keeps what was typed, and a connection is deleted only by a 
     });
 });
 
-test("two clicks at one place delete a connection, and the focus stays in the sheet", () => {
+test("a double click deletes no connection, a click after a look does, and the focus stays in the sheet", () => {
     const withoutLast = CONNECTORS.map((one) => ({ ...one, connections: one.connections?.slice(0, 1) }));
     const connection_action = (_, host) => (host.replies.connectors_state = { connectors: withoutLast });
-    return onConnectors({ connectors_state: { connectors: CONNECTORS }, connection_action }, async (page) => {
+    return onConnectors({ connectors_state: { connectors: CONNECTORS }, connection_action }, async (page, host) => {
         await press(page, "Sales Crm is connected. Change the connection");
-        await press(page.locator("[data-connection=US_team]"), "Delete");
+        await button(page.locator("[data-connection=US_team]"), "Delete").dblclick();
+        await pass(page, 500);
+        assert.deepEqual(host.calls("connection_action"), []);
         await page.mouse.down();
         await page.mouse.up();
         await sees(page, "US team was deleted.");

@@ -64,6 +64,7 @@ test("once the data is protected, its shape is kept in memory alone", () => {
 
         await dataCard(page, "table", "invoices").click();
         await sees(page, "12,480 rows");
+        await pass(page, 500);
         await dataCard(page, "table", "invoices").click();
         await eventually(() => host.events.includes("data_rows_opened cached"));
         assert.deepEqual(await cacheKeys(page), []);

@@ -154,6 +154,7 @@ test("protection is turned off only by a second click within six seconds", () =>
         await fromSwitcher(page, "Settings");
         await press(page, "Turn off");
         await pass(page, 6000);
+        await pass(page, 500);
         await press(page, "Turn off");
         await pass(page, 5900);
         assert.deepEqual(host.calls("protect_disable"), []);
@@ -211,6 +212,7 @@ test("the switcher's menu takes the arrow keys and keeps the focus when its list
         host.workspaces = [NORTHWIND, { ...FINANCE, name: "Treasury" }];
         await pass(page, 5000);
         await sees(page, "Treasury");
+        await pass(page, 500);
         await page.keyboard.press("Space");
         await reads(page, "#ws-name", "Treasury");
         assert.equal(await page.getAttribute("#ws-switch", "aria-expanded"), "false");

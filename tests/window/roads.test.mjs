@@ -137,6 +137,7 @@ test("a company server is connected by its token, which agents then use, and dis
         const card = page.locator("#cx-grid > :first-child");
         assert.equal(await card.getAttribute("data-url"), remote.url);
         await card.getByTitle("Options").click();
+        page.once("dialog", (dialog) => dialog.accept());
         await page.getByRole("menuitem", { name: "Disconnect" }).click();
         await sees(page, "Disconnected. The data already brought in stays.");
         await assert.rejects(listTools(), /missing secrets/);

@@ -147,6 +147,24 @@ gboolean refuse_leaving(WebKitWebView*, WebKitPolicyDecision* decision, WebKitPo
     return TRUE;
 }
 
+void pass_on_answer(GtkDialog* question, int response, WebKitScriptDialog* dialog) {
+    webkit_script_dialog_confirm_set_confirmed(dialog, response == GTK_RESPONSE_OK);
+    webkit_script_dialog_close(dialog);
+    webkit_script_dialog_unref(dialog);
+    gtk_widget_destroy(GTK_WIDGET(question));
+}
+
+// WebKit's own dialog has the page's address for a title. False leaves every other kind of dialog to it.
+gboolean ask_person(WebKitWebView* view, WebKitScriptDialog* dialog, gpointer) {
+    if (webkit_script_dialog_get_dialog_type(dialog) != WEBKIT_SCRIPT_DIALOG_CONFIRM) return FALSE;
+    auto* window = GTK_WINDOW(gtk_widget_get_toplevel(GTK_WIDGET(view)));
+    GtkWidget* question = gtk_message_dialog_new(window, GTK_DIALOG_MODAL, GTK_MESSAGE_QUESTION, GTK_BUTTONS_OK_CANCEL,
+                                                 "%s", webkit_script_dialog_get_message(dialog));
+    g_signal_connect(question, "response", G_CALLBACK(pass_on_answer), webkit_script_dialog_ref(dialog));
+    gtk_widget_show(question);
+    return TRUE;
+}
+
 // A page whose process ended would stay on the screen as a picture that answers no click.
 void load_again(WebKitWebView* view, WebKitWebProcessTerminationReason, gpointer) {
     webkit_web_view_load_uri(view, kPageAddress);
@@ -165,6 +183,7 @@ GtkWidget* new_page_view(App& app) {
     // Without this, navigator.clipboard.writeText is refused even on a click.
     webkit_settings_set_javascript_can_access_clipboard(settings, TRUE);
     g_signal_connect(view, "decide-policy", G_CALLBACK(refuse_leaving), nullptr);
+    g_signal_connect(view, "script-dialog", G_CALLBACK(ask_person), nullptr);
     g_signal_connect(view, "web-process-terminated", G_CALLBACK(load_again), nullptr);
     webkit_web_view_load_uri(view, kPageAddress);
     return GTK_WIDGET(view);

@@ -1,6 +1,7 @@
 // Starts the window and decides which screen shows. Each screen's module wires its own buttons when it is loaded.
 
 import { pollState } from "./account.js";
+import { guardClicks } from "./aim.js";
 import { byId, forgetEverything, leaveWorkspace, setShown } from "./frame.js";
 import { icon, mark } from "./icons.js";
 import { account, announce, current, listen } from "./model.js";
@@ -72,6 +73,7 @@ function route() {
     announce("routed");
 }
 
+guardClicks();
 for (const place of document.querySelectorAll("[data-icon]")) place.prepend(icon(place.dataset.icon));
 for (const place of document.querySelectorAll("[data-mark]")) place.prepend(mark());
 

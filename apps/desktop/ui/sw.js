@@ -7,7 +7,7 @@ const inFolder = (folder, names) => names.map((name) => `${folder}/${name}`);
 
 const FILES = [
     "./", "index.html", "manifest.webmanifest", "tavro.css", "style.css", "bridge.js", "app.js",
-    "account.js", "answers.js", "assistant.js", "connections.js", "data-facts.js", "data-store.js", "dom.js",
+    "account.js", "aim.js", "answers.js", "assistant.js", "connections.js", "data-facts.js", "data-store.js", "dom.js",
     "frame.js", "icons.js", "lists.js", "lock.js", "mcp-state.js", "model.js", "modes.js", "redraw.js", "state.js",
     "storage.js", "text.js", "toast.js",
     ...inFolder("screens", [

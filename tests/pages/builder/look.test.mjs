@@ -50,5 +50,5 @@ test("every phase looks right in both themes and in a narrow frame", async () =>
 
 test("the page holds the shared stylesheet and stays small without it", () => {
     const stylesheet = fs.readFileSync(sourceFile("packages/ui/tavro.css"), "utf8");
-    assert.ok(Buffer.byteLength(stage.pageText.replace(stylesheet, "")) < 40_000);
+    assert.ok(Buffer.byteLength(stage.pageText.replace(stylesheet, "")) < 44_000);
 });

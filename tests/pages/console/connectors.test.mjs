@@ -3,7 +3,7 @@
 import assert from "node:assert/strict";
 
 import { eventually } from "../../support/js/eventually.mjs";
-import { consoleTest, expectText, press, refusal, rowsOf } from "./driver.mjs";
+import { consoleTest, expectText, press, pressImpatiently, refusal, rowsOf, whenAsked } from "./driver.mjs";
 import { CRM_CONTACTS, defineBooks, defineCrm, fillOutbox, requestWriteback } from "./workspace.mjs";
 
 consoleTest("a secret is saved, and then a schedule enabled", async ({ ui, server, provider }) => {
@@ -29,7 +29,7 @@ consoleTest("a secret is saved, and then a schedule enabled", async ({ ui, serve
     assert.equal(provider.requests("/contacts")[0].headers.authorization, "Bearer the-token");
     await press(card, "Enable schedule");
     await expectText(card, /every 30 min · ENABLED/);
-    await press(card, "Pause");
+    await pressImpatiently(card, "Pause");
     await expectText(card, /every 30 min · paused \(paused by an administrator\)/);
 
     // The person still looks at version 1.
@@ -93,7 +93,7 @@ consoleTest("write-back is enabled only for the dry run that was read", async ({
     assert.ok(await card.getByRole("button", { name: "Enable write-back" }).isDisabled());
 }, { expectedErrors: [refusal(400)] });
 
-consoleTest("the outbox offers what each entry allows", async ({ ui, server, provider }) => {
+consoleTest("the outbox offers what each entry allows", async ({ ui, page, server, provider }) => {
     await requestWriteback(server, provider);
     await server.admin("PUT", "/writeback/crm/contacts", { enabled: true });
     await fillOutbox(server, provider);
@@ -105,7 +105,10 @@ consoleTest("the outbox offers what each entry allows", async ({ ui, server, pro
     const [[, , , , conflict]] = await rowsOf(card);
     assert.match(conflict, / - name: yours "Cyril" \/ provider "Cyrus"$/);
 
-    await press(card, "Take theirs");
+    const question = 'Replace what you wrote in crm_contacts by what the provider has?\n' +
+        'name: yours "Cyril" / provider "Cyrus"';
+    await whenAsked(page, question, "no", () => press(card, "Take theirs"));
+    await whenAsked(page, question, "yes", () => press(card, "Take theirs"));
     await eventually(async () => (await offers())[0] === "#3 cancelled");
     await press(card, "Cancel");
     await eventually(async () => (await offers())[1] === "#2 cancelled");

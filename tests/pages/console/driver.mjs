@@ -2,8 +2,9 @@
 
 import assert from "node:assert/strict";
 import { after, test } from "node:test";
+import { setTimeout as sleep } from "node:timers/promises";
 
-import { launchBrowser, withPage } from "../../support/js/browser.mjs";
+import { aimAndClick, launchBrowser, withPage } from "../../support/js/browser.mjs";
 import { eventuallyPasses } from "../../support/js/eventually.mjs";
 import { startPeer } from "../../support/js/peer.mjs";
 import { ADMIN_TOKEN, startServer } from "../../support/js/server.mjs";
@@ -14,7 +15,27 @@ after(() => browser.close());
 // What Chromium logs for an answer with this status; for `expectedErrors`.
 export const refusal = (status) => new RegExp(`status of ${status}`);
 
-export const press = (within, name) => within.getByRole("button", { name, exact: true }).click();
+export const press = (within, name) => aimAndClick(within.getByRole("button", { name, exact: true }));
+
+// Does what makes the page ask that question, and answers it.
+export async function whenAsked(page, question, answer, act) {
+    const [dialog] = await Promise.all([page.waitForEvent("dialog").then(async (dialog) => {
+        await (answer === "yes" ? dialog.accept() : dialog.dismiss());
+        return dialog;
+    }), act()]);
+    assert.equal(dialog.message(), question);
+}
+
+// Clicks a button as somebody impatient does: eight times within a second, whatever lies there by then.
+export async function pressImpatiently(within, name) {
+    await press(within, name);
+    const { mouse } = within.page?.() ?? within;
+    for (let click = 1; click < 8; ++click) {
+        await sleep(120);
+        await mouse.down();
+        await mouse.up();
+    }
+}
 
 export class Console {
     #requests = [];

@@ -2,14 +2,14 @@
 
 import assert from "node:assert/strict";
 
-import { consoleTest, expectText, press, refusal } from "./driver.mjs";
+import { consoleTest, expectText, press, refusal, whenAsked } from "./driver.mjs";
 
 async function rightsByPerson(server) {
     const { people } = await server.admin("GET", "/people");
     return Object.fromEntries(people.map(({ email, rights, hidden }) => [email, [...rights, ...hidden].join(" ")]));
 }
 
-consoleTest("saving a team replaces its members and nothing else", async ({ ui, server }) => {
+consoleTest("saving a team replaces its members and nothing else", async ({ ui, page, server }) => {
     await server.admin("PUT", "/teams/Sales%20EU", { members: ["old@example.com"], description: "Europe" });
     await ui.open();
     const section = await ui.tab("Teams");
@@ -22,12 +22,34 @@ consoleTest("saving a team replaces its members and nothing else", async ({ ui, 
     await name.press("Enter");
     await ui.toast(/^a team name is letters/, { bad: true });
     await name.fill("Sales EU");
-    await name.press("Enter");
+    await whenAsked(page, "Remove old@example.com from Sales EU?", "yes", () => name.press("Enter"));
     await expectText(ui.card("Teams"), /Sales EUana@example.com, ben@example.comno policy/);
     assert.deepEqual([await name.inputValue(), await members.inputValue()], ["", ""]);
     assert.equal((await server.admin("GET", "/teams")).teams[0].description, "Europe");
     assert.deepEqual(ui.tracked().slice(-2), ["console_save_team error", "console_save_team"]);
 }, { expectedErrors: [refusal(400)] });
+
+consoleTest("a team's name brings up its members, and nobody is removed unasked", async ({ ui, page, server }) => {
+    const members = ["ana", "ben", "cy"].map((name) => `${name}@example.com`);
+    await server.admin("PUT", "/teams/Legal", { members });
+    await ui.open();
+    const section = await ui.tab("Teams");
+    const field = section.getByLabel("Members");
+    await section.getByLabel("Team name").pressSequentially("Legal");
+    assert.equal(await field.inputValue(), members.join(", "));
+    await section.getByLabel("Team name").press("!");
+    assert.equal(await field.inputValue(), "");
+    await section.getByLabel("Team name").press("Backspace");
+    await field.press("End");
+    await field.pressSequentially(", di@example.com");
+    await press(section, "Save team");
+    await expectText(ui.card("Teams"), /Legalana@example.com, ben@example.com, cy@example.com, di@example.com/);
+
+    await section.getByLabel("Team name").fill("Legal");
+    await field.fill("eve@example.com");
+    await whenAsked(page, "Remove 4 people from Legal?", "no", () => press(section, "Save team"));
+    assert.equal((await server.admin("GET", "/teams")).teams[0].members.length, 4);
+});
 
 consoleTest("a person is added, given rights and removed", async ({ ui, page, server }) => {
     await ui.open();
@@ -77,6 +99,8 @@ consoleTest("saving one card keeps what is not saved yet in the others", async (
     await server.admin("PUT", "/people/ben@example.com", { rights: ["read", "push"], hidden: [] });
     await press(ana, "Save");
     await ben.getByRole("checkbox", { name: "push", checked: true }).waitFor();
+    const isEdited = async (card) => (await card.getByText("Not saved yet").count()) === 1;
+    assert.deepEqual([await isEdited(ana), await isEdited(ben)], [false, true]);
 
     await press(ben, "Save");
     await ui.toast("Saved ben@example.com");

@@ -3,7 +3,7 @@
 import assert from "node:assert/strict";
 
 import { eventually } from "../../support/js/eventually.mjs";
-import { consoleTest, expectText, press, refusal, rowsOf } from "./driver.mjs";
+import { consoleTest, expectText, press, pressImpatiently, refusal, rowsOf } from "./driver.mjs";
 import { approve, createBranch, createSalesTeam, requestPolicy, requestTransform } from "./workspace.mjs";
 
 const review = (page) => page.locator("#review");
@@ -38,9 +38,24 @@ consoleTest("a link waits for the token, and approves in its own workspace", asy
     assert.deepEqual([await activeVersions(server, branch), await activeVersions(server)], [[1], [null]]);
 
     await paste(page, fragmentOf(link));
-    await press(review(page), "Approve");
-    await ui.toast("no request is waiting for this policy (or its link was already used)", { bad: true });
-}, { expectedErrors: [refusal(401), refusal(400)] });
+    await expectText(review(page), /This link was used already, and nothing is waiting for a decision\./);
+    assert.equal(await review(page).getByRole("button").count(), 0);
+}, { expectedErrors: [refusal(401)] });
+
+consoleTest("impatient clicks on Approve decide nothing else, and the card stays in its place", async (setting) => {
+    const { ui, page, server } = setting;
+    await createSalesTeam(server);
+    await requestTransform(server, "initial");
+    await ui.open(await requestPolicy(server, { name: "sales" }));
+    const card = review(page).getByRole("group");
+    const place = async () => Math.round((await card.boundingBox()).y);
+    await card.getByRole("button", { name: "Approve" }).scrollIntoViewIfNeeded();
+    const before = await place();
+    await pressImpatiently(card, "Approve");
+    await expectText(card, /Approved: this version is active\./);
+    assert.equal(await place(), before);
+    assert.equal((await server.admin("GET", "/transforms")).transforms[0].state, "requested");
+});
 
 consoleTest("a pasted link is followed, and its token serves its version alone", async ({ ui, page, server }) => {
     await createSalesTeam(server);

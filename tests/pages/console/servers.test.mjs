@@ -3,7 +3,7 @@
 import assert from "node:assert/strict";
 
 import { eventually } from "../../support/js/eventually.mjs";
-import { consoleTest, expectText, press, refusal } from "./driver.mjs";
+import { consoleTest, expectText, press, refusal, whenAsked } from "./driver.mjs";
 import { CATALOGUE, scriptConnections, serveCatalogue } from "./workspace.mjs";
 
 const namesIn = (section) => section.locator(".item strong").allTextContents();
@@ -70,7 +70,8 @@ consoleTest("a server is disconnected, also while the catalogue fails", async ({
     const section = await ui.tab("Company servers");
     await expectText(section, /DeskSign in again.*The list could not be loaded\./);
     connection.state = "disconnected";
-    await press(section, "Disconnect");
+    const question = "Disconnect Desk? Nothing more comes in until somebody signs in again.";
+    await whenAsked(page, question, "yes", () => press(section, "Disconnect"));
     await ui.toast("Disconnected. The data already brought in stays.");
     await expectText(section, /DeskDisconnected/);
     assert.equal(await section.getByRole("button").count(), 0);

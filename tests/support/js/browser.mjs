@@ -46,6 +46,13 @@ export async function withPage(browser, { expectedErrors = [], ...options }, bod
     assert.deepEqual(unexpected(), [], "the page reported errors");
 }
 
+// Clicks as a person does who looks first: the pointer comes from elsewhere. The pages refuse a click on what they have
+// just drawn under a resting pointer.
+export async function aimAndClick(control) {
+    await control.page().mouse.move(0, 0);
+    await control.click();
+}
+
 // Writes screenshots/<name>.png into the build folder. The name may hold folders.
 export function screenshot(page, name, options = {}) {
     return page.screenshot({ path: builtFile("screenshots", `${name}.png`), fullPage: true, ...options });

@@ -2,10 +2,11 @@
 
 import assert from "node:assert/strict";
 
+import { aimAndClick } from "../../support/js/browser.mjs";
 import { eventuallyPasses } from "../../support/js/eventually.mjs";
 
 export const button = (scope, name) => scope.getByRole("button", { name, exact: true });
-export const press = (scope, name) => button(scope, name).click();
+export const press = (scope, name) => aimAndClick(button(scope, name));
 export const sees = (scope, text) => scope.getByText(text).locator("visible=true").first().waitFor();
 export const goTo = (page, name) => page.locator(`nav [data-page=${name}]`).click();
 

@@ -12,9 +12,14 @@ import { isInUse, loadServers, serverRows } from "./servers.js";
 // These logos have one dark colour, so the dark theme draws them white.
 const MONOCHROME = ["logos/notion.svg", "logos/granola.svg"];
 
-async function disconnect({ url }) {
-    await ask("mcp_disconnect", { url }).finally(loadServers);
-    return "Disconnected. The data already brought in stays.";
+function disconnect(event, server) {
+    const question = `Disconnect ${displayName(server)}? Nothing more comes in until somebody signs in again.`;
+    if (!confirm(question)) return;
+    async function send() {
+        await ask("mcp_disconnect", { url: server.url }).finally(loadServers);
+        return "Disconnected. The data already brought in stays.";
+    }
+    act(send, "mcp_disconnect")(event);
 }
 
 async function reviewTools({ url }) {
@@ -48,7 +53,7 @@ function actionButton({ server, row, connecting }) {
     if (connecting) return waitingButton("Connecting…", `Connecting ${name}`);
     const click = () => connectServer(server);
     if (!isInUse(row)) return roundButton({ glyph: "plus", label: `Connect ${name}`, click });
-    const choose = act(() => disconnect(server), "mcp_disconnect");
+    const choose = (event) => disconnect(event, server);
     return optionsButton(name, { glyph: "close", text: MENU_LABEL.disconnect, choose });
 }
 

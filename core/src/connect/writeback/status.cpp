@@ -99,6 +99,14 @@ Json people_with_push(db::Connection& db) {
     return people;
 }
 
+// The content's values leave out what is null, so the changes tell which columns a person has emptied.
+Json written_values(const OutboxPayload::Content& content) {
+    Json values = content.values;
+    for (const auto& [column, value] : content.changes.after.items())
+        if (value.is_null()) values[column] = nullptr;
+    return values;
+}
+
 Json newest_entries(db::Connection& db, const Caller& caller, const VisibleStreams& visible) {
     constexpr std::size_t kShown = 60;
     Json entries = Json::array();
@@ -110,7 +118,7 @@ Json newest_entries(db::Connection& db, const Caller& caller, const VisibleStrea
         if (!visible.shows(row.text(3), row.text(4))) continue;
         const auto payload = parse_payload(row.view(0));
         auto entry = row.named_columns(1);
-        entry["yours"] = payload.latest.values;
+        entry["yours"] = written_values(payload.latest);
         const bool in_conflict = payload.theirs && is_conflict(row.maybe_text(9));
         entry["provider"] = in_conflict ? payload.theirs->values : Json();
         entries.push_back(std::move(entry));

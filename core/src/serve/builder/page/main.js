@@ -1,5 +1,7 @@
 // The connector builder's screen. It runs in a frame of the chat program that allows scripts and nothing else.
 
+import { guardClicks } from "@tavro/ui/aim.js";
+
 import { Host } from "./host.js";
 import { patchChildren } from "./patch.js";
 import { drawScreen } from "./screen.js";
@@ -38,6 +40,7 @@ const host = new Host({
 });
 const session = new Session(host, redraw);
 
+guardClicks();
 redraw();
 host.initialize({ name: "Tavro connector builder", version: "1.0.0" })
     .then(followTheme)

@@ -1,23 +1,23 @@
-// What outlives a drawing: what a person has typed or ticked and not saved yet, and the focus. Every change draws all
-// tabs again, and saving one card must not empty the others.
+// What outlives a drawing: what a person has typed or ticked and not saved yet, the focus, and the place on the screen
+// of the card in which they work. Every change draws all tabs again, and saving one card must not empty the others.
 
 import { nameSuccessor } from "@tavro/ui/redraw.js";
 
 const cardsIn = (root) => [...root.querySelectorAll(".card[aria-label]")];
-const titleOf = (card) => card.getAttribute("aria-label");
+const nameOf = (card) => card.dataset.name;
 
 // Only an edited field is carried over, so that all others show what the server holds now.
-function isEdited(control) {
+export function isEdited(control) {
     return control.type === "checkbox"
         ? control.checked !== control.defaultChecked
         : control.value !== control.defaultValue;
 }
 
-// A field is recognised in the next drawing by its card's title and its own label.
+// A field is recognised in the next drawing by its card's name and its own label.
 function fieldsOf(cards) {
     const labelOf = (control) => control.getAttribute("aria-label") ?? control.closest("label")?.textContent;
     return new Map(cards.flatMap((card) => [...card.querySelectorAll("input")]
-        .map((control) => [JSON.stringify([titleOf(card), labelOf(control)]), control])));
+        .map((control) => [JSON.stringify([nameOf(card), labelOf(control)]), control])));
 }
 
 // The fields that are to outlive the next drawing. A card whose form is being sent starts afresh.
@@ -33,6 +33,7 @@ function carryOverFields(drafts, drawn) {
         if (!isEdited(draft)) continue;
         const property = { checkbox: "checked", file: "files" }[control.type] ?? "value";
         control[property] = draft[property];
+        control.dispatchEvent(new Event("input", { bubbles: true }));
     }
 }
 
@@ -42,7 +43,16 @@ export function carryOver(shown, drawn, drafts) {
     carryOverFields(drafts, drawn);
     const cards = cardsIn(drawn);
     for (const card of cardsIn(shown)) {
-        const successor = cards.find((other) => titleOf(other) === titleOf(card));
+        const successor = cards.find((other) => nameOf(other) === nameOf(card));
         if (successor) nameSuccessor(card, successor);
     }
+}
+
+// Runs `replace`, and scrolls so that the card whose button is at work stays where the person looks at it.
+export function holdCardStill(root, replace) {
+    const before = root.querySelector("button[aria-busy]")?.closest(".card");
+    const top = before?.getBoundingClientRect().top;
+    replace();
+    const after = before && cardsIn(root).find((card) => nameOf(card) === nameOf(before));
+    if (after) window.scrollBy({ top: after.getBoundingClientRect().top - top, behavior: "instant" });
 }

@@ -6,7 +6,8 @@ import { icon } from "@tavro/ui/icons.js";
 import { returnFocus } from "@tavro/ui/redraw.js";
 import { toast } from "@tavro/ui/toast.js";
 
-import { classes } from "./elements.js";
+import { isEdited } from "./carry_over.js";
+import { badge, classes } from "./elements.js";
 import { Failure, toastFailure } from "./failure.js";
 
 const REQUEST_LIMIT = 1500;
@@ -14,12 +15,14 @@ const REQUEST_LIMIT = 1500;
 // The control is disabled while the action runs, so that a double click sends once. A failure is toasted.
 export async function runAction(control, action) {
     control.disabled = true;
+    control.setAttribute("aria-busy", true);
     try {
         await action();
     } catch (error) {
         toastFailure(error);
     }
     control.disabled = false;
+    control.removeAttribute("aria-busy");
     returnFocus(control);
 }
 
@@ -42,6 +45,20 @@ export function form(...children) {
 
 // Fields side by side, with their button at the end.
 export const fieldRow = (...children) => el("div", { class: "field-row" }, children);
+
+// Fields that hold what is stored. What a person changes there looks as if it were in force, so the form says that it
+// is not saved yet, and only then is its button the primary one.
+export function storedForm(fields, label, save) {
+    const submit = button(label, save, { type: "submit" });
+    const hint = el("span", { role: "status" });
+    const element = form(fieldRow(fields, submit, hint));
+    element.addEventListener("input", () => {
+        const edited = [...element.querySelectorAll("input")].some(isEdited);
+        submit.classList.toggle("primary", edited);
+        hint.replaceChildren(...(edited ? [badge("Not saved yet", "warn")] : []));
+    });
+    return element;
+}
 
 export function field(label, control) {
     return el("label", { class: "field" }, el("span", { text: label }), control);

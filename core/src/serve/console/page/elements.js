@@ -38,11 +38,13 @@ export function failureNote(text) {
     return paragraph;
 }
 
-// `head` is the title, or { title, subtitle, actions }. The card can take the focus from a button that was redrawn.
+// `head` is the title, or { title, subtitle, actions, name }. The name tells the card from others in every drawing, and
+// is the title unless that changes. The card can take the focus from a button that was redrawn.
 export function card(head, ...children) {
-    const { title, subtitle, actions } = typeof head === "string" ? { title: head } : head;
+    const { title, subtitle, actions, name = title } = typeof head === "string" ? { title: head } : head;
     const titles = el("div", { class: "titles" }, el("h3", { text: title }), subtitle && muted(subtitle));
-    return el("div", { "class": "card stack", "role": "group", "aria-label": title, "tabindex": -1 },
+    const attributes = { "role": "group", "aria-label": title, "data-name": name, "tabindex": -1 };
+    return el("div", { class: "card stack", ...attributes },
         el("div", { class: "spread" }, titles, actions && inline(actions)),
         children);
 }

@@ -4,6 +4,7 @@
 // button to the space it was drawn from, so a button can only change the workspace that it shows. `memory` is a Map
 // for what a tab keeps from one drawing to the next; it is forgotten with a switch.
 
+import { guardClicks } from "@tavro/ui/aim.js";
 import { Answers } from "@tavro/ui/answers.js";
 import { el, fill } from "@tavro/ui/dom.js";
 import { mark } from "@tavro/ui/icons.js";
@@ -123,6 +124,7 @@ function followFragment() {
     else if (approvalLink()) openConsole();
 }
 
+guardClicks();
 document.body.dataset.mode = AppState.modeOf(document.querySelector('meta[name="tavro-mode"]')?.content);
 byId("brand").prepend(mark());
 byId("token").value = wanted.token;

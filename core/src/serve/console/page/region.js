@@ -2,7 +2,7 @@ import { Answers } from "@tavro/ui/answers.js";
 import { el, fill } from "@tavro/ui/dom.js";
 import { redraw } from "@tavro/ui/redraw.js";
 
-import { carryOver, draftFields } from "./carry_over.js";
+import { carryOver, draftFields, holdCardStill } from "./carry_over.js";
 import { failureNote } from "./elements.js";
 import { failureText } from "./failure.js";
 
@@ -39,6 +39,7 @@ export class Region {
     }
 
     #show(nodes) {
-        redraw(this.element, [...nodes], this.element.closest(".card, section"));
+        const successor = this.element.closest(".card, section");
+        holdCardStill(this.element, () => redraw(this.element, [...nodes], successor));
     }
 }

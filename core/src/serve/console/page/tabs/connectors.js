@@ -2,7 +2,7 @@ import { el } from "@tavro/ui/dom.js";
 import { toast } from "@tavro/ui/toast.js";
 
 import { BY, path } from "../api.js";
-import { ask, button, field, fieldRow, form, input, submitButton } from "../controls.js";
+import { ask, button, field, fieldRow, input, storedForm } from "../controls.js";
 import { absent, badge, card, emptyCard, inline, item, muted, part, strong, textOf } from "../elements.js";
 import { Failure } from "../failure.js";
 
@@ -58,7 +58,7 @@ function secretsPart(space, connector, connection) {
     const fields = connector.secrets.map(secretField);
     const save = () => saveSecrets(space, connector, fields, connection.chosen());
     return part("Secrets (for the connection chosen above)",
-        form(fieldRow(fields.map(({ element }) => element), submitButton("Save secrets", save))));
+        storedForm(fields.map(({ element }) => element), "Save secrets", save));
 }
 
 function scheduleText(stream, schedule) {

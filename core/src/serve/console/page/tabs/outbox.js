@@ -20,10 +20,12 @@ function statusOf(entry) {
     return entry.status === "failed" && entry.error?.startsWith("conflict") ? "conflict" : entry.status;
 }
 
+// The provider's record also has columns that nobody wrote here.
 function differences({ yours, provider }) {
     const text = (value) => textOf(value ?? "");
     return Object.entries(provider ?? {})
-        .map(([name, value]) => ({ name, mine: text(yours?.[name]), theirs: text(value) }))
+        .filter(([name]) => Object.hasOwn(yours ?? {}, name))
+        .map(([name, value]) => ({ name, mine: text(yours[name]), theirs: text(value) }))
         .filter(({ mine, theirs }) => mine !== theirs)
         .map(({ name, mine, theirs }) => `${name}: yours "${mine}" / provider "${theirs}"`);
 }
@@ -34,7 +36,17 @@ function detail(entry) {
     return parts.filter(Boolean).join(" - ");
 }
 
+// What is lost by the action; undefined when nothing is.
+function lossBy(action, entry) {
+    if (action === "take_theirs") {
+        return [`Replace what you wrote in ${entry.table} by what the provider has?`, ...differences(entry)].join("\n");
+    }
+    if (action === "cancel" && entry.op === "create") return `Remove the new row from ${entry.table}?`;
+}
+
 async function settle(space, entry, action) {
+    const loss = lossBy(action, entry);
+    if (loss && !confirm(loss)) return;
     await space.api.post(path`/outbox/${entry.id}/${action}`, { by: BY });
     toast("Done");
     await space.redraw();

@@ -1,7 +1,7 @@
 import { toast } from "@tavro/ui/toast.js";
 
 import { path } from "../api.js";
-import { button, checkboxes, commaList, field, fieldRow, form, input, submitButton } from "../controls.js";
+import { button, checkboxes, commaList, field, fieldRow, form, input, storedForm, submitButton } from "../controls.js";
 import { card } from "../elements.js";
 import { Failure } from "../failure.js";
 
@@ -38,7 +38,7 @@ function personCard(space, { email, rights, hidden }) {
     const save = () => savePerson(space, email, held.chosen(), commaList(hiddenField.value));
     const actions = button("Remove", () => removePerson(space, email), { look: "small quiet danger" });
     return card({ title: email, actions },
-        form(fieldRow(held.element, field("Hidden:", hiddenField), submitButton("Save", save))));
+        storedForm([held.element, field("Hidden:", hiddenField)], "Save", save));
 }
 
 function addCard(space) {

@@ -19,7 +19,9 @@ function handOvers(space) {
             "that agent must never see in full", ""));
 }
 
+// A retired policy cannot be read any more.
 function policyButton(space, policy) {
+    if (policy.retired) return policy.name;
     const open = () => {
         space.api.track("console_open_policy");
         return openReview(space, policy.name, policy.active_version ?? policy.latest_version);

@@ -9,7 +9,8 @@ import { button } from "../controls.js";
 import { badge, captioned, card, codeBlock, columns, inline, jsonText, muted, note, part } from "../elements.js";
 import { toastFailure } from "../failure.js";
 
-// The key under which a space's memory holds the { policy, version } of the open review.
+// The key under which a space's memory holds the { policy, version } of the open review. After a decision, the card
+// says so with the text and tone of `decided`. A retired policy cannot be read again: `retired` keeps what was shown.
 const OPEN_REVIEW = "review";
 
 function testLine(report) {
@@ -32,37 +33,50 @@ function tokenFor(space, review) {
     return fits ? link.token : null;
 }
 
-async function decide(space, { policy, version }, token, decision) {
+const OUTCOMES = {
+    activate: ["Approved: this version is active.", "ok"],
+    retire: ["Approved: the policy is retired.", "ok"],
+    reject: ["Rejected: nothing changed."],
+};
+
+async function decide(space, review, token, decision) {
+    const { policy, version, awaiting } = review;
     const answer = await space.api.post(path`/policies/${policy}/${decision}`, { version, token, by: BY });
     toast(decision === "approve" ? `Done: ${JSON.stringify(answer)}` : "Rejected");
     // Another link may have been pasted in the meantime.
     if (approvalLink()?.token === token) {
         clearApprovalLink();
-        space.memory.delete(OPEN_REVIEW);
+        const decided = OUTCOMES[decision === "approve" ? awaiting : "reject"];
+        const retired = answer.retired && { ...review, status: "retired" };
+        space.memory.set(OPEN_REVIEW, { policy, version, decided, retired });
     }
     await space.reload();
 }
 
-function decisionRow(space, review) {
+function decisionRow(space, review, decided) {
+    if (decided) return note(...decided);
     const token = tokenFor(space, review);
     if (!token) return muted("To approve, open the single-use link the agent obtained with policy_request_activation.");
-    const request = review.awaiting_version === review.version && review.awaiting;
+    if (!review.awaiting || review.awaiting_version !== review.version) {
+        return note("This link was used already, and nothing is waiting for a decision.");
+    }
     return inline(
         button("Approve", () => decide(space, review, token, "approve"), { look: "primary" }),
-        request && badge(`Request: ${request}`, request === "retire" ? "warn" : "accent"),
+        badge(`Request: ${review.awaiting}`, review.awaiting === "retire" ? "warn" : "accent"),
         button("Reject", () => decide(space, review, token, "reject"), { look: "danger last" }));
 }
 
-function reviewCard(space, review) {
+function reviewCard(space, review, decided) {
     const { policy, version, kind, principal, status } = review;
-    return card(`${policy} · version ${version} · ${kind} "${principal ?? ""}" · ${status}`,
+    const title = `${policy} · version ${version} · ${kind} "${principal ?? ""}" · ${status}`;
+    return card({ title, name: "review" },
         captioned("The rule, in plain words:", el("p", { class: "rule", text: review.text })),
         columns(
             captioned("Its closed form (what the engine validated):", codeBlock(jsonText(review.spec))),
             captioned("The SQL the engine generated from it:", codeBlock(jsonText(review.generated_sql)))),
         testLine(review.test_report),
         review.diff_with_active && difference(review.diff_with_active),
-        part(null, decisionRow(space, review)));
+        part(null, decisionRow(space, review, decided)));
 }
 
 // The card of the open review; null when there is none, or when it cannot be read.
@@ -70,7 +84,8 @@ async function openCard(space) {
     const open = space.memory.get(OPEN_REVIEW);
     if (!open) return null;
     try {
-        return reviewCard(space, await space.api.get(path`/policies/${open.policy}?version=${open.version}`));
+        const review = open.retired || await space.api.get(path`/policies/${open.policy}?version=${open.version}`);
+        return reviewCard(space, review, open.decided);
     } catch (error) {
         if (space.memory.get(OPEN_REVIEW) === open) space.memory.delete(OPEN_REVIEW);
         toastFailure(error);

@@ -44,7 +44,8 @@ async function reviewTools(space, { url }) {
     await space.redraw();
 }
 
-async function disconnect(space, { url }) {
+async function disconnect(space, { name, url }) {
+    if (!confirm(`Disconnect ${name}? Nothing more comes in until somebody signs in again.`)) return;
     await post(space, "disconnect", url, "Could not disconnect");
     toast("Disconnected. The data already brought in stays.");
     await space.redraw();

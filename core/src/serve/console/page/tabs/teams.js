@@ -19,10 +19,21 @@ function teamsCard(space, teams) {
     return tableCard("Teams", columns, teams, "No team yet.");
 }
 
-async function saveTeam(space, teams, name, members) {
+const findTeam = (teams, name) => teams.find(({ team }) => team === name);
+
+function confirmRemoval(name, leaving) {
+    const people = leaving.length === 1 ? leaving[0] : `${leaving.length} people`;
+    return confirm(`Remove ${people} from ${name}?`);
+}
+
+async function saveTeam(space, name, members) {
     if (!name) throw new Failure("Give the team a name");
-    // The route replaces the description too, for which the form has no field.
-    const description = teams.find((team) => team.team === name)?.description || undefined;
+    // The team may have changed since the page was drawn, and the route replaces all of it.
+    const stored = findTeam((await space.api.get("/teams")).teams, name);
+    const staying = new Set(members.map((member) => member.toLowerCase()));
+    const leaving = stored?.members.filter((member) => !staying.has(member)) ?? [];
+    if (leaving.length > 0 && !confirmRemoval(name, leaving)) return;
+    const description = stored?.description || undefined;
     try {
         await space.api.put(path`/teams/${name}`, { members, description });
     } catch (error) {
@@ -33,10 +44,21 @@ async function saveTeam(space, teams, name, members) {
     await space.reload();
 }
 
+// The name of a team brings up its members, as long as nobody has typed any.
+function bringUpMembers(teams, name, members) {
+    let broughtUp = "";
+    name.addEventListener("input", () => {
+        if (members.value !== broughtUp) return;
+        broughtUp = findTeam(teams, name.value.trim())?.members.join(", ") ?? "";
+        members.value = broughtUp;
+    });
+}
+
 function saveCard(space, teams) {
     const name = input({ placeholder: "Team name" });
     const members = input({ placeholder: "ana@example.com, ben@example.com", class: "wide" });
-    const save = () => saveTeam(space, teams, name.value.trim(), commaList(members.value));
+    const save = () => saveTeam(space, name.value.trim(), commaList(members.value));
+    bringUpMembers(teams, name, members);
     return card("Create or update a team",
         form(fieldRow(field("Team name", name), field("Members", members), submitButton("Save team", save))),
         muted("Saving a team with the same name replaces its members."));

@@ -1,0 +1,29 @@
+// The page behind the link with which a person sends one file.
+
+import assert from "node:assert/strict";
+import { after, test } from "node:test";
+
+import { assertAccessible, launchBrowser, screenshot, withPage } from "../support/js/browser.mjs";
+import { startServer } from "../support/js/server.mjs";
+
+test("an impatient person's file is stored once and never called a failure", async (t) => {
+    const [server, browser] = await Promise.all([startServer(), launchBrowser()]);
+    after(() => Promise.all([server.stop(), browser.close()]));
+    const { upload_url: link } = await server.tool("file_upload_request", { purpose: "sales" });
+    await withPage(browser, { expectedErrors: [/favicon/, /status of 404/] }, async (page) => {
+        const puts = [];
+        page.on("request", (request) => request.method() === "PUT" && puts.push(request));
+        await page.goto(server.url(new URL(link, server.url()).pathname));
+        const message = page.getByRole("status");
+        await page.getByRole("button", { name: "Send" }).click();
+        assert.equal(await message.textContent(), "Choose a file first.");
+
+        await page.getByLabel("File").setInputFiles({ name: "sales.csv", mimeType: "text/csv", buffer: Buffer.from("a,b\n") });
+        await page.getByRole("button", { name: "Send" }).dblclick();
+        await message.getByText(/^Done\. .*\(sales\.csv\)/).waitFor();
+        assert.ok(await page.getByRole("button", { name: "Send" }).isDisabled());
+        assert.equal(puts.length, 1);
+        await assertAccessible(page);
+        await screenshot(page, "upload");
+    });
+});

@@ -11,6 +11,20 @@ export const counted = (count, noun) => `${count} ${noun}${count === 1 ? "" : "s
 // Joins the parts of a line that are not empty.
 export const dotted = (...parts) => parts.filter(Boolean).join(" · ");
 
+// A stored time, which is in UTC, by the person's own clock: "2026-03-04 17:06". Any other text stays as it is.
+export function localTime(stored) {
+    const [, day, time] = /^(\d{4}-\d\d-\d\d)[T ](\d\d:\d\d(?::\d\d)?)/.exec(stored ?? "") ?? [];
+    if (!day) return stored ?? "";
+    // Sweden writes a day as the stored times do.
+    return new Date(`${day}T${time}Z`).toLocaleString("sv-SE", { dateStyle: "short", timeStyle: "short" });
+}
+
+// When a backup was made, which its file's name tells: "daily-20260304T080605123.db".
+export function backupTime(name) {
+    const [, ...parts] = /(\d{4})(\d\d)(\d\d)T(\d\d)(\d\d)/.exec(name) ?? [];
+    return parts.length > 0 ? localTime(`${parts.slice(0, 3).join("-")} ${parts.slice(3).join(":")}`) : name;
+}
+
 // The sentence of whatever was thrown: an Error, or the bare text with which the desktop's commands fail.
 export function errorText(error) {
     const text = typeof error === "string" ? error : error?.message;

@@ -2,11 +2,18 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 
 import { assistantUrl } from "../../packages/ui/assistant.js";
-import { errorText, pretty } from "../../packages/ui/text.js";
+import { backupTime, errorText, localTime, pretty } from "../../packages/ui/text.js";
 
 test("names read as words", () => {
     const names = ["snake_case", "__a--b_", "état_civil", "crm_ID", "o'neil"];
     assert.deepEqual(names.map(pretty), ["Snake Case", "A B", "État Civil", "Crm ID", "O'neil"]);
+});
+
+test("stored times are told by the person's own clock", () => {
+    process.env.TZ = "Asia/Tokyo";
+    const times = ["2026-03-04 17:05:06", "2026-03-04T17:05:06.123Z", "soon", null].map(localTime);
+    assert.deepEqual(times, ["2026-03-05 02:05", "2026-03-05 02:05", "soon", ""]);
+    assert.equal(backupTime("daily-20260304T170506123.db"), "2026-03-05 02:05");
 });
 
 test("a failure is shown as its sentence alone", () => {

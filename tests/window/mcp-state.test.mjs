@@ -81,7 +81,7 @@ test("what the catalogue lists", () => {
 });
 
 test("names, labels and rows", () => {
-    const time = "2026-11-04T09:30:12Z";
+    const time = "2026-11-04 09:30";
     const cases = [
         [mcp.displayName({ title: " ", name: "com.acme/crm" }), "crm"],
         [mcp.displayName({ name: "com.acme/" }), "com.acme/"],

@@ -2,7 +2,7 @@
 
 import { labelOf } from "./connections.js";
 import { listOf } from "./lists.js";
-import { counted, dotted, pretty } from "./text.js";
+import { counted, dotted, localTime, pretty } from "./text.js";
 
 // The colour of a kind is the token --kind-<name>.
 export const KINDS = new Map([
@@ -64,10 +64,11 @@ export function streamTone(stream) {
 export const streamTarget = (stream) => `→ ${pretty(stream.table) || "—"}`;
 
 export function streamTooltip({ last_run: run, last_status: status }) {
-    return run ? `Last run ${run}${status ? ` (${status})` : ""}` : null;
+    return run ? `Last run ${localTime(run)}${status ? ` (${status})` : ""}` : null;
 }
 
-const lastRun = ({ last_run: run, last_status: status }) => status && [status, run].filter(Boolean).join(", ");
+const lastRun = ({ last_run: run, last_status: status }) =>
+    status && [status, localTime(run)].filter(Boolean).join(", ");
 
 export function streamLine(stream) {
     return dotted(
@@ -105,7 +106,7 @@ const DETAILS = {
             "On table": pretty(check.table),
             "Severity": check.severity,
             "Last result": checkResult(check, "not run yet", "passing"),
-            "Last run": check.at,
+            "Last run": localTime(check.at),
         }),
     }),
 };

@@ -156,10 +156,6 @@ export function openable(address) {
     return typeof address === "string" && address.startsWith("https://") && address.length < ADDRESS_MAX;
 }
 
-function shownTime(time) {
-    return String(time).replace("T", " ").replace(/:\d\dZ$/, "").replace(/Z$/, "");
-}
-
 const ROWS = {
     connected: () => ({ tone: "ok", text: "Connected", detail: "", menu: ["disconnect"] }),
     needs_sign_in: (name) => ({
@@ -183,15 +179,16 @@ const ROWS = {
     unreachable: (_, lastSuccess) => ({
         tone: "bad",
         text: "Unreachable",
-        detail: lastSuccess ? `Last success ${shownTime(lastSuccess)}` : "No successful read yet.",
+        detail: lastSuccess ? `Last success ${lastSuccess}` : "No successful read yet.",
         menu: ["disconnect"],
     }),
 };
 
-// How one element of the answer of `mcp_connections` is shown. An unknown state is never shown as an error.
+// How one element of the answer of `mcp_connections` is shown. Its times are local by then. An unknown state is never
+// shown as an error.
 export function connectionRow(connection) {
     const name = shortened(connection?.name);
     const state = STATES.includes(connection?.state) ? connection.state : "connected";
-    const lastLine = connection?.last_read_at ? `Last read ${shownTime(connection.last_read_at)}` : "Not read yet";
+    const lastLine = connection?.last_read_at ? `Last read ${connection.last_read_at}` : "Not read yet";
     return { name, state, lastLine, ...ROWS[state](name, connection?.last_ok_at) };
 }

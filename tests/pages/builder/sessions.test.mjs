@@ -102,8 +102,11 @@ test("an API is connected, and a wrong secret can be typed again", async (t) => 
         await typeToken(screen, "wrong-4711");
         await heading(screen, "Checking the connection");
         await report("verify", { status: "failed", note: "The service answers 401." });
+        await heading(screen, "The check failed");
         await shown(screen, "The service answers 401.");
+        assert.equal(await screen.getByText("The agent is at work").count(), 0);
         await typeToken(screen, "right-4711");
+        await heading(screen, "Checking the connection");
         assert.equal((await act("run", { stream: "contacts" })).fetched, 50);
         await report("verify", { status: "ok", note: "50 contacts read." });
         await heading(screen, "Done");
@@ -123,7 +126,7 @@ async function openSite({ screen }, t) {
     const companion = await connectCompanion(stage.server, PERSON);
     t.after(companion.close);
     await button(screen, "Open shop.localhost").click();
-    await shown(screen, "Sign in if needed, do the thing once, then press Done.");
+    await shown(screen, "Sign in if needed, do the thing once, then press Done in the Tavro bar on that page.");
     return companion;
 }
 

@@ -47,7 +47,9 @@ consoleTest("a sign-in is for the chosen account, and opens web addresses only",
     await ui.open();
     await ui.tab("Connectors");
     const card = ui.card("books");
+    await expectText(card, /Client id set.*Client secret set/);
     await card.getByLabel("Or a new connection code").fill("sales_eu");
+    await expectText(card, /Client id missing.*Client secret missing/);
     await card.getByLabel("Client id").fill("second");
     await card.getByLabel("Client secret").fill("two");
     await press(card, "Save secrets");

@@ -132,7 +132,8 @@ consoleTest("a double click sends once, and the keyboard keeps its place", async
     await backup.asked;
     await backup.release();
     await ui.toast(/^Backup written: manual-.*\.db$/);
-    await expectText(ui.card("Space default"), /Healthy.*0 tables, 0 views, 0 questions.*true · last backup: manual-/);
+    const card = ui.card("Space default");
+    await expectText(card, /Healthy.*0 tables, 0 views, 0 questions.*true · last backup: [-\d]+ [:\d]+$/);
     assert.equal(ui.sent(/backup/).length, 1);
     await expectText(page.locator(":focus"), /^Space default/);
 

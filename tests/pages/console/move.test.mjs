@@ -28,7 +28,7 @@ consoleTest("an export arrives in the workspace that is shown", async ({ ui, ser
     await section.getByLabel("overwrite tables that already exist").check();
     await press(section, "Import");
     await ui.toast(/^Imported: 1 tables, 2 rows, \d views\. connector secrets are not transferred/);
-    await expectText(await ui.tab("Overview"), /last backup: before-import/);
+    await expectText(await ui.tab("Overview"), /last backup: \d/);
 
     const firstName = async (options) =>
         (await server.tool("sql_query", { sql: "SELECT name FROM customers WHERE id=1" }, options)).rows[0][0];

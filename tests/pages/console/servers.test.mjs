@@ -33,7 +33,7 @@ consoleTest("the catalogue is searched once for each pause in typing", async ({ 
     }, "the failed refresh is noted");
 
     await page.keyboard.type(" & nothing");
-    await expectText(section, /last copy from 2026-03-04\..*No server found\. Paste its address instead\./);
+    await expectText(section, /last copy from 2026-03-04\..*No server found\./);
     await ui.tab("Teams");
     await ui.tab("Company servers");
     assert.equal(await section.getByLabel("Search servers").inputValue(), "ledger & nothing");

@@ -3,6 +3,7 @@
 import { act, ask, askClaude, busy, byId, el, onClick, setShown, setText, track } from "../frame.js";
 import { listOf } from "../lists.js";
 import { isShown, listen } from "../model.js";
+import { backupTime } from "../text.js";
 import { button } from "../widgets/buttons.js";
 import { mutedLine, noticeRow } from "../widgets/cards.js";
 import { draw, drawOne } from "../widgets/draw.js";
@@ -75,7 +76,7 @@ function drawNotice({ loaded, error }) {
 
 function drawHealth({ loaded, health }) {
     const needsAttention = health?.ok === false;
-    const backup = health?.last_backup ? `Last backup: ${health.last_backup}` : NO_BACKUP;
+    const backup = health?.last_backup ? `Last backup: ${backupTime(health.last_backup)}` : NO_BACKUP;
     setText(byId("data-sub"), needsAttention ? `Needs attention: ${listOf(health.problems).join("; ")}` : LEAD);
     byId("data-sub").classList.toggle("attention", needsAttention);
     setText(byId("backup-state"), loaded.status ? backup : "");

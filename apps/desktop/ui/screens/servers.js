@@ -5,6 +5,7 @@ import { ask, track } from "../frame.js";
 import { listOf } from "../lists.js";
 import { connectionRow } from "../mcp-state.js";
 import { announce, listen } from "../model.js";
+import { localTime } from "../text.js";
 
 const answers = new Answers();
 const statesTracked = new Set();
@@ -25,10 +26,14 @@ function trackOnce(connection) {
     statesTracked.add(pair);
 }
 
+function inLocalTime({ last_read_at: read, last_ok_at: success, ...connection }) {
+    return { ...connection, last_read_at: localTime(read), last_ok_at: localTime(success) };
+}
+
 // A failure counts as no connection, so the suggested servers always show.
 export function loadServers() {
     return answers.newest(ask("mcp_connections").catch(() => null), (answer) => {
-        const connections = listOf(answer?.connections);
+        const connections = listOf(answer?.connections).map(inLocalTime);
         connections.forEach(trackOnce);
         byAddress = new Map(connections.map((connection) => [connection.url, connectionRow(connection)]));
         announce("servers");

@@ -75,6 +75,8 @@ Json take_answer(const ScreenCall& call) {
 }
 
 void verify_once_secrets_are_complete(db::Connection& db, BuilderSession& session) {
+    // What the last check said was about the access before.
+    if (session.is_in("verify")) session.state["verify"] = nullptr;
     if (!session.is_in("secrets") || !builder_secrets_complete(db, session.connector)) return;
     session.state["phase"] = "verify";
     session.log("Access saved");

@@ -73,13 +73,22 @@ Json connector_versions(db::Connection& db) {
     return connectors;
 }
 
+// The names of the declared secrets that one connection has.
+Json set_secrets(JsonView spec, const ConnectorSecrets& stored) {
+    Json names = Json::array();
+    for (JsonView secret : spec.list("secrets"))
+        if (stored.contains(secret.text("name"))) names.push_back(secret.text("name"));
+    return names;
+}
+
 Json connector_entry(db::Connection& db, const Sight& sight, const Connector& connector) {
     const JsonView spec(connector.spec);
     Json connections = Json::array(), streams = Json::array();
     ConnectorSecrets stored_secrets;
     for (const auto& code : connection_codes(db, connector.name)) {
-        connections.push_back({{"name", code}});
-        stored_secrets.merge(connection_secrets(db, connector.name, code));
+        auto own_secrets = connection_secrets(db, connector.name, code);
+        connections.push_back({{"name", code}, {"secrets_set", set_secrets(spec, own_secrets)}});
+        stored_secrets.merge(std::move(own_secrets));
     }
     for (JsonView stream : spec.list("streams")) {
         if (!sight.sees(stream.text("target_table"))) continue;

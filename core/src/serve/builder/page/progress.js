@@ -41,10 +41,19 @@ export function entityProgress({ state }) {
 const CHECKS = {
     ok: { tone: "ok", symbol: "check-circle", title: "The check passed" },
     partial: { tone: "warn", symbol: "alert", title: "The check passed in part" },
-    failed: { tone: "bad", symbol: "alert", title: "The check failed" },
 };
 
+// The heading tells that the check failed, so the note only tells why.
+export const hasFailedCheck = ({ phase, verify }) => phase === "verify" && verify?.status === "failed";
+
+function failureNote({ verify }) {
+    return note("bad", icon("alert"),
+        verify.note && el("p", { text: verify.note }),
+        el("p", { text: "Type the access again if it was wrong. The agent looks for any other cause." }));
+}
+
 export function checkNote({ state }) {
+    if (hasFailedCheck(state)) return failureNote(state);
     const check = CHECKS[state.verify?.status];
     if (!check) return null;
     const { note: text } = state.verify;

@@ -5,11 +5,12 @@ import { icon, spinner } from "@tavro/ui/icons.js";
 
 import { authChoice, entitiesChoice } from "./choices.js";
 import { atWork, button, link, muted, note, section } from "./parts.js";
-import { checkNote, closingWords, entityProgress } from "./progress.js";
+import { checkNote, closingWords, entityProgress, hasFailedCheck } from "./progress.js";
 import { secretInputs } from "./secrets.js";
 import { browserSetup, demonstration, learnedNotes } from "./site.js";
 
-const working = (task) => (session) => atWork(session, `The agent is at work: ${task}.`);
+const working = (task) => (session) =>
+    !hasFailedCheck(session.state) && atWork(session, `The agent is at work: ${task}.`);
 
 const PHASES = new Map(Object.entries({
     docs: [working("it searches for the official documentation")],
@@ -78,7 +79,7 @@ export function drawScreen(session) {
     return el("main", {},
         header(session),
         steps(state),
-        heading(state.status_line),
+        heading(hasFailedCheck(state) ? "The check failed" : state.status_line),
         resumeNote(session),
         (PHASES.get(state.phase) ?? []).map((part) => part(session)),
         problems(session),

@@ -35,7 +35,7 @@ function slotField(session, { name, label, secret, filled }) {
 }
 
 function signInNote({ state }) {
-    const text = `After saving, you finish the sign-in to ${state.name} in the Tavro window.`;
+    const text = `After saving, you finish the sign-in to ${state.name} in the console, under Connectors.`;
     return state.oauth_sign_in_in_window && note("", icon("info"), el("p", { text }));
 }
 

@@ -62,8 +62,8 @@ function cancelledNote(session) {
 
 export function demonstration(session) {
     const { learn } = session.state;
-    const instruction = el("p", { text: "Sign in if needed, do the thing once, then press Done." });
+    const text = "Sign in if needed, do the thing once, then press Done in the Tavro bar on that page.";
     return section("learn",
-        learn?.phase === "cancelled" ? cancelledNote(session) : note("", icon("browser"), instruction),
+        learn?.phase === "cancelled" ? cancelledNote(session) : note("", icon("browser"), el("p", { text })),
         el("div", { class: "inline counts" }, count(learn?.gestures, "gesture"), count(learn?.exchanges, "exchange")));
 }

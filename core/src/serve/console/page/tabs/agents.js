@@ -31,8 +31,8 @@ export const agentsTab = {
     title: "Agents",
     icon: "agent",
     intro: "An agent client is the assistant a person uses (Claude, ChatGPT…). Its rule only removes or masks on " +
-        "top of what the person is allowed: it never adds. Until the gateway forwards which assistant calls, every " +
-        'caller counts as "unknown" and these limits do not apply in production yet.',
+        "top of what the person is allowed: it never adds. It applies to calls that name their assistant; all others " +
+        'count as "unknown".',
     async draw(space) {
         const { policies } = await space.api.get("/policies");
         const columns = [

@@ -1,4 +1,4 @@
-import { el } from "@tavro/ui/dom.js";
+import { el, fill } from "@tavro/ui/dom.js";
 import { toast } from "@tavro/ui/toast.js";
 
 import { BY, path } from "../api.js";
@@ -15,8 +15,10 @@ function connectionChoice(space, connector) {
     const selector = el("select", {}, names.map(option));
     const newCode = input({ placeholder: "for example sales_eu" });
     const chosen = () => newCode.value.trim() || selector.value;
-    for (const control of [selector, newCode]) control.addEventListener("input", () => space.memory.set(key, chosen()));
-    return { fields: [field("Connection (account):", selector), field("Or a new connection code", newCode)], chosen };
+    const onChoice = (act) => [selector, newCode].forEach((control) => control.addEventListener("input", act));
+    onChoice(() => space.memory.set(key, chosen()));
+    const fields = [field("Connection (account):", selector), field("Or a new connection code", newCode)];
+    return { fields, chosen, onChoice };
 }
 
 // The address comes from an agent's specification, and a script address would run beside the administrator's token.
@@ -33,15 +35,14 @@ async function startSignIn(space, connector, connection) {
 
 function secretField(secret) {
     const label = textOf(secret.label ?? secret.name);
-    const control = input({
-        "type": "password",
-        "autocomplete": "new-password",
-        "placeholder": secret.set ? "set — type to replace" : "not set",
-        "aria-label": label,
-    });
-    const state = secret.set ? badge("set", "ok") : badge("missing", "bad");
+    const control = input({ "type": "password", "autocomplete": "new-password", "aria-label": label });
+    const state = el("span");
     const title = el("span", { class: "inline", title: secret.help && textOf(secret.help) }, label, " ", state);
-    return { name: secret.name, control, element: el("label", { class: "field" }, title, control) };
+    const showState = (isSet) => {
+        control.placeholder = isSet ? "set — type to replace" : "not set";
+        fill(state, isSet ? badge("set", "ok") : badge("missing", "bad"));
+    };
+    return { name: secret.name, control, showState, element: el("label", { class: "field" }, title, control) };
 }
 
 async function saveSecrets(space, connector, fields, connection) {
@@ -56,6 +57,12 @@ async function saveSecrets(space, connector, fields, connection) {
 
 function secretsPart(space, connector, connection) {
     const fields = connector.secrets.map(secretField);
+    const showStates = () => {
+        const stored = connector.connections.find(({ name }) => name === connection.chosen())?.secrets_set ?? [];
+        fields.forEach(({ name, showState }) => showState(stored.includes(name)));
+    };
+    connection.onChoice(showStates);
+    showStates();
     const save = () => saveSecrets(space, connector, fields, connection.chosen());
     return part("Secrets (for the connection chosen above)",
         storedForm(fields.map(({ element }) => element), "Save secrets", save));

@@ -1,9 +1,10 @@
 import { el } from "@tavro/ui/dom.js";
+import { localTime } from "@tavro/ui/text.js";
 
 import { card, emptyCard } from "../elements.js";
 
 function feedbackCard({ person, at, message }) {
-    return card(`${person} · ${at}`, el("p", { class: "message", text: message }));
+    return card(`${person} · ${localTime(at)}`, el("p", { class: "message", text: message }));
 }
 
 export const feedbackTab = {

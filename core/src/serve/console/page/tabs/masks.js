@@ -1,7 +1,7 @@
 // The two kinds of code that mask columns and that only a person may enable: built-in packs and agents' transforms.
 
 import { el } from "@tavro/ui/dom.js";
-import { dotted } from "@tavro/ui/text.js";
+import { dotted, localTime } from "@tavro/ui/text.js";
 
 import { BY, path } from "../api.js";
 import { button, checkboxes } from "../controls.js";
@@ -38,8 +38,8 @@ function packPart(space, pack) {
 
 function decisionLine(transform) {
     return dotted(
-        transform.requested_by && `Requested by ${transform.requested_by} ${transform.requested_at ?? ""}`.trim(),
-        transform.enabled_by && `Enabled by ${transform.enabled_by} ${transform.enabled_at ?? ""}`.trim(),
+        transform.requested_by && `Requested by ${transform.requested_by} ${localTime(transform.requested_at)}`.trim(),
+        transform.enabled_by && `Enabled by ${transform.enabled_by} ${localTime(transform.enabled_at)}`.trim(),
         transform.reason,
     );
 }

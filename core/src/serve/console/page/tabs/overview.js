@@ -1,3 +1,4 @@
+import { backupTime, localTime } from "@tavro/ui/text.js";
 import { toast } from "@tavro/ui/toast.js";
 
 import { button } from "../controls.js";
@@ -6,7 +7,7 @@ import { card, muted, note, outcomeBadge, tableCard } from "../elements.js";
 const RUN_COLUMNS = [
     { title: "Stream", cell: (run) => `${run.connector}.${run.stream}` },
     { title: "Status", kind: "tight", cell: (run) => outcomeBadge(run.last_status) },
-    { title: "When", kind: "time", cell: (run) => run.last_run },
+    { title: "When", kind: "time", cell: (run) => localTime(run.last_run) },
 ];
 
 async function backUp(space) {
@@ -23,7 +24,7 @@ function healthCard(space) {
         muted(
             `${health.tables} tables, ${health.views} views, ${health.questions} questions`,
             ` · encrypted at rest: ${health.encrypted_at_rest}`,
-            ` · last backup: ${health.last_backup ?? "none"}`));
+            ` · last backup: ${health.last_backup ? backupTime(health.last_backup) : "none"}`));
 }
 
 export const overviewTab = {

@@ -1,4 +1,5 @@
 import { el } from "@tavro/ui/dom.js";
+import { localTime } from "@tavro/ui/text.js";
 
 import { button } from "../controls.js";
 import { badge, card, empty, failureNote, strong, tableCard } from "../elements.js";
@@ -52,7 +53,7 @@ function pendingCard(space, pending) {
         { title: "Policy", cell: requestButton },
         FOR_COLUMN,
         { title: "Request", kind: "tight", cell: (request) => badge(request.action, "accent") },
-        { title: "Since", kind: "time", cell: (request) => request.requested_at },
+        { title: "Since", kind: "time", cell: (request) => localTime(request.requested_at) },
     ];
     return tableCard("Waiting for a person", columns, pending, "Nothing waiting.");
 }

@@ -99,21 +99,24 @@ function listedServers(servers, search) {
     return [...servers.filter((server) => server.featured && !server.checked_on), ...checked];
 }
 
-function catalogue(space, { servers, stale, copy_date: copyDate }, search) {
+const notLoaded = () => failureNote("The list could not be loaded.");
+
+function catalogue(space, { servers, stale, copy_date: copyDate, last_error: lastError }, search) {
+    if (lastError && !copyDate) return notLoaded();
     const listed = listedServers(servers, search);
     return [
         stale && copyDate &&
             note(`The list is not up to date. Showing the last copy from ${copyDate.slice(0, 10)}.`, "warn"),
         !search && !servers.some((server) => server.checked_on) && muted("No server is checked by Tavro yet."),
         listed.map((server) => serverItem(space, server)),
-        listed.length === 0 && empty("No server found. Paste its address instead."),
+        listed.length === 0 && empty("No server found."),
     ];
 }
 
 async function cataloguePart(space) {
     const search = searchText.trim();
     const answer = await space.api.get(path`/mcp/catalog?q=${search}`).catch(() => null);
-    return part("Catalogue", answer ? catalogue(space, answer, search) : failureNote("The list could not be loaded."));
+    return part("Catalogue", answer ? catalogue(space, answer, search) : notLoaded());
 }
 
 function searchField(space, drawList) {

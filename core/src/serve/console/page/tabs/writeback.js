@@ -1,4 +1,5 @@
 import { el } from "@tavro/ui/dom.js";
+import { localTime } from "@tavro/ui/text.js";
 import { toast } from "@tavro/ui/toast.js";
 
 import { BY, path } from "../api.js";
@@ -14,7 +15,7 @@ function stateLine(stream) {
     return inline(badge(stream.write_back, STATE_TONES[stream.write_back]), " ", [
         stream.table && `table ${stream.table}`,
         stream.requested_by && ` - requested by ${stream.requested_by}`,
-        stream.enabled_by && ` - enabled by ${stream.enabled_by} ${stream.enabled_at ?? ""}`,
+        stream.enabled_by && ` - enabled by ${stream.enabled_by} ${localTime(stream.enabled_at)}`,
     ]);
 }
 

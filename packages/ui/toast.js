@@ -4,12 +4,17 @@ const TOAST_MS = 4500;
 
 let timer;
 
-export function toast(message, isError = false) {
+// Shows the message until the next one, as while something is under way.
+export function lastingToast(message, isError = false) {
     const box = document.getElementById("toast");
     // Screen readers announce a change of text only in a region that is shown already.
     box.hidden = false;
     box.classList.toggle("bad", isError);
     box.textContent = message;
     clearTimeout(timer);
-    timer = setTimeout(() => (box.hidden = true), TOAST_MS);
+}
+
+export function toast(message, isError) {
+    lastingToast(message, isError);
+    timer = setTimeout(() => (document.getElementById("toast").hidden = true), TOAST_MS);
 }

@@ -57,7 +57,7 @@ consoleTest("a sign-in is for the chosen account, and opens web addresses only",
 
     const opened = page.context().waitForEvent("page");
     await press(card, "Connect the account (OAuth)");
-    await ui.toast(`Redirect address to register at the provider: ${server.url("/oauth/callback")}`);
+    await expectText(card, new RegExp(`register at the provider: ${server.url("/oauth/callback")}`));
     const [request] = await provider.waitForRequests(1, "/authorize");
     assert.equal(request.query.get("client_id"), "second");
     const signInPage = await opened;

@@ -15,7 +15,8 @@ export function button(text, click, { style = "", glyph, ...attributes } = {}) {
 
 function update(control) {
     control.toggleAttribute("disabled", running.has(control) || switchedOff.has(control));
-    control.classList.toggle("busy", running.has(control));
+    if (running.has(control)) control.setAttribute("aria-busy", true);
+    else control.removeAttribute("aria-busy");
 }
 
 // A busy button stays disabled whatever is set here.

@@ -34,14 +34,20 @@ export function link(session, text, url) {
     return el("button", { ...attributes, on: { click: () => session.openLink(url) } }, text, icon("external"));
 }
 
+const atWorkNow = new Set();  // the texts of the buttons whose action has not ended
+
 // The text is the button's key, so a button that does something else must have another text. While `action` runs, the
 // screen may disable the button or remove it.
 export function button(text, { primary = false, disabled = false }, action) {
     async function click({ currentTarget }) {
+        atWorkNow.add(text);
         await action();
+        atWorkNow.delete(text);
+        currentTarget.removeAttribute("aria-busy");
         returnFocus(currentTarget);
     }
-    return el("button", { "class": primary ? "btn primary" : "btn", "data-key": text, text, disabled, on: { click } });
+    const look = { "class": primary ? "btn primary" : "btn", "aria-busy": atWorkNow.has(text) || null };
+    return el("button", { ...look, "data-key": text, text, disabled, on: { click } });
 }
 
 export const actions = (...children) => el("div", { "class": "inline", "data-key": "actions" }, children);

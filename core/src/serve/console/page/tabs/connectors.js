@@ -27,10 +27,23 @@ function openWebAddress(address) {
     window.open(address, "_blank", "noopener,noreferrer");
 }
 
-async function startSignIn(space, connector, connection) {
-    const answer = await space.api.post(path`/oauth/${connector.name}/start`, { connection });
-    openWebAddress(answer.authorize_url);
-    toast(`Redirect address to register at the provider: ${answer.redirect_uri}`);
+// The button that signs in at the provider. The address that has to be registered there first stays below it.
+function signInPart(space, connector, connection) {
+    const key = `redirect address of ${connector.name}`;
+    const place = el("div", { role: "status" });
+    const showAddress = () => {
+        const address = space.memory.get(key);
+        fill(place, address && muted("Redirect address to register at the provider: ", el("code", { text: address })));
+    };
+    const start = async () => {
+        const route = path`/oauth/${connector.name}/start`;
+        const answer = await space.api.post(route, { connection: connection.chosen() });
+        space.memory.set(key, answer.redirect_uri);
+        showAddress();
+        openWebAddress(answer.authorize_url);
+    };
+    showAddress();
+    return [inline(button("Connect the account (OAuth)", start)), place];
 }
 
 function secretField(secret) {
@@ -93,7 +106,6 @@ function streamItem(space, connector, stream) {
 function connectorCard(space, connector) {
     const { name, host, auth, version, secrets, streams } = connector;
     const connection = connectionChoice(space, connector);
-    const signIn = () => startSignIn(space, connector, connection.chosen());
     const head = {
         title: name,
         subtitle: `${textOf(host ?? "no address")} · auth ${textOf(auth ?? "none")} · version ${version}`,
@@ -102,7 +114,7 @@ function connectorCard(space, connector) {
             "run before any real run."),
     };
     return card(head,
-        part(null, fieldRow(connection.fields, auth === "oauth2" && button("Connect the account (OAuth)", signIn))),
+        part(null, fieldRow(connection.fields), auth === "oauth2" && signInPart(space, connector, connection)),
         secrets.length > 0 && secretsPart(space, connector, connection),
         part("Streams", streams.map((stream) => streamItem(space, connector, stream)),
             streams.length === 0 && muted("No stream yet.")));

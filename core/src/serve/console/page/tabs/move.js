@@ -1,5 +1,5 @@
 import { el } from "@tavro/ui/dom.js";
-import { toast } from "@tavro/ui/toast.js";
+import { lastingToast, toast } from "@tavro/ui/toast.js";
 
 import { checkbox, field, form, input, submitButton } from "../controls.js";
 import { card, codeBlock, inline, muted, part } from "../elements.js";
@@ -7,7 +7,7 @@ import { Failure } from "../failure.js";
 
 async function importSpace(space, file, key, overwrite) {
     if (!file) throw new Failure("Choose the export file");
-    toast("Uploading…");
+    lastingToast("Uploading…");
     const route = overwrite ? "/space/import?overwrite=1" : "/space/import";
     const { tables, rows, views, note } = await space.api.upload(route, file, { "x-transfer-key": key });
     toast(`Imported: ${tables} tables, ${rows} rows, ${views} views. ${note}`);

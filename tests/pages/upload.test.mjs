@@ -10,7 +10,7 @@ test("an impatient person's file is stored once and never called a failure", asy
     const [server, browser] = await Promise.all([startServer(), launchBrowser()]);
     after(() => Promise.all([server.stop(), browser.close()]));
     const { upload_url: link } = await server.tool("file_upload_request", { purpose: "sales" });
-    await withPage(browser, { expectedErrors: [/favicon/, /status of 404/] }, async (page) => {
+    await withPage(browser, { viewport: { width: 720, height: 480 } }, async (page) => {
         const puts = [];
         page.on("request", (request) => request.method() === "PUT" && puts.push(request));
         await page.goto(server.url(new URL(link, server.url()).pathname));
@@ -18,7 +18,8 @@ test("an impatient person's file is stored once and never called a failure", asy
         await page.getByRole("button", { name: "Send" }).click();
         assert.equal(await message.textContent(), "Choose a file first.");
 
-        await page.getByLabel("File").setInputFiles({ name: "sales.csv", mimeType: "text/csv", buffer: Buffer.from("a,b\n") });
+        const file = { name: "sales.csv", mimeType: "text/csv", buffer: Buffer.from("a,b\n") };
+        await page.getByLabel("File").setInputFiles(file);
         await page.getByRole("button", { name: "Send" }).dblclick();
         await message.getByText(/^Done\. .*\(sales\.csv\)/).waitFor();
         assert.ok(await page.getByRole("button", { name: "Send" }).isDisabled());

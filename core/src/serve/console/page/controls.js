@@ -46,16 +46,17 @@ export function form(...children) {
 // Fields side by side, with their button at the end.
 export const fieldRow = (...children) => el("div", { class: "field-row" }, children);
 
-// Fields that hold what is stored. What a person changes there looks as if it were in force, so the form says that it
-// is not saved yet, and only then is its button the primary one.
+// Fields that hold what is stored. What a person changes there looks as if it were in force, so the card's title says
+// that it is not saved yet, and only then is the form's button the primary one.
 export function storedForm(fields, label, save) {
     const submit = button(label, save, { type: "submit" });
-    const hint = el("span", { role: "status" });
-    const element = form(fieldRow(fields, submit, hint));
+    const hint = badge("Not saved yet", "warn");
+    const element = form(fieldRow(fields, submit));
     element.addEventListener("input", () => {
         const edited = [...element.querySelectorAll("input")].some(isEdited);
         submit.classList.toggle("primary", edited);
-        hint.replaceChildren(...(edited ? [badge("Not saved yet", "warn")] : []));
+        if (edited) element.closest(".card").querySelector("h3").append(" ", hint);
+        else hint.remove();
     });
     return element;
 }

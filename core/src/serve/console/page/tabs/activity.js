@@ -3,12 +3,15 @@ import { localTime } from "@tavro/ui/text.js";
 
 import { outcomeBadge, tableCard } from "../elements.js";
 
+// A tool's name may wrap after each word.
+const toolName = (name) => el("code", {}, name.split(/(?<=_)/).map((word) => [word, el("wbr")]));
+
 const COLUMNS = [
     { title: "When", kind: "time", cell: (entry) => localTime(entry.at) },
-    { title: "Who", kind: "prose", cell: (entry) => entry.actor },
-    { title: "Tool", kind: "tight", cell: (entry) => el("code", { text: entry.tool }) },
+    { title: "Who", kind: "person", cell: (entry) => entry.actor },
+    { title: "Tool", kind: "name", cell: (entry) => toolName(entry.tool) },
     { title: "Result", kind: "tight", cell: (entry) => outcomeBadge(entry.outcome) },
-    { title: "Detail", cell: (entry) => entry.summary },
+    { title: "Detail", kind: "prose", cell: (entry) => entry.summary },
 ];
 
 export const activityTab = {

@@ -1,0 +1,42 @@
+// The page behind the link with which a person sends one file.
+
+import { mark } from "@tavro/ui/icons.js";
+
+const byId = (id) => document.getElementById(id);
+
+function say(text, tone = "") {
+    byId("message").textContent = text;
+    byId("message").className = tone;
+}
+
+// Tells whether the file is stored.
+async function send(file) {
+    const request = { method: "PUT", body: file };
+    const answer = await fetch(`${location.pathname}?name=${encodeURIComponent(file.name)}`, request).catch(() => null);
+    if (answer?.ok) {
+        say(`Done. You can go back to the conversation: the file is in your space (${file.name}).`, "ok");
+        return true;
+    }
+    const { error } = (await answer?.json().catch(() => null)) ?? {};
+    say(answer ? error || "Refused." : "Network error.", "bad");
+    return false;
+}
+
+function setResting(isResting) {
+    byId("send").disabled = byId("file").disabled = isResting;
+}
+
+// The link takes one file, so the button rests while a file is sent, and for good once it is stored.
+async function sendChosen() {
+    const [file] = byId("file").files;
+    if (!file) return say("Choose a file first.");
+    say("Sending…");
+    setResting(true);
+    byId("send").setAttribute("aria-busy", true);
+    const isStored = await send(file);
+    byId("send").removeAttribute("aria-busy");
+    setResting(isStored);
+}
+
+byId("title").before(mark());
+byId("send").addEventListener("click", sendChosen);

@@ -6,6 +6,7 @@ import { listOf } from "../lists.js";
 import { announce, isShown, listen } from "../model.js";
 
 const BUILD_POLL_MS = 5000;
+const ICON_PAUSE_MS = 60_000;
 
 const answers = new Answers();
 const iconAsks = new Map();  // host -> the promise of its icon
@@ -23,9 +24,15 @@ export function iconOf(connector) {
     return hostsOf(connector).map((host) => icons.get(host)).find(Boolean);
 }
 
+// A site without an icon keeps its letter. It is asked again after a pause, since only the network may have been down.
+async function fetchIcon(host) {
+    const answer = await ask("favicon", { host }).catch(() => null);
+    if (!answer?.icon) setTimeout(() => iconAsks.delete(host), ICON_PAUSE_MS);
+    return answer?.icon;
+}
+
 function askIcon(host) {
-    // A site without an icon keeps its letter.
-    if (!iconAsks.has(host)) iconAsks.set(host, ask("favicon", { host }).then((answer) => answer?.icon, () => null));
+    if (!iconAsks.has(host)) iconAsks.set(host, fetchIcon(host));
     return iconAsks.get(host);
 }
 

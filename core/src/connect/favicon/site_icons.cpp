@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <chrono>
 
-#include "base/cancel.h"
 #include "base/text.h"
 #include "favicon/icon_formats.h"
 #include "net/http.h"
@@ -22,6 +21,7 @@ constexpr std::chrono::duration<double> kLongestRequest{4}, kLongestSearch{10};
 struct Search {
     const SiteIcons::Send& send;
     const Deadline deadline = deadline_after(kLongestSearch);
+    bool was_answered = false;  // by any server, which tells a site without an icon from a network that is down
 
     std::chrono::milliseconds time_for_request() const {
         const auto left = std::min<std::chrono::duration<double>>(kLongestRequest, deadline - Deadline::clock::now());
@@ -30,7 +30,7 @@ struct Search {
 };
 
 // The body at the address, or behind its redirects. A site that cannot be reached simply has no icon.
-std::optional<std::string> icon_fetch(const Search& search, std::optional<net::Url> url, std::size_t cap,
+std::optional<std::string> icon_fetch(Search& search, std::optional<net::Url> url, std::size_t cap,
                                       net::OverCap over_cap) try {
     for (int sent = 0; sent < kMostRequests; ++sent) {
         const auto time = search.time_for_request();
@@ -42,6 +42,7 @@ std::optional<std::string> icon_fetch(const Search& search, std::optional<net::U
                                    .over_cap = over_cap,
                                    .on_head = net::is_success,
                                    .public_only = true});
+        search.was_answered = true;
         if (net::is_success(answer)) return std::move(answer.body);
         const auto location = net::visible_header(answer.headers, "location");
         if (answer.status / 100 != 3 || !location) break;
@@ -52,7 +53,7 @@ std::optional<std::string> icon_fetch(const Search& search, std::optional<net::U
     return std::nullopt;
 }
 
-std::optional<std::string> icon_of_host(const Search& search, const std::string& host) {
+std::optional<std::string> icon_of_host(Search& search, const std::string& host) {
     const auto home = net::Url::parse("https://" + host + "/");
     if (!home || !valid_dns_name(host)) return std::nullopt;
     auto links = icon_links(clean_utf8(icon_fetch(search, home, kLargestPage, net::OverCap::Cut).value_or("")));
@@ -77,19 +78,20 @@ std::optional<std::string> SiteIcons::favicon_for_domain(std::string_view domain
     if (!valid_dns_name(key)) return std::nullopt;
     {
         const std::lock_guard lock(mutex_);
-        if (const auto known = icons_.find(key); known != icons_.end()) return known->second;
+        if (const auto known = icons_.find(key); known != icons_.end() && Deadline::clock::now() < known->second.until)
+            return known->second.icon;
     }
     std::optional<std::string> icon;
-    const Search search{send_};
+    Search search{send_};
     for (const auto& host : domain_candidates(key))
         if (!icon) icon = icon_of_host(search, host);
-    remember(key, icon);
+    remember(key, {icon, search.was_answered ? Deadline::max() : Deadline::clock::now() + pause_after_silence_});
     return icon;
 }
 
-void SiteIcons::remember(const std::string& domain, const std::optional<std::string>& icon) {
+void SiteIcons::remember(const std::string& domain, Known known) {
     const std::lock_guard lock(mutex_);
-    if (icons_.insert_or_assign(domain, icon).second) oldest_first_.push_back(domain);
+    if (icons_.insert_or_assign(domain, std::move(known)).second) oldest_first_.push_back(domain);
     if (oldest_first_.size() <= kRememberedDomains) return;
     icons_.erase(oldest_first_.front());
     oldest_first_.pop_front();

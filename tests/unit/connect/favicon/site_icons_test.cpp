@@ -93,6 +93,23 @@ TEST_F(SiteIconSearch, FollowsNoRedirectToPlainHttpOrAnAddressAndNoThird) {
     }
 }
 
+TEST(SiteIconCache, ASiteIsAskedAgainOnceTheNetworkIsBack) {
+    bool is_down = true;
+    const auto send = [&](net::ClientRequest) -> net::ClientResponse {
+        if (is_down) throw net::ClientError(net::Failure::TimedOut, "timed out");
+        net::ClientResponse answer;
+        answer.status = 200;
+        answer.body = kPng;
+        return answer;
+    };
+    SiteIcons icons(send, std::chrono::seconds(0));
+    EXPECT_EQ(icons.favicon_for_domain("shop.example"), std::nullopt);
+    is_down = false;
+    EXPECT_EQ(icons.favicon_for_domain("shop.example"), kPngAddress);
+    is_down = true;
+    EXPECT_EQ(icons.favicon_for_domain("shop.example"), kPngAddress);
+}
+
 TEST(SiteIconCache, RemembersFailuresButOnlyAThousandDomains) {
     int requests = 0;
     SiteIcons icons([&](net::ClientRequest) -> net::ClientResponse {

@@ -4,26 +4,50 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 
 import { eventually } from "../support/js/eventually.mjs";
-import { extension, HARD_NAMES, HARD_PIECES, PIECES } from "./support/sample.mjs";
+import { CONNECTORS, extension, HARD_NAMES, HARD_PIECES, PIECES, SERVERS } from "./support/sample.mjs";
 import { answered, failing, never, pass, scriptedWindow } from "./support/scripted-host.mjs";
 import { button, dataCard, focusedName, goTo, press, reads, sees } from "./support/steps.mjs";
 
 const withWindow = await scriptedWindow();
 
-test("Data tells why the tables are missing, and later draws from the cache without an answer", () => {
+test("a failed request is told above the page and tried again, and later Data draws from the cache", () => {
     const replies = { data_part: ({ part }) => (part === "tables" ? failing("database: locked")() : PIECES[part]) };
     return withWindow({ replies, realClock: true }, async (page, host) => {
         await goTo(page, "data");
-        await reads(page, "#data-summary [role=alert]", "database: locked");
+        await reads(page, "#trouble-text", "Tavro does not answer as it should: database: locked");
+        assert.equal(await page.locator("#data-summary .empty").count(), 0);
         host.replies.data_part = ({ part }) => PIECES[part];
-        await goTo(page, "data");
-        await sees(page, "Revenue");
-        assert.equal(await page.locator("#data-summary [role=alert]").count(), 0);
+        await sees(page, "Invoices");
+        await page.locator("#trouble").waitFor({ state: "hidden" });
 
         host.replies.data_part = never;
         await page.reload();
         await goTo(page, "data");
         await sees(page, "Revenue");
+    });
+});
+
+test("every page warns while the engine is down, and shows what it holds once that is back", () => {
+    const down = { available: true, running: false, detail: "The engine stopped: no space left." };
+    const replies = { connectors_state: failing("x"), mcp_connections: failing("x"), extensions: failing("x") };
+    return withWindow({ replies }, async (page, host) => {
+        await sees(page, "Connect Claude");
+        const { engine } = host.state;
+        host.state.engine = down;
+        for (const name of ["connectors", "extensions", "data", "home"]) {
+            await goTo(page, name);
+            await pass(page, 2000);
+            await reads(page, "#trouble-text", /The engine stopped: no space left\./);
+            assert.equal(await page.locator("#pages [role=alert]:visible").count(), 1, name);
+        }
+        await goTo(page, "connectors");
+        assert.equal(await page.locator("#cx-grid .card").count(), 0, "no server looks as if it were new");
+        host.state.engine = engine;
+        host.replies.connectors_state = { connectors: CONNECTORS };
+        host.replies.mcp_connections = { connections: SERVERS };
+        await pass(page, 4000);
+        await sees(page, "Sales Crm");
+        await page.locator("#trouble").waitFor({ state: "hidden" });
     });
 });
 

@@ -1,7 +1,7 @@
 // The state poll, and what several screens do with the person's account and workspaces.
 
 import { Answers } from "./answers.js";
-import { ask, invoke, toast, toastError, track } from "./frame.js";
+import { ask, errorText, invoke, toast, toastError, track } from "./frame.js";
 import { listOf } from "./lists.js";
 import { account, announce, current, feed, lock } from "./model.js";
 import { dataCache, keepCacheOffDisk } from "./storage.js";
@@ -20,8 +20,10 @@ function takeState(reply) {
 
 export async function pollState() {
     if (document.hidden) return;
-    // A failure is not shown, because the next round asks again.
-    await states.newest(invoke("get_state").catch(() => null), takeState);
+    const asking = invoke("get_state").then(
+        (reply) => ({ ...reply, unanswered: null }),
+        (error) => current.reply && { ...current.reply, unanswered: errorText(error) });
+    await states.newest(asking, takeState);
     announce("polled");
 }
 

@@ -5,6 +5,7 @@
 //   route       something changed that decides which screen shows
 //   routed      that is decided again: the page that shows brings itself up to date
 //   page        the shell turned to `current.page`, or shows it again
+//   retry       something that the page asked for had failed: ask again
 //   leave       the open workspace is left: drop what belongs to it
 //   forget      the data was locked or the person signed out: drop all that was drawn and typed (follows `leave`)
 //   servers     the company servers changed, or the attempt to connect one

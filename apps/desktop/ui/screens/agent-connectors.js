@@ -4,6 +4,7 @@ import { Answers } from "../answers.js";
 import { ask, askWorkspace } from "../frame.js";
 import { listOf } from "../lists.js";
 import { announce, isShown, listen } from "../model.js";
+import { answerOrWarning } from "./trouble.js";
 
 const BUILD_POLL_MS = 5000;
 const ICON_PAUSE_MS = 60_000;
@@ -53,7 +54,7 @@ function take(list) {
 
 export async function loadConnectors() {
     // After a failure the page keeps what it shows.
-    const asking = askWorkspace("connectors_state").catch(() => null);
+    const asking = answerOrWarning("connectors", askWorkspace("connectors_state"));
     await answers.newest(asking, (answer) => answer && take(listOf(answer.connectors)));
     clearTimeout(buildTimer);
     if (!connectors.some((connector) => connector.building)) return;

@@ -11,7 +11,7 @@ import { agentConnectors, iconOf, loadConnectors } from "./agent-connectors.js";
 import { connectServer } from "./connect-banner.js";
 import { openConnectionSheet } from "./connection-sheet.js";
 import { drawServerCards } from "./server-cards.js";
-import { loadServers } from "./servers.js";
+import { areServersKnown, loadServers } from "./servers.js";
 
 const REQUESTS = {
     site: "Using Tavro, learn the site I will name, so Tavro can read my data from it. Ask me for the address of the " +
@@ -94,7 +94,7 @@ function drawConnectors() {
 }
 
 function drawServers() {
-    if (isShown("connectors")) drawServerCards(byId("cx-grid"));
+    if (isShown("connectors") && areServersKnown()) drawServerCards(byId("cx-grid"));
 }
 
 function emptyAddressSheet() {
@@ -134,14 +134,20 @@ onClick("b-mcp-connect", connectTypedAddress);
 onEnter(addressField, connectTypedAddress);
 onClick("b-cx-side-close", () => addressSheet.close());
 
+function load() {
+    if (!isShown("connectors")) return;
+    loadServers();
+    loadConnectors();
+}
+
 listen("page", () => {
     if (!isShown("connectors")) return;
     if (!wasOpened) track("catalog_opened");
     wasOpened = true;
     drawServers();
-    loadServers();
-    loadConnectors();
+    load();
 });
+listen("retry", load);
 listen("servers", drawServers);
 listen("connectors", drawConnectors);
 listen("forget", () => byId("cx-grid").replaceChildren());

@@ -2,11 +2,11 @@
 
 import { Answers } from "../answers.js";
 import { assemble, keyOf, LIFE, PARTS, swr } from "../data-store.js";
-import { askWorkspace, errorText, track } from "../frame.js";
+import { askWorkspace, track } from "../frame.js";
 import { announce, listen, openWorkspace } from "../model.js";
 import { dataCache } from "../storage.js";
+import { answerOrWarning } from "./trouble.js";
 
-const FIRST_PARTS = ["connectors", "tables"];
 const REDRAW_MS = 16;
 
 const answers = new Answers();
@@ -16,13 +16,10 @@ let redrawTimer = null;
 
 function nothingHeld() {
     // The counts are by table name, and a table may be called "__proto__".
-    return { pieces: { rows: Object.create(null) }, inflight: new Map(), error: null };
+    return { pieces: { rows: Object.create(null) }, inflight: new Map() };
 }
 
-// What `assemble` makes of the pieces so far, with the `error` that keeps the connectors or the tables away.
-export function dataNow() {
-    return { ...assemble(held.pieces), error: held.error };
-}
+export const dataNow = () => assemble(held.pieces);
 
 // A timer, unlike an animation frame, also runs in a hidden window.
 function redrawSoon() {
@@ -38,30 +35,30 @@ function askPiece({ part, table, life, onData }) {
     return swr({ cache: dataCache, key, life, load, onData, inflight: held.inflight });
 }
 
-function loadPart(part, forced) {
+async function loadPart(part, forced) {
     function onData(value) {
         held.pieces[part] = value ?? {};
         redrawSoon();
     }
-    return answers.hold(askPiece({ part, life: forced ? 0 : LIFE[part], onData }));
+    const { error } = await answers.hold(askPiece({ part, life: forced ? 0 : LIFE[part], onData }));
+    // What was kept is shown, but it is old.
+    if (error) throw error;
+}
+
+// Each piece is of use without the others. Fails with the first failure once all were asked for.
+async function loadParts(forced) {
+    const failures = [];
+    for (const part of PARTS) await loadPart(part, forced).catch((error) => failures.push(error));
+    if (failures.length > 0) throw failures[0];
 }
 
 // Draws what is kept, then asks for what is too old; `forced` asks for everything.
 export async function loadData({ forced = false } = {}) {
     answers.drop();
-    held.error = null;
     for (const part of PARTS) held.pieces[part] ??= dataCache.read(keyOf(openWorkspace().slug, part))?.value;
     announce("data");
-    for (const part of PARTS) {
-        try {
-            await loadPart(part, forced);
-        } catch (error) {
-            // The page does without the later pieces, and with a first one that it still holds.
-            if (!FIRST_PARTS.includes(part) || held.pieces[part]) continue;
-            held.error = errorText(error);
-            return announce("data");
-        }
-    }
+    await answerOrWarning("data", loadParts(forced));
+    announce("data");
 }
 
 // Counting is costly, so it is done only for the table whose card is opened.

@@ -11,6 +11,7 @@ import { Sheet } from "../widgets/sheet.js";
 import { connectorCard, describeConnector, describeObject, inColourOf, kindTile, objectCard } from "./data-cards.js";
 import { describeDetails, detailsBody, detailsFoot, detailsHead } from "./data-details.js";
 import { dataNow, loadData, loadRows } from "./data-pieces.js";
+import { hasFailed } from "./trouble.js";
 
 const LEAD = byId("data-sub").textContent;
 const FIRST_REQUEST = "Using Tavro, look at my workspace and help me connect my first app.";
@@ -66,8 +67,8 @@ function emptyState() {
         button("Ask Claude", busy(() => askClaude(FIRST_REQUEST)), { style: "primary", glyph: "sparkle" }));
 }
 
-function drawNotice({ loaded, error }) {
-    if (error) return drawOne(noticeBox, { text: error, failed: true }, noticeRow);
+function drawNotice({ loaded }) {
+    if (hasFailed("data")) return drawOne(noticeBox, null);
     if (!loaded.connectors || !loaded.tables) {
         return drawOne(noticeBox, { text: loaded.connectors ? "Loading the tables…" : "Loading…" }, noticeRow);
     }
@@ -142,6 +143,7 @@ onClick("b-data-close", () => sheet.close());
 onClick("b-backup", act(backUp, "backup_now"));
 
 listen("data", renderData);
+listen("retry", () => isShown("data") && loadData({ forced: true }));
 listen("page", () => {
     if (!isShown("data")) return;
     if (!wasOpened) track("data_page_opened");

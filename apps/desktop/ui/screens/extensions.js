@@ -1,7 +1,7 @@
 // The Extensions page: downloadable parts, with their progress.
 
 import { Answers } from "../answers.js";
-import { ask, busy, byId, el, errorText, setText, toast, toastError, track } from "../frame.js";
+import { ask, busy, byId, el, setText, toast, toastError, track } from "../frame.js";
 import { listOf } from "../lists.js";
 import { isShown, listen } from "../model.js";
 import { button } from "../widgets/buttons.js";
@@ -10,6 +10,7 @@ import {
 } from "../widgets/cards.js";
 import { draw, drawOne } from "../widgets/draw.js";
 import { isMenuOpenIn } from "../widgets/menu.js";
+import { answerOrWarning, hasFailed } from "./trouble.js";
 
 const SEARCH = "semantic_search";
 
@@ -19,7 +20,6 @@ const lastStates = new Map();  // by id
 const starting = new Set();  // the ids whose install has not answered yet
 
 let extensions = null;  // until they are answered
-let listError = null;
 let offerTracked = false;
 
 function bytes(count) {
@@ -46,12 +46,11 @@ function noteState({ id, name, state, available }) {
 function send(action, id) {
     return answers.newest(ask("extensions", { action, id }), (answer) => {
         extensions = listOf(answer?.extensions);
-        listError = null;
     });
 }
 
 async function load() {
-    await send("list", null).catch((error) => (listError = errorText(error)));
+    await answerOrWarning("extensions", send("list", null));
     update();
 }
 
@@ -148,7 +147,7 @@ function describe({ id, name, purpose, state, available, error }) {
 
 function update() {
     if (isMenuOpenIn(list)) return;
-    if (listError) return drawOne(list, { text: listError, failed: true }, noticeRow);
+    if (!extensions && hasFailed("extensions")) return drawOne(list, null);
     if (!extensions) return drawOne(list, { text: "Loading…" }, noticeRow);
     if (!extensions.length) return drawOne(list, {}, () => el("p", { class: "card notice", text: "Nothing here yet" }));
     extensions.forEach(noteState);
@@ -166,7 +165,6 @@ listen("page", () => {
 listen("polled", () => isShown("extensions") && load());
 listen("forget", () => {
     extensions = null;
-    listError = null;
     starting.clear();
     list.replaceChildren();
 });

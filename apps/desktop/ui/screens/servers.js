@@ -4,13 +4,18 @@ import { Answers } from "../answers.js";
 import { ask, track } from "../frame.js";
 import { listOf } from "../lists.js";
 import { connectionRow } from "../mcp-state.js";
-import { announce, listen } from "../model.js";
+import { announce, isOnline, listen } from "../model.js";
 import { localTime } from "../text.js";
+import { answerOrWarning } from "./trouble.js";
 
 const answers = new Answers();
 const statesTracked = new Set();
 
 let byAddress = new Map();
+let areKnown = false;
+
+// Whether the connections were told, so that a server without one is really not connected.
+export const areServersKnown = () => areKnown;
 
 // Gives a Map from each server's address to its `connectionRow`.
 export const serverRows = () => byAddress;
@@ -30,9 +35,12 @@ function inLocalTime({ last_read_at: read, last_ok_at: success, ...connection })
     return { ...connection, last_read_at: localTime(read), last_ok_at: localTime(success) };
 }
 
-// A failure counts as no connection, so the suggested servers always show.
+// After a failure, what was known stays. Online no company server can be connected.
 export function loadServers() {
-    return answers.newest(ask("mcp_connections").catch(() => null), (answer) => {
+    const asking = isOnline() ? Promise.resolve({}) : answerOrWarning("servers", ask("mcp_connections"));
+    return answers.newest(asking, (answer) => {
+        if (!answer) return announce("servers");
+        areKnown = true;
         const connections = listOf(answer?.connections).map(inLocalTime);
         connections.forEach(trackOnce);
         byAddress = new Map(connections.map((connection) => [connection.url, connectionRow(connection)]));
@@ -40,4 +48,7 @@ export function loadServers() {
     });
 }
 
-listen("forget", () => (byAddress = new Map()));
+listen("forget", () => {
+    byAddress = new Map();
+    areKnown = false;
+});

@@ -5,27 +5,27 @@ import {
 } from "../account.js";
 import { Answers } from "../answers.js";
 import {
-    act, ask, busy, byId, dotted, el, errorText, invoke, onClick, setShown, setText, toast, toastError, track,
+    act, ask, busy, byId, dotted, el, invoke, onClick, setShown, setText, toast, toastError, track,
 } from "../frame.js";
 import { COPY, settingsLine } from "../lock.js";
 import { current, isShown, listen, lock } from "../model.js";
 import { view } from "../state.js";
 import { button, confirmBySecondClick } from "../widgets/buttons.js";
-import { card, logoTile, mutedLine, noticeRow } from "../widgets/cards.js";
+import { card, logoTile, mutedLine } from "../widgets/cards.js";
 import { draw, drawOne } from "../widgets/draw.js";
 import { openNewWorkspace } from "./new-workspace.js";
 import { showProtect } from "./protect.js";
+import { answerOrWarning } from "./trouble.js";
 
 const LIST_LIFE_MS = 15000;
 const CONFIRM_MS = 6000;
 
 let listAskedAt = 0;
-let listError = null;
 const turnOffs = new Answers();
 
 async function loadList() {
     listAskedAt = Date.now();
-    listError = await loadWorkspaces().then(() => null, errorText);
+    await answerOrWarning("workspaces", loadWorkspaces());
     update();
 }
 
@@ -57,7 +57,6 @@ function workspaceCard({ row, isCurrent }) {
 function drawWorkspaces() {
     const { list, workspace } = view(current.state);
     const box = byId("ws-list");
-    if (listError) return drawOne(box, { text: listError, failed: true }, noticeRow);
     if (!list.length) {
         return drawOne(box, {}, () => el("p", { class: "card muted", text: "No workspace yet: create one." }));
     }
@@ -114,8 +113,8 @@ listen("page", () => {
 });
 listen("routed", update);
 listen("polled", () => isShown("settings") && Date.now() - listAskedAt >= LIST_LIFE_MS && loadList());
+listen("retry", () => isShown("settings") && loadList());
 listen("forget", () => {
-    listError = null;
     byId("ws-list").replaceChildren();
     setText(byId("acc-state"), "");
 });

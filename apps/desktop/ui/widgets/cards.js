@@ -31,10 +31,9 @@ export function mutedLine(text) {
     return text ? el("p", { class: "muted", text }) : null;
 }
 
-// What a list shows in place of its items: `{ text }` while it waits, or `{ text, failed: true }`.
-export function noticeRow({ text, failed }) {
-    const line = stateLine(text, failed ? "bad" : "wait", { role: failed ? "alert" : "status" });
-    return el("div", { class: "card notice" }, line);
+// What a list shows in place of its items while it waits for them.
+export function noticeRow({ text }) {
+    return el("div", { class: "card notice" }, stateLine(text, "wait", { role: "status" }));
 }
 
 // A tile, a body of `title`, `tag` and `lines`, and an action at the right. The rest are attributes.

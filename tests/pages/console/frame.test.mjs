@@ -44,12 +44,13 @@ consoleTest("the console is one guarded document that asks for nothing else", as
 consoleTest("the token is typed once for a browser tab", async ({ ui, page, server }) => {
     await page.goto(server.url("/console"));
     await ui.typeToken("wrong");
-    await ui.toast("HTTP 401", { bad: true });
+    await expectText(page.getByRole("alert"), /^The server refused this token\.$/);
     assert.equal(await page.locator("#who").textContent(), "");
     assert.equal(await page.evaluate(() => sessionStorage.length), 0);
 
     await ui.typeToken(` ${ADMIN_TOKEN} `);
-    await ui.card("Space default").waitFor();
+    await ui.card("Nothing here yet").waitFor();
+    assert.equal(await page.getByRole("alert").textContent(), "");
     await page.reload();
     await ui.card("Space default").waitFor();
 

@@ -24,7 +24,7 @@ consoleTest("a link waits for the token, and approves in its own workspace", asy
 
     await page.goto(link);
     await ui.typeToken("wrong");
-    await ui.toast("HTTP 401", { bad: true });
+    await expectText(page.getByRole("alert"), /^The server refused this token\.$/);
     await ui.open(link);
     const card = page.locator("#review > :focus");
     await expectText(card, /^sales reads · version 1 · team "Sales" · pending.*in the south/s);
@@ -126,6 +126,7 @@ consoleTest("the built-in masks run where the person chose", async ({ ui, server
     await ui.open();
     await ui.tab("Access policies");
     const card = ui.card("Built-in masks");
+    assert.ok(await card.getByRole("button", { name: "Enable masks" }).isDisabled());
     await card.getByLabel("policy").check();
     await card.getByLabel("view").check();
     await press(card, "Enable masks");

@@ -12,11 +12,15 @@ import { mark } from "@tavro/ui/icons.js";
 import { createApi } from "./api.js";
 import { approvalLink } from "./approval_link.js";
 import { runAction } from "./controls.js";
-import { toastFailure } from "./failure.js";
+import { note } from "./elements.js";
+import { failureText, toastFailure } from "./failure.js";
 import { storedToken, storeToken } from "./stored_token.js";
 import { Tabs } from "./tabs.js";
 import { policiesTab } from "./tabs/policies.js";
 import { rememberReview, revealReview } from "./tabs/policy_review.js";
+
+const TOKEN_PLACE = "It is in the file admin.token: in ~/.config/tavro after “make run”, and in " +
+    "~/Library/Application Support/Tavro with the Tavro app. Another server has it in CORE_ADMIN_TOKEN.";
 
 const byId = (id) => document.getElementById(id);
 const tabs = new Tabs(byId("rail"), byId("tabs"));
@@ -27,13 +31,20 @@ let wanted = { token: storedToken(), workspace: "", link: null };
 // The token and the space of what the page shows; null until a load has succeeded.
 let shown = null;
 
-function welcome(sentence) {
-    fill(byId("welcome"), mark(), el("p", { text: sentence }));
+function welcome(...sentences) {
+    fill(byId("welcome"), mark(), sentences.map((text) => el("p", { text })));
 }
 
 function askForToken() {
     const purpose = approvalLink() ? "to review the access policy of this link" : "to see your workspace";
-    welcome(`Type the administrator token above and choose “Open” ${purpose}.`);
+    welcome(`Type the administrator token above and choose “Open” ${purpose}.`, TOKEN_PLACE);
+}
+
+// It stays until the next try.
+function showRefusal(error) {
+    const silence = `The server does not answer: ${failureText(error)}`;
+    const text = error.status === 401 ? "The server refused this token." : error.status ? failureText(error) : silence;
+    fill(byId("refusal"), note(text, "bad"));
 }
 
 function fillSwitcher(names, current) {
@@ -75,9 +86,11 @@ async function showSpace({ workspaces, ...fetched }) {
 }
 
 async function showFailure(error) {
-    toastFailure(error);
     byId("who").textContent = "";
     const { token, link } = wanted;
+    const isSignIn = token !== shown?.token && (!link || error.status === 401);
+    if (isSignIn) showRefusal(error);
+    else toastFailure(error);
     wanted = { token: shown?.token ?? token, workspace: shown?.space.name ?? "", link: null };
     if (shown) byId("workspace").value = shown.space.name;
     // A link to a workspace that this server lacks must not keep the person out of the console.
@@ -87,6 +100,7 @@ async function showFailure(error) {
 
 // A load that a later one has overtaken is dropped.
 async function load() {
+    fill(byId("refusal"));
     if (!shown) welcome("Loading…");
     // While another workspace is on its way, the switcher no longer names what the tabs show.
     byId("tabs").inert = wanted.workspace !== shown?.space.name;

@@ -120,6 +120,12 @@ function connectorCard(space, connector) {
             streams.length === 0 && muted("No stream yet.")));
 }
 
+export function askForConnector(space) {
+    return ask(space, "Ask Claude to create a connector",
+        "connect a new tool. Ask me which tool, find how it lets me in, set up the connection, check it before " +
+        "loading anything, and ask me for an access key only when you need one.", "primary");
+}
+
 export const connectorsTab = {
     key: "connectors",
     title: "Connectors",
@@ -127,9 +133,7 @@ export const connectorsTab = {
     intro: "Read-only. Your agent builds and changes connectors; you set their secrets here and enable their " +
         "schedules.",
     draw: (space) => [
-        inline(ask(space, "Ask Claude to create a connector",
-            "connect a new tool. Ask me which tool, find how it lets me in, set up the connection, check it before " +
-            "loading anything, and ask me for an access key only when you need one.", "primary")),
+        inline(askForConnector(space)),
         space.overview.connectors.map((connector) => connectorCard(space, connector)),
         space.overview.connectors.length === 0 && emptyCard("plug",
             "No connector yet: an agent defines them (connector_define); you set their secrets here and enable " +

@@ -11,6 +11,12 @@ import {
 
 const STATE_TONES = { on: "ok", requested: "accent" };
 
+const HOOKS = {
+    policy: "in access policies",
+    fetch: "before a connector stores what it reads",
+    view: "in views and queries",
+};
+
 async function decide(space, route, decision) {
     await space.api.put(route, { ...decision, by: BY });
     await space.reload();
@@ -29,11 +35,14 @@ function packPart(space, pack) {
     // The hooks are granted with the enabling, so they change only while the pack is paused.
     hooks.element.disabled = isOn;
     const toggle = () => decide(space, path`/packs/${pack.id}`, { enabled: !isOn, hooks: hooks.chosen() });
+    const enable = button("Enable masks", toggle, { look: "primary", disabled: pack.granted_hooks.length === 0 });
+    hooks.element.addEventListener("input", () => (enable.disabled = hooks.chosen().length === 0));
     return part(null,
         heading(pack.name, pack.state, pack.purpose),
         folded("Code", pack.transforms.map(({ mask, code }) => captioned(mask, codeBlock(code)))),
         hooks.element,
-        inline(isOn ? button("Pause masks", toggle) : button("Enable masks", toggle, { look: "primary" })));
+        muted(offered.map((hook) => `${hook}: ${HOOKS[hook]}`).join(" · ")),
+        inline(isOn ? button("Pause masks", toggle) : enable));
 }
 
 function decisionLine(transform) {

@@ -1,8 +1,10 @@
+import { el } from "@tavro/ui/dom.js";
 import { backupTime, localTime } from "@tavro/ui/text.js";
 import { toast } from "@tavro/ui/toast.js";
 
 import { button } from "../controls.js";
-import { card, muted, note, outcomeBadge, tableCard } from "../elements.js";
+import { card, inline, muted, note, outcomeBadge, tableCard } from "../elements.js";
+import { askForConnector } from "./connectors.js";
 
 const RUN_COLUMNS = [
     { title: "Stream", cell: (run) => `${run.connector}.${run.stream}` },
@@ -16,11 +18,26 @@ async function backUp(space) {
     await space.reload();
 }
 
+const isNew = ({ health, connectors }) => health.tables === 0 && connectors.length === 0;
+
+function firstStepCard(space) {
+    return card("Nothing here yet",
+        el("p", { text: "First connect a tool: your agent builds the connector, and you set its secrets here." }),
+        inline(askForConnector(space)));
+}
+
+// An empty workspace has nothing that a backup could save.
+function healthNote({ health, connectors }) {
+    const problems = health.problems.filter((problem) => !isNew({ health, connectors }) || problem !== "no backup yet");
+    if (problems.length > 0) return note(`Needs attention: ${problems.join("; ")}`, "bad");
+    return health.ok && note("Healthy", "ok");
+}
+
 function healthCard(space) {
     const { health } = space.overview;
     const actions = button("Back up now", () => backUp(space), { look: "primary" });
     return card({ title: `Space ${space.overview.space}`, actions },
-        health.ok ? note("Healthy", "ok") : note(`Needs attention: ${health.problems.join("; ")}`, "bad"),
+        healthNote(space.overview),
         muted(
             `${health.tables} tables, ${health.views} views, ${health.questions} questions`,
             ` · encrypted at rest: ${health.encrypted_at_rest}`,
@@ -32,6 +49,7 @@ export const overviewTab = {
     title: "Overview",
     icon: "overview",
     draw: (space) => [
+        isNew(space.overview) && firstStepCard(space),
         healthCard(space),
         tableCard("Latest real runs", RUN_COLUMNS, space.overview.health.connector_streams, "No run yet."),
     ],

@@ -2,10 +2,20 @@ import { toast } from "@tavro/ui/toast.js";
 
 import { path } from "../api.js";
 import { button, checkboxes, commaList, field, fieldRow, form, input, storedForm, submitButton } from "../controls.js";
-import { card } from "../elements.js";
+import { card, muted, strong } from "../elements.js";
 import { Failure } from "../failure.js";
 
-const RIGHTS = ["read", "write", "schema", "destructive", "govern", "push"];
+const RIGHTS = {
+    read: "query the data",
+    write: "change rows",
+    schema: "define tables, views and connectors",
+    destructive: "delete and drop",
+    govern: "propose access policies",
+    push: "send changes back to the tools",
+};
+
+// What the server calls whoever works at its own machine without an account.
+const LOCAL_OWNER = "owner@local.tavro";
 
 async function savePerson(space, email, rights, hidden) {
     await space.api.put(path`/people/${email}`, { rights, hidden });
@@ -33,11 +43,11 @@ async function addPerson(space, email) {
 }
 
 function personCard(space, { email, rights, hidden }) {
-    const held = checkboxes("Rights", RIGHTS, rights);
+    const held = checkboxes("Rights", Object.keys(RIGHTS), rights);
     const hiddenField = input({ placeholder: "table, table.column", value: hidden.join(", "), class: "wide" });
     const save = () => savePerson(space, email, held.chosen(), commaList(hiddenField.value));
     const actions = button("Remove", () => removePerson(space, email), { look: "small quiet danger" });
-    return card({ title: email, actions },
+    return card({ title: email, subtitle: email === LOCAL_OWNER && "The person at this machine", actions },
         storedForm([held.element, field("Hidden:", hiddenField)], "Save", save));
 }
 
@@ -53,5 +63,9 @@ export const peopleTab = {
     icon: "person",
     intro: "Rights are granted here, by a person, never by an agent. A person seen for the first time gets the " +
         "default rights of the server. “Hidden” lists tables or table.column the person cannot read.",
-    draw: (space) => [space.overview.people.people.map((person) => personCard(space, person)), addCard(space)],
+    draw: (space) => [
+        muted(Object.entries(RIGHTS).map(([right, meaning]) => [strong(right), `: ${meaning}. `])),
+        space.overview.people.people.map((person) => personCard(space, person)),
+        addCard(space),
+    ],
 };

@@ -51,6 +51,20 @@ test("every page warns while the engine is down, and shows what it holds once th
     });
 });
 
+test("Data begins with the first tables, and tells of those that the engine does not list", () => {
+    const tables = Array.from({ length: 199 }, (_, index) => ({ name: `t_${index}`, kind: "table" }));
+    const status = { health: { ok: true, tables: 370, views: 0, problems: [] } };
+    return withWindow({ pieces: { ...PIECES, tables: { tables }, status } }, async (page) => {
+        await goTo(page, "data");
+        await pass(page, 16);
+        await sees(page, /^199 · 171 more are not listed/);
+        const cards = page.locator(".gcard[data-kind=table]");
+        assert.equal(await cards.count(), 24);
+        await press(page, "Show all 199");
+        assert.equal(await cards.count(), 199);
+    });
+});
+
 test("a connector's card holds its tables, and sheets lead from one object to the next", () =>
     withWindow({ realClock: true }, async (page, host) => {
         await goTo(page, "data");

@@ -99,6 +99,20 @@ consoleTest("a link that is malformed or leads nowhere leaves the console usable
     assert.equal(ui.sent(/\/admin\/policies\//).length, 1);
 }, { expectedErrors: [refusal(400)] });
 
+consoleTest("review tasks of one kind are one line, and what is open to too many comes first", async ({ ui, page }) => {
+    const task = (table, rest) => ({ table, reason: `the table '${table}' appeared after ${rest}` });
+    const names = ["a", "b", "c", "d", "e", "f", "g"];
+    const tasks = names.flatMap((name) => [task(name, "p: hidden"), task(name, "q: client sees it UNMASKED")]);
+    await page.route("**/admin/policies", (call) => call.fulfill({ json: { policies: [], pending: [], tasks } }));
+    await ui.open();
+    await ui.tab("Access policies");
+    const lines = await page.locator(".tasks > li").evaluateAll((items) => items.map((item) => item.textContent));
+    assert.deepEqual(lines, [
+        "7 tables: each table appeared after q: client sees it UNMASKEDa, b, c, d, e2 moref, g",
+        "7 tables: each table appeared after p: hiddena, b, c, d, e2 moref, g",
+    ]);
+});
+
 consoleTest("a transform is enabled only as it was read", async ({ ui, server }) => {
     await requestTransform(server, "initial");
     await ui.open();

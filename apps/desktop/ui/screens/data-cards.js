@@ -49,7 +49,7 @@ function headOf({ key: name, kind, facts, tone }) {
     const needsLook = kind === "check" && (tone === "warn" || tone === "bad");
     const body = el("span", { class: "gcard-body" },
         el("span", { class: "eyebrow", text: KINDS.get(kind).label }),
-        el("b", { class: "one-line", title: pretty(name), text: pretty(name) }),
+        el("b", { text: pretty(name) }),
         el("span", { class: `one-line ${needsLook ? "warn" : "muted"}`, text: facts }));
     return [kindTile(kind), body, tone && statusDot(tone)];
 }

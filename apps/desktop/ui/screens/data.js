@@ -23,6 +23,9 @@ const sections = Object.entries(TITLES).map(([kind, title]) => makeSection(kind,
 const noticeBox = el("div");
 const sheet = new Sheet(byId("data-sheet"), { onClose: () => select(null) });
 
+// So many cards show before a person asks for all of them.
+const FIRST_CARDS = { connector: 8, table: 24, view: 24, question: 24, check: 24 };
+
 let objects = new Map();  // by "kind:name"
 let selected = null;  // { kind, name } of the object in the sheet
 let wasOpened = false;
@@ -31,9 +34,31 @@ const find = (kind, name) => objects.get(`${kind}:${name}`);
 
 function makeSection(kind, title) {
     const count = el("span", { class: "count" });
+    const showAll = button("", () => {
+        section.isWhole = true;
+        renderData();
+    }, { style: "quiet small" });
     const grid = el("div", { class: kind === "connector" ? "data-grid wide" : "data-grid" });
-    const element = el("section", { hidden: true }, el("h2", { class: "section-title" }, title, " ", count), grid);
-    return { kind, element, count, grid };
+    const heading = el("h2", { class: "section-title" }, title, " ", count);
+    const element = el("section", { hidden: true }, heading, grid, showAll);
+    const section = { kind, element, count, grid, showAll, isWhole: false };
+    return section;
+}
+
+// The engine lists no more than 200 tables and views.
+function countText(kind, listed, shown, health) {
+    const total = { table: health?.tables, view: health?.views }[kind] ?? listed;
+    return total > listed ? `${shown} · ${total - listed} more are not listed: ask your agent` : `${shown}`;
+}
+
+function drawSection(section, items, text) {
+    const { kind, element, count, grid, showAll } = section;
+    const shown = section.isWhole ? items : items.slice(0, FIRST_CARDS[kind]);
+    setShown(element, items.length > 0);
+    setText(count, text);
+    draw(grid, shown, kind === "connector" ? connectorCard : objectCard);
+    setText(showAll, `Show all ${items.length}`);
+    setShown(showAll, shown.length < items.length);
 }
 
 function objectsByKind({ connectors, tables, questions, checks }) {
@@ -100,11 +125,9 @@ function renderData() {
     const byKind = objectsByKind(data.inventory);
     const entriesOf = ([kind, list]) => list.map((object) => [`${kind}:${object.name}`, object]);
     objects = new Map(Object.entries(byKind).flatMap(entriesOf));
-    for (const { kind, element, count, grid } of sections) {
-        const items = describeSection(kind, byKind);
-        setShown(element, items.length > 0);
-        setText(count, items.length);
-        draw(grid, items, kind === "connector" ? connectorCard : objectCard);
+    for (const section of sections) {
+        const items = describeSection(section.kind, byKind);
+        drawSection(section, items, countText(section.kind, byKind[section.kind].length, items.length, data.health));
     }
     drawNotice(data);
     drawHealth(data);
@@ -143,6 +166,7 @@ onClick("b-data-close", () => sheet.close());
 onClick("b-backup", act(backUp, "backup_now"));
 
 listen("data", renderData);
+listen("leave", () => sections.forEach((section) => (section.isWhole = false)));
 listen("retry", () => isShown("data") && loadData({ forced: true }));
 listen("page", () => {
     if (!isShown("data")) return;

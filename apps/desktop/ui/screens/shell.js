@@ -71,8 +71,7 @@ function drawSwitcher() {
     const describe = (row) =>
         ({ key: `workspace ${row.slug}`, slug: row.slug, name: workspaceName(row), checked: row.slug === workspace });
     const action = (text) => ({ key: text, action: text });
-    const entries = [
-        ...list.map(describe),
+    const actions = [
         { key: "below the workspaces" },
         action("New workspace"),
         lock()?.protected && action("Lock now"),
@@ -80,13 +79,15 @@ function drawSwitcher() {
         { key: "above Settings" },
         action("Settings"),
     ];
-    draw(byId("ws-menu"), entries.filter(Boolean), switcherEntry);
+    draw(byId("ws-choices"), list.map(describe), switcherEntry);
+    draw(byId("ws-actions"), actions.filter(Boolean), switcherEntry);
 }
 
 for (const button of pageButtons) button.addEventListener("click", () => showPage(button.dataset.page));
 attachMenu(byId("ws-switch"), byId("ws-menu"), () => track("workspace_menu_opened"));
 listen("forget", () => {
-    byId("ws-menu").replaceChildren();
+    byId("ws-choices").replaceChildren();
+    byId("ws-actions").replaceChildren();
     setText(byId("ws-initial"), "?");
     setText(byId("ws-name"), "");
 });

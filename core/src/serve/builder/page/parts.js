@@ -10,7 +10,9 @@ export const badge = (text, tone = "") => el("span", { "class": `badge ${tone}`,
 
 export const section = (key, ...children) => el("section", { "class": "stack", "data-key": key }, children);
 
-export const rows = (items) => items.length > 0 && el("ul", { class: "rows" }, items);
+// A long list scrolls, for which the keyboard has to reach it.
+export const rows = (items) =>
+    items.length > 0 && el("ul", { class: "rows", tabindex: items.length > 5 ? 0 : null }, items);
 
 // One entry of `rows`: a symbol, a title with a badge at the right edge, and details below them.
 export function row(symbol, title, aside, ...details) {

@@ -1,5 +1,6 @@
-// What outlives a drawing: what a person has typed or ticked and not saved yet, the focus, and the place on the screen
-// of the card in which they work. Every change draws all tabs again, and saving one card must not empty the others.
+// What outlives a drawing: what a person has typed or ticked and not saved yet, the focus, which cards are open, and
+// the place on the screen of the card in which they work. Every change draws all tabs again, and saving one card must
+// not empty the others.
 
 import { nameSuccessor } from "@tavro/ui/redraw.js";
 
@@ -44,7 +45,9 @@ export function carryOver(shown, drawn, drafts) {
     const cards = cardsIn(drawn);
     for (const card of cardsIn(shown)) {
         const successor = cards.find((other) => nameOf(other) === nameOf(card));
-        if (successor) nameSuccessor(card, successor);
+        if (!successor) continue;
+        nameSuccessor(card, successor);
+        if (card.matches("details")) successor.open = card.open;
     }
 }
 

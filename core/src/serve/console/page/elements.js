@@ -49,6 +49,27 @@ export function card(head, ...children) {
         children);
 }
 
+// A card of which only the head shows until it is opened. `facts` stand at the head's right.
+export function foldedCard({ title, subtitle, facts, open }, ...children) {
+    const titles = el("div", { class: "titles" }, el("h3", { text: title }), subtitle && muted(subtitle));
+    const attributes = { "role": "group", "aria-label": title, "data-name": title, "tabindex": -1, open };
+    return el("details", { class: "card folded", ...attributes },
+        el("summary", { class: "spread" }, titles, inline(facts, icon("chevron-down"))),
+        el("div", { class: "stack" }, children));
+}
+
+const FEW = 5;
+
+// The first names, and the others behind their number.
+export function fewOf(names) {
+    if (names.length <= FEW + 1) return names.join(", ");
+    const others = names.slice(FEW);
+    return [
+        names.slice(0, FEW).join(", "),
+        el("details", { class: "more" }, el("summary", { text: `${others.length} more` }), others.join(", ")),
+    ];
+}
+
 // A part of a card, below a hairline.
 export function part(title, ...children) {
     return el("div", { class: "part stack" }, title && el("h4", { text: title }), children);

@@ -1,10 +1,13 @@
 import { el, fill } from "@tavro/ui/dom.js";
+import { counted } from "@tavro/ui/text.js";
 import { toast } from "@tavro/ui/toast.js";
 
 import { BY, path } from "../api.js";
 import { ask, button, field, fieldRow, input, storedForm } from "../controls.js";
-import { absent, badge, card, emptyCard, inline, item, muted, part, strong, textOf } from "../elements.js";
+import { absent, badge, emptyCard, foldedCard, inline, item, muted, part, strong, textOf } from "../elements.js";
 import { Failure } from "../failure.js";
+
+const MOST_OPEN = 3;
 
 // The account that secrets and a sign-in are for. The choice outlasts a redrawing, so that the sign-in which follows
 // "Save secrets" is for the same account.
@@ -103,21 +106,48 @@ function streamItem(space, connector, stream) {
         schedule?.enabled ? button("Pause", toggle) : button("Enable schedule", toggle));
 }
 
-function connectorCard(space, connector) {
+const missingSecrets = ({ secrets }) => secrets.filter((secret) => !secret.set).length;
+
+function facts(space, connector) {
+    const { name, streams } = connector;
+    const missing = missingSecrets(connector);
+    const scheduled = streams.filter((stream) => stream.every_minutes).length;
+    const on = space.overview.schedules?.filter((entry) => entry.connector === name && entry.enabled).length ?? 0;
+    return [
+        missing > 0 && badge(`${counted(missing, "secret")} missing`, "bad"),
+        scheduled > 0 && badge(`${on} of ${counted(scheduled, "schedule")} on`, on > 0 && "ok"),
+    ];
+}
+
+function connectorCard(space, connector, open) {
     const { name, host, auth, version, secrets, streams } = connector;
     const connection = connectionChoice(space, connector);
     const head = {
         title: name,
         subtitle: `${textOf(host ?? "no address")} · auth ${textOf(auth ?? "none")} · version ${version}`,
-        actions: ask(space, "Ask Claude to change it",
-            `change the connector "${name}" (connector_get). Ask me what should change, then test it and do a dry ` +
-            "run before any real run."),
+        facts: facts(space, connector),
+        open,
     };
-    return card(head,
+    return foldedCard(head,
+        inline(ask(space, "Ask Claude to change it",
+            `change the connector "${name}" (connector_get). Ask me what should change, then test it and do a dry ` +
+            "run before any real run.")),
         part(null, fieldRow(connection.fields), auth === "oauth2" && signInPart(space, connector, connection)),
         secrets.length > 0 && secretsPart(space, connector, connection),
         part("Streams", streams.map((stream) => streamItem(space, connector, stream)),
             streams.length === 0 && muted("No stream yet.")));
+}
+
+// What needs something comes first, and is open unless that is too much to look through.
+function connectorCards(space) {
+    const { connectors } = space.overview;
+    const needy = connectors.filter(missingSecrets);
+    const others = connectors.filter((connector) => !missingSecrets(connector));
+    const areFew = connectors.length <= MOST_OPEN;
+    return [
+        needy.map((connector) => connectorCard(space, connector, areFew || needy.length <= MOST_OPEN)),
+        others.map((connector) => connectorCard(space, connector, areFew)),
+    ];
 }
 
 export function askForConnector(space) {
@@ -134,7 +164,7 @@ export const connectorsTab = {
         "schedules.",
     draw: (space) => [
         inline(askForConnector(space)),
-        space.overview.connectors.map((connector) => connectorCard(space, connector)),
+        connectorCards(space),
         space.overview.connectors.length === 0 && emptyCard("plug",
             "No connector yet: an agent defines them (connector_define); you set their secrets here and enable " +
             "their schedules."),

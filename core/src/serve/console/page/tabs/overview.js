@@ -3,7 +3,7 @@ import { backupTime, localTime } from "@tavro/ui/text.js";
 import { toast } from "@tavro/ui/toast.js";
 
 import { button } from "../controls.js";
-import { card, inline, muted, note, outcomeBadge, tableCard } from "../elements.js";
+import { card, fewOf, inline, muted, note, outcomeBadge, tableCard } from "../elements.js";
 import { askForConnector } from "./connectors.js";
 
 const RUN_COLUMNS = [
@@ -26,10 +26,17 @@ function firstStepCard(space) {
         inline(askForConnector(space)));
 }
 
+// A problem is a sentence, or a kind of problem and the names that it concerns.
+function problemLine(problem) {
+    const [, kind, names] = /^(.*?: )(.*)$/s.exec(problem) ?? [null, problem, ""];
+    return el("li", {}, kind, fewOf(names.split(", ")));
+}
+
 // An empty workspace has nothing that a backup could save.
 function healthNote({ health, connectors }) {
     const problems = health.problems.filter((problem) => !isNew({ health, connectors }) || problem !== "no backup yet");
-    if (problems.length > 0) return note(`Needs attention: ${problems.join("; ")}`, "bad");
+    if (problems.length === 1 && problems[0].length < 200) return note(`Needs attention: ${problems[0]}`, "bad");
+    if (problems.length > 0) return [note("Needs attention:", "bad"), el("ul", {}, problems.map(problemLine))];
     return health.ok && note("Healthy", "ok");
 }
 

@@ -2,7 +2,7 @@ import { toast } from "@tavro/ui/toast.js";
 
 import { path } from "../api.js";
 import { button, checkboxes, commaList, field, fieldRow, form, input, storedForm, submitButton } from "../controls.js";
-import { card, muted, strong } from "../elements.js";
+import { absent, badge, card, foldedCard, inline, muted, strong } from "../elements.js";
 import { Failure } from "../failure.js";
 
 const RIGHTS = {
@@ -13,6 +13,8 @@ const RIGHTS = {
     govern: "propose access policies",
     push: "send changes back to the tools",
 };
+
+const MOST_OPEN = 3;
 
 // What the server calls whoever works at its own machine without an account.
 const LOCAL_OWNER = "owner@local.tavro";
@@ -35,20 +37,30 @@ async function isKnown(space, email) {
     return isIn(space.overview.people) || isIn(await space.api.get("/people"));
 }
 
+function showPerson(email) {
+    const shown = document.querySelector(`#tab-people [data-name="${CSS.escape(email)}"]`);
+    shown.open = true;
+    shown.scrollIntoView({ block: "center" });
+    shown.focus({ preventScroll: true });
+}
+
 async function addPerson(space, email) {
     if (!email) throw new Failure("Give the person's e-mail address");
     if (await isKnown(space, email)) throw new Failure(`${email} is already there`);
     await space.api.put(path`/people/${email}`, { rights: ["read"], hidden: [] });
     await space.reload();
+    showPerson(email);
 }
 
-function personCard(space, { email, rights, hidden }) {
+function personCard(space, { email, rights, hidden }, open) {
     const held = checkboxes("Rights", Object.keys(RIGHTS), rights);
     const hiddenField = input({ placeholder: "table, table.column", value: hidden.join(", "), class: "wide" });
     const save = () => savePerson(space, email, held.chosen(), commaList(hiddenField.value));
-    const actions = button("Remove", () => removePerson(space, email), { look: "small quiet danger" });
-    return card({ title: email, subtitle: email === LOCAL_OWNER && "The person at this machine", actions },
-        storedForm([held.element, field("Hidden:", hiddenField)], "Save", save));
+    const subtitle = email === LOCAL_OWNER && "The person at this machine";
+    const facts = [absent(rights.join(", ") || "no right"), hidden.length > 0 && badge(`${hidden.length} hidden`)];
+    return foldedCard({ title: email, subtitle, facts, open },
+        storedForm([held.element, field("Hidden:", hiddenField)], "Save", save),
+        inline(button("Remove", () => removePerson(space, email), { look: "small quiet danger" })));
 }
 
 function addCard(space) {
@@ -65,7 +77,7 @@ export const peopleTab = {
         "default rights of the server. “Hidden” lists tables or table.column the person cannot read.",
     draw: (space) => [
         muted(Object.entries(RIGHTS).map(([right, meaning]) => [strong(right), `: ${meaning}. `])),
-        space.overview.people.people.map((person) => personCard(space, person)),
+        space.overview.people.people.map((person, _, { length }) => personCard(space, person, length <= MOST_OPEN)),
         addCard(space),
     ],
 };

@@ -2,7 +2,7 @@ import { el } from "@tavro/ui/dom.js";
 import { localTime } from "@tavro/ui/text.js";
 
 import { button } from "../controls.js";
-import { badge, card, empty, failureNote, strong, tableCard } from "../elements.js";
+import { badge, card, empty, failureNote, fewOf, strong, tableCard } from "../elements.js";
 import { failureText } from "../failure.js";
 import { masksCard, transformsCard } from "./masks.js";
 import { askForPolicy, policyBadge } from "./policy_parts.js";
@@ -58,11 +58,32 @@ function pendingCard(space, pending) {
     return tableCard("Waiting for a person", columns, pending, "Nothing waiting.");
 }
 
+const opensTooMuch = ({ reason }) => /unmasked/i.test(reason);
+
+// The tasks that only differ in what they are about, as { reason, names }. What somebody sees in full comes first.
+function groupedTasks(tasks) {
+    const groups = new Map();
+    for (const { table, reason } of tasks) {
+        const [, kind, name] = /^the (table|column) '([^']*)' /.exec(reason) ?? [];
+        const shared = kind ? reason.replace(`the ${kind} '${name}'`, `each ${kind}`) : reason;
+        const group = groups.get(shared) ?? { reason, shared, kind, table, names: [] };
+        group.names.push(name ?? table);
+        groups.set(shared, group);
+    }
+    return [...groups.values()].sort((one, other) => opensTooMuch(other) - opensTooMuch(one));
+}
+
+function taskLine(group) {
+    const { reason, shared, kind, table, names } = group;
+    const tone = opensTooMuch(group) && "bad";
+    if (names.length === 1) return el("li", { class: tone }, table && strong(`${table}: `), reason);
+    return el("li", { class: tone }, strong(`${names.length} ${kind ?? "task"}s: `), shared, el("p", {}, fewOf(names)));
+}
+
 function tasksCard(tasks) {
-    const line = ({ table, reason }) => el("li", {}, table && strong(`${table}: `), reason);
     return card("Review tasks (the schema changed)",
         tasks.length > 0
-            ? el("ul", { class: "tasks" }, tasks.map(line))
+            ? el("ul", { class: "tasks" }, groupedTasks(tasks).map(taskLine))
             : empty("None: no table or column appeared or disappeared under an active policy."));
 }
 

@@ -1,6 +1,6 @@
 import { path } from "../api.js";
 import { commaList, field, fieldRow, form, input, submitButton } from "../controls.js";
-import { absent, card, muted, strong, tableCard } from "../elements.js";
+import { absent, card, fewOf, muted, strong, tableCard } from "../elements.js";
 import { Failure } from "../failure.js";
 import { askForPolicy } from "./policy_parts.js";
 
@@ -12,7 +12,7 @@ function askForRule(space, { team }) {
 function teamsCard(space, teams) {
     const columns = [
         { title: "Team", cell: (team) => strong(team.team) },
-        { title: "Members", kind: "name", cell: (team) => team.members.join(", ") },
+        { title: "Members", kind: "name", cell: (team) => fewOf(team.members) },
         { title: "Policy", cell: (team) => team.policy ?? absent("no policy") },
         { title: "Actions", kind: "actions", cell: (team) => askForRule(space, team) },
     ];

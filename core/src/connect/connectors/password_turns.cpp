@@ -6,26 +6,28 @@ namespace tavro {
 
 namespace {
 
-constexpr std::chrono::minutes kProvenFor{10};
+// A password that was accepted so lately is nearly always still good. Then nobody waits long for a slow answer.
+constexpr std::chrono::seconds kProvenFor{600}, kPatience{1};
 
 }  // namespace
-
-bool PasswordTurns::Entry::is_proven() const {
-    return accepted && std::chrono::steady_clock::now() - *accepted < kProvenFor;
-}
 
 PasswordTurns::Turn::Turn(PasswordTurns& turns, const Password& password, const std::stop_token& cancel)
     : turns_(turns) {
     std::unique_lock lock(turns.mutex_);
     entry_ = &turns.entries_[password];
-    const auto may_go = [&] { return !entry_->taken || entry_->is_proven(); };
-    if (!turns.changed_.wait(lock, cancel, may_go)) throw Error("cancelled");
-    taken_ = !entry_->is_proven();
-    if (taken_) entry_->taken = true;
+    const auto began = std::chrono::steady_clock::now();
+    const bool proven = entry_->accepted && began - *entry_->accepted < kProvenFor;
+    const auto accepted_since = [&] { return entry_->accepted && *entry_->accepted >= began; };
+    turns.changed_.wait_until(lock, cancel, deadline_after(proven ? kPatience : kPatience.max()),
+                              [&] { return !entry_->taken || accepted_since(); });
+    if (cancel.stop_requested()) throw Error("cancelled");
+    accepted_ = accepted_since();
+    alone_ = !accepted_ && !entry_->taken;
+    if (alone_) entry_->taken = true;
 }
 
 PasswordTurns::Turn::~Turn() {
-    if (!taken_) return;
+    if (!alone_) return;
     const std::lock_guard lock(turns_.mutex_);
     entry_->taken = false;
     turns_.changed_.notify_all();

@@ -13,8 +13,8 @@
 
 namespace tavro {
 
-// Providers lock an account after a few refused passwords. So unless a provider accepted a connection's password in the
-// last minutes, one request at a time carries it. The passwords of all connections take their turns here.
+// Providers lock an account after a few refused passwords. So while nobody knows whether a connection's password is
+// good, one request at a time carries it. The passwords of all connections take their turns here.
 class PasswordTurns {
   public:
     // A connection and the digest of what its sign-in depends on (`sign_in_basis`).
@@ -24,8 +24,6 @@ class PasswordTurns {
     struct Entry {
         bool taken = false;
         std::optional<std::chrono::steady_clock::time_point> accepted = {};  // when a provider last accepted it
-
-        bool is_proven() const;
     };
 
   public:
@@ -33,21 +31,23 @@ class PasswordTurns {
     class Turn {
       public:
         // Waits while another request has the turn, and fails with "cancelled". Once that one was accepted, all who
-        // waited go on together.
+        // waited go on together. They also do after a second when the password was accepted in the last minutes.
         Turn(PasswordTurns& turns, const Password& password, const std::stop_token& cancel);
         ~Turn();
         Turn(const Turn&) = delete;
         Turn& operator=(const Turn&) = delete;
 
-        // Whether the password is known to be good. This one then holds up nobody.
-        bool is_needless() const { return !taken_; }
+        // Whether the password was accepted while this one waited.
+        bool was_accepted() const { return accepted_; }
+        // Whether no other request carries the password now.
+        bool is_alone() const { return alone_; }
         void accept();
         void refuse();
 
       private:
         PasswordTurns& turns_;
         Entry* entry_ = nullptr;
-        bool taken_ = false;
+        bool accepted_ = false, alone_ = false;
     };
 
   private:

@@ -18,6 +18,10 @@ SecretTrial::SecretTrial(ProviderCallContext& context) : context_(context) {
     if (context.secret == SecretVerdict::accepted || sign_in_kind(snapshot.spec()) != SignInKind::basic) return;
     turn_.emplace(context.providers.connectors.passwords,
                   PasswordTurns::Password(context.net_key, sign_in_basis(snapshot)), context.cancel);
+    if (turn_->was_accepted()) {
+        context.secret = SecretVerdict::accepted;
+        return;
+    }
     require_unrefused_sign_in(context);
     // The refusal of a password that was replaced meanwhile is not stored.
     if (context.secret == SecretVerdict::refused || !still_current(*store_reader(context.store), snapshot))
@@ -32,14 +36,13 @@ void SecretTrial::judge(int status) {
         if (turn_) turn_->accept();
         return;
     }
-    const bool was_proven = turn_ && turn_->is_needless();
     if (turn_) turn_->refuse();
-    // Several requests may carry a proven password at once, and another of them may still be accepted. The next one
-    // goes alone, and tells.
-    if (was_proven && !context_.write) return;
+    // Another request that carries the same password may still be accepted. The next one goes alone, and tells.
+    const bool in_company = turn_ && !turn_->is_alone();
+    if (in_company && !context_.write) return;
     auto unjudged = SecretVerdict::none;
     context_.secret.compare_exchange_strong(unjudged, SecretVerdict::refused);
-    if (turn_ && !was_proven) keep_refusal(context_, "HTTP 401: the password was refused", MendedBy::person);
+    if (turn_ && !in_company) keep_refusal(context_, "HTTP 401: the password was refused", MendedBy::person);
 }
 
 }  // namespace tavro

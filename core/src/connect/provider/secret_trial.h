@@ -10,7 +10,7 @@ namespace tavro {
 // of the secret is kept in the context: 401 refuses it, unless the provider has accepted it before. Such a 401 is about
 // what was asked for.
 //
-// A password (`basic`) is tried by one request at a time unless it was accepted lately, and its refusal is stored. A key locks
+// A password (`basic`) is tried by one request at a time until it is accepted, and its refusal is stored. A key locks
 // no account when it is refused, so nothing keeps others from sending it.
 class SecretTrial {
   public:

@@ -35,6 +35,7 @@ void RecordLoader::add_rows(std::span<const std::string> records) {
     auto rows = table_rows(mapped);
 
     std::unique_lock lock(mutex_);
+    if (failure_) std::rethrow_exception(failure_);
     count_records(mapped);
     std::ranges::move(rows, std::back_inserter(waiting_));
     for (const auto& record : records) waiting_size_ += record.size();
@@ -43,7 +44,7 @@ void RecordLoader::add_rows(std::span<const std::string> records) {
         write_waiting();
         lock.lock();
     }
-    written_.wait(lock, [&] { return waiting_size_ < kMostWaiting; });
+    written_.wait(lock, [&] { return waiting_size_ < kMostWaiting || failure_; });
     if (failure_) std::rethrow_exception(failure_);
 }
 
@@ -102,8 +103,9 @@ void RecordLoader::write_waiting() {
             failure = std::current_exception();
         }
         lock.lock();
-        if (failure) failure_ = failure;
-        if (failure_) waiting_.clear();
+        if (!failure) continue;
+        failure_ = failure;
+        waiting_.clear();
     }
     writing_ = false;
     written_.notify_all();

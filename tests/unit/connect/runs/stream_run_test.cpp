@@ -352,7 +352,8 @@ TEST_F(StreamRuns, ACancelThatDropsRecordsKeepsNoStateThatWouldSkipThem) {
 TEST_F(StreamRuns, AFullDiskFailsTheRunAndLosesNoRecord) {
     prepare(R"(if (ctx.state.get()) return;
                ctx.state.set('all read');
-               return Array.from({length: 3000}, (_, id) => ({id, name: 'n'.repeat(1000)})))");
+               for (let page = 0; page < 10; page++)
+                   ctx.emit(Array.from({length: 1000}, (_, row) => ({id: page * 1000 + row, name: 'n'.repeat(1000)}))))");
     const auto most_pages = [&](int more) {
         with_writer(store, "system", [&](db::Connection& db) {
             db.batch("PRAGMA max_page_count=" + std::to_string(db.count("PRAGMA page_count") + more));
@@ -363,8 +364,8 @@ TEST_F(StreamRuns, AFullDiskFailsTheRunAndLosesNoRecord) {
     EXPECT_EQ(rows("SELECT value FROM _tavro_connector_state"), "");
     EXPECT_EQ(members(call("connector_run_list")["runs"][0], {"status", "rejected"}), R"(["failed",0])");
     most_pages(100'000);
-    EXPECT_EQ(members(run(), {"status", "fetched", "rejected"}), R"(["ok",3000,0])");
-    EXPECT_EQ(rows("SELECT count(*) FROM items"), "3000");
+    EXPECT_EQ(members(run(), {"status", "fetched", "rejected"}), R"(["ok",10000,0])");
+    EXPECT_EQ(rows("SELECT count(*) FROM items"), "10000");
 }
 
 TEST_F(StreamRuns, EveryChangeOfARecordReachesItsRowAndTheHistory) {

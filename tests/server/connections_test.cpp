@@ -90,6 +90,9 @@ TEST_F(Connections, AreCheckedAtTheProvider) {
     EXPECT_EQ(act(R"({"action":"save","label":"Work","values":{"token":"top-secret"}})")["check"],
               json(R"json({"connector":"crm","connection":"Work","checked":true,"ok":true,
                        "detail":"accepted (HTTP 200)","account":"ana@***"})json"));
+    provider.on("/me", Reply::json({{"ok", false}, {"error", "invalid_auth"}}));
+    EXPECT_EQ(tool("connection_check", R"({"connection":"work"})")["detail"],
+              "HTTP 200, but nothing at auth_check.account_path");
 
     define(json_text(changed(json(kBearerAuth), R"({"auth_check":{"ok_status":[204],"query":{"n":1}}})")));
     EXPECT_EQ(tool("connection_check", R"({"connection":"work"})")["account"], nullptr);
@@ -138,6 +141,7 @@ TEST_F(Connections, ChangeUnderTheNameOfThePersonWhoActs) {
 
 TEST_F(Connections, KeepTheirSecretsOnlyForTheSameHosts) {
     define(kBearerAuth);
+    provider.on("/me", Reply::json({{"user", {{"email", "ana@example.com"}}}}));
     set_secrets({{"token", "top-secret"}}, "work");
     tool("connection_check");
     define(json_text(changed(json(kBearerAuth), R"({"auth":{"kind":"header"}})")), "/v2");

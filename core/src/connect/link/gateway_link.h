@@ -37,8 +37,8 @@ class GatewayLink {
 
     // {signed_in, email, pending, error, relay, service}. Never waits for the vendor.
     Json status() const;
-    // The outcome shows in `status`. Ends a sign-in that is pending, since nobody tells this server when its page in the
-    // browser was closed.
+    // The outcome shows in `status`. Ends a sign-in that is pending, since nobody tells this server when its page in
+    // the browser was closed.
     void start_sign_in();
     // A pending sign-in goes on. Fails only when the tokens are still on the disk.
     void log_out();

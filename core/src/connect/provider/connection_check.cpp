@@ -43,7 +43,11 @@ Outcome ask_web_api(ProviderCallContext& context) {
     const auto check = context.snapshot.spec()["auth_check"];
     const auto answer = provider_call(context, "GET", check.text("path"), check.json("query"));
     if (!is_accepted(check, answer.status)) return refused(answer.status);
-    return accepted(answer.status, account_in(answer.json(), check));
+    auto account = account_in(answer.json(), check);
+    // Some services refuse with status 200, and say so in the answer.
+    if (account.is_null() && check.maybe_text("account_path"))
+        return {false, fmt::format("HTTP {}, but nothing at auth_check.account_path", answer.status)};
+    return accepted(answer.status, std::move(account));
 }
 
 Outcome ask_mcp_server(ProviderCallContext& context) {

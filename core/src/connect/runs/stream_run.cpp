@@ -129,10 +129,7 @@ class Run {
         if (result_.status != RunStatus::ok || !plan_.sealed || !is_full_read()) return;
         if (!plan_.snapshot.spec().has("auth_check") || !sealed_rows_are_missing(store_, run_)) return;
         const auto check = connection_check(context_.providers, store_, plan_.snapshot, context_.cancel);
-        // Some services refuse in an answer with status 200, which then names no account.
-        const bool names_account =
-            plan_.snapshot.spec()["auth_check"].text("account_path").empty() || !member(check, "account").is_null();
-        if (JsonView(check).flag("ok") && names_account) return;
+        if (JsonView(check).flag("ok")) return;
         result_.status = RunStatus::failed;
         result_.script.error = fmt::format(
             "records are missing, and the connector's auth_check does not confirm that the connection is still signed "

@@ -42,8 +42,8 @@ class VisibleDefinitions {
 };
 
 // Refuses a caller who sees less than everything and replaces or drops a view that another person defined, or the same
-// person through an agent client that sees more. Others go on reading the view with their own sight, so the caller could
-// put what is kept from them under a name that seems harmless and is copied on.
+// person through an agent client that sees more. Others go on reading the view with their own sight, so the caller
+// could put what is kept from them under a name that seems harmless and is copied on.
 void refuse_view_of_others(db::Connection& db, const Caller& caller, std::string_view name);
 
 // What the catalogue says of a table or a view; absent also when it is hidden from the person.

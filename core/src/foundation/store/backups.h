@@ -15,12 +15,12 @@
 namespace tavro {
 
 // Kinds: "daily", "manual", "before-import", "before-drop-<name>", "before-purge-<name>". The copy holds the workspace
-// as it was when it was begun, and others go on writing. A failed copy leaves no file, and one that would not fit on the
-// disk is not begun.
+// as it was when it was begun, and others go on writing. A failed copy leaves no file, and one that would not fit on
+// the disk is not begun.
 std::filesystem::path store_backup(const Store& store, std::string_view kind);
 
-// The same through the writer, which the caller holds outside a transaction, so that nothing is written between the copy
-// and what the caller does next.
+// The same through the writer, which the caller holds outside a transaction, so that nothing is written between the
+// copy and what the caller does next.
 std::filesystem::path store_backup(const Store& store, db::Connection& writer, std::string_view kind);
 
 // A view's drop loses no row, so only the newest 14 of these copies are kept.

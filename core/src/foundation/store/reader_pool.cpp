@@ -49,14 +49,14 @@ void ReaderPool::retire() {
     ++generation_;
 }
 
-std::size_t ReaderPool::close_idle(PooledReader::Time since) {
+bool ReaderPool::close_idle(PooledReader::Time since) {
     // They are closed after the lock is released.
     std::vector<std::unique_ptr<PooledReader>> closed;
     const std::lock_guard lock(mutex_);
     const auto first_kept = std::ranges::find_if(idle_, [&](const auto& idle) { return idle->idle_since > since; });
     std::move(idle_.begin(), first_kept, std::back_inserter(closed));
     idle_.erase(idle_.begin(), first_kept);
-    return closed.size();
+    return !closed.empty();
 }
 
 }  // namespace tavro

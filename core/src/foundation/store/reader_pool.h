@@ -2,7 +2,6 @@
 
 #include <any>
 #include <chrono>
-#include <cstddef>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -39,9 +38,9 @@ class ReaderPool {
     void give_back(std::unique_ptr<PooledReader> reader);
     // Closes the idle readers. Those in use are closed when they are given back.
     void retire();
-    // Closes those that have been idle since then or longer; gives their number. Each holds megabytes, and nobody may
-    // ever ask again for the views of one.
-    std::size_t close_idle(PooledReader::Time since);
+    // Closes those that have been idle since then or longer. Each holds megabytes, and nobody may ever ask again for the
+    // views of one. False when there was none.
+    bool close_idle(PooledReader::Time since);
 
   private:
     const std::function<db::Connection()> open_;

@@ -106,7 +106,7 @@ class Store::Connections {
     }
 
     bool free_idle_memory(std::chrono::steady_clock::time_point since) {
-        const bool closed = readers_.close_idle(since) > 0;
+        const bool closed = readers_.close_idle(since);
         if (writer_used_.load() > since) return closed;
         turns_.lock();
         sqlite3_db_release_memory(writer_.handle());

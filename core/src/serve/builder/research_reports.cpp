@@ -4,11 +4,11 @@
 
 #include "base/error.h"
 #include "base/text.h"
-#include "guide/auth_kinds.h"
 #include "connectors/addresses.h"
 #include "connectors/connections.h"
 #include "connectors/connector.h"
 #include "favicon/icon_formats.h"
+#include "guide/auth_kinds.h"
 #include "net/url.h"
 
 namespace tavro {

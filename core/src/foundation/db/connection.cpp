@@ -9,8 +9,6 @@ namespace tavro::db {
 
 namespace {
 
-constexpr int kBusyTimeoutMs = 5000;
-
 using Stop = std::function<bool()>;
 // Under this name a connection's own functions find its progress handler.
 constexpr const char* kProgress = "progress";

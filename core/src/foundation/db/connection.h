@@ -30,6 +30,12 @@ class Error : public tavro::Error {
     int code() const { return code_; }
     // The result code without its extension, as in SQLITE_AUTH or SQLITE_INTERRUPT.
     int primary_code() const { return code_ & 0xff; }
+    // The statement may succeed later: the disk is full, a lock is taken, or memory or descriptors are short.
+    bool may_pass() const {
+        const auto code = primary_code();
+        return code == SQLITE_FULL || code == SQLITE_IOERR || code == SQLITE_BUSY || code == SQLITE_NOMEM ||
+               code == SQLITE_CANTOPEN;
+    }
 
   private:
     std::string message_;
@@ -212,10 +218,13 @@ class Aggregate {
 
 enum class Purity { deterministic, changing };
 
+// How long every connection waits for a lock.
+inline constexpr int kBusyTimeoutMs = 5000;
+
 // One connection, used by one thread at a time. Every failure is a db::Error.
 class Connection {
   public:
-    // Read-write, created when missing. Every connection waits up to 5 seconds for a lock.
+    // Read-write, created when missing.
     static Connection writer(const std::filesystem::path& file);
     static Connection reader(const std::filesystem::path& file);
 

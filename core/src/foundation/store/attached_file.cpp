@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "base/files.h"
 #include "db/sql.h"
 
 namespace tavro {
@@ -21,6 +22,11 @@ void copy_workspace(db::Connection& db, const std::filesystem::path& file, std::
     db::Transaction transaction(db);
     db.batch("SELECT sqlcipher_export('copy');");
     transaction.commit();
+}
+
+void remove_copy(const std::filesystem::path& file) {
+    remove_if_present(file);
+    remove_if_present(file.string() + "-journal");
 }
 
 }  // namespace tavro

@@ -27,4 +27,8 @@ class AttachedFile {
 // Writes the whole workspace, as it is at one moment, into a missing or empty file.
 void copy_workspace(db::Connection& db, const std::filesystem::path& file, std::string_view key);
 
+// Removes such a copy, if it is there. A journal that was left beside it would be played into the next file of its
+// name.
+void remove_copy(const std::filesystem::path& file);
+
 }  // namespace tavro

@@ -36,12 +36,6 @@ std::string file_time_text(Clock::time_point time) {
     return fmt::format("{}{:03}", text, millis);
 }
 
-// A journal left beside a file that was cut off would be played into the next file of that name.
-void remove_copy(const fs::path& file) {
-    remove_if_present(file);
-    remove_if_present(file.string() + "-journal");
-}
-
 // A copy that does not fit would first take the disk's last space from everybody else.
 void require_space(db::Connection& db, const fs::path& folder) {
     const auto pages = db.count("PRAGMA page_count") - db.count("PRAGMA freelist_count");

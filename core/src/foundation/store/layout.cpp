@@ -45,10 +45,12 @@ bool key_opens(db::Connection& db, const std::string& key_hex) {
         db.count("SELECT count(*) FROM sqlite_master");
         return true;
     } catch (const db::Error& error) {
-        // The first read creates the journal's index beside the file. On a full disk nobody must doubt their key.
-        if (error.primary_code() == SQLITE_IOERR || error.primary_code() == SQLITE_FULL)
-            throw Error(fmt::format("the space does not open: {}. Is the disk full?", error.message()));
-        return false;
+        // With a wrong key the first page makes no sense. Any other failure says nothing of the key.
+        const auto code = error.primary_code();
+        if (code == SQLITE_NOTADB || code == SQLITE_CORRUPT) return false;
+        // The first read creates the journal's index beside the file.
+        const bool disk = code == SQLITE_IOERR || code == SQLITE_FULL;
+        throw Error(fmt::format("the space does not open: {}{}", error.message(), disk ? ". Is the disk full?" : ""));
     }
 }
 

@@ -53,6 +53,7 @@ CREATE TABLE IF NOT EXISTS _tavro_connector_runs(id INTEGER PRIMARY KEY AUTOINCR
     updated INTEGER, rejected INTEGER, complete INTEGER, mapping_misses TEXT, fields TEXT, drift TEXT,
     error TEXT, actor TEXT, connection TEXT);
 CREATE INDEX IF NOT EXISTS _tavro_connector_runs_stream ON _tavro_connector_runs(connector, stream, dry_run);
+CREATE INDEX IF NOT EXISTS _tavro_connector_runs_open ON _tavro_connector_runs(id) WHERE status='running';
 -- connectors/stream_progress.cpp: how far a stream has read. source is the connector; name is the stream, followed by
 -- '@' and the connection unless that is 'default'.
 CREATE TABLE IF NOT EXISTS _tavro_watermarks(source TEXT, name TEXT, value TEXT, advanced_at TEXT,
@@ -87,7 +88,7 @@ CREATE TABLE IF NOT EXISTS _tavro_feedback(id INTEGER PRIMARY KEY AUTOINCREMENT,
 CREATE TABLE IF NOT EXISTS _tavro_connector_state(connector TEXT, stream TEXT, connection TEXT, value TEXT,
     saved_at TEXT, PRIMARY KEY(connector, stream, connection));
 -- connectors/schedules.cpp. A person sets enabled. connections is a list, or NULL for all; last_status and
--- paused_reason are sentences.
+-- paused_reason are sentences. unfinished counts the runs that began since the last one that came to its own end.
 CREATE TABLE IF NOT EXISTS _tavro_connector_schedule(connector TEXT, stream TEXT,
     enabled INTEGER NOT NULL DEFAULT 0, every_minutes INTEGER, next_run TEXT, last_run TEXT, last_status TEXT,
     paused_reason TEXT, requested_by TEXT, requested_at TEXT, enabled_by TEXT, enabled_at TEXT,
@@ -219,6 +220,8 @@ CREATE TABLE IF NOT EXISTS _tavro_outbox(id INTEGER PRIMARY KEY AUTOINCREMENT, t
     at TEXT DEFAULT (datetime('now')), next_at TEXT DEFAULT (datetime('now')), sent_at TEXT, done_at TEXT,
     handler_hash TEXT);
 CREATE INDEX IF NOT EXISTS _tavro_outbox_status ON _tavro_outbox(status, next_at);
+CREATE INDEX IF NOT EXISTS _tavro_outbox_lines
+    ON _tavro_outbox(connector, coalesce(connection,'default'), id, next_at) WHERE status='queued';
 CREATE INDEX IF NOT EXISTS _tavro_outbox_waiting ON _tavro_outbox(table_name, row_key)
     WHERE status IN ('queued','sending','failed');
 CREATE INDEX IF NOT EXISTS _tavro_outbox_counts ON _tavro_outbox(table_name, status, requested_by, connector, stream);
@@ -260,6 +263,7 @@ constexpr Migration kMigrations[] = {
     {"_tavro_tables", "defined_through", "TEXT"},
     {"_tavro_metric_points", "outdated", "INTEGER NOT NULL DEFAULT 0"},
     {"_tavro_check_results", "outdated", "INTEGER NOT NULL DEFAULT 0"},
+    {"_tavro_connector_schedule", "unfinished", "INTEGER NOT NULL DEFAULT 0"},
 };
 
 bool has_column(db::Connection& db, const char* table, const char* column) {

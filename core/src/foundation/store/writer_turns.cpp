@@ -9,9 +9,31 @@ namespace tavro {
 void WriterTurns::lock() {
     std::unique_lock lock(mutex_);
     const auto turn = last_turn_++;
-    released_.wait(lock, [&] { return writer_ == Writer::free && turn == next_turn_; });
-    ++next_turn_;
+    released_.wait(lock, [&] { return comes_next(turn); });
+    take_turn();
+}
+
+bool WriterTurns::lock_within(std::chrono::milliseconds patience) {
+    std::unique_lock lock(mutex_);
+    const auto turn = last_turn_++;
+    if (released_.wait_for(lock, patience, [&] { return comes_next(turn); })) {
+        take_turn();
+        return true;
+    }
+    given_up_.insert(turn);
+    skip_given_up();
+    released_.notify_all();
+    return false;
+}
+
+void WriterTurns::take_turn() {
     writer_ = Writer::held;
+    ++next_turn_;
+    skip_given_up();
+}
+
+void WriterTurns::skip_given_up() {
+    while (given_up_.erase(next_turn_) > 0) ++next_turn_;
 }
 
 bool WriterTurns::wanted() {

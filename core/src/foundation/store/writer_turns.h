@@ -1,11 +1,13 @@
 #pragma once
 
+#include <chrono>
 #include <condition_variable>
 #include <cstddef>
 #include <cstdint>
 #include <functional>
 #include <map>
 #include <mutex>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -23,6 +25,8 @@ class WriterTurns {
 
     // Whoever waits longest comes next. Otherwise a run, which locks again at once, would keep everybody else out.
     void lock();
+    // False when the turn has not come after that time.
+    bool lock_within(std::chrono::milliseconds patience);
     // Whether somebody waits for the holder to unlock.
     bool wanted();
     // Commits the side writes that wait, then lets go.
@@ -32,6 +36,9 @@ class WriterTurns {
   private:
     enum class Writer { free, held, committing_batch };
 
+    bool comes_next(std::uint64_t turn) const { return writer_ == Writer::free && turn == next_turn_; }
+    void take_turn();
+    void skip_given_up();
     void enlist(SideWrite write);
     void commit_and_release(std::unique_lock<std::mutex>& lock);
 
@@ -42,6 +49,7 @@ class WriterTurns {
     std::condition_variable released_;
     Writer writer_ = Writer::free;
     std::uint64_t last_turn_ = 0, next_turn_ = 0;  // equal while nobody waits in lock()
+    std::set<std::uint64_t> given_up_;             // turns that are still to come
     // Whether a caller of write_aside stands ready to commit what has arrived since the current batch was taken.
     bool has_successor_ = false;
     std::vector<SideWrite> waiting_;

@@ -1,0 +1,101 @@
+#include "store/compaction.h"
+
+#include <spdlog/spdlog.h>
+
+#include "store/attached_file.h"
+#include "store/layout.h"
+
+namespace tavro {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr std::chrono::minutes kQuietTime{10};
+// The writer is held from the first of these steps to the last, and somebody may ask for it between two of them.
+constexpr int kPagesInAStep = 2000;
+
+struct Pages {
+    std::int64_t all, free, size;
+
+    explicit Pages(db::Connection& db)
+        : all(db.count("PRAGMA page_count")),
+          free(db.count("PRAGMA freelist_count")),
+          size(db.count("PRAGMA page_size")) {}
+
+    bool worth_compacting() const { return 3 * free > all; }
+    std::uintmax_t free_bytes() const { return static_cast<std::uintmax_t>(free * size); }
+    std::uintmax_t used_bytes() const { return static_cast<std::uintmax_t>((all - free) * size); }
+};
+
+// The copy goes into the file, and from there through the journal.
+bool has_room(const fs::path& folder, const Pages& pages) {
+    return fs::space(folder).available > 2 * pages.used_bytes();
+}
+
+// A file of its own, which is removed when this goes. Its name is always the same, so that the next one removes what a
+// killed process left.
+class CompactCopy {
+  public:
+    explicit CompactCopy(const Store& store) : store_(store), file_(store.file().string() + ".compact") {
+        remove_copy(file_);
+    }
+    ~CompactCopy() { remove_copy(file_); }
+    CompactCopy(const CompactCopy&) = delete;
+    CompactCopy& operator=(const CompactCopy&) = delete;
+
+    void make(db::Connection& source) const { source.run("VACUUM INTO ?", file_.string()); }
+    db::Connection open() const {
+        auto db = db::Connection::reader(file_);
+        apply_key(db, store_.key_hex());
+        return db;
+    }
+
+  private:
+    const Store& store_;
+    const fs::path file_;
+};
+
+// Puts the compact copy in place of what the workspace's file holds. Readers go on with what they see.
+bool take_over(WriterLock& writer, db::Connection& copy) {
+    const std::unique_ptr<sqlite3_backup, decltype(&sqlite3_backup_finish)> transfer(
+        sqlite3_backup_init(writer.db().handle(), "main", copy.handle(), "main"), sqlite3_backup_finish);
+    if (!transfer) throw db::Error(sqlite3_errmsg(writer.db().handle()), sqlite3_errcode(writer.db().handle()));
+    while (!writer.wanted()) {
+        const auto result = sqlite3_backup_step(transfer.get(), kPagesInAStep);
+        if (result == SQLITE_DONE) return true;
+        if (result != SQLITE_OK) throw db::Error(sqlite3_errstr(result), result);
+    }
+    return false;
+}
+
+}  // namespace
+
+bool compact_store(Store& store) {
+    auto source = store.open_for_copy();
+    const Pages pages(source);
+    if (!pages.worth_compacting() || !has_room(store.file().parent_path(), pages)) return false;
+    const CompactCopy copy(store);
+    const auto version = source.count("PRAGMA data_version");
+    copy.make(source);
+
+    WriterLock writer(store, "system");
+    // What was written since the copy began is not in it.
+    if (source.count("PRAGMA data_version") != version) return false;
+    auto compact = copy.open();
+    if (!take_over(writer, compact)) return false;
+    spdlog::info("the file of workspace '{}' gives {} MB back", store.workspace(), pages.free_bytes() / 1'000'000);
+    return true;
+}
+
+void QuietCompaction::make_due(Store& store, Time now) {
+    const auto last_write = store.last_write();
+    if (now - last_write < kQuietTime || std::exchange(seen_[store.workspace()], last_write) == last_write) return;
+    try {
+        compact_store(store);
+    } catch (const std::exception& error) {
+        spdlog::warn("the file of workspace '{}' keeps its free pages: {}", store.workspace(), error.what());
+    }
+}
+
+}  // namespace tavro

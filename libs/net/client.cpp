@@ -133,7 +133,7 @@ class Exchange {
     }
 
     // Leaves the channel ready for another request.
-    ClientResponse run(Channel& channel) {
+    ClientResponse run(Channel& channel) try {
         set_request_options();
         set_connection_options();
         set_callbacks();
@@ -142,6 +142,9 @@ class Exchange {
         // libcurl takes a connection that closes in the middle of the head for a whole answer.
         if (!response_.cut && (code != CURLE_OK || !head_complete_)) throw failure_of(code);
         return std::move(response_);
+    } catch (ClientError& error) {
+        if (connected_) error.set_connected();
+        throw;
     }
 
   private:

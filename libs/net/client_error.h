@@ -30,9 +30,17 @@ class ClientError : public Error {
     // Status and headers, when they had arrived and the failure came while the body was read.
     const std::optional<Response>& head() const { return head_; }
 
+    // Nothing of the request has left this machine, since no connection came about.
+    bool out_of_reach() const {
+        return !connected_ &&
+               (kind_ == Failure::UnknownHost || kind_ == Failure::Unreachable || kind_ == Failure::TimedOut);
+    }
+    void set_connected() { connected_ = true; }
+
   private:
     Failure kind_;
     std::optional<Response> head_;
+    bool connected_ = false;
 };
 
 }  // namespace tavro::net

@@ -46,6 +46,11 @@ struct Server : StateInFolder, Workspace {
         const auto outcome = ask(caller, tool, arguments);
         return outcome.refusal ? Json(*outcome.refusal) : outcome.answer;
     }
+    // Sends what is due in the workspace's outbox.
+    void send_changes() {
+        state.outbox_sender.tick(store);
+        state.outbox_sender.finish();
+    }
     // The answer or the refusal as a text.
     std::string told(const std::string& tool, std::string_view arguments = "{}") const {
         return told_to(caller, tool, arguments);

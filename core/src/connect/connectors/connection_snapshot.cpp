@@ -74,8 +74,7 @@ ConnectorSecrets current_secrets(db::Connection& db, const ConnectionSnapshot& s
 
 void store_replaced_refresh_token(Store& store, const ConnectionSnapshot& snapshot, const std::string& used,
                                   const std::string& given) {
-    if (given.empty() || given == used) return;
-    with_writer(store, "system", [&](db::Connection& db) {
+    with_synced_writer(store, "system", [&](db::Connection& db) {
         if (secret_value(current_secrets(db, snapshot), kRefreshToken) != used) refuse_outdated(snapshot);
         connection_secrets_merge(db, snapshot.connector.name, snapshot.connection, {{kRefreshToken, given}});
     });

@@ -11,6 +11,12 @@ class TemporaryFailure : public Error {
     using Error::Error;
 };
 
+// Nothing has left this machine: the provider, or whoever gives the token for it, is out of reach.
+class OutOfReach : public TemporaryFailure {
+  public:
+    using TemporaryFailure::TemporaryFailure;
+};
+
 // A connection cannot be used until a person acts: it does not exist, it is not signed in, or its secrets are missing
 // or were refused.
 class CredentialsRefused : public Error {

@@ -7,6 +7,7 @@
 #include "connectors/definition_rules.h"
 #include "connectors/lanes.h"
 #include "connectors/password_turns.h"
+#include "connectors/refresh_tokens.h"
 #include "connectors/token_cache.h"
 
 namespace tavro {
@@ -31,6 +32,7 @@ class LiveConnectors {
     const DefinitionRules rules;
     LaneWinners lanes;
     PasswordTurns passwords;
+    RefreshTokens refresh_tokens;
     TokenCache tokens;
 
   private:

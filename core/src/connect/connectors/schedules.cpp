@@ -61,10 +61,16 @@ std::map<std::pair<std::string, std::string>, std::int64_t> declared_schedules(d
 std::vector<DueSchedule> due_schedules(db::Connection& db) {
     std::vector<DueSchedule> due;
     for (auto& row : db.query("SELECT connector, stream FROM _tavro_connector_schedule "
-                              "WHERE enabled=1 AND next_run <= datetime('now') ORDER BY connector, stream"))
+                              "WHERE enabled=1 AND (next_run <= datetime('now') OR "
+                              "next_run > datetime('now', '+' || every_minutes || ' minutes')) "
+                              "ORDER BY connector, stream"))
         due.push_back({row.text(0), row.text(1)});
     return due;
 }
+
+// For a schedule whose last runs, `unfinished` in number, did not end by themselves.
+constexpr std::string_view kSoon =
+    "next_run=min(next_run, datetime('now', '+' || min(1 << min(unfinished-1, 4), 15) || ' minutes'))";
 
 // A schedule that was switched off meanwhile keeps its own reason.
 void stop_schedule(db::Connection& db, std::string_view connector, std::string_view stream, std::string_view reason) {
@@ -172,6 +178,7 @@ Json schedule_set(Store& store, const ScheduleSwitch& request) {
             "INSERT INTO _tavro_connector_schedule(connector,stream,enabled,every_minutes,next_run,enabled_by,"
             "enabled_at,paused_reason) VALUES(?1,?2,?3,?4,datetime('now'),?5,datetime('now'),NULL) "
             "ON CONFLICT(connector,stream) DO UPDATE SET enabled=?3, every_minutes=?4, next_run=datetime('now'), "
+            "unfinished=0, "
             "enabled_by=?5, enabled_at=datetime('now'), "
             "paused_reason=CASE WHEN ?3=1 THEN NULL ELSE 'paused by an administrator' END",
             name, stream, enable, minutes, by);
@@ -243,18 +250,31 @@ std::vector<std::string> schedules_stopped(db::Connection& db, const VisibleStre
     return stopped;
 }
 
+std::vector<std::string> schedules_cut_short(db::Connection& db, const VisibleStreams& visible) {
+    std::vector<std::string> cut_short;
+    for (auto& row : db.query("SELECT connector, stream, last_status FROM _tavro_connector_schedule "
+                              "WHERE enabled=1 AND unfinished>0 AND last_status<>'ok' ORDER BY connector, stream"))
+        if (visible.shows(row.text(0), row.text(1)))
+            cut_short.push_back(fmt::format("{}.{}: {}", row.view(0), row.view(1), row.view(2)));
+    return cut_short;
+}
+
 std::vector<DueSchedule> take_due_schedules(Store& store) {
     if (due_schedules(*store_reader(store)).empty()) return {};
     return with_writer(store, "system", [](db::Connection& db) {
         auto due = due_schedules(db);
         for (const auto& [connector, stream] : due) {
             db.run(
-                "UPDATE _tavro_connector_schedule SET next_run=datetime('now', '+' || every_minutes || ' minutes') "
-                "WHERE connector=? AND stream=?",
+                "UPDATE _tavro_connector_schedule SET next_run=datetime('now', '+' || every_minutes || ' minutes'), "
+                "unfinished=unfinished+1 WHERE connector=? AND stream=?",
                 connector, stream);
         }
         return due;
     });
+}
+
+void resume_schedules(db::Connection& db) {
+    db.run(fmt::format("UPDATE _tavro_connector_schedule SET {} WHERE enabled=1 AND unfinished>0", kSoon));
 }
 
 bool schedule_enabled(db::Connection& db, std::string_view connector, std::string_view stream) {
@@ -262,13 +282,14 @@ bool schedule_enabled(db::Connection& db, std::string_view connector, std::strin
                     stream) == 1;
 }
 
-void store_schedule_run_record(Store& store, const DueSchedule& schedule, std::string_view status, bool pause) {
+void store_schedule_run_record(Store& store, const DueSchedule& schedule, std::string_view status, ScheduledEnd end) {
+    const auto plan = end == ScheduledEnd::cut_short ? kSoon : "unfinished=0";
     with_writer(store, "system", [&](db::Connection& db) {
-        db.run(
-            "UPDATE _tavro_connector_schedule SET last_run=datetime('now'), last_status=? "
-            "WHERE connector=? AND stream=?",
-            status, schedule.connector, schedule.stream);
-        if (pause) stop_schedule(db, schedule.connector, schedule.stream, status);
+        db.run(fmt::format("UPDATE _tavro_connector_schedule SET last_run=datetime('now'), last_status=?, {} "
+                           "WHERE connector=? AND stream=?",
+                           plan),
+               status, schedule.connector, schedule.stream);
+        if (end == ScheduledEnd::refused) stop_schedule(db, schedule.connector, schedule.stream, status);
     });
 }
 

@@ -61,15 +61,21 @@ void store_schedules_without_connection(db::Connection& db, std::string_view con
 // Why schedules went off that nobody switched off: "<connector>.<stream>: <reason>".
 std::vector<std::string> schedules_stopped(db::Connection& db, const VisibleStreams& visible);
 
+// The schedules whose last run was cut short: "<connector>.<stream>: <how it ended>".
+std::vector<std::string> schedules_cut_short(db::Connection& db, const VisibleStreams& visible);
+
 // ---- for the scheduler
 
 struct DueSchedule {
     std::string connector;
     std::string stream;
 };
-// Moves the next run of every due schedule one period on from now, so that missed periods give one run. Does not take
-// the writer when nothing is due.
+// Moves the next run of every due schedule one period on from now, so that missed periods give one run. A run further
+// ahead than that was planned while the clock stood wrong, and is due. Does not take the writer when nothing is due.
 std::vector<DueSchedule> take_due_schedules(Store& store);
+
+// For the opening of a workspace: has those schedules run again soon whose run an earlier process did not finish.
+void resume_schedules(db::Connection& db);
 
 bool schedule_enabled(db::Connection& db, std::string_view connector, std::string_view stream);
 
@@ -77,7 +83,11 @@ bool schedule_enabled(db::Connection& db, std::string_view connector, std::strin
 inline constexpr std::string_view kNoConnectionLeft =
     "refused: none of its connections is left: a person chooses others and enables the schedule again";
 
-// With `pause` it also switches the schedule off, and the status is the reason of that.
-void store_schedule_run_record(Store& store, const DueSchedule& schedule, std::string_view status, bool pause);
+enum class ScheduledEnd {
+    finished,
+    cut_short,  // by a stop or by the network: due again within 15 minutes, sooner after the first time
+    refused,    // for good, so the schedule is switched off, and the status is the reason of that
+};
+void store_schedule_run_record(Store& store, const DueSchedule& schedule, std::string_view status, ScheduledEnd end);
 
 }  // namespace tavro

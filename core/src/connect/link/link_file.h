@@ -1,7 +1,9 @@
 #pragma once
 
+#include <atomic>
 #include <filesystem>
 #include <functional>
+#include <memory>
 #include <mutex>
 
 #include "base/crypto.h"
@@ -25,12 +27,21 @@ class LinkFile {
 
     // Reads, edits and writes under one lock. An object that the edit left alone is not written.
     void change(const std::function<void(Json&)>& edit);
+
+    // The same for what nobody can get a second time. When it cannot be written, it is kept in memory, read from there,
+    // and written by the next change or `write_kept` that can. Neither fails.
+    void change_or_keep(const std::function<void(Json&)>& edit);
+    void write_kept();
     void remove();
 
   private:
     const std::filesystem::path path_;
     const Digest key_;
+    void write(const Json& value);
+    void write_or_keep(const Json& value);
+
     std::mutex mutex_;
+    std::atomic<std::shared_ptr<const Json>> kept_;
 };
 
 }  // namespace tavro

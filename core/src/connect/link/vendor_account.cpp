@@ -60,6 +60,7 @@ std::optional<Json> VendorAccount::signed_in_as() const {
 }
 
 std::string VendorAccount::access_token() {
+    file_.write_kept();
     if (const auto token = lasting_token(file_.read())) return *token;
     const std::lock_guard lock(refreshing_);
     const auto stored = file_.read();
@@ -93,19 +94,15 @@ std::string VendorAccount::refresh(const std::string& refresh_token) {
     const auto granted = granted_tokens(*answer);
     std::string access_token;
     bool signed_out = false;
-    try {
-        file_.change([&](Json& stored) {
-            // After a logout or a new sign-in, the answer is about a sign-in that is no longer ours.
-            if (refresh_token_of(stored) != refresh_token) return;
-            signed_out = answer->status == 400 || answer->status == 401;
-            if (signed_out) forget_sign_in(stored);
-            if (!granted) return;
-            stored.update(*granted);
-            access_token = stored["access"];
-        });
-    } catch (const Error& error) {
-        spdlog::warn("the refreshed sign-in is not saved: {}", error.what());
-    }
+    file_.change_or_keep([&](Json& stored) {
+        // After a logout or a new sign-in, the answer is about a sign-in that is no longer ours.
+        if (refresh_token_of(stored) != refresh_token) return;
+        signed_out = answer->status == 400 || answer->status == 401;
+        if (signed_out) forget_sign_in(stored);
+        if (!granted) return;
+        stored.update(*granted);
+        access_token = stored["access"];
+    });
     if (signed_out) end_sign_in();
     return access_token;
 }

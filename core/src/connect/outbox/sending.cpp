@@ -12,11 +12,15 @@ namespace tavro {
 namespace {
 
 constexpr std::size_t kLongestError = 400;
-const std::string kStuck = "status='sending' AND (sent_at IS NULL OR sent_at < datetime('now','-90 seconds'))";
+const std::string kStuck =
+    "status='sending' AND (sent_at IS NULL OR sent_at NOT BETWEEN datetime('now','-90 seconds') AND datetime('now'))";
+// No entry waits for longer than an hour. What is to wait longer was put off while the clock stood ahead.
+const std::string kDue = "status='queued' AND (next_at <= datetime('now') OR next_at > datetime('now','+1 hour'))";
+const std::string kOfLine = " AND connector=? AND coalesce(connection,'default')=?";
 
 // The body changes the entry first and its row second. What it wrote before a failure is kept.
 void record_outcome(Store& store, const OutboxEntry& entry, const std::function<void(db::StatementCache&)>& body) {
-    with_writer(store, kWritebackSender, [&](db::Connection& db) {
+    with_synced_writer(store, kWritebackSender, [&](db::Connection& db) {
         try {
             db::StatementCache sql(db);
             body(sql);
@@ -69,11 +73,22 @@ void queue_changes_not_taken(db::Connection& db, const OutboxEntry& entry, const
 
 }  // namespace
 
-void store_outbox_requeue_stuck(Store& store) {
-    if (store_reader(store)->count("SELECT count(*) FROM _tavro_outbox WHERE " + kStuck) == 0) return;
-    with_writer(store, kWritebackSender, [](db::Connection& db) {
+std::vector<OutboxLine> due_outbox_lines(Store& store) {
+    std::vector<OutboxLine> lines;
+    auto db = store_reader(store);
+    for (auto& row :
+         db->query("SELECT connector, coalesce(connection,'default') FROM _tavro_outbox WHERE " + kDue +
+                   " UNION SELECT connector, coalesce(connection,'default') FROM _tavro_outbox WHERE " + kStuck))
+        lines.push_back({row.text(0), row.text(1)});
+    return lines;
+}
+
+void store_outbox_requeue_stuck(Store& store, const OutboxLine& line) {
+    const auto stuck = "SELECT id FROM _tavro_outbox WHERE " + kStuck + kOfLine;
+    if (!store_reader(store)->find<std::int64_t>(stuck, line.connector, line.connection)) return;
+    with_writer(store, kWritebackSender, [&](db::Connection& db) {
         std::vector<std::int64_t> ids;
-        for (auto& row : db.query("SELECT id FROM _tavro_outbox WHERE " + kStuck)) ids.push_back(row.integer(0));
+        for (auto& row : db.query(stuck, line.connector, line.connection)) ids.push_back(row.integer(0));
         for (const auto id : ids) {
             auto payload = read_outbox_entry(db, id)->payload;
             payload.keep_try();
@@ -84,33 +99,42 @@ void store_outbox_requeue_stuck(Store& store) {
     });
 }
 
-std::vector<std::int64_t> due_outbox_entries(Store& store) {
+std::vector<std::int64_t> due_outbox_entries(Store& store, const OutboxLine& line) {
     std::vector<std::int64_t> ids;
     auto db = store_reader(store);
-    for (auto& row : db->query("SELECT id FROM _tavro_outbox INDEXED BY _tavro_outbox_status "
-                               "WHERE status='queued' AND next_at <= datetime('now') ORDER BY id LIMIT 20"))
+    for (auto& row : db->query("SELECT id FROM _tavro_outbox WHERE " + kDue + kOfLine + " ORDER BY id LIMIT 20",
+                               line.connector, line.connection))
         ids.push_back(row.integer(0));
     return ids;
 }
 
+std::vector<OutboxTrouble> outbox_troubles(db::Connection& db) {
+    std::vector<OutboxTrouble> troubles;
+    for (auto& row : db.query("SELECT connector, stream, status='failed', max(error) FROM _tavro_outbox "
+                              "WHERE status='failed' OR (status='queued' AND next_at > datetime('now')) "
+                              "GROUP BY 1, 2, 3 ORDER BY 1, 2, 3 DESC"))
+        troubles.push_back({row.text(0), row.text(1), row.integer(2) == 1, row.text(3)});
+    return troubles;
+}
+
 std::optional<OutboxEntry> store_outbox_sending(Store& store, std::int64_t id) {
-    return with_writer(store, kWritebackSender, [&](db::Connection& db) {
+    return with_synced_writer(store, kWritebackSender, [&](db::Connection& db) {
         const auto claimed = db.run(
-            "UPDATE _tavro_outbox SET status='sending', attempts=attempts+1, sent_at=datetime('now') "
-            "WHERE id=? AND status='queued' AND next_at <= datetime('now')",
+            "UPDATE _tavro_outbox SET status='sending', attempts=attempts+1, sent_at=datetime('now') WHERE id=? AND " +
+                kDue,
             id);
         return claimed == 1 ? read_outbox_entry(db, id) : std::nullopt;
     });
 }
 
 void store_outbox_payload(Store& store, const OutboxEntry& entry) {
-    with_writer(store, kWritebackSender, [&](db::Connection& db) {
+    with_synced_writer(store, kWritebackSender, [&](db::Connection& db) {
         db.run("UPDATE _tavro_outbox SET payload=? WHERE id=?", entry.payload.text(), entry.id);
     });
 }
 
 void store_outbox_done(Store& store, const OutboxEntry& entry, const std::string& provider_id, const Json& values) {
-    with_writer(store, kWritebackSender, [&](db::Connection& db) {
+    with_synced_writer(store, kWritebackSender, [&](db::Connection& db) {
         if (stream_table_exists(db, entry.table_name)) {
             complete_row(db, entry, provider_id, values);
             queue_changes_not_taken(db, entry, provider_id, values);
@@ -125,9 +149,8 @@ void store_outbox_wait_for_person(Store& store, const OutboxEntry& sent, std::st
     with_writer(store, kWritebackSender, [&](db::Connection& db) {
         db.run("UPDATE _tavro_outbox SET status='queued' WHERE id=?", sent.id);
         std::vector<std::int64_t> ids;
-        for (auto& row : db.query("SELECT id FROM _tavro_outbox WHERE status='queued' AND next_at <= datetime('now') "
-                                  "AND connector=? AND coalesce(connection,'default')=?",
-                                  sent.connector, sent.connection))
+        for (auto& row :
+             db.query("SELECT id FROM _tavro_outbox WHERE " + kDue + kOfLine, sent.connector, sent.connection))
             ids.push_back(row.integer(0));
         db::StatementCache sql(db);
         for (const auto id : ids) {

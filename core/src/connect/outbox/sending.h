@@ -17,12 +17,29 @@ inline constexpr std::string_view kNotEnabledError =
     "write-back is not enabled for the current version of this stream's write handler: a person enables it in the "
     "console after a dry run";
 
-// Queues again the entries whose send began more than 90 seconds ago and was never recorded, and keeps their tries.
-// Takes the writer only when there is one.
-void store_outbox_requeue_stuck(Store& store);
+// The entries of one connection are sent one after the other, and those of different connections side by side.
+struct OutboxLine {
+    std::string connector;
+    std::string connection;
 
-// The first 20 entries that are due, oldest first.
-std::vector<std::int64_t> due_outbox_entries(Store& store);
+    auto operator<=>(const OutboxLine&) const = default;
+};
+// Those with entries that are due, or whose send began more than 90 seconds ago and was never recorded.
+std::vector<OutboxLine> due_outbox_lines(Store& store);
+
+// For a line of which nothing is being sent: queues the unrecorded sends again, and keeps their tries.
+void store_outbox_requeue_stuck(Store& store, const OutboxLine& line);
+
+// The line's first 20 entries that are due, oldest first.
+std::vector<std::int64_t> due_outbox_entries(Store& store, const OutboxLine& line);
+
+struct OutboxTrouble {
+    std::string connector, stream;
+    bool failed;  // it waits otherwise
+    std::string error;
+};
+// The streams with changes that failed, or that wait after a send, with one of their errors.
+std::vector<OutboxTrouble> outbox_troubles(db::Connection& db);
 
 // Claims a queued entry and gives it as it is then: a change may have joined it. Absent when it is queued no longer.
 std::optional<OutboxEntry> store_outbox_sending(Store& store, std::int64_t id);

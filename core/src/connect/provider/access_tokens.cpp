@@ -151,15 +151,17 @@ AccessToken client_credentials_grant(ProviderCallContext& context, std::stop_tok
 
 AccessToken refresh_grant(ProviderCallContext& context, std::stop_token cut) {
     const auto& snapshot = context.snapshot;
-    const auto used = secret_value(current_secrets(*store_reader(context.store), snapshot), kRefreshToken);
-    if (used.empty())
+    auto& refresh_tokens = context.providers.connectors.refresh_tokens;
+    const auto stored = secret_value(current_secrets(*store_reader(context.store), snapshot), kRefreshToken);
+    if (stored.empty())
         throw CredentialsRefused(
             "this connection is not connected yet: the administrator clicks “Connect” in the console to authorize the "
             "account");
+    const auto used = refresh_tokens.newest(context.net_key, stored);
     context.also_mask(used);
     auto token = ask_token_endpoint(
         context, with_client({{"grant_type", "refresh_token"}, {"refresh_token", used}}, snapshot), std::move(cut));
-    store_replaced_refresh_token(context.store, snapshot, used, token.refresh_token);
+    refresh_tokens.replace(context.store, snapshot, stored, token.refresh_token);
     return token;
 }
 

@@ -35,6 +35,12 @@ struct McpSessionSlot {
 // What a provider has said of the stored secret that the calls of a context carry (provider/secret_trial.h).
 enum class SecretVerdict { none, refused, accepted };
 
+enum class LastCall {
+    answered,
+    unanswered,    // no whole answer came
+    out_of_reach,  // nothing left this machine: the provider, or whoever gives the token for it, cannot be reached
+};
+
 // What the provider calls of one run, check or single call share. Several threads may use it at once. It must be owned
 // by a std::shared_ptr, because a sign-in request keeps it after its caller has stopped waiting.
 class ProviderCallContext : public std::enable_shared_from_this<ProviderCallContext> {
@@ -53,6 +59,7 @@ class ProviderCallContext : public std::enable_shared_from_this<ProviderCallCont
     McpSessionSlot mcp;
     // The provider may have changed something: it got a call that could, and did not refuse it.
     std::atomic<bool> may_have_acted = false;
+    std::atomic<LastCall> last_call = LastCall::answered;
     std::atomic<SecretVerdict> secret = SecretVerdict::none;
 
     // Whether a request of this method may change something at the provider.

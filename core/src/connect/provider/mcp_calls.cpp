@@ -126,7 +126,7 @@ std::string mcp_access_token(ProviderCallContext& context, std::optional<std::st
     const auto& name = context.snapshot.connector.name;
     try {
         auto& providers = context.providers;
-        const McpTokens tokens(providers.http, providers.connectors.tokens, context.store, context.cancel);
+        const McpTokens tokens(providers.http, providers.connectors, context.store, context.cancel);
         auto token = tokens.oauth_refresh_token(context.snapshot, refused);
         context.also_mask(token);
         return std::move(token.value);

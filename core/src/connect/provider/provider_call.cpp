@@ -48,11 +48,14 @@ void require_usable(TokenCache& tokens, Store& store, const ConnectionSnapshot& 
 }
 
 // Absent for the kinds that send a stored secret, or nothing.
-std::optional<std::string> access_token(ProviderCallContext& context, std::optional<std::string_view> refused) {
+std::optional<std::string> access_token(ProviderCallContext& context, std::optional<std::string_view> refused) try {
     const auto kind = sign_in_kind(context.snapshot.spec());
     if (kind == SignInKind::oauth2) return oauth2_access_token(context, refused);
     if (kind == SignInKind::login_exchange) return login_exchange_token(context, refused);
     return std::nullopt;
+} catch (const TemporaryFailure&) {
+    context.last_call = LastCall::out_of_reach;
+    throw;
 }
 
 net::Headers request_headers(const ProviderCallContext& context, const std::string& token) {

@@ -100,11 +100,13 @@ ProviderResponse provider_request(ProviderCallContext& context, std::string_view
     request.max_bytes += context.mask()->reach();
     try {
         const auto response = context.providers.http.send(request);
+        context.last_call = LastCall::answered;
         if (may_act && response.status / 100 != 4) context.may_have_acted = true;
         return masked_response(response, *context.mask());
     } catch (const net::ClientError& error) {
+        context.last_call = error.out_of_reach() ? LastCall::out_of_reach : LastCall::unanswered;
         throw_if_final(error, context.providers.http.local_addresses());
-        if (may_act) context.may_have_acted = true;
+        if (may_act && !error.out_of_reach()) context.may_have_acted = true;
         throw TemporaryFailure(fmt::format("{}: {}", error.head() ? "response unreadable" : "request failed",
                                            context.masked(error.what())));
     }

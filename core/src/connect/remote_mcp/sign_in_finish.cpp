@@ -81,7 +81,7 @@ void save(const SignInServices& services, const McpOAuthState& pending, const Ac
     mcp_connector_from_sign_in(services.connectors, services.store, pending.url, services.cancel);
     const auto connection = mcp_server_connection(services.store, pending.url);
     if (!connection) throw Error("its connector changed meanwhile");
-    McpTokens(services.http, services.connectors.tokens, services.store, services.cancel)
+    McpTokens(services.http, services.connectors, services.store, services.cancel)
         .save_sign_in(*connection, pending.grant, token);
 } catch (const Error& error) {
     spdlog::warn("a sign-in to an MCP server is not saved: {}", error.what());

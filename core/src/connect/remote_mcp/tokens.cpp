@@ -59,16 +59,18 @@ void end_refused_sign_in(Store& store, const ConnectionSnapshot& connection) {
     });
 }
 
-AccessToken refresh(const AuthClient& client, Store& store, const ConnectionSnapshot& connection) {
+AccessToken refresh(const AuthClient& client, RefreshTokens& tokens, Store& store,
+                    const ConnectionSnapshot& connection) {
     const auto secrets = current_secrets(*store_reader(store), connection);
-    const auto used = secret_value(secrets, kRefreshToken);
-    auto token = refresh_grant(client, store, grant_in(secrets), used);
+    const auto stored = secret_value(secrets, kRefreshToken);
+    auto token =
+        refresh_grant(client, store, grant_in(secrets), tokens.newest(connection_key(store, connection), stored));
     if (token.value.empty()) {
         // This happens within the turn, so that it cannot undo a new sign-in.
         end_refused_sign_in(store, connection);
         throw SignInAgain();
     }
-    store_replaced_refresh_token(store, connection, used, token.refresh_token);
+    tokens.replace(store, connection, stored, token.refresh_token);
     return token;
 }
 
@@ -122,10 +124,11 @@ AccessToken mcp_tokens_in(JsonView answer) {
 
 AccessToken McpTokens::oauth_refresh_token(const ConnectionSnapshot& connection,
                                            std::optional<std::string_view> refused) const {
-    const auto request = [&http = http_, &store = store_, connection](std::stop_token cut) {
-        return refresh({http, std::move(cut)}, store, connection);
+    const auto request = [&http = http_, &live = live_, &store = store_, connection](std::stop_token cut) {
+        return refresh({http, std::move(cut)}, live.refresh_tokens, store, connection);
     };
-    return cache_.token({connection_key(store_, connection), sign_in_basis(connection), request}, refused, cancel_);
+    return live_.tokens.token({connection_key(store_, connection), sign_in_basis(connection), request}, refused,
+                              cancel_);
 }
 
 void McpTokens::save_sign_in(const ConnectionSnapshot& connection, const McpGrant& grant,
@@ -135,7 +138,7 @@ void McpTokens::save_sign_in(const ConnectionSnapshot& connection, const McpGran
                     [&](db::Connection& db) { store_sign_in(db, connection, grant, token.refresh_token); });
         return token;
     };
-    cache_.renew({connection_key(store_, connection), sign_in_basis(connection), request}, cancel_);
+    live_.tokens.renew({connection_key(store_, connection), sign_in_basis(connection), request}, cancel_);
 }
 
 Json McpTokens::disconnect_mcp_server(std::string_view address) const {
@@ -144,7 +147,7 @@ Json McpTokens::disconnect_mcp_server(std::string_view address) const {
         const auto end = [&http = http_, &store = store_, own = std::string(address), revoked](std::stop_token cut) {
             *revoked = disconnect({http, std::move(cut)}, store, own);
         };
-        cache_.end_sign_in(connection_key(store_, *connection), end, cancel_);
+        live_.tokens.end_sign_in(connection_key(store_, *connection), end, cancel_);
     }
     return {{"disconnected", true}, {"revoked_at_provider", *revoked}};
 }

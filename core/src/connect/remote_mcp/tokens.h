@@ -7,7 +7,7 @@
 
 #include "base/error.h"
 #include "connectors/connection_snapshot.h"
-#include "connectors/token_cache.h"
+#include "connectors/live_connectors.h"
 #include "net/client.h"
 
 // The tokens of a sign-in to a remote MCP server. The access token lives in the cache alone, the rest among the
@@ -36,8 +36,8 @@ AccessToken mcp_tokens_in(JsonView answer);
 
 class McpTokens {
   public:
-    McpTokens(net::HttpClient& http, TokenCache& cache, Store& store, std::stop_token cancel)
-        : http_(http), cache_(cache), store_(store), cancel_(std::move(cancel)) {}
+    McpTokens(net::HttpClient& http, LiveConnectors& live, Store& store, std::stop_token cancel)
+        : http_(http), live_(live), store_(store), cancel_(std::move(cancel)) {}
 
     // The cached access token, unless it is the one that the server just `refused`, or a new one for the refresh token.
     // Every Error but SignInAgain may pass by itself.
@@ -53,7 +53,7 @@ class McpTokens {
 
   private:
     net::HttpClient& http_;
-    TokenCache& cache_;
+    LiveConnectors& live_;
     Store& store_;
     const std::stop_token cancel_;
 };

@@ -6,8 +6,10 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "connectors/failures.h"
 #include "connectors/schedules.h"
 #include "connectors/whole_sight.h"
+#include "guard/errors.h"
 #include "policy/effective.h"
 #include "provider/providers.h"
 #include "runs/stream_run.h"
@@ -28,6 +30,7 @@ struct ConnectionRun {
     std::optional<RunResult> result = {};
     std::optional<std::string> refusal = {};  // in place of a result
     bool lasting = false;
+    bool passing = false;
 
     std::string status() const {
         if (!refusal) return std::string(status_word(result->status));
@@ -35,8 +38,15 @@ struct ConnectionRun {
     }
 };
 
+bool is_cut_short(const ConnectionRun& run) { return run.refusal ? run.passing : run.result->cut_short; }
+
 bool refused_for_good(const std::vector<ConnectionRun>& runs) {
     return std::ranges::all_of(runs, &ConnectionRun::lasting);
+}
+
+ScheduledEnd end_of(const std::vector<ConnectionRun>& runs) {
+    if (refused_for_good(runs)) return ScheduledEnd::refused;
+    return std::ranges::any_of(runs, is_cut_short) ? ScheduledEnd::cut_short : ScheduledEnd::finished;
 }
 
 // Names the last refusal, else the first run that was not "ok". A refusal that pauses the schedule is given whole,
@@ -64,8 +74,12 @@ std::optional<ConnectionRun> run_connection(const RunServices& services, Store& 
     } catch (const LastingRefusal& refusal) {
         run.refusal = refusal.what();
         run.lasting = true;
+    } catch (const TemporaryFailure& failure) {
+        run.refusal = failure.what();
+        run.passing = true;
     } catch (const Error& refusal) {
         run.refusal = refusal.what();
+        run.passing = is_unfinished(refusal);
     }
     return run;
 }
@@ -74,7 +88,7 @@ Json scheduled_run_job(const RunServices& services, Store& store, const DueSched
                        const std::stop_token& cancel) {
     const auto connections = scheduled_connections(*store_reader(store), schedule.connector, schedule.stream);
     if (connections.empty()) {
-        store_schedule_run_record(store, schedule, kNoConnectionLeft, /*pause=*/true);
+        store_schedule_run_record(store, schedule, kNoConnectionLeft, ScheduledEnd::refused);
         throw Error(std::string(kNoConnectionLeft));
     }
     std::vector<ConnectionRun> runs;
@@ -84,7 +98,7 @@ Json scheduled_run_job(const RunServices& services, Store& store, const DueSched
         runs.push_back(std::move(*run));
     }
     if (runs.empty()) throw ScheduleIsOff();
-    store_schedule_run_record(store, schedule, summary_of(runs), /*pause=*/refused_for_good(runs));
+    store_schedule_run_record(store, schedule, summary_of(runs), end_of(runs));
     if (runs.back().refusal) throw Error(*runs.back().refusal);
     return run_answer(*runs.back().result);
 }

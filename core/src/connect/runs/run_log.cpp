@@ -50,6 +50,12 @@ void store_run_finish(Store& store, const std::string& actor, const RunResult& r
     });
 }
 
+void close_interrupted_runs(db::Connection& db) {
+    db.run(
+        "UPDATE _tavro_connector_runs SET status='failed', complete=0, error='the server ended during this run' "
+        "WHERE status='running'");
+}
+
 Json connector_run_list(const Caller& caller, const RunFilter& filter) {
     require_right(caller.person, "read");
     const VisibleStreams visible(caller);

@@ -22,6 +22,9 @@ OpenedRun store_run_start(Store& store, const std::string& actor, const StreamKe
 
 void store_run_finish(Store& store, const std::string& actor, const RunResult& result);
 
+// For the opening of a workspace: ends the entries of the runs that went on when an earlier process ended.
+void close_interrupted_runs(db::Connection& db);
+
 struct RunFilter {
     std::optional<std::string> connector;
     std::optional<std::string> stream;

@@ -43,7 +43,8 @@ struct RunResult {
     RunTally tally = {};
     std::vector<std::string> mapping_never_matched = {};
     std::int64_t elapsed_ms = 0;
-    HostNetStats net = {};  // what the connection sent meanwhile, whoever sent it
+    bool cut_short = false;  // by a cancel, the network or a provider that speaks only of this moment
+    HostNetStats net = {};   // what the connection sent meanwhile, whoever sent it
 
     // After a real run only.
     WatermarkMove watermark = WatermarkMove::no_candidate;

@@ -3,12 +3,14 @@
 #include <fmt/format.h>
 #include <spdlog/spdlog.h>
 
+#include <algorithm>
 #include <chrono>
 
 #include "connectors/sessions.h"
 #include "guard/read.h"
 #include "provider/connection_check.h"
 #include "provider/provider_call.h"
+#include "provider/requests.h"
 #include "runs/connector_code.h"
 #include "runs/page_lane.h"
 #include "runs/provider_binding.h"
@@ -98,6 +100,7 @@ class Run {
         // A cancel also drops the rest of the last batch, of which the script knows nothing.
         if (cancelled) script.complete = false;
         result_.status = cancelled ? RunStatus::cancelled : status_of_finished_run();
+        result_.cut_short = cancelled || (result_.status == RunStatus::failed && was_unanswered());
     }
 
     sandbox::Outcome run_code() {
@@ -118,6 +121,12 @@ class Run {
         if (result_.script.error) return RunStatus::failed;
         if (loader_.tally().rejected > 0) return RunStatus::partial;
         return result_.script.complete || request_.dry_run ? RunStatus::ok : RunStatus::partial;
+    }
+
+    bool was_unanswered() const {
+        return context_.last_call != LastCall::answered ||
+               std::ranges::any_of(result_.script.statuses,
+                                   [](const auto& answers) { return speaks_of_this_moment(answers.first); });
     }
 
     // A script with a cursor or a state may have asked only for what changed.

@@ -4,6 +4,8 @@
 
 #include <algorithm>
 
+#include "base/cancel.h"
+#include "base/growing_pause.h"
 #include "base/time.h"
 #include "connectors/failures.h"
 #include "outbox/conflicts.h"
@@ -19,6 +21,7 @@ namespace {
 
 constexpr std::int64_t kMostSends = 5;
 constexpr std::chrono::seconds kLongestDelay{3600};
+constexpr std::chrono::seconds kFirstRecordPause{1}, kLongestRecordPause{30};
 constexpr std::string_view kTransientWords[] = {"request failed", "timed out", "429"};
 constexpr const char* kStopped = "the server stopped during the send, which goes on after the next start";
 
@@ -49,6 +52,9 @@ Json build_write_request(const OutboxEntry& entry, const StreamShape& stream) {
     request["base"] = entry.payload.base.json();
     return request;
 }
+
+// Nothing of the handler's last call has left this machine.
+bool never_left(const WriteRunOutcome& outcome) { return outcome.last_call == LastCall::out_of_reach; }
 
 bool is_transient(const WriteRunOutcome& outcome) {
     for (const auto& [status, count] : outcome.statuses)
@@ -98,10 +104,21 @@ void audit_send(Store& store, std::string_view outcome, std::string_view summary
     store_audit(store, kWritebackSender, "outbox_send", outcome, summary);
 }
 
-// The next start goes on at once, and this send does not count.
-void leave_to_next_start(Store& store, OutboxEntry entry) {
+// A full disk must not make the provider get a change twice: what is known of a send is recorded as soon as that works.
+void keep(const std::stop_token& stop, const std::function<void()>& write) {
+    for (GrowingPause pause(kFirstRecordPause, kLongestRecordPause);;) {
+        try {
+            return write();
+        } catch (const db::Error& error) {
+            if (!error.may_pass() || !sleep_for(stop, pause.take())) throw;
+        }
+    }
+}
+
+// This send does not count.
+void put_off(Store& store, OutboxEntry entry, std::string_view reason, std::chrono::milliseconds delay) {
     --entry.attempts;
-    store_outbox_retry_later(store, entry, kStopped, std::chrono::seconds(0));
+    store_outbox_retry_later(store, entry, reason, std::chrono::ceil<std::chrono::seconds>(delay));
 }
 
 void fail_entry(Store& store, const OutboxEntry& entry, std::string_view error) {
@@ -130,7 +147,7 @@ class Delivery {
         try {
             apply_write_answer(outcome);
         } catch (const Error&) {
-            store_outbox_payload(store_, entry_);
+            store_payload();
             throw;
         }
     }
@@ -142,10 +159,15 @@ class Delivery {
     // on which it always fails could otherwise never be corrected.
     bool is_refusal(const WriteRunOutcome& outcome) const {
         const bool fails_to_the_end = entry_.attempts >= kMostSends && outcome.statuses.contains(500);
-        return outcome.error && (!is_transient(outcome) || fails_to_the_end);
+        return outcome.error && !never_left(outcome) && (!is_transient(outcome) || fails_to_the_end);
+    }
+
+    void store_payload() const {
+        keep(stop_, [&] { store_outbox_payload(store_, entry_); });
     }
 
     [[noreturn]] static void end_with_error(const WriteRunOutcome& outcome) {
+        if (never_left(outcome)) throw OutOfReach(*outcome.error);
         if (is_transient(outcome)) throw TemporaryFailure(*outcome.error);
         throw Error(*outcome.error);
     }
@@ -161,8 +183,11 @@ class Delivery {
                                              {mode, code, request(), std::move(idempotency_key), stop_, secret_});
             secret_ = outcome.secret;
             return outcome;
-        } catch (const Error&) {
+        } catch (const TemporaryFailure& no_token) {
             // A stop also ends the wait for a sign-in.
+            require_running();
+            throw OutOfReach(no_token.what());
+        } catch (const Error&) {
             require_running();
             throw;
         }
@@ -172,8 +197,9 @@ class Delivery {
         auto outcome = run(HandlerMode::write, *plan_.code(op_word(entry_.op)), entry_.idempotency_key);
         entry_.payload.may_have_acted |= outcome.may_have_acted;
         if (outcome.error) {
-            if (!is_refusal(outcome)) entry_.payload.keep_try();
-            store_outbox_payload(store_, entry_);
+            const bool may_repeat_anew = never_left(outcome) && !outcome.may_have_acted;
+            if (!may_repeat_anew && !is_refusal(outcome)) entry_.payload.keep_try();
+            store_payload();
         }
         require_unrefused_secret();
         return outcome;
@@ -205,7 +231,7 @@ class Delivery {
         if (!outcome.answer) return true;
         const auto record = table_record(plan_.shape, entry_.connection, *outcome.answer);
         if (is_fresh(entry_, plan_.shape, record)) return true;
-        store_outbox_conflict(store_, entry_, record);
+        keep(stop_, [&] { store_outbox_conflict(store_, entry_, record); });
         audit_send(store_, "conflict", fmt::format("entry {}", entry_.id));
         return false;
     }
@@ -219,9 +245,9 @@ class Delivery {
         const auto provider_id = JsonView(record).text("_source_id");
         if (provider_id.empty())
             throw Error("the answer does not carry the provider's ID (the key column of the stream)");
+        const auto values = answered_values(plan_, entry_.payload, answer, std::move(record));
         try {
-            store_outbox_done(store_, entry_, provider_id,
-                              answered_values(plan_, entry_.payload, answer, std::move(record)));
+            keep(stop_, [&] { store_outbox_done(store_, entry_, provider_id, values); });
         } catch (const db::Error& error) {
             // The provider has acted, so the entry must not come back by itself.
             throw Error(error.what());
@@ -239,21 +265,35 @@ class Delivery {
 
 }  // namespace
 
-void deliver_entry(Providers& providers, Store& store, const OutboxEntry& entry, const std::stop_token& stop) {
+bool deliver_entry(Providers& providers, Store& store, const OutboxEntry& entry, std::chrono::milliseconds pause,
+                   const std::stop_token& stop) {
+    const auto end = [&](const std::function<void()>& write) { keep(stop, write); };
     try {
         Delivery(providers, store, entry, stop).send();
     } catch (const db::Error&) {
         throw;
     } catch (const CredentialsRefused& refusal) {
-        store_outbox_wait_for_person(store, entry, refusal.what());
+        end([&] { store_outbox_wait_for_person(store, entry, refusal.what()); });
     } catch (const TemporaryFailure& failure) {
-        if (stop.stop_requested()) return leave_to_next_start(store, entry);
-        if (entry.attempts >= kMostSends) return fail_entry(store, entry, failure.what());
-        store_outbox_retry_later(store, entry, failure.what(),
-                                 backoff_after(providers.settings.first_write_delay, entry.attempts));
+        const bool out_of_reach = dynamic_cast<const OutOfReach*>(&failure);
+        if (stop.stop_requested()) {
+            // The next start goes on at once.
+            put_off(store, entry, kStopped, {});
+        } else if (out_of_reach) {
+            end([&] { put_off(store, entry, failure.what(), pause); });
+        } else if (entry.attempts >= kMostSends) {
+            end([&] { fail_entry(store, entry, failure.what()); });
+        } else {
+            end([&] {
+                store_outbox_retry_later(store, entry, failure.what(),
+                                         backoff_after(providers.settings.first_write_delay, entry.attempts));
+            });
+        }
+        return !out_of_reach;
     } catch (const std::exception& error) {
-        fail_entry(store, entry, error.what());
+        end([&] { fail_entry(store, entry, error.what()); });
     }
+    return true;
 }
 
 }  // namespace tavro

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <stop_token>
 
 #include "outbox/entry.h"
@@ -14,10 +15,13 @@ struct Providers;
 // that may change something ends and is recorded. The entry then waits for the next start, which repeats what the
 // provider may have carried out under its old key.
 //
-// While the connection needs a person, the entry waits too, and tells what to do.
+// While the connection needs a person, the entry waits too, and tells what to do. While the provider is out of reach it
+// waits for the given pause and keeps its tries. Then this gives false.
 //
 // A failure of the database before the provider has answered says nothing about the entry: it is thrown, and the entry
-// stays "sending" until it is queued again as stuck.
-void deliver_entry(Providers& providers, Store& store, const OutboxEntry& entry, const std::stop_token& stop);
+// stays "sending" until it is queued again as stuck. After the answer the outcome is recorded again and again, since
+// nobody else knows it.
+bool deliver_entry(Providers& providers, Store& store, const OutboxEntry& entry, std::chrono::milliseconds pause,
+                   const std::stop_token& stop);
 
 }  // namespace tavro

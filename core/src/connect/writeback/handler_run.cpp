@@ -108,6 +108,7 @@ WriteRunOutcome run_write_handler(Providers& providers, Store& store, const Hand
             .error = handler_error(outcome),
             .statuses = std::move(outcome.statuses),
             .may_have_acted = context->may_have_acted,
+            .last_call = context->last_call,
             .secret = context->secret,
             .requests = context->dry_requests(),
             .log = std::move(outcome.log)};

@@ -1,31 +1,61 @@
 #pragma once
 
 #include <chrono>
+#include <condition_variable>
 #include <cstdint>
 #include <map>
+#include <mutex>
 #include <stop_token>
 #include <string>
+#include <utility>
+
+#include "base/blocking_pool.h"
+#include "base/growing_pause.h"
+#include "outbox/sending.h"
 
 namespace tavro {
 
 struct Providers;
-class Store;
 
-// Sends what waits in the outboxes, one entry after the other. One thread calls it for all workspaces.
+// Sends what waits in the outboxes of all workspaces. Each connection has a line of its own, so a silent provider holds
+// up nobody else's changes.
 class OutboxSender {
   public:
-    OutboxSender(Providers& providers, std::stop_token stop) : providers_(providers), stop_(std::move(stop)) {}
+    // The lines run on the pool, which must end before this goes.
+    OutboxSender(Providers& providers, BlockingPool& pool, std::stop_token stop)
+        : providers_(providers), pool_(pool), stop_(std::move(stop)) {}
 
-    // Sends up to 20 due entries of one workspace, as far as their streams' rates allow. Never fails: what is no
-    // outcome of an entry is logged. After a stop it takes no other entry.
+    // Has each line of the workspace that is not busy send up to 20 due entries, as far as their streams' rates allow,
+    // and does not wait for them. Never fails: what is no outcome of an entry is logged. After a stop no line takes
+    // another entry.
     void tick(Store& store);
 
+    // Returns once no line is busy.
+    void finish();
+
   private:
-    void send_if_allowed(Store& store, std::int64_t id);
+    struct Line {
+        bool busy = false;
+        // The provider is out of reach, or the entries cannot be read.
+        GrowingPause pause;
+        std::chrono::steady_clock::time_point next_try = {};
+    };
+    using LineKey = std::pair<std::string, OutboxLine>;  // the workspace comes first
+
+    void start(Store& store, const OutboxLine& line);
+    void run(Store& store, const OutboxLine& name, Line& line);
+    // False when the line has to pause.
+    bool send_if_allowed(Store& store, std::int64_t id, const Line& line);
     bool take_turn(const std::string& stream, std::int64_t rate_per_minute);
 
     Providers& providers_;
+    BlockingPool& pool_;
     const std::stop_token stop_;
+
+    std::mutex mutex_;  // guards all below; the rest of a busy line belongs to its thread
+    std::condition_variable ended_;
+    std::map<LineKey, Line> lines_;
+    std::size_t busy_ = 0;
     // By "<connector>.<stream>", whatever the workspace.
     std::map<std::string, std::chrono::steady_clock::time_point> last_sends_;
 };

@@ -78,7 +78,7 @@ Answer mcp_review(RouteCall& call) {
 }
 
 Answer mcp_disconnect(RouteCall& call) {
-    return McpTokens(call.server.http, tokens(call), default_store(call), call.server.stop.token())
+    return McpTokens(call.server.http, call.server.providers.connectors, default_store(call), call.server.stop.token())
         .disconnect_mcp_server(call.body.text("url"));
 }
 

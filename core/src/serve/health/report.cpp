@@ -15,6 +15,7 @@
 #include "defs/questions.h"
 #include "defs/visible_definitions.h"
 #include "health/sealed_health.h"
+#include "outbox/sending.h"
 #include "policy/review_tasks.h"
 #include "remote_mcp/state.h"
 
@@ -89,6 +90,18 @@ Json sealed_tables(const StreamTableStates& tables, Parts& parts, Known& known) 
             {"objects_with_a_missing_source", missing}};
 }
 
+// The reason may quote a record.
+Names waiting_changes(db::Connection& db, const VisibleStreams& visible, bool sees_everything) {
+    Names problems;
+    for (const auto& [connector, stream, failed, error] : outbox_troubles(db)) {
+        if (!visible.shows(connector, stream)) continue;
+        problems.push_back(fmt::format("changes of {}.{} {}: {}", connector, stream,
+                                       failed ? "could not be written back" : "wait to be written back",
+                                       sees_everything ? error : "`outbox_list` tells why"));
+    }
+    return problems;
+}
+
 // A copy made before a drop bears the name of what was dropped.
 std::string backup_name(const Backup& backup, bool sees_everything) {
     const auto end = backup.name.rfind('-');
@@ -154,6 +167,11 @@ Json workspace_health_report(const Caller& caller, const DailyBackups& backups) 
     const auto runs = parts.read("runs", none, [&](auto& from) { return last_runs(from, {caller}); });
     const auto stopped =
         parts.read("schedules", Names(), [&](auto& from) { return schedules_stopped(from, {caller}); });
+    const auto cut_short =
+        parts.read("schedules", Names(), [&](auto& from) { return schedules_cut_short(from, {caller}); });
+    auto changes = parts.read("write-back", Names(), [&](auto& from) {
+        return waiting_changes(from, {caller}, known.sight.sees_everything());
+    });
     const auto questions =
         parts.read("questions", std::size_t{0}, [&](auto&) { return question_list(caller)["questions"].size(); });
     const auto backup = store_last_backup(caller.store);
@@ -176,6 +194,10 @@ Json workspace_health_report(const Caller& caller, const DailyBackups& backups) 
     }
     if (!failing.empty()) problems.push_back("checks failing: " + join(failing, ", "));
     for (const auto& schedule : stopped) problems.push_back("schedule paused, " + schedule);
+    for (const auto& schedule : cut_short)
+        problems.push_back("the last scheduled run did not come to its end, and is repeated within 15 minutes, " +
+                           schedule);
+    for (auto& change : changes) problems.push_back(std::move(change));
     if (!backup) problems.push_back("no backup yet");
     if (const auto reason = backups.failure(caller.store)) {
         // The reason may name a table.

@@ -36,6 +36,7 @@ constexpr auto kIdleMemoryKept = std::chrono::seconds(15);
 // A search reads the vectors of a large table for a second or more.
 constexpr auto kVectorsKept = std::chrono::minutes(10);
 constexpr auto kTidyPeriod = std::chrono::seconds(5);
+constexpr auto kJournalPeriod = std::chrono::seconds(1);
 constexpr auto kSchedulePeriod = std::chrono::seconds(15);
 constexpr auto kMeaningWatchPeriod = std::chrono::seconds(2);
 constexpr auto kParentWatchPeriod = std::chrono::milliseconds(500);
@@ -84,6 +85,7 @@ void schedules_backups_tick(ServerState& state) {
         if (state.stop.raised()) return;
         run_due_schedules(state.run_services(), *store);
         state.daily_backups.make_due(*store);
+        state.quiet_compaction.make_due(*store);
     }
 }
 
@@ -212,6 +214,11 @@ void serve(const Settings& settings) {
         [&] { state.indexers.watch(default_store); });
     const Ticker tidying(
         "tidying of memory", state.stop.token(), [] { return kTidyPeriod; }, [&] { tidy_memory(state); });
+    const Ticker journals(
+        "journals", state.stop.token(), [] { return kJournalPeriod; },
+        [&] {
+            for (Store* store : state.registry.list()) store->fold_journal();
+        });
     const Ticker writeback(
         "write-back", state.stop.token(), [&] { return settings.writeback_tick; },
         [&] {

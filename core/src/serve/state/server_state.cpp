@@ -1,8 +1,10 @@
 #include "state/server_state.h"
 
+#include "connectors/schedules.h"
 #include "connectors/write_approvals.h"
 #include "db/limits.h"
 #include "govern/recheck.h"
+#include "runs/run_log.h"
 #include "transforms/script_functions.h"
 
 namespace tavro {
@@ -16,7 +18,11 @@ StoreHooks store_hooks(std::stop_token stop) {
         db::stop_limited_statements(db, stop);
     };
     hooks.after_schema_change = recheck_active_policies;
-    hooks.renew_stored = renew_write_approvals;
+    hooks.at_opening = [](db::Connection& db) {
+        renew_write_approvals(db);
+        close_interrupted_runs(db);
+        resume_schedules(db);
+    };
     return hooks;
 }
 

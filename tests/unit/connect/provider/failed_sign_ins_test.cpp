@@ -96,9 +96,9 @@ TEST_F(FailedSignIns, WhatPassesIsTriedAgain) {
     const auto away = Reply::status(503);
     upsert(R"([{"id":"a","size":2}])");
     provider.queue("/login", {away, Reply::drop(), Reply::status(429), Reply::text("{").then_drop(), accepted});
-    for (const char* attempts : {"queued,1", "queued,2", "queued,3", "queued,4", "done,5"}) {
+    for (const char* attempts : {"queued,0", "queued,0", "queued,0", "queued,0", "done,1"}) {
         tick();
-        EXPECT_EQ(entries("status, attempts"), attempts);
+        EXPECT_EQ(entries("status, attempts"), attempts) << "without a token nothing is sent, and no try is used up";
     }
     EXPECT_EQ(rows("SELECT payload -> 'tried' FROM _tavro_outbox"), "null");
 

@@ -236,6 +236,54 @@ TEST_F(Schedules, StayOnAfterARefusalThatPasses) {
     EXPECT_THAT(outcome(), StartsWith(R"([true,"default: refused: database: )"));
 }
 
+TEST_F(Schedules, ARunThatWasCutShortIsSoonRepeated) {
+    const auto minutes = [&] {
+        return rows("SELECT round((unixepoch(next_run) - unixepoch()) / 60.0) FROM _tavro_connector_schedule");
+    };
+    prepare("const answer = ctx.http.get('/'); if (answer.status !== 200) throw new Error('HTTP ' + answer.status)",
+            R"({"schedule":{"every_minutes":1440}})");
+    enable();
+    provider.otherwise(Reply::status(503));
+    for (const char* pause : {"1.0", "2.0", "4.0"}) {
+        tick_when_due();
+        EXPECT_EQ(minutes(), pause);
+    }
+    EXPECT_THAT(call("workspace_health")["problems"].dump(),
+                HasSubstr("is repeated within 15 minutes, crm.items: default: failed"));
+    provider.otherwise(Reply::text(""));
+    tick_when_due();
+    EXPECT_EQ(minutes(), "1440.0");
+    provider.otherwise(Reply::status(404));
+    tick_when_due();
+    EXPECT_EQ(minutes(), "1440.0") << "another try would end alike";
+    provider.stop();
+    tick_when_due();
+    EXPECT_EQ(minutes(), "1.0");
+
+    // A process that ended during a run has recorded nothing of its end.
+    take_due_schedules(store);
+    execute(
+        "UPDATE _tavro_connector_schedule SET next_run='2020-01-01', unfinished=0;"
+        "UPDATE _tavro_connector_runs SET status='running'");
+    EXPECT_EQ(take_due_schedules(store).size(), 1U);
+    EXPECT_EQ(minutes(), "1440.0");
+    EXPECT_EQ(ServerState(settings, kMasterKey).registry.default_store().workspace(), "default");
+    EXPECT_EQ(minutes(), "1.0");
+    EXPECT_EQ(rows("SELECT DISTINCT status, error FROM _tavro_connector_runs"),
+              "failed,the server ended during this run");
+}
+
+TEST_F(Schedules, ARunPlannedByAClockThatStoodAheadIsDue) {
+    prepare("", kHourly);
+    enable();
+    tick();
+    execute("UPDATE _tavro_connector_schedule SET next_run=datetime('now','+50 minutes')");
+    EXPECT_EQ(tick(), 0U);
+    execute("UPDATE _tavro_connector_schedule SET next_run=datetime('now','+3 years')");
+    EXPECT_EQ(tick(), 1U);
+    EXPECT_EQ(tick(), 0U);
+}
+
 TEST_F(Schedules, AWithdrawnGrantPausesAndOverwritesNothing) {
     pack_set(store, "anonymization", true, Texts{"fetch"}, "admin");
     prepare("ctx.emit({id: 1, name: 'Ada'})",

@@ -2,6 +2,8 @@
 
 #include "base/text.h"
 #include "outbox/sending.h"
+#include "support/eventually.h"
+#include "support/full_disk.h"
 #include "writeback_space.h"
 
 namespace tavro::test {
@@ -169,7 +171,7 @@ TEST_F(WritebackSender, AChangeThatJoinsATryOfUnknownOutcomeGoesOutUnderItsOwnKe
     upsert(R"([{"name":"Cy","size":1},{"id":"a","name":"Ann"}])");
     // The send of the update stands for one that a crash cut off.
     execute("UPDATE _tavro_outbox SET status='sending', sent_at=datetime('now','-91 seconds') WHERE op='update'");
-    store_outbox_requeue_stuck(store);
+    store_outbox_requeue_stuck(store, {"crm", "default"});
     sql("UPDATE items SET name='Anna' WHERE id='a'");
     tick();
     sql("UPDATE items SET size=NULL, open=1 WHERE name='Cy'");
@@ -258,6 +260,65 @@ TEST_F(WritebackSender, SendsAgainWhatAProviderMissedByRepeatingItsFirstAnswer) 
     EXPECT_EQ(rows("SELECT payload -> '$.changes' FROM _tavro_outbox WHERE id>2 AND status='done' ORDER BY row_key"),
               R"({"name":{"old":"Ann","new":"Anna"}} {"size":{"old":1,"new":2}})");
     EXPECT_EQ(keys_sent().size(), 4U);
+}
+
+TEST_F(WritebackSender, AChangeWaitsWhileTheProviderIsOutOfReach) {
+    start();
+    upsert(R"([{"id":"a","size":2}])");
+    provider.stop();
+    for (int i = 0; i < 9; ++i) {
+        tick();
+        EXPECT_EQ(entries("status, attempts, payload -> 'tried'"), "queued,0,null");
+        execute("UPDATE _tavro_outbox SET next_at=datetime('now')");
+    }
+    EXPECT_THAT(entries("error"), HasSubstr("request failed"));
+    execute("UPDATE _tavro_outbox SET next_at=datetime('now','+30 seconds')");
+    EXPECT_THAT(call("workspace_health")["problems"].dump(),
+                HasSubstr("changes of crm.items wait to be written back: request failed"));
+
+    // What was put off further than ever happens was put off by a clock that stood ahead.
+    execute("UPDATE _tavro_outbox SET next_at=datetime('now','+1 year'), error=NULL");
+    tick();
+    EXPECT_THAT(entries("error"), HasSubstr("request failed"));
+}
+
+TEST_F(WritebackSender, ASilentProviderHoldsUpOnlyItsOwnConnection) {
+    start();
+    connect("b");
+    load(R"([{"id":"c","name":"Cy"}])", "b");
+    sql("UPDATE items SET size=5");
+    Gate gate;
+    for (const char* path : {"/items/a", "/items/b"}) provider.on(path, record(R"({"id":"a"})").held_by(gate));
+    provider.on("/items/c", record(R"({"id":"c"})"));
+    state.outbox_sender.tick(store);
+    EXPECT_TRUE(eventually([&] { return entries("status") == "sending queued done"; })) << entries("status");
+    state.outbox_sender.tick(store);
+    gate.release();
+    state.outbox_sender.finish();
+    EXPECT_EQ(entries("status, attempts"), "done,1 done,1 done,1");
+}
+
+// Waits until somebody has written, or tried to.
+void wait_for_write(Store& store) {
+    const auto before = store.last_write();
+    EXPECT_TRUE(eventually([&] { return store.last_write() != before; }));
+}
+
+TEST_F(WritebackSender, AnAnswerThatCannotBeRecordedYetIsNotAskedForAgain) {
+    start();
+    std::optional<FullDisk> full;
+    provider.on("/new", [&](const KeptRequest&) {
+        full.emplace();
+        return record(R"({"id":"c"})");
+    });
+    upsert(R"([{"name":"Cy"}])");
+    state.outbox_sender.tick(store);
+    provider.wait_for_requests(1);
+    wait_for_write(store);
+    full.reset();
+    state.outbox_sender.finish();
+    EXPECT_EQ(entries("status, provider_id"), "done,c");
+    EXPECT_EQ(provider.requests().size(), 1U);
 }
 
 TEST_F(WritebackSender, AFailureEndsItsEntryAndNoOther) {

@@ -69,7 +69,7 @@ struct WritebackSpace : RunSpace {
         return answer + refusal;
     }
 
-    void tick() { state.outbox_sender.tick(store); }
+    void tick() { send_changes(); }
     std::string entries(const std::string& columns = "status") {
         return rows("SELECT " + columns + " FROM _tavro_outbox ORDER BY id");
     }

@@ -201,6 +201,7 @@ FilledWorkspace::FilledWorkspace(Bound bound, bool second_variant) : bound_(boun
         writeback_set(store, {{"desk", table}, true, std::nullopt, kBoss});
         boss("sql_execute", variant(R"({"sql":"UPDATE )" + table + R"( SET secret='<<tau|rho>>' WHERE id='1'"})"));
         state.outbox_sender.tick(store);
+        state.outbox_sender.finish();
         boss("sql_execute", variant(R"({"sql":"UPDATE )" + table + R"( SET secret='<<phi|chi>>' WHERE id='1'"})"));
     }
     EXPECT_TRUE(eventually([&] { return boss("extension_meaning_status", Json::object())["pending"] == 0; }));

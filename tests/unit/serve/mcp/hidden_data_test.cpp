@@ -126,7 +126,7 @@ INSERT INTO _tavro_team_members(team,email) VALUES('North','ana@example.com');)s
         }
         for (const std::string table : {"tickets", "zeta_deals"})
             boss("sql_execute", {{"sql", "UPDATE " + table + " SET zeta_pay='777007' WHERE id IN ('a','b')"}});
-        state.outbox_sender.tick(store);
+        send_changes();
         for (const std::string table : {"tickets", "zeta_deals"})
             boss("sql_execute", {{"sql", "UPDATE " + table + " SET zeta_pay='777008' WHERE id='c'"}});
         EXPECT_EQ(json_text(ask("boss@example.com", "outbox_list", nullptr).answer["counts"]),

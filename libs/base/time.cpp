@@ -142,6 +142,28 @@ void require_known_fields(std::string_view pattern) {
     }
 }
 
+// The nanoseconds of an optional fraction.
+std::optional<nanoseconds> take_nanoseconds(std::string_view& text) {
+    const auto start = text;
+    if (!take_fraction(text)) return std::nullopt;
+    std::string digits(start.substr(0, start.size() - text.size()));
+    if (digits.empty()) return nanoseconds(0);
+    digits.resize(10, '0');
+    return nanoseconds(parse_integer(digits.substr(1)).value_or(0));
+}
+
+// How far the clock of an offset is ahead of UTC.
+std::optional<minutes> take_offset(std::string_view& text) {
+    if (text.empty() || take_word(text, "z")) return minutes(0);
+    const int sign = text[0] == '+' ? 1 : text[0] == '-' ? -1 : 0;
+    text.remove_prefix(1);
+    const auto hour = take_number(text, 2);
+    if (text.starts_with(':')) text.remove_prefix(1);
+    const auto minute = text.empty() ? 0 : take_number(text, 2);
+    if (sign == 0 || !hour || !minute || *hour > 23 || *minute > 59) return std::nullopt;
+    return sign * (hours(*hour) + minutes(*minute));
+}
+
 std::optional<year_month_day> date_of(const Fields& fields) {
     if (!fields.year) return std::nullopt;
     const year y{*fields.year};
@@ -179,6 +201,23 @@ std::optional<DateTime> parse_date_time(std::string_view text, std::string_view 
     if (!text.empty() || !date) return std::nullopt;
     if (fields.hour_of_half_day) fields.hour = *fields.hour_of_half_day % 12 + (fields.afternoon ? 12 : 0);
     return DateTime{*date, fields.hour, fields.minute, fields.second};
+}
+
+std::optional<Clock::time_point> parse_moment(std::string_view text) {
+    text = trim(text);
+    Fields fields;
+    if (!take_fields("%Y-%m-%d", text, fields)) return std::nullopt;
+    const auto date = date_of(fields);
+    if (!date) return std::nullopt;
+    if (text.empty()) return sys_days(*date);
+    if (!take_word(text, "t") && !take_word(text, " ")) return std::nullopt;
+    if (!take_fields("%H:%M", text, fields)) return std::nullopt;
+    if (text.starts_with(':') && !take_fields(":%S", text, fields)) return std::nullopt;
+    const auto fraction = take_nanoseconds(text);
+    if (!fraction) return std::nullopt;
+    const auto offset = take_offset(text);
+    if (!offset || !text.empty()) return std::nullopt;
+    return sys_days(*date) + hours(fields.hour) + minutes(fields.minute) + seconds(fields.second) + *fraction - *offset;
 }
 
 std::string date_text(year_month_day date) {

@@ -29,6 +29,10 @@ struct DateTime {
 // the pattern lacks: the time is 00:00:00, a missing part of the date makes the text unreadable.
 std::optional<DateTime> parse_date_time(std::string_view text, std::string_view pattern);
 
+// A moment as web services write it: a date; then, after "T" or a blank, the time with an optional fraction; then "Z",
+// an offset such as +01:00, +0100 or +01, or nothing for UTC. Absent for any other text.
+std::optional<Clock::time_point> parse_moment(std::string_view text);
+
 // "YYYY-MM-DD"
 std::string date_text(std::chrono::year_month_day date);
 

@@ -16,11 +16,11 @@ namespace {
 using Action = db::Connection::Action;
 
 // These tables hold passwords, tokens, people and outgoing changes. Nobody may read them through SQL.
-constexpr std::array<std::string_view, 15> kInternalTables = {
-    "_tavro_audit",       "_tavro_packs",           "_tavro_people",          "_tavro_outbox",
-    "_tavro_uploads",     "_tavro_builder",         "_tavro_feedback",        "_tavro_writeback",
-    "_tavro_file_blobs",  "_tavro_transforms",      "_tavro_oauth_states",    "_tavro_connector_secrets",
-    "_tavro_mcp_clients", "_tavro_connector_state", "_tavro_mcp_oauth_states"};
+constexpr std::array<std::string_view, 16> kInternalTables = {
+    "_tavro_audit",       "_tavro_packs",           "_tavro_people",           "_tavro_outbox",
+    "_tavro_uploads",     "_tavro_builder",         "_tavro_feedback",         "_tavro_writeback",
+    "_tavro_file_blobs",  "_tavro_transforms",      "_tavro_oauth_states",     "_tavro_connector_secrets",
+    "_tavro_mcp_clients", "_tavro_connector_state", "_tavro_mcp_oauth_states", "_tavro_versions"};
 
 // The pragmas that describe a table, and whether they may name other tables or columns than the one that was asked for.
 struct SchemaPragma {
@@ -166,8 +166,8 @@ class WriteRules {
     static bool by_trigger(const Action& action) { return action.accessor.starts_with(kHistoryTrigger); }
     // Whether the table is one of those that the history triggers write to.
     static bool is_log(std::string_view table) { return table == "_tavro_history" || table == "_tavro_meaning_dirty"; }
-    // A connector's own write may read and update the outbox, because connectors deliver its entries.
-    bool is_own_outbox(std::string_view table) const { return seals_.writer && table == "_tavro_outbox"; }
+    // A connector's own write spares the rows that have got a newer version than it brings.
+    bool is_for_streams(std::string_view table) const { return seals_.writer && table == "_tavro_versions"; }
 
     int schema() const { return read_.deny("the schema is not changed through SQL: `table_define` ('schema' right)"); }
 
@@ -178,7 +178,7 @@ class WriteRules {
     }
 
     int read(const Action& action) const {
-        if (is_own_outbox(action.first)) return SQLITE_OK;
+        if (is_for_streams(action.first)) return SQLITE_OK;
         // A trigger copies whole rows of its table into the history, hidden columns included.
         if (action.accessor.starts_with(fmt::format("{}{}_", kHistoryTrigger, action.first))) return SQLITE_OK;
         if (by_trigger(action) && is_log(action.first)) return SQLITE_OK;
@@ -194,7 +194,6 @@ class WriteRules {
     int update(const Action& action) const {
         const auto table = action.first, column = action.second;
         if (starts_with(table, "sqlite_")) return no_ddl();
-        if (is_own_outbox(table)) return SQLITE_OK;
         if (by_trigger(action)) return is_log(table) ? SQLITE_OK : write(table);
         if (column.starts_with('_') && !seals_.writer && seals_.write_back.contains(table)) {
             return read_.deny(fmt::format("'{}' is a system column of '{}': maintained by Tavro, it cannot be written",

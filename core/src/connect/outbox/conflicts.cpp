@@ -5,6 +5,8 @@
 #include <algorithm>
 
 #include "base/json_view.h"
+#include "outbox/arrivals.h"
+#include "outbox/completion.h"
 
 namespace tavro {
 
@@ -70,18 +72,38 @@ void mark_conflict(db::StatementCache& sql, const OutboxEntry& entry, const Json
 
 bool is_conflict(const std::optional<std::string>& error) { return error && error->starts_with(kConflictPrefix); }
 
-void detect_sync_conflict(db::StatementCache& sql, const StreamRun& run, const Json& record) {
+bool has_changes(const OutboxEntry& entry, const Json& record) {
+    const auto& wanted = entry.payload.to_send().changes.after;
+    return !wanted.empty() && std::ranges::all_of(wanted.items(), [&](const auto& change) {
+        return record.contains(change.key()) && is_same_value(change.value(), record.at(change.key()));
+    });
+}
+
+Unwritten judge_unwritten(db::StatementCache& sql, const StreamRun& run, const Json& record) {
     const auto& table = run.shape.target_table;
-    const JsonView incoming = record;
-    const auto row =
-        find_record_row(sql, table, {incoming.text("_source_id"), run.connection}, run.shape.connection_in_key);
-    if (!row || row->state == state_word(SyncState::synced) || row->state == state_word(SyncState::pending_create))
-        return;
-    const bool in_conflict = row->state == state_word(SyncState::conflict);
-    if (!in_conflict && row->source_hash == incoming.text("_source_hash")) return;
-    const auto entry = waiting_outbox_entry(sql, table, row->key);
-    if (!entry || entry->status == OutboxStatus::sending) return;
-    if (in_conflict || knows_version(*entry) || !holds_old_values(*entry, record)) mark_conflict(sql, *entry, record);
+    const auto source_id = JsonView(record).text("_source_id");
+    const auto row = find_record_row(sql, table, {source_id, run.connection}, run.shape.connection_in_key);
+    if (!row || row->state == state_word(SyncState::pending_create)) return Unwritten::settled;
+    const auto entry =
+        row->state == state_word(SyncState::synced) ? std::nullopt : waiting_outbox_entry(sql, table, row->key);
+    const bool in_conflict = entry && entry->payload.theirs && row->state == state_word(SyncState::conflict);
+    const auto known =
+        in_conflict ? entry->payload.theirs->version : RecordVersion{row->source_updated_at, row->source_hash};
+    const auto arrival = arrival_of(sql, run, row->key, known, record);
+    if (arrival == Arrival::unclear) return Unwritten::read_again;
+    if (arrival != Arrival::newer) return Unwritten::settled;
+    if (row->state == state_word(SyncState::synced)) {
+        forget_version(sql, table, row->key);
+        return Unwritten::is_newer;
+    }
+    if (!entry) return Unwritten::settled;
+    if (entry->status == OutboxStatus::sending) return Unwritten::read_again;
+    if (has_changes(*entry, record)) {
+        complete_entry(sql.db(), *entry, source_id, record);
+    } else if (in_conflict || knows_version(*entry) || !holds_old_values(*entry, record)) {
+        mark_conflict(sql, *entry, record);
+    }
+    return Unwritten::settled;
 }
 
 }  // namespace tavro

@@ -24,8 +24,18 @@ void mark_conflict(db::StatementCache& sql, const OutboxEntry& entry, const Json
 // Whether this is the error of an entry that failed because of a conflict.
 bool is_conflict(const std::optional<std::string>& error);
 
-// For a record that a run brought and did not write, because its row waits. An entry that is being sent is left alone.
-// A conflict takes the newer version, because no later run may bring it again.
-void detect_sync_conflict(db::StatementCache& sql, const StreamRun& run, const Json& record);
+// Whether the provider's record has all that the entry would change: somebody made the same change, or the answer to an
+// earlier try was lost.
+bool has_changes(const OutboxEntry& entry, const Json& record);
+
+// What becomes of a record that a run brought and did not write, because its row waits for the provider, or got another
+// version since the run began. The entry of a waiting row ends here when the record has its changes already, or in a
+// conflict. A conflict takes the newer version, because no later run may bring it again.
+enum class Unwritten {
+    settled,
+    is_newer,    // than what the row holds, so it is written after all
+    read_again,  // by the next run: which version is the newer one will be clear by then
+};
+Unwritten judge_unwritten(db::StatementCache& sql, const StreamRun& run, const Json& record);
 
 }  // namespace tavro

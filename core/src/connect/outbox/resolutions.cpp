@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "outbox/arrivals.h"
 #include "outbox/conflicts.h"
 
 namespace tavro {
@@ -31,6 +32,7 @@ void base_on_providers_version(db::StatementCache& sql, OutboxEntry& entry) {
     auto& payload = entry.payload;
     if (payload.theirs) payload.base = payload.theirs->version;
     set_row_values(sql, entry.table_name, entry.row, payload.base.columns());
+    note_version(sql, entry.table_name, entry.row);
 }
 
 Json restored_values(const OutboxPayload& payload) {
@@ -50,6 +52,7 @@ void undo_change(db::Connection& db, const OutboxEntry& entry) {
     if (entry.op == OutboxOp::create) return remove_uncreated_row(sql, entry.table_name, entry.row);
     set_row_values(sql, entry.table_name, entry.row, restored_values(entry.payload));
     set_sync_state(sql, entry.table_name, entry.row, SyncState::synced);
+    if (entry.payload.theirs) note_version(sql, entry.table_name, entry.row);
 }
 
 std::string fate_of_row(const OutboxEntry& entry) {

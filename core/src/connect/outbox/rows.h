@@ -40,7 +40,7 @@ void set_row_values(db::StatementCache& sql, std::string_view table, const RowKe
 struct SyncedRow {
     RowKey key;
     std::string state;
-    std::optional<std::string> source_hash;
+    Json source_updated_at, source_hash;
 };
 // The row that holds a record of the provider. In a table keyed without the connection it may be another connection's.
 std::optional<SyncedRow> find_record_row(db::StatementCache& sql, std::string_view table, const RowKey& record,

@@ -47,10 +47,7 @@ std::optional<OutboxEntry> store_outbox_sending(Store& store, std::int64_t id);
 // Stores the payload of an entry that is being sent.
 void store_outbox_payload(Store& store, const OutboxEntry& entry);
 
-// The row takes the values, which are {column: value}, and becomes synced; that of a create also takes the provider's
-// ID, or gives way to a row that a run has brought with that ID. All or nothing. The entry is done even when its table
-// was purged during the send, since the provider has acted. The changes that the provider does not have yet
-// (`changes_not_taken`) wait in a new entry.
+// As `complete_entry`: all or nothing.
 void store_outbox_done(Store& store, const OutboxEntry& entry, const std::string& provider_id, const Json& values);
 
 // The connection of an entry that is being sent cannot be used before a person acts. This entry and all others that are

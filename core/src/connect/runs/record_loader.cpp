@@ -7,7 +7,6 @@
 #include "base/text.h"
 #include "catalog/rows.h"
 #include "guard/errors.h"
-#include "runs/sealed_rows.h"
 
 namespace tavro {
 
@@ -116,9 +115,10 @@ void RecordLoader::write_chunk(std::span<const Json> rows) {
     try {
         while (!rows.empty() && !target_.cancel.stop_requested()) {
             const auto written = write(rows);
-            rows = rows.subspan(written);
+            rows = rows.subspan(written.count);
             const std::lock_guard lock(mutex_);
-            tally_.rows_written += written;
+            tally_.rows_written += written.count;
+            tally_.to_read_again += written.to_read_again;
         }
     } catch (const RunIsOver&) {
         throw;
@@ -134,8 +134,7 @@ void RecordLoader::write_chunk(std::span<const Json> rows) {
     }
 }
 
-// Gives how many of the first rows are written now.
-std::size_t RecordLoader::write(std::span<const Json> rows) {
+UpsertedRows RecordLoader::write(std::span<const Json> rows) {
     if (target_.sealed) return sealed_rows_upsert(target_.caller, target_.run, rows, target_.dry_run);
     const auto& shape = target_.run.shape;
     upsert_rows(target_.caller, {.table = shape.target_table,
@@ -145,7 +144,7 @@ std::size_t RecordLoader::write(std::span<const Json> rows) {
                                  .most_rows = kChunkRows,
                                  .owner = shape.owner(),
                                  .dry_run = target_.dry_run});
-    return rows.size();
+    return {rows.size()};
 }
 
 void RecordLoader::reject(std::size_t count, Json sample) {

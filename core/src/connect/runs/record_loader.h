@@ -16,6 +16,7 @@
 #include "catalog/stream_records.h"
 #include "policy/caller.h"
 #include "runs/record_mapping.h"
+#include "runs/sealed_rows.h"
 
 namespace tavro {
 
@@ -24,6 +25,7 @@ struct RunTally {
     std::size_t rows_written = 0;
     std::size_t rejected = 0;  // records without a key, and rows that the table refused
     Json rejects_sample = Json::array();
+    std::size_t to_read_again = 0;  // written back meanwhile, so that the next run must bring these records again
     std::optional<Json> watermark_candidate;
     std::vector<std::size_t> mapping_misses;  // for each mapped column
 };
@@ -62,7 +64,7 @@ class RecordLoader {
     std::vector<Json> table_rows(RowsResult& mapped) const;
     void write_waiting();
     void write_chunk(std::span<const Json> rows);
-    std::size_t write(std::span<const Json> rows);
+    UpsertedRows write(std::span<const Json> rows);
     void reject(std::size_t count, Json sample);
 
     const Target target_;

@@ -5,6 +5,7 @@
 #include "base/json_view.h"
 #include "connectors/visible_streams.h"
 #include "db/connection.h"
+#include "outbox/arrivals.h"
 
 namespace tavro {
 
@@ -30,6 +31,7 @@ Json listed_run(const db::Statement& row) {
 OpenedRun store_run_start(Store& store, const std::string& actor, const StreamKey& key, std::int64_t version,
                           bool dry_run) {
     return with_writer(store, actor, [&](db::Connection& db) {
+        forget_versions(db);
         db.run(
             "INSERT INTO _tavro_connector_runs(connector,stream,version,dry_run,status,actor,connection) "
             "VALUES(?,?,?,?,'running',?,?)",

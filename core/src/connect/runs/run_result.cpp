@@ -52,6 +52,11 @@ Json watermark_json(const RunResult& result) {
             return "NOT advanced (`advance=true` to advance it, after this check)";
         case WatermarkMove::not_clean:
             return "NOT advanced: the run is incomplete, in error or has rejections";
+        case WatermarkMove::written_back:
+            return fmt::format(
+                "NOT advanced: {} of the records were written back meanwhile, and the next run reads them "
+                "again",
+                result.tally.to_read_again);
         case WatermarkMove::outdated:
             return "NOT advanced: the connector or the connection changed during the run";
         case WatermarkMove::advanced:

@@ -20,7 +20,7 @@ enum class RunStatus { ok, partial, failed, cancelled };
 std::string_view status_word(RunStatus status);
 
 // What became of the stream's watermark after a real run.
-enum class WatermarkMove { no_candidate, not_asked, not_clean, outdated, advanced };
+enum class WatermarkMove { no_candidate, not_asked, not_clean, written_back, outdated, advanced };
 
 // What a run did at its end to the rows of a sealed table. Both are absent after a run that did not end "ok".
 struct SealedTableEnd {

@@ -7,6 +7,7 @@
 #include "base/text.h"
 #include "db/sql.h"
 #include "guard/agent_write.h"
+#include "outbox/arrivals.h"
 #include "outbox/conflicts.h"
 
 namespace tavro {
@@ -20,8 +21,11 @@ void require_open_record(db::Connection& db, const StreamRun& run) {
 }
 
 // The values are the provider's and the SQL is ours, so an access policy of the person has nothing to decide here.
-void write_as_stream(const Caller& caller, const StreamRun& run, bool dry_run,
-                     const std::function<void(const WriterLock&, db::Connection&)>& body) {
+// `afterwards` may write to the outbox too.
+void write_as_stream(
+    const Caller& caller, const StreamRun& run, bool dry_run,
+    const std::function<void(const WriterLock&, db::Connection&)>& body,
+    const std::function<void(db::Connection&)>& afterwards = [](db::Connection&) {}) {
     const auto sight = Sight::without_policy(caller.person);
     WriterLock writer(caller.store, caller.person.email);
     db::WriteTransaction transaction(writer.db());
@@ -30,6 +34,7 @@ void write_as_stream(const Caller& caller, const StreamRun& run, bool dry_run,
         body(writer, db);
         return Json();
     });
+    afterwards(writer.db());
     if (!dry_run) transaction.commit();
 }
 
@@ -74,8 +79,8 @@ std::string overwrite_sql(const StreamRun& run, const Json& row) {
         ++index;
         if (!contains(key, column)) updates += stream_column_update(run, column, fmt::format("?{}", index)) + ",";
     }
-    return fmt::format("UPDATE {} SET {}_deleted_at=NULL WHERE _rowid_=?{} AND _sync_state='synced'",
-                       sql::ident(run.shape.target_table), updates, index + 1);
+    return fmt::format("UPDATE {} SET {}_deleted_at=NULL WHERE _rowid_=?{} AND _sync_state='synced' AND {}",
+                       sql::ident(run.shape.target_table), updates, index + 1, no_version_noted(run));
 }
 
 // Overwriting would do for unchanged rows too, but it runs the history's triggers, and compiling those takes longer
@@ -86,7 +91,7 @@ class StreamRowWriter {
     StreamRowWriter(db::Connection& db, const StreamRun& run)
         : db_(db), run_(run), lookup_(db.prepare(lookup_sql(run))) {}
 
-    // False for a row that waits for the provider and keeps its values.
+    // False for a row that keeps its values, because it waits for the provider or may have a newer version.
     bool write(const Json& row) {
         const auto stored = row_number(row);
         if (!stored) return changes_a_row(insert_, insert_sql, row);
@@ -123,25 +128,37 @@ class StreamRowWriter {
 // The change that waits may be cancelled before the run ends. Without the run's id the row would then count as one that
 // the provider no longer has.
 void note_waiting_rows(db::Connection& db, const StreamRun& run, const Json& source_ids) {
-    db.run(
-        fmt::format("UPDATE {} SET _import_id=? WHERE _connection=? AND _source_id IN (SELECT value FROM json_each(?))",
-                    sql::ident(run.shape.target_table)),
-        run.id, run.connection, source_ids);
+    db.run(fmt::format("UPDATE {} SET _import_id=? WHERE _connection=? AND _sync_state<>'synced' "
+                       "AND _source_id IN (SELECT value FROM json_each(?))",
+                       sql::ident(run.shape.target_table)),
+           run.id, run.connection, source_ids);
 }
 
-std::size_t upsert(const WriterLock& lock, db::Connection& db, const StreamRun& run, std::span<const Json> rows) {
+// Gives how many of the first rows are dealt with, and the numbers of those that keep their values.
+std::size_t upsert(const WriterLock& lock, db::Connection& db, const StreamRun& run, std::span<const Json> rows,
+                   std::vector<std::size_t>& unwritten) {
     StreamRowWriter writer(db, run);
-    db::StatementCache conflict_checks(db);
-    Json waiting = Json::array();
-    std::size_t written = 0;
-    while (written < rows.size() && (written == 0 || !lock.wanted())) {
-        const auto& row = rows[written++];
-        if (writer.write(row)) continue;
-        waiting.push_back(member(row, "_source_id"));
-        detect_sync_conflict(conflict_checks, run, row);
+    std::size_t done = 0;
+    for (; done < rows.size() && (done == 0 || !lock.wanted()); ++done)
+        if (!writer.write(rows[done])) unwritten.push_back(done);
+    return done;
+}
+
+// Gives how many of them the next run must read again.
+std::size_t judge(db::Connection& db, const StreamRun& run, std::span<const Json> rows,
+                  std::span<const std::size_t> unwritten) {
+    db::StatementCache sql(db);
+    Json source_ids = Json::array();
+    std::size_t to_read_again = 0;
+    for (const auto number : unwritten) {
+        const auto& row = rows[number];
+        source_ids.push_back(member(row, "_source_id"));
+        const auto verdict = judge_unwritten(sql, run, row);
+        if (verdict == Unwritten::is_newer) StreamRowWriter(db, run).write(row);
+        to_read_again += verdict == Unwritten::read_again;
     }
-    if (!waiting.empty()) note_waiting_rows(db, run, waiting);
-    return written;
+    if (!source_ids.empty()) note_waiting_rows(db, run, source_ids);
+    return to_read_again;
 }
 
 // SQLite keeps in memory a copy of every page that one statement changes, so a large table is updated in slices.
@@ -184,11 +201,14 @@ std::int64_t mark_deleted(db::Connection& db, const StreamRun& run) {
 
 }  // namespace
 
-std::size_t sealed_rows_upsert(const Caller& caller, const StreamRun& run, std::span<const Json> rows, bool dry_run) {
-    std::size_t written = 0;
-    write_as_stream(caller, run, dry_run,
-                    [&](const WriterLock& lock, db::Connection& db) { written = upsert(lock, db, run, rows); });
-    return written;
+UpsertedRows sealed_rows_upsert(const Caller& caller, const StreamRun& run, std::span<const Json> rows, bool dry_run) {
+    UpsertedRows result;
+    std::vector<std::size_t> unwritten;
+    write_as_stream(
+        caller, run, dry_run,
+        [&](const WriterLock& lock, db::Connection& db) { result.count = upsert(lock, db, run, rows, unwritten); },
+        [&](db::Connection& db) { result.to_read_again = judge(db, run, rows, unwritten); });
+    return result;
 }
 
 bool sealed_rows_are_missing(Store& store, const StreamRun& run) {

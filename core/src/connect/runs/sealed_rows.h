@@ -18,11 +18,17 @@ class RunIsOver : public Error {
     using Error::Error;
 };
 
+struct UpsertedRows {
+    std::size_t count = 0;
+    std::size_t to_read_again = 0;  // of these
+};
 // Inserts each row or overwrites the stored one, in one transaction that ends early when somebody else waits for the
-// writer. Gives the number of rows that it has written, of which there is at least one. A row that holds a person's
+// writer. Gives how many of the first rows are dealt with, of which there is at least one. A row that holds a person's
 // change which the provider has not taken yet keeps its values, and counts as seen by the run; it becomes a conflict
-// when the provider has changed the record too. The rows are those that `map_stream_record` makes.
-std::size_t sealed_rows_upsert(const Caller& caller, const StreamRun& run, std::span<const Json> rows, bool dry_run);
+// when the provider has changed the record too. So does a row that has got a newer version since the run began. Where
+// it is unclear which version is the newer one, the record must be read again. The rows are those that
+// `map_stream_record` makes.
+UpsertedRows sealed_rows_upsert(const Caller& caller, const StreamRun& run, std::span<const Json> rows, bool dry_run);
 
 // Whether the settlement of a full read would mark rows as deleted.
 bool sealed_rows_are_missing(Store& store, const StreamRun& run);

@@ -153,18 +153,21 @@ class Run {
         if (plan_.sealed) result_.sealed_table = settle();
     }
 
-    // A script may set its state before it hands the records over. That state would skip those that a cancel dropped.
+    // A script may set its state before it hands the records over. That state would skip those that a cancel dropped,
+    // and those that must be read again.
     bool save_state() {
         const auto& state = result_.script.state;
-        if (!state || loader_.dropped_rows()) return false;
+        if (!state || loader_.dropped_rows() || loader_.tally().to_read_again > 0) return false;
         return save_progress([&](db::Connection& db) { store_stream_state_save(db, request_.key, *state); });
     }
 
     WatermarkMove advance_watermark() {
         if (!request_.advance) return WatermarkMove::not_asked;
         if (result_.status != RunStatus::ok) return WatermarkMove::not_clean;
-        const auto& candidate = loader_.tally().watermark_candidate;
+        const auto& tally = loader_.tally();
+        const auto& candidate = tally.watermark_candidate;
         if (!candidate) return WatermarkMove::no_candidate;
+        if (tally.to_read_again > 0) return WatermarkMove::written_back;
         const bool saved =
             save_progress([&](db::Connection& db) { store_watermark_save(db, request_.key, bare_text(*candidate)); });
         return saved ? WatermarkMove::advanced : WatermarkMove::outdated;

@@ -85,19 +85,16 @@ Json unchanged_columns_of_theirs(const OutboxPayload& payload) {
 
 // What the row takes from the answer. An answer with only some of the columns is not the provider's record: the row
 // keeps the others, and its version becomes unknown.
-Json answered_values(const HandlerPlan& plan, const OutboxPayload& payload, const MappedRecord& answer, Json record) {
+Json answered_values(const HandlerPlan& plan, const OutboxPayload& payload, const MappedRecord& answer,
+                     const Json& record) {
     Json answered = Json::object();
     for (const auto& column : plan.answer_mapping.columns)
         if (json_at_path(answer.record, column.path)) answered[column.name] = member(answer.row, column.name);
-    if (answered.size() < plan.shape.mapping.size()) {
-        Json values = unchanged_columns_of_theirs(payload);
-        values.update(answered);
-        values.update(RecordVersion().columns());
-        return values;
-    }
-    record.erase("_source_id");
-    record.erase("_connection");
-    return record;
+    if (answered.size() == plan.shape.mapping.size()) return record;
+    Json values = unchanged_columns_of_theirs(payload);
+    values.update(answered);
+    values.update(RecordVersion().columns());
+    return values;
 }
 
 void audit_send(Store& store, std::string_view outcome, std::string_view summary) {
@@ -220,7 +217,7 @@ class Delivery {
         store_outbox_payload(store_, entry_);
     }
 
-    // False when this send has ended in a conflict.
+    // False when this send has ended, because the provider has the changes already or in a conflict.
     bool passes_freshness_check() {
         const auto fetch = plan_.code("fetch");
         if (entry_.op != OutboxOp::update || !fetch) return true;
@@ -231,6 +228,10 @@ class Delivery {
         if (!outcome.answer) return true;
         const auto record = table_record(plan_.shape, entry_.connection, *outcome.answer);
         if (is_fresh(entry_, plan_.shape, record)) return true;
+        if (has_changes(entry_, record)) {
+            end_as_done(JsonView(record).text("_source_id"), record);
+            return false;
+        }
         keep(stop_, [&] { store_outbox_conflict(store_, entry_, record); });
         audit_send(store_, "conflict", fmt::format("entry {}", entry_.id));
         return false;
@@ -241,15 +242,18 @@ class Delivery {
             throw Error("the write handler emitted no record: it must ctx.emit the provider's answer");
         if (!outcome.answer) throw Error("the answer has no record the stream mapping can read");
         const auto& answer = *outcome.answer;
-        auto record = table_record(plan_.shape, entry_.connection, answer);
+        const auto record = table_record(plan_.shape, entry_.connection, answer);
         const auto provider_id = JsonView(record).text("_source_id");
         if (provider_id.empty())
             throw Error("the answer does not carry the provider's ID (the key column of the stream)");
-        const auto values = answered_values(plan_, entry_.payload, answer, std::move(record));
+        end_as_done(provider_id, answered_values(plan_, entry_.payload, answer, record));
+    }
+
+    void end_as_done(const std::string& provider_id, const Json& values) const {
         try {
             keep(stop_, [&] { store_outbox_done(store_, entry_, provider_id, values); });
         } catch (const db::Error& error) {
-            // The provider has acted, so the entry must not come back by itself.
+            // The provider has the changes, so the entry must not come back by itself.
             throw Error(error.what());
         }
         audit_send(store_, "ok", fmt::format("entry {} {} by {}", entry_.id, op_word(entry_.op), entry_.requested_by));

@@ -136,7 +136,7 @@ TEST(Store, OpeningAgainKeepsTheFileAndTakesOverEarlierBuilds) {
     EXPECT_EQ(db->find<std::string>("SELECT object||kind||depends_on||optional FROM _tavro_deps"),
               "revenuematvieworders1");
     EXPECT_EQ(db->count("SELECT count(*) FROM sqlite_master WHERE type='table' AND name LIKE '\\_tavro%' ESCAPE '\\'"),
-              50);
+              51);
     EXPECT_EQ(db->find<std::string>("SELECT summary FROM _tavro_audit"), "kept");
     EXPECT_EQ(db->texts("SELECT row_key FROM _tavro_meaning_dirty"), std::vector<std::string>{"1"});
     EXPECT_EQ(db->find<std::string>("SELECT params || version FROM _tavro_questions WHERE name='sales'"), "{}1");

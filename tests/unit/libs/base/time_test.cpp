@@ -35,6 +35,16 @@ TEST(Time, ReadsDatesByPattern) {
     }
 }
 
+TEST(Time, ReadsMomentsInEveryFormThatServicesWrite) {
+    for (const auto* text : {"2025-03-04T09:00:00Z", "2025-03-04 09:00", "2025-03-04T10:00:00.000+0100",
+                             "2025-03-04t05:30:00-03:30", "2025-03-04T11:00:00+02"})
+        EXPECT_EQ(utc_text(parse_moment(text).value()), "2025-03-04 09:00:00") << text;
+    EXPECT_LT(parse_moment("2025-03-04T09:00:00.120Z"), parse_moment("2025-03-04T09:00:00.1201Z"));
+    for (const auto* text :
+         {"", "monday", "2025-02-30", "2025-03-04T", "2025-03-04T10:00:00+", "2025-03-04T10:00:00 CET"})
+        EXPECT_FALSE(parse_moment(text)) << text;
+}
+
 TEST(Time, WritesUtcAsTheDatabaseDoes) { EXPECT_EQ(utc_text(Clock::from_time_t(1735689599)), "2024-12-31 23:59:59"); }
 
 }  // namespace

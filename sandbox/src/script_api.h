@@ -6,14 +6,46 @@ namespace tavro::sandbox {
 // replace any global that is not taken into a constant here.
 constexpr const char* script_api = R"js((function (host, given) {
     'use strict';
-    const { Error } = globalThis;
+    const { Error, Proxy } = globalThis;
     const { isArray } = Array;
+    const { parse } = JSON;
+    const { defineProperty } = Object;
+
+    // A loop over pages that asks for a header which never comes would end after the first one.
+    const refuseUnknown = {
+        get(headers, name) {
+            if (typeof name === 'symbol' || name in headers || name === 'toJSON' || name === 'then') return headers[name];
+            const known = { 'content-type': 'content-type', link: 'link', retry_after: 'retry_after',
+                            'retry-after': 'retry_after' }[name.toLowerCase()];
+            if (known) return headers[known];
+            throw new Error(`no header '${name}': a script gets content-type, link and retry_after`);
+        },
+    };
+
+    const isJson = text => text !== null && (text[0] === '{' || text[0] === '[');
+    // Reads as its text too, since older scripts parse what they get.
+    const storedState = () => {
+        const text = host.getState();
+        if (!isJson(text)) return text;
+        try {
+            return defineProperty(parse(text), 'toString', { value: () => text });
+        } catch {
+            return text;
+        }
+    };
+    const state = new Proxy({ get: storedState, set: host.setState }, {
+        set() { throw new Error('ctx.state is changed by ctx.state.set(value)'); },
+    });
 
     const request = (method, path, query, body) =>
         ({ method, path: `${path}`, query: query || null, body: body === undefined ? null : body });
     const send = requests => {
         const answers = host.http(requests);
-        for (let i = 0; i < answers.length; i++) if (answers[i]?.data === null) answers[i].data = answers[i].json;
+        for (let i = 0; i < answers.length; i++) {
+            const answer = answers[i];
+            if (answer?.data === null) answer.data = answer.json;
+            if (answer?.headers) answer.headers = new Proxy(answer.headers, refuseUnknown);
+        }
         return answers;
     };
     const call = (...parts) => send([request(...parts)])[0];
@@ -47,7 +79,8 @@ constexpr const char* script_api = R"js((function (host, given) {
                          isError: !!isError };
             },
         },
-        state: { get: host.getState, set: host.setState },
+        get state() { return state; },
+        set state(value) { state.value = value; },
         csv: { parse: (text, { delimiter = '', decimal = '' } = {}) => host.csv(text, delimiter, decimal) },
         query: (sql, params = null) => host.query(sql, params),
         emit: host.emit,

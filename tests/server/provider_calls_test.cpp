@@ -152,12 +152,12 @@ TEST_F(ProviderCalls, SurviveABrokenProvider) {
                                    "b")
                            .header("content-type", "application/json"));
     EXPECT_EQ(call()["text"], "a\uFFFDb");
-    for (const auto& reply : {Reply::text(std::string(1'000'000, '[')), Reply::endless(std::string(65'536, '['))}) {
-        provider.otherwise(reply);
-        Json answer = call();
-        EXPECT_EQ(answer["text"], std::string(20'000, '['));
-        EXPECT_EQ(answer["truncated"], true);
-    }
+    provider.otherwise(Reply::text(std::string(1'000'000, '[')));
+    const Json answer = call();
+    EXPECT_EQ(answer.at("text"), std::string(20'000, '['));
+    EXPECT_EQ(answer.at("truncated"), true);
+    provider.otherwise(Reply::endless(std::string(65'536, '[')));
+    EXPECT_THAT(refusal(), StartsWith("the answer is longer than 8,000,000 bytes"));
 }
 
 TEST_F(ProviderCalls, NeedAUsableConnection) {

@@ -9,6 +9,8 @@
 #include <stdexcept>
 #include <thread>
 
+#include "support/variable.h"
+
 namespace tavro::sandbox {
 namespace {
 
@@ -60,10 +62,38 @@ TEST(Run, KeepsTheStateThatWasSetEvenWhenTheScriptFailsLater) {
     with.state = "old";
     const auto outcome =
         run("ctx.log(ctx.state.get()); ctx.state.set({page: 2}); ctx.log(ctx.state.get()); null.x", with);
-    EXPECT_THAT(outcome.log, ElementsAre(R"(["old"])", R"(["{\"page\":2}"])"));
+    EXPECT_THAT(outcome.log, ElementsAre(R"(["old"])", R"([{"page":2}])"));
     EXPECT_EQ(outcome.state, R"({"page":2})");
     EXPECT_FALSE(outcome.complete);
     EXPECT_EQ(run("", with).state, std::nullopt);
+}
+
+TEST(Run, GivesAnObjectBackAsOneAndToOlderScriptsAsItsText) {
+    auto with = options();
+    with.state = R"({"since":9007199254740993,"seen":["a"]})";
+    EXPECT_THAT(run("const s = ctx.state.get(); ctx.log(`${s.since}`, s.seen, JSON.parse(s).seen[0])", with).log,
+                ElementsAre(R"(["9007199254740993",["a"],"a"])"));
+    for (const auto* code : {"ctx.state = {page: 2}", "ctx.state.page = 2"})
+        EXPECT_THAT(run(code, with).error.value_or(""), HasSubstr("ctx.state is changed by ctx.state.set(value)"));
+}
+
+TEST(Run, NamesTheHeadersThatAScriptGets) {
+    auto with = options();
+    with.http = [](const auto&) {
+        return HttpAnswer{R"({"status":200,"headers":{"content-type":"","link":"<2>","retry_after":7}})"};
+    };
+    EXPECT_THAT(
+        run("const {headers} = ctx.http.get('/'); ctx.log(headers.Link, headers['Retry-After'], headers)", with).log,
+        ElementsAre(R"(["<2>",7,{"content-type":"","link":"<2>","retry_after":7}])"));
+    EXPECT_THAT(run("while (ctx.http.get('/').headers['X-Next-Page']);", with).error.value_or(""),
+                HasSubstr("no header 'X-Next-Page': a script gets content-type, link and retry_after"));
+}
+
+TEST(Run, LivesInUtc) {
+    const test::Variable zone("TZ", "America/New_York");
+    ::tzset();
+    EXPECT_THAT(run("ctx.log(new Date('2026-01-05 10:00:00').toISOString(), new Date(0).getHours())").log,
+                ElementsAre(R"(["2026-01-05T10:00:00.000Z",0])"));
 }
 
 TEST(Run, SendsRequestsAndGivesBackTheAnswers) {

@@ -84,6 +84,12 @@ void TokenCache::forget_connector(std::string_view workspace, std::string_view c
         if (key.workspace == workspace && key.connector == connector) entry.forget();
 }
 
+void TokenCache::forget_unsure(const ConnectionKey& key) {
+    const Lock lock(mutex_);
+    const auto found = entries_.find(key);
+    if (found != entries_.end() && found->second.token && !found->second.token->end_known) found->second.token.reset();
+}
+
 void TokenCache::forget_refused(const ConnectionKey& key, std::string_view refused) {
     const Lock lock(mutex_);
     const auto found = entries_.find(key);

@@ -30,6 +30,7 @@ struct AccessToken {
     std::string value;
     Deadline usable_until;           // from then on the cache asks for a new one
     std::string refresh_token = {};  // the one that came with it, which calls must mask too
+    bool end_known = true;           // whether the provider told until when it is good
 };
 
 // One way to get an access token for a connection.
@@ -68,6 +69,8 @@ class TokenCache {
     // Drops the tokens of one connection, or of all of a connector. Requests under way cache nothing.
     void forget(const ConnectionKey& key);
     void forget_connector(std::string_view workspace, std::string_view connector);
+    // Drops a token of which nobody knows whether it is still good.
+    void forget_unsure(const ConnectionKey& key);
     // Drops the token that a provider refused. A newer one, and a request under way, are left alone.
     void forget_refused(const ConnectionKey& key, std::string_view refused);
 

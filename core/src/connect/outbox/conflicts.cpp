@@ -5,6 +5,9 @@
 #include <algorithm>
 
 #include "base/json_view.h"
+#include "base/text.h"
+#include "base/time.h"
+#include "db/sql.h"
 #include "outbox/arrivals.h"
 #include "outbox/completion.h"
 
@@ -22,8 +25,16 @@ std::string comparable_text(const Json& value) {
     return value.is_number_float() ? fmt::format("{:.15g}", value.get<double>()) : json_text(value);
 }
 
+// A provider may write the same moment in another form each time.
+bool is_same_moment(const std::string& a, const std::string& b) {
+    const auto moment = parse_moment(a);
+    return moment && moment == parse_moment(b);
+}
+
 bool is_same_value(const Json& a, const Json& b) {
-    return a.is_null() == b.is_null() && comparable_text(a) == comparable_text(b);
+    if (a.is_null() || b.is_null()) return a.is_null() && b.is_null();
+    const auto text_a = comparable_text(a), text_b = comparable_text(b);
+    return text_a == text_b || is_same_moment(text_a, text_b);
 }
 
 bool knows_version(const OutboxEntry& entry) { return entry.payload.base.hash.is_string(); }
@@ -34,12 +45,30 @@ bool holds_old_values(const OutboxEntry& entry, const Json& record) {
     return true;
 }
 
+// The row has the values on which the change was made, except where it was changed.
+bool holds_base_values(db::StatementCache& sql, const OutboxEntry& entry, const Json& record,
+                       const std::vector<std::string>& columns) {
+    if (columns.empty()) return false;
+    auto& row = sql.bound(fmt::format("SELECT {} FROM {} WHERE _source_id=? AND _connection=?", sql::idents(columns),
+                                      sql::ident(entry.table_name)),
+                          entry.row.source_id, entry.row.connection);
+    if (!row.step()) return false;
+    Json base = row.named_columns();
+    row.reset();
+    base.update(entry.payload.latest.changes.before);
+    return std::ranges::all_of(
+        columns, [&](const auto& column) { return is_same_value(member(base, column), member(record, column)); });
+}
+
 }  // namespace
 
-bool is_fresh(const OutboxEntry& entry, const StreamShape& stream, const Json& record) {
+bool is_fresh(db::StatementCache& sql, const OutboxEntry& entry, const StreamShape& stream, const Json& record,
+              const std::vector<std::string>& columns) {
     if (!knows_version(entry)) return holds_old_values(entry, record);
-    const auto mark = stream.updated_at ? &RecordVersion::source_updated_at : &RecordVersion::hash;
-    return entry.payload.base.*mark == RecordVersion::of(record).*mark;
+    const auto &base = entry.payload.base, theirs = RecordVersion::of(record);
+    if (stream.updated_at && contains(columns, *stream.updated_at))
+        return is_same_value(base.source_updated_at, theirs.source_updated_at);
+    return base.hash == theirs.hash || holds_base_values(sql, entry, record, columns);
 }
 
 ColumnChanges changes_not_taken(const OutboxEntry& entry, const Json& answered) {
@@ -100,7 +129,7 @@ Unwritten judge_unwritten(db::StatementCache& sql, const StreamRun& run, const J
     if (entry->status == OutboxStatus::sending) return Unwritten::read_again;
     if (has_changes(*entry, record)) {
         complete_entry(sql.db(), *entry, source_id, record);
-    } else if (in_conflict || knows_version(*entry) || !holds_old_values(*entry, record)) {
+    } else if (in_conflict || !is_fresh(sql, *entry, run.shape, record, run.shape.mapping)) {
         mark_conflict(sql, *entry, record);
     }
     return Unwritten::settled;

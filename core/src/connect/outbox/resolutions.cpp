@@ -36,8 +36,9 @@ void base_on_providers_version(db::StatementCache& sql, OutboxEntry& entry) {
 }
 
 Json restored_values(const OutboxPayload& payload) {
-    if (!payload.theirs) return payload.latest.changes.before;
-    Json values = payload.theirs->values;
+    Json values = payload.latest.changes.before;
+    if (!payload.theirs) return values;
+    values.update(payload.theirs->values);
     values.update(payload.theirs->version.columns());
     return values;
 }

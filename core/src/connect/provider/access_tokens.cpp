@@ -4,7 +4,9 @@
 
 #include <algorithm>
 
+#include "base/crypto.h"
 #include "base/text.h"
+#include "base/time.h"
 #include "connectors/connection_changes.h"
 #include "link/token_answer.h"
 #include "provider/requests.h"
@@ -15,6 +17,7 @@ namespace tavro {
 namespace {
 
 constexpr std::chrono::seconds kMargin{60};  // of `TokenAnswer::usable_until`
+constexpr std::int64_t kLongestLifetime = 365 * 24 * 3600;
 
 // With these, and with 3xx, it is not where the definition looks for it, or not now.
 constexpr int kMissingStatuses[] = {404, 405, 410};
@@ -110,18 +113,35 @@ Json accepted_answer(const SignInAnswer& answer, std::string_view endpoint, std:
     throw SignInRefused(text + std::string(refusal));
 }
 
+// How long a signed token says that it is good for; absent for any other token. Where it tells when it was made, that
+// clock counts, and not ours.
+std::optional<std::chrono::seconds> jwt_lifetime(std::string_view token) {
+    const auto parts = split(token, '.');
+    if (parts.size() != 3) return std::nullopt;
+    const auto claims = parse_json(unbase64url(parts[1]).value_or("")).value_or(nullptr);
+    const auto end = JsonView(claims).maybe_number("exp");
+    if (!end) return std::nullopt;
+    const auto start = JsonView(claims).maybe_number("iat").value_or(static_cast<double>(unix_seconds()));
+    return std::chrono::seconds(std::clamp<std::int64_t>(static_cast<std::int64_t>(*end - start), 0, kLongestLifetime));
+}
+
 AccessToken log_in(ProviderCallContext& context, std::stop_token cut) {
     const auto auth = context.snapshot.auth();
     Json body = auth.object("body");
     fill_in_credentials(body, context.snapshot);
     const auto answer = login_request(context, auth.text("login_url"), login_header_values(context.snapshot),
                                       auth.flag("form"), body, std::move(cut));
-    const bool refused = answer.status == 401 || answer.status == 403;
+    const bool refused = answer.status == 400 || answer.status == 401 || answer.status == 403;
     const auto json = accepted_answer(answer, "login", refused ? ": the credentials were refused" : "");
     const Json* token = json_at_path(json, auth.text("token_path"));
     if (!token || !token->is_string() || *token == "")
         throw TokenNotFound("token not found at auth.token_path in the login response");
-    return {token->get<std::string>(), read_token_answer(json).usable_until(kMargin)};
+    auto tokens = read_token_answer(json);
+    const auto lifetime = jwt_lifetime(token->get<std::string>());
+    if (lifetime) tokens.lifetime = *lifetime;
+    return {.value = token->get<std::string>(),
+            .usable_until = tokens.usable_until(kMargin),
+            .end_known = lifetime || json.contains("expires_in")};
 }
 
 net::FormFields with_client(net::FormFields fields, const ConnectionSnapshot& snapshot) {

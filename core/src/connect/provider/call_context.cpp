@@ -10,6 +10,11 @@ namespace tavro {
 
 namespace {
 
+constexpr std::size_t kMostMaskedTexts = 10'000;
+constexpr const char* kMaskedBody =
+    "not sent: the body has `***` where the service keeps a text that holds one of the connection's secrets, and would "
+    "overwrite it. Send only what changes, or leave that member out";
+
 void add_session(std::vector<std::string>& secrets, const ConnectionSnapshot& snapshot) {
     for (const auto& [name, value] : session_cookies(snapshot)) secrets.push_back(value);
     for (const auto& [name, value] : session_headers(snapshot)) {
@@ -26,8 +31,11 @@ std::string basic_credentials(const ConnectionSnapshot& snapshot) {
 
 std::vector<std::string> secrets_of(const ConnectionSnapshot& snapshot) {
     std::vector<std::string> secrets;
+    // A user name stands in many records. It is a secret only where nothing but it opens the account.
+    const bool has_password = snapshot.auth_secret("password_secret").size() >= SecretMask::kShortestSecret;
+    const auto user = has_password ? snapshot.auth().text("user_secret") : "";
     for (const auto& [name, value] : snapshot.secrets)
-        if (std::ranges::count(kOpenEntries, name) == 0) secrets.push_back(value);
+        if (name != user && std::ranges::count(kOpenEntries, name) == 0) secrets.push_back(value);
     if (sign_in_kind(snapshot.spec()) == SignInKind::basic) secrets.push_back(basic_credentials(snapshot));
     if (uses_session(snapshot.spec())) add_session(secrets, snapshot);
     return secrets;
@@ -44,6 +52,31 @@ ProviderCallContext::ProviderCallContext(Providers& providers, Store& store, Con
       cancel(std::move(cancel)),
       write(std::move(write)),
       mask_(std::make_shared<SecretMask>(secrets_of(this->snapshot))) {}
+
+std::string ProviderCallContext::masked_answer(std::string_view body, bool is_json) {
+    const auto mask = this->mask();
+    if (!is_json) return mask->masked(body);
+    auto masked = mask->masked_json(body);
+    const std::lock_guard lock(mutex_);
+    for (auto& text : masked.changed)
+        if (masked_texts_.size() < kMostMaskedTexts) masked_texts_.insert(std::move(text));
+    return std::move(masked.text);
+}
+
+void ProviderCallContext::refuse_masked(const Json& body) {
+    if (body.is_structured())
+        for (const auto& item : body) refuse_masked(item);
+    if (!body.is_string()) return;
+    const std::lock_guard lock(mutex_);
+    if (!masked_texts_.contains(body.get_ref<const std::string&>())) return;
+    refusal_ = kMaskedBody;
+    throw Error(kMaskedBody);
+}
+
+std::optional<std::string> ProviderCallContext::refusal() {
+    const std::lock_guard lock(mutex_);
+    return refusal_;
+}
 
 void ProviderCallContext::record_dry_request(Json request) {
     const std::lock_guard lock(mutex_);

@@ -69,6 +69,13 @@ class ProviderCallContext : public std::enable_shared_from_this<ProviderCallCont
         return may_change(method) ? std::stop_token() : cancel;
     }
 
+    // The answer's body without secrets.
+    std::string masked_answer(std::string_view body, bool is_json);
+    // For the body of a request that may change something: refuses a text that an answer of this context showed masked.
+    void refuse_masked(const Json& body);
+    // Why a request was refused like that. The script that made it may hide the reason.
+    std::optional<std::string> refusal();
+
     bool is_dry() const { return write && write->dry_answer; }
     void record_dry_request(Json request);
     Json dry_requests();
@@ -82,6 +89,8 @@ class ProviderCallContext : public std::enable_shared_from_this<ProviderCallCont
   private:
     std::mutex mutex_;
     std::shared_ptr<const SecretMask> mask_;  // replaced and never changed, so that it is used without the lock
+    std::set<std::string, std::less<>> masked_texts_;
+    std::optional<std::string> refusal_;
     Json dry_requests_ = Json::array();
 };
 

@@ -166,10 +166,7 @@ ProviderAnswer dry_call(ProviderCallContext& context, std::string_view method, s
 
 }  // namespace
 
-bool ProviderAnswer::says_json() const {
-    const auto start = trim(text);
-    return content_type.find("json") != std::string::npos || start.starts_with('{') || start.starts_with('[');
-}
+bool ProviderAnswer::says_json() const { return tavro::says_json(content_type, text); }
 
 Json ProviderAnswer::json() const {
     if (canned) return *canned;
@@ -196,6 +193,7 @@ ProviderAnswer provider_call(ProviderCallContext& context, std::string_view meth
     const auto url =
         allowed_address(snapshot.spec(), method, path, context.write.has_value()).with_query_fields(form_fields(query));
     refuse_browser_write(context);
+    if (context.may_change(method)) context.refuse_masked(request_part("body", body));
     if (context.is_dry()) return dry_call(context, method, path, query, body);
     Tries tries(context);
     auto response = uses_session(snapshot.spec()) ? session_lane_call(context, method, url, body)

@@ -14,6 +14,9 @@ namespace tavro {
 namespace {
 
 constexpr std::size_t kLongestBody = 8'000'000;
+constexpr const char* kTooLong =
+    "the answer is longer than 8,000,000 bytes, and is not read: ask for smaller pages or fewer fields";
+constexpr std::size_t kStartOfJson = 1000;
 constexpr const char* kJsonType = "application/json";
 constexpr const char* kFormType = "application/x-www-form-urlencoded";
 
@@ -33,7 +36,6 @@ net::ClientRequest request_to(std::string_view method, std::string url, const ne
     request.timeout = std::chrono::seconds(20);
     request.cancel = std::move(cancel);
     request.max_bytes = kLongestBody;
-    request.over_cap = net::OverCap::Cut;
     request.public_only = true;
     return request;
 }
@@ -53,15 +55,17 @@ void throw_if_final(const net::ClientError& error, net::LocalAddresses local) {
 
 std::string valid_text(std::string bytes) { return valid_utf8(bytes) ? std::move(bytes) : clean_utf8(bytes); }
 
-ProviderResponse masked_response(const net::Response& response, const SecretMask& mask) {
+ProviderResponse masked_response(ProviderCallContext& context, const net::Response& response) {
     const auto header = [&](std::string_view name) {
-        return mask.masked(net::visible_header(response.headers, name).value_or(""));
+        return context.masked(net::visible_header(response.headers, name).value_or(""));
     };
+    auto content_type = header("content-type");
+    auto text = shown_body(context, content_type, response.body);
     return {.status = response.status,
-            .content_type = header("content-type"),
+            .content_type = std::move(content_type),
             .link = header("link"),
             .location = response.status / 100 == 3 ? header("location") : "",
-            .text = masked_body(mask, response.body),
+            .text = std::move(text),
             .announced = rate_limit_headers(response.headers)};
 }
 
@@ -87,8 +91,14 @@ SignInAnswer post_sign_in(ProviderCallContext& context, std::string_view what, c
 
 bool speaks_of_this_moment(int status) { return status / 100 == 5 || std::ranges::count(kPassingStatuses, status) > 0; }
 
-std::string masked_body(const SecretMask& mask, std::string_view body) {
-    return valid_text(mask.masked(body, kLongestBody));
+bool says_json(std::string_view content_type, std::string_view text) {
+    const auto start = trim(text.substr(0, kStartOfJson));
+    return content_type.find("json") != std::string::npos || start.starts_with('{') || start.starts_with('[');
+}
+
+std::string shown_body(ProviderCallContext& context, std::string_view content_type, std::string_view body) {
+    if (body.size() > kLongestBody) throw Error(kTooLong);
+    return valid_text(context.masked_answer(body, says_json(content_type, body)));
 }
 
 ProviderResponse provider_request(ProviderCallContext& context, std::string_view method, const net::Url& url,
@@ -96,17 +106,16 @@ ProviderResponse provider_request(ProviderCallContext& context, std::string_view
     auto request = request_to(method, url.origin() + url.target(), headers, context.request_cancel(method));
     if (method != "GET" && body != "null") attach_body(request, kJsonType, std::string(body));
     const bool may_act = context.may_change(method);
-    // The bytes beyond the cut show whether a secret lies across it.
-    request.max_bytes += context.mask()->reach();
     try {
         const auto response = context.providers.http.send(request);
         context.last_call = LastCall::answered;
         if (may_act && response.status / 100 != 4) context.may_have_acted = true;
-        return masked_response(response, *context.mask());
+        return masked_response(context, response);
     } catch (const net::ClientError& error) {
         context.last_call = error.out_of_reach() ? LastCall::out_of_reach : LastCall::unanswered;
         throw_if_final(error, context.providers.http.local_addresses());
         if (may_act && !error.out_of_reach()) context.may_have_acted = true;
+        if (error.kind() == net::Failure::TooLarge && error.head()) throw Error(kTooLong);
         throw TemporaryFailure(fmt::format("{}: {}", error.head() ? "response unreadable" : "request failed",
                                            context.masked(error.what())));
     }

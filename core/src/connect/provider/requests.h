@@ -19,15 +19,18 @@ struct ProviderResponse {
     std::string content_type;
     std::string link;
     std::string location;  // of a redirect only
-    std::string text;      // the first 8,000,000 bytes, as valid UTF-8
+    std::string text;      // as valid UTF-8
     RateLimitHeaders announced;
 };
 
 // Whether a service has not judged what it was sent: 408, 425, 429 and 5xx.
 bool speaks_of_this_moment(int status);
 
-// The `text` of a response with this body.
-std::string masked_body(const SecretMask& mask, std::string_view body);
+bool says_json(std::string_view content_type, std::string_view text);
+
+// The `text` of a response with this body. Refuses one of more than 8,000,000 bytes: a part of it would pass for all
+// that the service has.
+std::string shown_body(ProviderCallContext& context, std::string_view content_type, std::string_view body);
 
 // The body is a JSON text: "null", and any with GET, is not sent. Fails with "request failed: .." or "response
 // unreadable:

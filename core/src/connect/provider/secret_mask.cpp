@@ -10,15 +10,8 @@ namespace tavro {
 
 namespace {
 
-// Masking shorter texts would spoil too many records by chance.
-constexpr std::size_t kShortestSecret = 6;
-// The JSON text of a number has no more characters.
-constexpr std::size_t kLongestNumber = 24;
-
 // The escapes around a secret, from the outside in. An answer may quote JSON in JSON, and an address in an address.
 constexpr Escaping kLayers[] = {Escaping::json, Escaping::json, Escaping::markup, Escaping::percent, Escaping::percent};
-// The room that one byte of a secret is given under its escapes. "\\u002d" takes 7.
-constexpr std::size_t kWidestByte = 12;
 
 // The places of the secrets in a text. Both lists ascend, and the entries of one index belong together.
 struct Places {
@@ -56,6 +49,13 @@ Places places_of(const TextSearch& secrets, std::string_view text, std::span<con
     return places;
 }
 
+// Where the text of a JSON text ends that begins at this quotation mark.
+std::size_t end_of_text(std::string_view json, std::size_t start) {
+    auto at = start + 1;
+    while (at < json.size() && json[at] != '"') at += json[at] == '\\' ? 2 : 1;
+    return at + 1;
+}
+
 }  // namespace
 
 SecretMask::SecretMask(const std::vector<std::string>& secrets) {
@@ -81,23 +81,33 @@ bool SecretMask::covers(std::string_view secret) const {
     return secret.size() < kShortestSecret || contains(hidden_, secret);
 }
 
-std::size_t SecretMask::reach() const {
-    std::size_t longest = 0;
-    for (const auto& secret : hidden_) longest = std::max(longest, secret.size());
-    return longest * kWidestByte;
-}
-
-std::string SecretMask::masked(std::string_view text, std::size_t limit) const {
-    limit = std::min(limit, text.size());
+std::string SecretMask::masked(std::string_view text) const {
     const auto [starts, ends] = hidden_.empty() ? Places() : places_of(search_, text, kLayers);
     std::string result;
-    result.reserve(limit);
+    result.reserve(text.size());
     std::size_t done = 0;
-    for (std::size_t i = 0; i < starts.size() && starts[i] < limit; ++i) {
+    for (std::size_t i = 0; i < starts.size(); ++i) {
         if (starts[i] >= done) result.append(text, done, starts[i] - done).append("***");
         done = ends[i];
     }
-    if (done < limit) result.append(text, done, limit - done);
+    return result.append(text, std::min(done, text.size()));
+}
+
+SecretMask::MaskedJson SecretMask::masked_json(std::string_view json) const {
+    MaskedJson result{std::string(json)};
+    if (hidden_.empty() || places_of(search_, json, kLayers).starts.empty()) return result;
+    // What only claims to be JSON may show a secret anywhere.
+    if (!Json::accept(json)) return {masked(json)};
+    result.text.clear();
+    for (std::size_t done = 0; done < json.size();) {
+        const auto start = std::min(json.find('"', done), json.size());
+        result.text.append(json, done, start - done);
+        done = std::min(end_of_text(json, start), json.size());
+        const auto text = json.substr(start, done - start);
+        const auto shown = masked(text);
+        if (shown != text) result.changed.push_back(parse_json(shown).value_or(shown));
+        result.text += shown;
+    }
     return result;
 }
 
@@ -108,8 +118,6 @@ void SecretMask::mask_json(Json& value) const {
         for (auto& item : value) mask_json(item);
     } else if (value.is_string()) {
         if (auto text = changed(value.get_ref<const std::string&>())) value = std::move(*text);
-    } else if (value.is_number() && shortest_ <= kLongestNumber) {
-        if (auto text = changed(json_text(value))) value = std::move(*text);
     }
 }
 

@@ -14,20 +14,28 @@ namespace tavro {
 // Secrets that overlap, or of which one holds another, become one "***". Mask a text before cutting or parsing it.
 class SecretMask {
   public:
-    // A secret of 5 bytes or fewer is left alone.
+    // Masking shorter texts would spoil too many records by chance.
+    static constexpr std::size_t kShortestSecret = 6;
+
+    // A shorter secret is left alone.
     explicit SecretMask(const std::vector<std::string>& secrets = {});
     // Prepares the search for all secrets anew, so give the constructor those that are known at first.
     void add(std::string_view secret);
     // True when adding the secret would change nothing.
     bool covers(std::string_view secret) const;
 
-    // Gives only the first `limit` bytes of the text. A secret that begins in them is masked whole, provided that the
-    // text goes on for `reach()` bytes.
-    std::string masked(std::string_view text, std::size_t limit = std::string_view::npos) const;
-    std::size_t reach() const;
+    std::string masked(std::string_view text) const;
 
-    // Masks each text and each member's name by itself. A number that shows a secret becomes a text.
+    // Masks each text and each member's name by itself. Numbers stay as they are: one that is also a secret belongs to
+    // a record nearly always.
     void mask_json(Json& value) const;
+
+    // The same for a JSON text, every other byte of which stays as it is.
+    struct MaskedJson {
+        std::string text;
+        std::vector<std::string> changed;  // the texts that hold "***" now
+    };
+    MaskedJson masked_json(std::string_view json) const;
 
   private:
     void hide(std::string_view secret);

@@ -79,7 +79,7 @@ class SessionRequest {
                               context_.request_cancel(method_));
             return {{.status = answer.status,
                      .content_type = mask->masked(text_or_empty(answer.content_type)),
-                     .text = masked_body(*mask, answer.body)},
+                     .text = shown_body(context_, text_or_empty(answer.content_type), answer.body)},
                     answer.classified()};
         } catch (const BrowserFailure& failure) {
             throw TemporaryFailure(failure.what());

@@ -1,11 +1,14 @@
 #include "runs/record_loader.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <iterator>
 #include <utility>
 
 #include "base/text.h"
 #include "catalog/rows.h"
+#include "db/sql.h"
 #include "guard/errors.h"
 
 namespace tavro {
@@ -16,7 +19,16 @@ namespace {
 constexpr std::size_t kChunkRows = 1000;
 // A script that runs ahead of the writer keeps no more text of records waiting than this, and its last batch.
 constexpr std::size_t kMostWaiting = 256 * 1024;
-constexpr std::size_t kMostSamples = 5, kReasonCharacters = 200;
+constexpr std::size_t kMostSamples = 5, kReasonCharacters = 200, kValueCharacters = 60;
+
+// A table's refusal names the column in its rule, and not the value.
+std::string refusal_of(const Json& row, const Error& error) {
+    const std::string text = error.what();
+    for (const auto& [column, value] : row.items())
+        if (text.find(sql::ident(column)) != text.npos)
+            return fmt::format("{} is {}: {}", column, first_chars(json_text(value), kValueCharacters), text);
+    return text;
+}
 
 }  // namespace
 
@@ -127,7 +139,7 @@ void RecordLoader::write_chunk(std::span<const Json> rows) {
         if (is_unfinished(error)) throw;
         if (rows.size() == 1) {
             const std::lock_guard lock(mutex_);
-            return reject(1, {{"reason", first_chars(target_.mask(error.what()), kReasonCharacters)}});
+            return reject(1, {{"reason", first_chars(target_.mask(refusal_of(rows[0], error)), kReasonCharacters)}});
         }
         for (std::size_t i = 0; i < rows.size() && !target_.cancel.stop_requested(); ++i)
             write_chunk(rows.subspan(i, 1));

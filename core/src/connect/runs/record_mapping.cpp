@@ -7,6 +7,7 @@
 
 #include "base/json_view.h"
 #include "base/text.h"
+#include "base/time.h"
 #include "connectors/connector.h"
 #include "db/connection.h"
 #include "transforms/packs.h"
@@ -44,6 +45,15 @@ bool is_word_for_no_number(std::string_view text) {
     return ascii_iequals(text, "nan") || ascii_iequals(text, "inf") || ascii_iequals(text, "infinity");
 }
 
+// Large services write +0100, which SQLite does not read.
+std::string with_colon_in_offset(std::string text) {
+    const auto sign = text.find_last_of("+-");
+    if (sign == text.npos || sign < std::string_view("YYYY-MM-DDTHH").size() || !parse_moment(text)) return text;
+    const auto digits = text.size() - sign - 1;
+    if (digits != 2 && digits != 4) return text;
+    return fmt::format("{}:{}", text.substr(0, sign + 3), digits == 4 ? text.substr(sign + 3) : "00");
+}
+
 // A text that does not read as its type stays a text, so that the table refuses the row and says why.
 Json typed_text(std::string text, std::string_view type) {
     if (type == "text") return text;
@@ -53,6 +63,8 @@ Json typed_text(std::string text, std::string_view type) {
         if (ascii_iequals(text, "false")) return 0;
     } else if (type == "integer") {
         if (const auto number = parse_integer(trim(text))) return *number;
+    } else if (type == "datetime") {
+        return with_colon_in_offset(std::move(text));
     } else if (type == "real") {
         if (const auto number = parse_number(trim(text))) return *number;
         if (is_word_for_no_number(trim(text))) return nullptr;
@@ -61,6 +73,7 @@ Json typed_text(std::string text, std::string_view type) {
 }
 
 Json typed(const Json& found, std::string_view type) {
+    if (type == "json") return found.is_null() ? Json() : Json(json_text(found));
     if (found.is_string()) return typed_text(found.get<std::string>(), type);
     if (found.is_structured()) return json_text(found);
     if (found.is_boolean() && type == "boolean") return found.get<bool>() ? 1 : 0;

@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "base/json_view.h"
+#include "base/text.h"
 #include "connectors/connections.h"
 #include "connectors/whole_sight.h"
 #include "runs/connector_code.h"
@@ -15,13 +16,23 @@ namespace {
 
 constexpr std::size_t kSampleSize = 3;
 
-// The sandbox fills in the body.
-Json answer_members(std::int64_t status) {
-    return {{"status", status}, {"headers", Json::object()}, {"text", ""}, {"json", nullptr}, {"data", nullptr}};
+// Those that a script gets from a provider too.
+Json headers_of(JsonView fixture) {
+    Json headers = {{"content-type", ""}, {"link", ""}, {"retry_after", nullptr}};
+    for (const auto& [name, value] : fixture.object("headers").items()) {
+        const auto known = replace_all(lower(name), "retry-after", "retry_after");
+        if (headers.contains(known)) headers[known] = value;
+    }
+    return headers;
 }
 
-sandbox::HttpAnswer http_answer(std::int64_t status, const Json& body) {
-    Json members = answer_members(status);
+// The sandbox fills in the body.
+Json answer_members(std::int64_t status, Json headers = Json::object()) {
+    return {{"status", status}, {"headers", std::move(headers)}, {"text", ""}, {"json", nullptr}, {"data", nullptr}};
+}
+
+sandbox::HttpAnswer http_answer(std::int64_t status, const Json& body, Json headers) {
+    Json members = answer_members(status, std::move(headers));
     members["format"] = nullptr;
     return {json_text(members), bare_text(body), !body.is_string()};
 }
@@ -29,7 +40,7 @@ sandbox::HttpAnswer http_answer(std::int64_t status, const Json& body) {
 sandbox::HttpAnswer fixture_answer(std::string_view method, JsonView fixture) {
     const auto status = fixture.maybe_integer("status").value_or(200);
     const Json& body = fixture.json("body");
-    if (method != "MCP") return http_answer(status, body);
+    if (method != "MCP") return http_answer(status, body, headers_of(fixture));
     Json members = answer_members(status);
     members["content"] = fixture.json("content");
     members["structured"] = body;
@@ -50,7 +61,7 @@ class Fixtures {
         for (const auto& key : {call, path})
             if (fixtures_.contains(key)) return fixture_answer(request.method, fixtures_[key]);
         unmatched_.push_back(call);
-        return http_answer(404, "");
+        return http_answer(404, "", Json::object());
     }
 
     // For after the script has ended.

@@ -78,6 +78,13 @@ void add_remarks(Json& answer, const RunResult& result) {
         return;
     }
     if (result.state_saved) answer["state_saved"] = true;
+    if (!result.script.complete && !result.script.error && result.script.calls >= result.call_budget) {
+        answer["limit_reached"] = fmt::format(
+            "the run ended after {} calls, the most that it may make: with `max_pages`, up to 1000, or with larger pages "
+            "it reads more. The next run begins where this one did, so read a longer backlog in slices "
+            "(`workspace_guide(topic='connectors')`)",
+            result.call_budget);
+    }
     if (!result.script.complete) {
         answer["written_before_stop"] =
             "what was read before the stop IS written (batches); only the watermark stays behind";

@@ -37,6 +37,7 @@ struct RunResult {
     std::string batching_strategy;  // as the stream declares it, or empty
     std::int64_t id;
     std::optional<std::string> watermark_before;
+    unsigned call_budget;
 
     RunStatus status = RunStatus::failed;
     sandbox::Outcome script = {};  // without its records

@@ -244,11 +244,15 @@ class Run {
                       .untrusted = is_mcp_connector(plan_.snapshot.spec()),
                       .batching_strategy = JsonView(plan_.stream)["batching"].text("strategy"),
                       .id = run_.id,
-                      .watermark_before = before_.watermark};
+                      .watermark_before = before_.watermark,
+                      .call_budget = plan_.call_budget};
 };
 
+// Some services answer a token that has ended as they answer a stranger, with 200 and few records or none. A run would
+// take the others for deleted.
 std::shared_ptr<ProviderCallContext> sign_in(Providers& providers, Store& store, const RunPlan& plan,
                                              std::stop_token cancel) {
+    providers.connectors.tokens.forget_unsure(connection_key(store, plan.snapshot));
     try {
         return connection_call_context(providers, store, plan.snapshot, std::move(cancel));
     } catch (const CredentialsRefused& refusal) {

@@ -6,6 +6,7 @@
 
 #include "base/cancel.h"
 #include "base/growing_pause.h"
+#include "base/text.h"
 #include "base/time.h"
 #include "connectors/failures.h"
 #include "outbox/conflicts.h"
@@ -22,7 +23,7 @@ namespace {
 constexpr std::int64_t kMostSends = 5;
 constexpr std::chrono::seconds kLongestDelay{3600};
 constexpr std::chrono::seconds kFirstRecordPause{1}, kLongestRecordPause{30};
-constexpr std::string_view kTransientWords[] = {"request failed", "timed out", "429"};
+constexpr std::string_view kTransientWords[] = {"request failed", "timed out"};
 constexpr const char* kStopped = "the server stopped during the send, which goes on after the next start";
 
 // The approval is compared with the very definition that is about to run.
@@ -75,6 +76,14 @@ Json table_record(const StreamShape& stream, const std::string& connection, cons
     return map_stream_record({stream, connection, 0, utc_text()}, std::move(row), mapped.record);
 }
 
+// Those that the emitted record has at all.
+std::vector<std::string> columns_in(const RecordMapping& mapping, const MappedRecord& answer) {
+    std::vector<std::string> columns;
+    for (const auto& column : mapping.columns)
+        if (json_at_path(answer.record, column.path)) columns.push_back(column.name);
+    return columns;
+}
+
 // What the provider has in the columns that the entry did not change, when a conflict brought that to light. The row
 // waited, so no run has written it there.
 Json unchanged_columns_of_theirs(const OutboxPayload& payload) {
@@ -85,14 +94,12 @@ Json unchanged_columns_of_theirs(const OutboxPayload& payload) {
 
 // What the row takes from the answer. An answer with only some of the columns is not the provider's record: the row
 // keeps the others, and its version becomes unknown.
-Json answered_values(const HandlerPlan& plan, const OutboxPayload& payload, const MappedRecord& answer,
-                     const Json& record) {
-    Json answered = Json::object();
-    for (const auto& column : plan.answer_mapping.columns)
-        if (json_at_path(answer.record, column.path)) answered[column.name] = member(answer.row, column.name);
-    if (answered.size() == plan.shape.mapping.size()) return record;
+Json answered_values(const HandlerPlan& plan, const RecordMapping& mapping, const OutboxPayload& payload,
+                     const MappedRecord& answer, const Json& record) {
+    const auto columns = columns_in(mapping, answer);
+    if (columns.size() == plan.shape.mapping.size()) return record;
     Json values = unchanged_columns_of_theirs(payload);
-    values.update(answered);
+    for (const auto& column : columns) values[column] = member(answer.row, column);
     values.update(RecordVersion().columns());
     return values;
 }
@@ -226,15 +233,26 @@ class Delivery {
         require_unrefused_secret();
         if (outcome.error) end_with_error(outcome);
         if (!outcome.answer) return true;
-        const auto record = table_record(plan_.shape, entry_.connection, *outcome.answer);
-        if (is_fresh(entry_, plan_.shape, record)) return true;
+        const auto& answer = *outcome.answer;
+        auto record = table_record(plan_.shape, entry_.connection, answer);
+        const auto columns = columns_in(plan_.record_mapping, answer);
+        if (is_fresh(record, columns)) return true;
         if (has_changes(entry_, record)) {
-            end_as_done(JsonView(record).text("_source_id"), record);
+            end_as_done(JsonView(record).text("_source_id"),
+                        answered_values(plan_, plan_.record_mapping, entry_.payload, answer, record));
             return false;
         }
+        for (const auto& column : plan_.shape.mapping)
+            if (!contains(columns, column)) record.erase(column);
         keep(stop_, [&] { store_outbox_conflict(store_, entry_, record); });
         audit_send(store_, "conflict", fmt::format("entry {}", entry_.id));
         return false;
+    }
+
+    bool is_fresh(const Json& record, const std::vector<std::string>& columns) const {
+        auto db = store_reader(store_);
+        db::StatementCache sql(*db);
+        return tavro::is_fresh(sql, entry_, plan_.shape, record, columns);
     }
 
     void apply_write_answer(const WriteRunOutcome& outcome) {
@@ -246,7 +264,7 @@ class Delivery {
         const auto provider_id = JsonView(record).text("_source_id");
         if (provider_id.empty())
             throw Error("the answer does not carry the provider's ID (the key column of the stream)");
-        end_as_done(provider_id, answered_values(plan_, entry_.payload, answer, record));
+        end_as_done(provider_id, answered_values(plan_, plan_.answer_mapping, entry_.payload, answer, record));
     }
 
     void end_as_done(const std::string& provider_id, const Json& values) const {

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "catalog/stream_records.h"
 #include "connectors/connections.h"
 #include "connectors/whole_sight.h"
 #include "outbox/entry.h"
@@ -51,9 +52,16 @@ Json sample_row(const HandlerPlan& plan, const Json& given) {
     return handler_values(std::move(row), plan.shape);
 }
 
-Json dry_request(OutboxOp op, const std::string& connection, const Json& row) {
+// The key of the sample's record, in the form that a record of the stream has.
+std::string sample_id(const StreamShape& stream, const Json& given) {
+    Json key = Json::object();
+    for (const auto& column : stream.key_columns) key[column] = given.contains(column) ? given.at(column) : Json("dry-run-id");
+    return record_id(stream, key);
+}
+
+Json dry_request(OutboxOp op, const std::string& connection, const std::string& id, const Json& row) {
     Json request = {{"op", op_word(op)}, {"connection", connection}};
-    if (op == OutboxOp::update) request["id"] = "dry-run-id";
+    if (op == OutboxOp::update) request["id"] = id;
     request["row"] = row;
     if (op == OutboxOp::create) return request;
     const std::string column = row.empty() ? "" : row.begin().key();
@@ -81,7 +89,7 @@ Json dry_run_report(Providers& providers, Store& store, const HandlerPlan& plan,
     for (const auto op : {OutboxOp::create, OutboxOp::update}) {
         const auto code = plan.code(op_word(op));
         if (!code) continue;
-        const auto request = dry_request(op, plan.snapshot.connection, row);
+        const auto request = dry_request(op, plan.snapshot.connection, sample_id(plan.shape, sample), row);
         const HandlerCall call{HandlerMode::dry, *code, request, kDryIdempotencyKey, cancel};
         steps[op_word(op)] = step_report(request, run_write_handler(providers, store, plan, call));
     }

@@ -102,6 +102,10 @@ WriteRunOutcome run_write_handler(Providers& providers, Store& store, const Hand
         };
     }
     auto outcome = run_connector_code(call.code, std::move(options));
+    if (auto refusal = context->refusal()) {
+        outcome.error = std::move(refusal);
+        outcome.statuses.erase(0);
+    }
     const auto& mapping = call.mode == HandlerMode::read ? plan.record_mapping : plan.answer_mapping;
     return {.emitted = outcome.records.size(),
             .answer = first_mapped(mapping, outcome.records),

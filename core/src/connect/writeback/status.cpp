@@ -1,5 +1,7 @@
 #include "writeback/status.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 
 #include "connectors/connector.h"
@@ -107,14 +109,16 @@ Json written_values(const OutboxPayload::Content& content) {
     return values;
 }
 
-Json newest_entries(db::Connection& db, const Caller& caller, const VisibleStreams& visible) {
-    constexpr std::size_t kShown = 60;
-    Json entries = Json::array();
-    for (auto& row : db.query("SELECT payload, id, table_name AS \"table\", connector, stream, op, row_key, status, "
-                              "attempts, error, provider_id, requested_by, approved_by, at "
-                              "FROM _tavro_outbox WHERE ?1 IS NULL OR requested_by=?1 ORDER BY id DESC",
-                              only_requester(caller.sight()))) {
-        if (entries.size() == kShown) break;
+// Adds the newest entries of that kind until there are so many.
+void add_entries(Json& entries, db::Connection& db, const Caller& caller, const VisibleStreams& visible,
+                 std::string_view kind, std::size_t most) {
+    const auto sql = fmt::format(
+        "SELECT payload, id, table_name AS \"table\", connector, stream, op, row_key, status, attempts, error, "
+        "provider_id, requested_by, approved_by, at FROM _tavro_outbox "
+        "WHERE {} AND (?1 IS NULL OR requested_by=?1) ORDER BY id DESC",
+        kind);
+    for (auto& row : db.query(sql, only_requester(caller.sight()))) {
+        if (entries.size() >= most) break;
         if (!visible.shows(row.text(3), row.text(4))) continue;
         const auto payload = parse_payload(row.view(0));
         auto entry = row.named_columns(1);
@@ -123,6 +127,14 @@ Json newest_entries(db::Connection& db, const Caller& caller, const VisibleStrea
         entry["provider"] = in_conflict ? payload.theirs->values : Json();
         entries.push_back(std::move(entry));
     }
+}
+
+// What waits for a person comes first, however much is newer.
+Json shown_entries(db::Connection& db, const Caller& caller, const VisibleStreams& visible) {
+    constexpr std::size_t kMostWaiting = 1000, kShown = 60;
+    Json entries = Json::array();
+    add_entries(entries, db, caller, visible, "status='failed'", kMostWaiting);
+    add_entries(entries, db, caller, visible, "status<>'failed'", kShown);
     return entries;
 }
 
@@ -168,7 +180,7 @@ Json writeback_overview(const Caller& caller) {
         stream["people_with_push"] = people;
         streams.push_back(std::move(stream));
     }
-    return {{"streams", std::move(streams)}, {"outbox", newest_entries(*db, caller, visible)}};
+    return {{"streams", std::move(streams)}, {"outbox", shown_entries(*db, caller, visible)}};
 }
 
 }  // namespace tavro

@@ -20,13 +20,6 @@ std::string plain_text(const Json& value) {
     return bare_text(value);
 }
 
-std::string source_id(const std::vector<std::string>& key, const Json& row) {
-    if (key.size() == 1) return plain_text(row.at(key[0]));
-    Json values = Json::array();
-    for (const auto& column : key) values.push_back(row.at(column));
-    return json_text(values);
-}
-
 Json marker(const std::optional<std::string>& column, const Json& row) {
     return column ? member(row, *column) : Json();
 }
@@ -49,11 +42,19 @@ Json deletion_time(const Json& mark, const std::string& now) {
 
 }  // namespace
 
+std::string record_id(const StreamShape& stream, const Json& row) {
+    const auto& key = stream.key_columns;
+    if (key.size() == 1) return plain_text(row.at(key[0]));
+    Json values = Json::array();
+    for (const auto& column : key) values.push_back(row.at(column));
+    return json_text(values);
+}
+
 Json map_stream_record(const StreamRun& run, Json mapped, const std::optional<Json>& raw) {
     const auto& shape = run.shape;
     // The hash is that of the mapped values alone.
     std::pair<const char*, Json> system_values[] = {
-        {"_source_id", source_id(shape.key_columns, mapped)},
+        {"_source_id", record_id(shape, mapped)},
         {"_connection", run.connection},
         {"_source_created_at", source_time(shape.created_at, mapped)},
         {"_source_updated_at", source_time(shape.updated_at, mapped)},

@@ -119,20 +119,27 @@ WITH RECURSIVE streams(connector, stream) AS (
     SELECT n.connector, n.stream FROM streams s JOIN _tavro_connector_runs n ON n.id=coalesce(
         (SELECT id FROM _tavro_connector_runs WHERE connector=s.connector AND stream>s.stream ORDER BY stream LIMIT 1),
         (SELECT id FROM _tavro_connector_runs WHERE connector>s.connector ORDER BY connector, stream LIMIT 1)))
-SELECT r.connector, r.stream, r.status, r.started FROM streams s JOIN _tavro_connector_runs r ON r.id=(
+SELECT r.connector, r.stream, r.status, r.started, r.status='partial' AND 'partial'=(
+    SELECT status FROM _tavro_connector_runs WHERE connector=r.connector AND stream=r.stream AND dry_run=0 AND id<r.id
+    ORDER BY id DESC LIMIT 1) FROM streams s JOIN _tavro_connector_runs r ON r.id=(
     SELECT max(id) FROM _tavro_connector_runs WHERE connector=s.connector AND stream=s.stream AND dry_run=0)
 ORDER BY r.connector, r.stream)sql";
 
-Json last_runs(db::Connection& db, const VisibleStreams& visible) {
+struct LastRuns {
     Json runs = Json::array();
+    Names partial;  // the streams of which the last two did not bring everything
+};
+LastRuns last_runs(db::Connection& db, const VisibleStreams& visible) {
+    LastRuns last;
     for (auto& row : db.query(kLastRuns)) {
         if (!visible.shows(row.text(0), row.text(1))) continue;
-        runs.push_back({{"connector", row.json(0)},
-                        {"stream", row.json(1)},
-                        {"last_status", row.json(2)},
-                        {"last_run", row.json(3)}});
+        last.runs.push_back({{"connector", row.json(0)},
+                             {"stream", row.json(1)},
+                             {"last_status", row.json(2)},
+                             {"last_run", row.json(3)}});
+        if (row.integer(4) == 1) last.partial.push_back(row.text(0) + "." + row.text(1));
     }
-    return runs;
+    return last;
 }
 
 bool signs_in_unchecked(JsonView spec) {
@@ -164,7 +171,7 @@ Json workspace_health_report(const Caller& caller, const DailyBackups& backups) 
                                    [&](auto& from) { return stream_table_states(from, known.sight); });
     const Json sealed = sealed_tables(tables, parts, known);
     const auto failing = parts.read("checks", Names(), [&](auto& from) { return failing_checks(from, known); });
-    const auto runs = parts.read("runs", none, [&](auto& from) { return last_runs(from, {caller}); });
+    const auto [runs, partial] = parts.read("runs", LastRuns(), [&](auto& from) { return last_runs(from, {caller}); });
     const auto stopped =
         parts.read("schedules", Names(), [&](auto& from) { return schedules_stopped(from, {caller}); });
     const auto cut_short =
@@ -194,6 +201,12 @@ Json workspace_health_report(const Caller& caller, const DailyBackups& backups) 
     }
     if (!failing.empty()) problems.push_back("checks failing: " + join(failing, ", "));
     for (const auto& schedule : stopped) problems.push_back("schedule paused, " + schedule);
+    if (!partial.empty()) {
+        problems.push_back(fmt::format(
+            "the last runs of {} did not bring everything: `connector_run_list` shows why. Where they made as "
+            "many calls as `max_pages` allows, they read the same records again each time",
+            join(partial, ", ")));
+    }
     for (const auto& schedule : cut_short)
         problems.push_back("the last scheduled run did not come to its end, and is repeated within 15 minutes, " +
                            schedule);

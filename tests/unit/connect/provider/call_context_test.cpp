@@ -63,12 +63,24 @@ TEST_F(CallContext, CountsTriesAndMasksLinksButNotAddresses) {
     EXPECT_EQ(std::tuple(stats().requests, stats().retries, stats().rate_limited), std::tuple(3, 2, 1));
 }
 
-TEST_F(CallContext, CutsAnAnswerWithoutShowingHalfASecret) {
+TEST_F(CallContext, RefusesAnAnswerThatItCannotReadToItsEnd) {
     define(provider.url());
-    const std::string start(7'999'999, 'x');
-    provider.queue({Reply::text(start + R"(\u0074he\u002dsecret and more)"), Reply::text(start + "ä")});
-    EXPECT_EQ(get(*context()).text.substr(start.size()), "***");
-    EXPECT_EQ(get(*context()).text.substr(start.size()), "\uFFFD");
+    const std::string whole(8'000'000, 'x');
+    provider.queue({Reply::text(whole), Reply::text(whole + "]")});
+    EXPECT_EQ(get(*context()).text, whole);
+    EXPECT_THAT(error_of([&] { get(*context()); }), HasSubstr("longer than 8,000,000 bytes, and is not read: ask for"));
+    EXPECT_EQ(provider.requests().size(), 2U) << "another try would end alike";
+}
+
+TEST_F(CallContext, TellsALoginNameFromAKey) {
+    const Json basic = {{"kind", "basic"}, {"user_secret", "client_id"}, {"password_secret", "client_secret"}};
+    const char* body = R"({"owner":"support@acme.org","id":4711001,"key":"the-secret"})";
+    provider.otherwise(Reply::text(body));
+    define(provider.url(), basic);
+    store_secrets({{"client_id", "support@acme.org"}});
+    EXPECT_EQ(get(*context()).text, R"({"owner":"support@acme.org","id":4711001,"key":"***"})");
+    store_secrets({{"client_id", "support@acme.org"}, {"client_secret", "x"}});
+    EXPECT_EQ(get(*context()).text, R"({"owner":"***","id":4711001,"key":"the-secret"})");
 }
 
 TEST_F(CallContext, ReachesNoLocalAddressUnlessAllowed) {

@@ -1,6 +1,7 @@
 #include <fmt/format.h>
 
 #include "../writeback/writeback_space.h"
+#include "base/crypto.h"
 #include "connectors/connection_changes.h"
 
 // What a sign-in that fails does to everything that needs it: sends of the outbox, runs and single calls.
@@ -13,7 +14,7 @@ constexpr const char* kRefused =
 
 struct FailedSignIns : WritebackSpace {
     TokenCache& tokens = state.providers.connectors.tokens;
-    const Reply accepted = Reply::json({{"token", "first-token"}});
+    const Reply accepted = Reply::json({{"token", "first-token"}, {"expires_in", 3600}});
 
     // The stream writes back, and the next call must log in again.
     void SetUp() override {
@@ -90,6 +91,22 @@ TEST_F(FailedSignIns, ARunWhoseTokenEndsAsksOnceWithARefusedPassword) {
     EXPECT_EQ(logins(), 1U);
     // Those of the first list that were under way together.
     EXPECT_LT(provider.requests("/items").size(), 20U);
+}
+
+// Some services answer a token that has ended as they answer a stranger.
+TEST_F(FailedSignIns, ARunBeginsWithATokenThatIsSurelyGood) {
+    const auto jwt = [](const char* claims) { return "e30." + base64url(claims) + ".c2ln"; };
+    // The token, and how often two runs log in.
+    const std::pair<std::string, std::size_t> cases[] = {{"whose end nobody knows", 2},
+                                                         {jwt(R"({"iat":1000,"exp":9000})"), 1}};
+    define_reading("if (ctx.http.get('/items').status !== 200) throw 'down'");
+    for (const auto& [token, expected] : cases) {
+        log_out();
+        provider.forget_requests();
+        provider.on("/login", Reply::json({{"token", token}}));
+        for (int i = 0; i < 2; ++i) EXPECT_EQ(run()["status"], "ok");
+        EXPECT_EQ(logins(), expected) << token;
+    }
 }
 
 TEST_F(FailedSignIns, WhatPassesIsTriedAgain) {

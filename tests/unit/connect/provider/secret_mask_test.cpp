@@ -20,8 +20,15 @@ TEST(SecretMask, LeavesNoPartOfASecret) {
         {"[pasted]", "[***]"},
     };
     for (const auto& [text, shown] : cases) EXPECT_EQ(mask.masked(text), shown);
-    EXPECT_EQ(mask.masked("12abcdef34", 4), "12***");
-    EXPECT_EQ(mask.masked("12abcdef34", 2), "12");
+}
+
+TEST(SecretMask, LeavesTheNumbersAndTheFormOfJson) {
+    SecretMask mask({"4711001", "a\"b,cd", "true, \"b"});
+    const auto [text, changed] =
+        mask.masked_json(R"({"id": 4711001, "note":"by 4711001", "4711001":[true, "b"], "x":"a\"b,cd"})");
+    EXPECT_EQ(text, R"({"id": 4711001, "note":"by ***", "***":[true, "b"], "x":"***"})");
+    EXPECT_EQ(changed, (std::vector<std::string>{"by ***", "***", "***"}));
+    EXPECT_EQ(mask.masked_json("no JSON 4711001").text, "no JSON ***");
 }
 
 TEST(SecretMask, SeesThroughEscapesAndLeavesTheOthersAlone) {

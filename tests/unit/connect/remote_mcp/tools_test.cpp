@@ -66,7 +66,7 @@ TEST_F(McpCalls, SecretsAreMaskedBeforeAnyCutAndInEveryText) {
         answer_to({{"content", {text_item(filler + kSecret + " and more"), text_item(json_text(records))}}});
     EXPECT_EQ(answer.content[0]["text"], filler + "*** a");
     EXPECT_EQ(json_text(answer.structured.at(0).at("***")), R"(["a *** b"])");
-    EXPECT_EQ(json_text(answer_to({{"structuredContent", {12345678, 7}}}, "12345678").structured), R"(["***",7])");
+    EXPECT_EQ(json_text(answer_to({{"structuredContent", {12345678, 7}}}, "12345678").structured), "[12345678,7]");
 
     remote.tools = {{{"name", "get"}, {"description", std::string(195, 'x') + kSecret}}};
     EXPECT_EQ(tools({{"token", kSecret}})["tools"][0]["description"], std::string(195, 'x') + "***");

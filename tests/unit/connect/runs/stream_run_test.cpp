@@ -166,7 +166,7 @@ TEST_F(StreamRuns, RejectionsAreCountedWhileTheOtherRowsAreWritten) {
               R"(["partial",true,2502,2490,12,"NOT advanced: the run is incomplete, in error or has rejections"])");
     ASSERT_EQ(answer["rejects_sample"].size(), 5U);
     EXPECT_EQ(json_text(answer["rejects_sample"][0]), R"({"reason":"key missing from the record","count":2})");
-    EXPECT_THAT(answer["rejects_sample"][1]["reason"].get<std::string>(), HasSubstr("size"));
+    EXPECT_THAT(answer["rejects_sample"][1]["reason"].get<std::string>(), testing::StartsWith(R"(size is "4.2": )"));
     EXPECT_EQ(rows("SELECT count(*) FROM items UNION ALL SELECT count(*) FROM _tavro_watermarks"), "2490 0");
 }
 

@@ -1,3 +1,5 @@
+#include <fmt/format.h>
+
 #include "writeback_space.h"
 
 namespace tavro::test {
@@ -97,6 +99,33 @@ TEST_F(WritebackConflict, GoesByTheUpdateTimeWhereTheStreamHasOne) {
     sql("UPDATE items SET size=2");
     tick();
     EXPECT_EQ(rows("SELECT _sync_state FROM items"), "synced conflict");
+}
+
+// The change was made on {"id":"a","at":"2026-01-05T10:00:00Z","name":"Ada","size":1}.
+TEST_F(WritebackConflict, IsNoneWhenOnlyTheFormDiffersOrTheChangeIsThereAlready) {
+    define_stream({{"mapping", {{"at", "at"}}}, {"types", {{"at", "datetime"}}}, {"write", {{"fetch", fetch_code()}}}});
+    connect();
+    const std::string loaded = R"([{"id":"a","at":"2026-01-05T10:00:00Z","name":"Ada","size":1}])";
+    load(loaded);
+    enable();
+    provider.on("/items/a", Reply::json({{"id", "a"}}));
+    const std::pair<const char*, const char*> cases[] = {
+        {R"({"id":"a","at":"2026-01-05T11:00:00.000+0100","name":"Ada","size":1})", "done 1"},
+        {R"({"id":"a","name":"Ada"})", "done 1"},
+        {R"({"id":"a","at":"2026-01-05T10:00:00Z","name":"Bo","size":2})", "done 0"},
+        {R"({"id":"a","at":"2026-01-05T10:00:01Z","name":"Ada","size":1})", "failed 0"},
+        {R"({"id":"a","name":"Bo"})", "failed 0"},
+    };
+    for (const auto& [current, outcome] : cases) {
+        execute("DELETE FROM _tavro_outbox; UPDATE items SET _sync_state='synced'");
+        load(loaded);
+        upsert(R"([{"id":"a","size":2}])");
+        provider.on("/current/a", Reply::json(json(current)));
+        tick();
+        EXPECT_EQ(fmt::format("{} {}", entries(), updates()), outcome) << current;
+    }
+    resolve(std::stoi(entries("id")), "take_theirs");
+    EXPECT_EQ(row_a("name, size, _sync_state"), "Bo,1,synced") << "what the fetch lacks is as it was before the change";
 }
 
 TEST_F(WritebackConflict, ACancelThatFailsRestoresNothing) {

@@ -321,6 +321,18 @@ TEST_F(WritebackSender, AnAnswerThatCannotBeRecordedYetIsNotAskedForAgain) {
     EXPECT_EQ(provider.requests().size(), 1U);
 }
 
+TEST_F(WritebackSender, NeverSendsTheMarkOfAMaskedSecret) {
+    start(json(json_text({{"write",
+                           {{"update",
+                             "function run(ctx) { const whole = ctx.http.get('/current/a').json;"
+                             " ctx.emit(ctx.http.patch('/items/a', {...whole, ...ctx.write.changes}).json); }"}}}})));
+    provider.on("/current/a", record(fmt::format(R"({{"id":"a","hook":"https://x.example/{}"}})", kToken)));
+    upsert(R"([{"id":"a","size":2}])");
+    tick();
+    EXPECT_EQ(provider.requests("/items/a").size(), 0U);
+    EXPECT_THAT(entries("status, error"), HasSubstr("would overwrite it"));
+}
+
 TEST_F(WritebackSender, AFailureEndsItsEntryAndNoOther) {
     settings.connectors.computing_time = std::chrono::seconds(1);
     const std::string steer = R"js(function run(ctx) {

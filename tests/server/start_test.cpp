@@ -8,6 +8,8 @@ namespace tavro::test {
 namespace {
 
 namespace fs = std::filesystem;
+using testing::HasSubstr;
+using testing::Not;
 
 TEST(Start, ServesUntilTheSignalAndOpensItsDataAgain) {
     TempFolder data;
@@ -72,6 +74,36 @@ TEST(Start, RefusesAndSaysWhy) {
         EXPECT_EQ(server.wait(), 101) << message;
         EXPECT_NE(server.output().find(message), std::string::npos) << server.output();
     }
+}
+
+TEST(Start, NamesTheWorkspacesThatALostDefaultOneNoLongerLists) {
+    const TempFolder data;
+    {
+        ServerProcess server({{"TAVRO_DATA_DIR", data.path()}});
+        ASSERT_TRUE(server.healthy()) << server.output();
+        server.send("PUT", "/admin/workspaces/shop", kAdminToken, "{}");
+        server.send("POST", "/admin/backup", kAdminToken);
+        EXPECT_THAT(server.output(), Not(HasSubstr("warning")));
+    }
+    fs::remove_all(data.path() / "ws/default");
+    ServerProcess server({{"TAVRO_DATA_DIR", data.path()}});
+    ASSERT_TRUE(server.healthy()) << server.output();
+    EXPECT_THAT(server.output(), HasSubstr("workspace 'default' was missing and begins empty, but there are copies"));
+    EXPECT_THAT(server.output(), HasSubstr("workspace 'shop' lies in the data folder, but is neither served"));
+}
+
+TEST(Start, LeavesHiddenWhatTheLocalOwnerHid) {
+    const TempFolder data;
+    const Environment settings{{"TAVRO_DATA_DIR", data.path()}, {"CORE_LOCAL", "1"}, {"CORE_DEFAULT_RIGHTS", "read"}};
+    {
+        ServerProcess server(settings);
+        ASSERT_TRUE(server.healthy()) << server.output();
+        server.send("PUT", "/admin/people/owner@local.tavro", kAdminToken, R"({"rights":[],"hidden":["pay"]})");
+    }
+    ServerProcess server(settings);
+    ASSERT_TRUE(server.healthy()) << server.output();
+    EXPECT_THAT(server.send("GET", "/admin/people", kAdminToken).body,
+                HasSubstr(R"("rights":["read"],"hidden":["pay"])"));
 }
 
 TEST(Start, TwoServersNeverShareADataFolder) {

@@ -129,12 +129,9 @@ std::optional<Backup> store_last_backup(const Store& store) {
 }
 
 void store_prune_daily_backups(const Store& store, std::size_t keep) {
-    const auto entries = sorted_entries(backup_folder(store));
-    if (entries.size() <= keep) return;
-    const auto is_daily = [](const fs::path& path) { return path.filename().string().starts_with("daily-"); };
-    const auto newest_daily = std::find_if(entries.rbegin(), entries.rend(), is_daily);
-    for (const auto& path : std::span(entries).first(entries.size() - keep))
-        if (is_daily(path) && path != *newest_daily) remove_if_present(path);
+    auto daily = sorted_entries(backup_folder(store));
+    std::erase_if(daily, [](const fs::path& path) { return !path.filename().string().starts_with("daily-"); });
+    for (std::size_t i = keep; i < daily.size(); ++i) remove_if_present(daily[i - keep]);
 }
 
 void DailyBackups::make_due(Store& store, Time now) {

@@ -33,8 +33,7 @@ struct Backup {
 // The newest file of any kind.
 std::optional<Backup> store_last_backup(const Store& store);
 
-// Removes the daily copies that are not among the folder's last `keep` files by name. The newest daily copy and the
-// copies of other kinds always stay.
+// Removes all but the newest `keep` daily copies. Copies of other kinds neither go nor count.
 void store_prune_daily_backups(const Store& store, std::size_t keep);
 
 // Makes the daily copies of one server's workspaces. Each copy that fails fills the disk for a moment and keeps the

@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "base/crypto.h"
 #include "base/text.h"
 
@@ -63,13 +65,10 @@ bool opens(const WorkspaceFile& file) {
 // Whether workspaces lie in the data folder and the key opens none of them.
 bool is_foreign_key(const fs::path& data_dir, std::string_view master_key) {
     bool found = false;
-    std::error_code missing;
-    for (const auto& entry : fs::directory_iterator(data_dir / "ws", missing)) {
-        const bool in_folder = entry.is_directory();
-        const auto& file = in_folder ? entry.path() / "warehouse.db" : entry.path();
-        if (file.extension() != ".db" || !is_there(file) || fs::file_size(file) == 0) continue;
-        const auto name = in_folder ? entry.path().filename() : entry.path().stem();
-        if (opens(workspace_file(data_dir, name.string(), master_key))) return false;
+    for (const auto& name : stored_workspaces(data_dir)) {
+        const auto file = workspace_file(data_dir, name, master_key);
+        if (fs::file_size(file.path) == 0) continue;
+        if (opens(file)) return false;
         found = true;
     }
     return found;
@@ -77,18 +76,29 @@ bool is_foreign_key(const fs::path& data_dir, std::string_view master_key) {
 
 }  // namespace
 
+std::vector<std::string> stored_workspaces(const fs::path& data_dir) {
+    std::vector<std::string> names;
+    if (!is_there(data_dir / "ws")) return names;
+    std::error_code error;
+    for (fs::directory_iterator it(data_dir / "ws", error), end; !error && it != end; it.increment(error)) {
+        const auto& path = it->path();
+        if (is_there(path / "warehouse.db")) {
+            names.push_back(path.filename().string());
+        } else if (path.extension() == ".db") {
+            names.push_back(path.stem().string());
+        }
+    }
+    if (error) throw Error(fmt::format("data folder: {}", error.message()));
+    std::ranges::sort(names);
+    return names;
+}
+
 bool workspace_exists(const fs::path& data_dir, const std::string& workspace) {
     return is_there(file_in_folder(data_dir, workspace)) || is_there(single_file(data_dir, workspace));
 }
 
 bool holds_data(const fs::path& data_dir) {
-    if (is_there(data_dir / "key.check")) return true;
-    if (!is_there(data_dir / "ws")) return false;
-    std::error_code error;
-    for (fs::directory_iterator it(data_dir / "ws", error), end; !error && it != end; it.increment(error))
-        if (it->path().extension() == ".db" || is_there(it->path() / "warehouse.db")) return true;
-    if (error) throw Error(fmt::format("data folder: {}", error.message()));
-    return false;
+    return is_there(data_dir / "key.check") || !stored_workspaces(data_dir).empty();
 }
 
 WorkspaceFile workspace_file(const fs::path& data_dir, const std::string& workspace, std::string_view master_key) {

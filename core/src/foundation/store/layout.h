@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "db/connection.h"
 
@@ -16,6 +17,8 @@ struct WorkspaceFile {
     std::string key_hex;  // of the database: 64 lower-case hexadecimal characters
 };
 
+// The names of the workspaces that lie in this data folder, in order.
+std::vector<std::string> stored_workspaces(const std::filesystem::path& data_dir);
 bool workspace_exists(const std::filesystem::path& data_dir, const std::string& workspace);
 // Whether any workspace lies in this data folder, or a file "key.check", by which a person marks it as in use.
 bool holds_data(const std::filesystem::path& data_dir);

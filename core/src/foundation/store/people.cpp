@@ -27,7 +27,20 @@ std::set<std::string> rights_of(std::string_view stored) {
     return rights;
 }
 
+void check_rights(std::span<const std::string> words) {
+    for (const auto& word : words)
+        if (!is_right(word)) throw Error(fmt::format("unknown right '{}' (valid: {})", word, right_list()));
+}
+
 std::string normal_email(std::string_view email) { return lower(trim(email)); }
+
+std::string checked_email(std::string_view given) {
+    auto email = normal_email(given);
+    // Whoever only looks at overviews may have a name without "@".
+    if (email.find('@') != email.npos && !is_address(email))
+        throw Error(fmt::format("'{}' is not one person's e-mail address", email));
+    return email;
+}
 
 bool is_domain(std::string_view name) {
     return !name.empty() && name.front() != '.' && name.back() != '.' && only_alnum_or(name, ".-_");
@@ -118,14 +131,21 @@ Person person_touch(Store& store, std::string_view identity, std::span<const std
     return known ? std::move(known->person) : Person{.email = email, .rights = rights_of(rights)};
 }
 
+void person_grant(Store& store, std::string_view given_email, std::span<const std::string> rights) {
+    check_rights(rights);
+    const auto email = checked_email(given_email);
+    with_writer(store, "admin", [&](db::Connection& db) {
+        db.run(
+            "INSERT INTO _tavro_people(email, rights) VALUES(?,?) "
+            "ON CONFLICT(email) DO UPDATE SET rights=excluded.rights, removed_at=NULL",
+            email, text_list_json(rights));
+    });
+}
+
 Json person_set(Store& store, std::string_view given_email, std::span<const std::string> rights,
                 std::span<const std::string> hidden) {
-    for (const auto& word : rights)
-        if (!is_right(word)) throw Error(fmt::format("unknown right '{}' (valid: {})", word, right_list()));
-    const auto email = normal_email(given_email);
-    // Whoever only looks at overviews may have a name without "@".
-    if (email.find('@') != email.npos && !is_address(email))
-        throw Error(fmt::format("'{}' is not one person's e-mail address", email));
+    check_rights(rights);
+    const auto email = checked_email(given_email);
     const auto entries = trimmed(hidden);
     check_hidden(entries);
     with_writer(store, "admin", [&](db::Connection& db) {

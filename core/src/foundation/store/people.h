@@ -43,8 +43,12 @@ void require_right(const Person& person, std::string_view right);
 // waits for the writer: both are SideWrites.
 Person person_touch(Store& store, std::string_view identity, std::span<const std::string> default_rights);
 
-// Saves rights and hidden entries in place of the stored ones; gives the saved person. This also brings back whoever
-// was removed.
+// Saves the rights in place of the stored ones, and leaves what is hidden from the person. This also brings back
+// whoever was removed.
+void person_grant(Store& store, std::string_view email, std::span<const std::string> rights);
+
+// Saves rights and hidden entries in place of the stored ones, and brings back whoever was removed. Gives the saved
+// person.
 Json person_set(Store& store, std::string_view email, std::span<const std::string> rights,
                 std::span<const std::string> hidden);
 

@@ -7,6 +7,8 @@
 
 #include "base/ascii.h"
 #include "base/text.h"
+#include "store/backups.h"
+#include "store/layout.h"
 #include "store/people.h"
 
 namespace tavro {
@@ -15,6 +17,13 @@ namespace {
 
 bool valid_name(std::string_view name, std::size_t longest, std::string_view marks) {
     return !name.empty() && name.size() <= longest && is_lower_or_digit(name[0]) && only_lower_alnum_or(name, marks);
+}
+
+// Its data may have been lost, or lie in another folder.
+void warn_of_older_copies(const Store& store) {
+    if (const auto backup = store_last_backup(store))
+        spdlog::warn("workspace '{}' was missing and begins empty, but there are copies of it in {}. The newest is {}",
+                     store.workspace(), (store.data_dir() / "backups" / store.workspace()).string(), backup->name);
 }
 
 }  // namespace
@@ -33,7 +42,10 @@ Store& WorkspaceRegistry::open(std::string_view name) {
     std::lock_guard lock(mutex_);
     if (const auto found = stores_.find(name); found != stores_.end()) return *found->second;
     try {
-        auto store = std::make_unique<Store>(data_dir_, std::string(name), master_key_, hooks_);
+        const std::string workspace(name);
+        const bool is_new = !workspace_exists(data_dir_, workspace);
+        auto store = std::make_unique<Store>(data_dir_, workspace, master_key_, hooks_);
+        if (is_new) warn_of_older_copies(*store);
         return *stores_.emplace(name, std::move(store)).first->second;
     } catch (const Error& error) {
         // Several callers treat such a workspace as an unknown one. A failure of the default one ends the start.
@@ -83,13 +95,22 @@ std::vector<Store*> WorkspaceRegistry::list() {
     return stores;
 }
 
+std::vector<std::string> WorkspaceRegistry::unserved() {
+    auto names = stored_workspaces(data_dir_);
+    auto db = store_reader(default_store_);
+    std::erase_if(names, [&](const auto& name) {
+        return name == default_workspace_ || db->count("SELECT count(*) FROM _tavro_workspaces WHERE name=?", name) > 0;
+    });
+    return names;
+}
+
 Json WorkspaceRegistry::provision(std::string_view name, std::string_view owner) {
     if (!valid_workspace_name(name)) throw Error("workspace name: a-z, 0-9, - and _ (41 characters at most)");
     with_writer(default_store_, "system", [&](db::Connection& db) {
         db.run("INSERT OR IGNORE INTO _tavro_workspaces(name, owner) VALUES(?,?)", name, owner);
     });
     Store& store = workspace(name);
-    if (!owner.empty()) person_set(store, owner, std::vector<std::string>(kRights.begin(), kRights.end()), {});
+    if (!owner.empty()) person_grant(store, owner, std::vector<std::string>(kRights.begin(), kRights.end()));
     return {{"workspace", name}, {"owner", owner}, {"encrypted_at_rest", store.encrypted_at_rest()}};
 }
 

@@ -38,6 +38,10 @@ class WorkspaceRegistry {
     // is left out, and so are all provisioned ones when their list cannot be read.
     std::vector<Store*> list();
 
+    // The workspaces that lie in the data folder although the default one does not record them. After its return to an
+    // older copy these are the ones that were made since.
+    std::vector<std::string> unserved();
+
     // Creates the workspace, or finds it, and gives the owner (unless empty) all rights in it.
     Json provision(std::string_view name, std::string_view owner);
 

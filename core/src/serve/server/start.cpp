@@ -74,10 +74,18 @@ std::string read_tokens(ServerState& state) {
 
 void save_local_owner(ServerState& state) {
     try {
-        person_set(state.registry.default_store(), kLocalOwner, state.settings.default_rights, {});
+        person_grant(state.registry.default_store(), kLocalOwner, state.settings.default_rights);
     } catch (const Error& error) {
         spdlog::warn("the local owner's rights are not saved: {}", error.what());
     }
+}
+
+void name_unserved_workspaces(ServerState& state) {
+    for (const auto& name : state.registry.unserved())
+        spdlog::warn(
+            "workspace '{}' lies in the data folder, but is neither served nor backed up, because '{}' does not list "
+            "it. PUT /admin/workspaces/{} brings it back",
+            name, state.registry.default_workspace(), name);
 }
 
 void schedules_backups_tick(ServerState& state) {
@@ -172,6 +180,7 @@ void serve(const Settings& settings) {
     keep_others_out(settings.data_dir);
     ServerState state(settings, master_key);
     auto service_token = read_tokens(state);
+    name_unserved_workspaces(state);
     if (settings.local) {
         save_local_owner(state);
         state.link.emplace(GatewayLink::Settings{.data_dir = settings.data_dir,

@@ -1,6 +1,6 @@
 #include "store/backups.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <algorithm>
 #include <fstream>
@@ -75,37 +75,27 @@ TEST(Backups, OnlyTheNewestCopiesBeforeAViewsDropStay) {
     EXPECT_EQ(std::distance(entries, {}), 15);
 }
 
-struct PruneCase {
-    const char* name;
-    int daily, manual, before;
-    int daily_left;
-};
-
-TEST(Backups, ThinningKeepsTheWindowAndTheNewestDailyCopy) {
-    const PruneCase cases[] = {
-        {"daily and manual", 20, 3, 0, 11},
-        {"daily and before an import", 20, 0, 2, 14},
-        {"nothing to do", 14, 0, 0, 14},
-        {"as many manual copies as the window holds", 3, 14, 0, 1},
+TEST(Backups, OnlyDailyCopiesMakeRoomForDailyOnes) {
+    Space space;
+    const auto folder = space.folder.path() / "backups" / "default";
+    fs::create_directories(folder);
+    std::vector<std::string> kept;
+    const auto make = [&](const std::string& kind, int count, int newest_kept) {
+        for (int i = 0; i < count; ++i) {
+            const auto name = kind + std::to_string(100 + i) + ".db";
+            std::ofstream(folder / name) << "x";
+            if (i >= count - newest_kept) kept.push_back(name);
+        }
     };
-    for (const auto& c : cases) {
-        Space space;
-        const auto folder = space.folder.path() / "backups" / "default";
-        fs::create_directories(folder);
-        const auto make = [&](const std::string& kind, int count) {
-            for (int i = 0; i < count; ++i) std::ofstream(folder / (kind + std::to_string(100 + i) + ".db")) << "x";
-        };
-        make("daily-", c.daily);
-        make("manual-", c.manual);
-        make("before-import-", c.before);
-        store_prune_daily_backups(space, 14);
-        int daily = 0, others = 0;
-        for (const auto& entry : fs::directory_iterator(folder))
-            (entry.path().filename().string().starts_with("daily-") ? daily : others) += 1;
-        EXPECT_EQ(daily, c.daily_left) << c.name;
-        EXPECT_EQ(others, c.manual + c.before) << c.name;
-        EXPECT_TRUE(fs::exists(folder / ("daily-" + std::to_string(99 + c.daily) + ".db"))) << c.name;
-    }
+    make("before-import-", 2, 2);
+    make("daily-", 20, 14);
+    make("manual-", 15, 15);
+    store_prune_daily_backups(space, 14);
+    std::vector<std::string> left;
+    for (const auto& entry : fs::directory_iterator(folder)) left.push_back(entry.path().filename());
+    EXPECT_THAT(left, testing::UnorderedElementsAreArray(kept));
+    store_prune_daily_backups(space, 14);
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 31);
 }
 
 TEST(Backups, AfterEachFailureTheDailyCopyWaitsLonger) {

@@ -26,7 +26,8 @@ TEST(People, DefaultRightsCountAtFirstSightOnly) {
         "right 'read' missing for this person (rights: none). The administrator grants them; no tool widens them.");
     for (const auto& identity :
          {std::string(), std::string("nobody"), std::string("ana@x, bo@x"), "a@" + std::string(199, 'x')})
-        EXPECT_EQ(error_of([&] { person_touch(space, identity, {}); }), "person identity missing or invalid");
+        EXPECT_EQ(error_of([&] { person_touch(space, identity, {}); }),
+                  "person identity missing or invalid");
 }
 
 TEST(People, SavingReplacesBothListsOrNothing) {
@@ -49,6 +50,15 @@ TEST(People, SavingReplacesBothListsOrNothing) {
     EXPECT_EQ(store_people_list(space)["people"][0]["rights"], Json({"read", "read"}));
     EXPECT_EQ(store_person_remove(space, "admin", "ANA@x ")["removed"], 1);
     EXPECT_EQ(store_person_remove(space, "admin", "ana@x")["removed"], 0);
+}
+
+TEST(People, GrantedRightsLeaveWhatIsHidden) {
+    Space space;
+    person_set(space, "ana@x", Texts{"read"}, Texts{"pay"});
+    person_grant(space, "Ana@x", Texts{"read", "write"});
+    const auto ana = stored_person(space, "ana@x");
+    EXPECT_EQ(ana.rights, (std::set<std::string>{"read", "write"}));
+    EXPECT_EQ(ana.hidden, Texts{"pay"});
 }
 
 TEST(People, ADamagedListCountsAsEmpty) {

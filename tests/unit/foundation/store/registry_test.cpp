@@ -32,6 +32,16 @@ TEST_F(Registry, ServesTheDefaultAndProvisionedWorkspacesOnly) {
     EXPECT_TRUE(stored_person(registry.workspace("b"), "bo@x").rights.empty());
 }
 
+TEST_F(Registry, FindsWorkspacesThatTheDefaultOneDoesNotList) {
+    registry.provision("shop", "");
+    EXPECT_TRUE(registry.unserved().empty());
+    // As after the default workspace's return to a copy that is older than the other one.
+    with_writer(registry.default_store(), "x", [](db::Connection& db) { db.run("DELETE FROM _tavro_workspaces"); });
+    EXPECT_EQ(registry.unserved(), std::vector<std::string>{"shop"});
+    registry.provision("shop", "");
+    EXPECT_TRUE(registry.unserved().empty());
+}
+
 TEST_F(Registry, SlugsNameLocalSpaces) {
     EXPECT_EQ(json_text(registry.create_local_workspace("my-shop")),
               R"({"slug":"my-shop","space":"w_my_shop","encrypted_at_rest":true})");

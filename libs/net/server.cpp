@@ -29,6 +29,8 @@ Acceptor listen(const Strand& strand, const Server::Options& options) {
             error = failure.code();
         }
     }
+    if (error == asio::error::access_denied && *port < 1024)
+        throw Error(fmt::format("{}: only root may listen on port {}. Choose one above 1023.", error.message(), *port));
     throw Error(error ? error.message() : "could not resolve to any address");
 }
 

@@ -27,7 +27,8 @@ TEST(Agent, DefinesWritesReadsAndLeavesItsName) {
     EXPECT_NE(history.find("ana@example.com"), history.npos) << history;
     EXPECT_EQ(ana.call("sql_execute", {{"sql", "DELETE FROM orders"}}),
               "refused: DELETE requires the 'destructive' right");
-    EXPECT_EQ(Agent(server, "").call("sql_query", {{"sql", "SELECT 1"}}), "person identity missing or invalid");
+    EXPECT_EQ(Agent(server, "").call("sql_query", {{"sql", "SELECT 1"}}),
+              "person identity missing or invalid (header x-tavro-person)");
 }
 
 TEST(Agent, ImportsAFileThatItsPersonSent) {

@@ -1,9 +1,12 @@
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include "support/server.h"
 
 namespace tavro::test {
 namespace {
+
+using testing::HasSubstr;
+using testing::Not;
 
 // One server for all; each test uses people and workspaces of its own.
 struct Routes : testing::Test {
@@ -108,6 +111,18 @@ TEST(Guards, OnlyWrongTokensShutTheProvisioningDoor) {
     EXPECT_EQ(provision(kProvisionToken), 401);
     EXPECT_EQ(server.send("GET", "/admin/people", kAdminToken).status, 200);
     EXPECT_EQ(server.send("POST", "/local/backup", kServiceToken).status, 404) << "not in local mode";
+}
+
+TEST(Guards, ARefusedTokenIsLoggedWithoutItsText) {
+    ServerProcess server;
+    ASSERT_TRUE(server.healthy()) << server.output();
+    server.send("PUT", "/admin/teams/Sales", "mistyped-token", "{}");
+    server.send("POST", "/mcp", kAdminToken, "{}");
+    const auto log = server.output();
+    EXPECT_THAT(log, HasSubstr("refused PUT /admin/teams/{team}, which came with an unknown token"));
+    EXPECT_THAT(log, HasSubstr("refused POST /mcp, which came with the administrator's token"));
+    for (const auto& token : {std::string("mistyped-token"), std::string(kAdminToken)})
+        EXPECT_THAT(log, Not(HasSubstr(token)));
 }
 
 TEST_F(Routes, ABackupIsAFileInTheWorkspacesFolder) {

@@ -67,6 +67,7 @@ TEST(Start, RefusesAndSaysWhy) {
         {{{"CORE_PORT", ""}}, "invalid port ''"},
         {{{"CORE_WORKSPACE", "../x"}}, "'../x' cannot name a workspace"},
         {{{"CORE_PORT", "65536"}}, "invalid port '65536'"},
+        {{{"CORE_PUBLIC_URL", "tavro.example.com"}}, "CORE_PUBLIC_URL must begin with https:// or http://"},
     };
     for (const auto& [environment, message] : cases) {
         ServerProcess server(environment);

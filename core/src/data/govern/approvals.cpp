@@ -20,6 +20,11 @@ std::string digest_text(std::string_view token) { return hex(sha256(token)); }
 
 // Refuses a version that has not passed its test. It runs in the transaction that records the request.
 void require_tested(db::Connection& db, const PolicyVersion& version) {
+    if (version.status == "pending")
+        throw Error(
+            fmt::format("version {} of '{}' waits for a person's decision, and its link is shown only once. If the "
+                        "link is lost, run `policy_test` again, then ask for a new one",
+                        version.number, version.policy));
     if (version.status != "tested")
         throw Error(fmt::format("version {} of '{}' is '{}': `policy_test` must pass on this exact version first",
                                 version.number, version.policy, version.status));

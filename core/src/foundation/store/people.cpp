@@ -124,7 +124,7 @@ void require_right(const Person& person, std::string_view right) {
 
 Person person_touch(Store& store, std::string_view identity, std::span<const std::string> default_rights) {
     const auto email = normal_email(identity);
-    if (!is_address(email)) throw Error("person identity missing or invalid");
+    if (!is_address(email)) throw Error("person identity missing or invalid (header x-tavro-person)");
     const auto rights = text_list_json(default_rights);
     auto known = find_person(*store_reader(store), email);
     if (const auto now = utc_text(); !known || now != known->last_seen) store.write_aside(sighting(email, rights, now));

@@ -44,6 +44,7 @@ class Passage {
     Refusal admit() {
         if (admitted_) return std::nullopt;
         auto refusal = refuse(route_.guard, call_);
+        if (refusal && refusal->status == 401) log_refused_token(call_.server, route_, call_.request);
         if (!refusal) refusal = open_workspace();
         if (!refusal && route_.options.check_head) refusal = failure_of([&] { route_.options.check_head(call_); });
         admitted_ = !refusal;

@@ -1,6 +1,7 @@
 #include "server/guards.h"
 
 #include <fmt/format.h>
+#include <spdlog/spdlog.h>
 
 #include <algorithm>
 
@@ -20,6 +21,14 @@ net::Response forbidden(const char* error) { return net::json_answer({{"error", 
 bool matches_any_token(const ServerState& server, const Digest& token) {
     return equal_digests(token, server.service_digest) || equal_digests(token, server.admin_digest) ||
            (server.provision_digest && equal_digests(token, *server.provision_digest));
+}
+
+std::string_view token_name(const ServerState& server, const Digest& token) {
+    if (equal_digests(token, kNoToken)) return "no token";
+    if (equal_digests(token, server.service_digest)) return "the service token";
+    if (equal_digests(token, server.admin_digest)) return "the administrator's token";
+    if (server.provision_digest && equal_digests(token, *server.provision_digest)) return "the provisioning token";
+    return "an unknown token";
 }
 
 // The workspace in which the guard judges, opened; absent when the name is no workspace of this server.
@@ -123,6 +132,13 @@ std::optional<net::Response> refuse(const Guard& guard, RouteCall& call) {
             return refuse_provision(call);
     }
     return net::status_only(401);
+}
+
+void log_refused_token(ServerState& server, const Route& route, const net::Request& request) {
+    if (server.logged_refusals.too_many()) return;
+    server.logged_refusals.add();
+    spdlog::warn("refused {} {}, which came with {}", request.method, route.path,
+                 token_name(server, bearer_digest(request)));
 }
 
 bool shows_token(const Guard& guard, ServerState& server, const net::Request& head) {

@@ -50,6 +50,12 @@ void start_logging(const std::string& levels) {
     spdlog::cfg::helpers::load_levels(levels);
 }
 
+// Links for people begin with it, and a browser takes one without a scheme for a path.
+void check_public_address(const std::string& address) {
+    if (!address.starts_with("https://") && !address.starts_with("http://"))
+        throw Error(fmt::format("CORE_PUBLIC_URL must begin with https:// or http://, and is '{}'", address));
+}
+
 // In local mode nobody needs the administration token: unless one is given it is random and known to nobody.
 std::string admin_token(bool local) {
     auto token = env_or("CORE_ADMIN_TOKEN", "");
@@ -174,6 +180,7 @@ void serve(const Settings& settings) {
     const auto descriptors = platform::raise_descriptor_limit();
     ::signal(SIGPIPE, SIG_IGN);
     start_logging(settings.log_levels);
+    check_public_address(settings.public_base_url);
 
     const auto master_key = load_master_key(settings.data_dir, settings.local);
     const auto data_folder_lock = lock_data_folder(settings.data_dir);

@@ -73,6 +73,7 @@ struct ServerState {
     SiteIcons site_icons{http, stop.token()};
     std::optional<GatewayLink> link;  // in local mode only; made before the first thread starts
     FailedTokens failed_tokens;
+    FailedTokens logged_refusals;  // keeps strangers from filling the log
     Telemetry telemetry{settings.telemetry, http, stop.token()};
 };
 

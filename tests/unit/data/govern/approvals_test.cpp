@@ -48,6 +48,15 @@ TEST_F(Approvals, NeedATestOfExactlyThisVersion) {
     EXPECT_EQ(error_of([&] { space.ask_activation("sales"); }), "the policy changed since its test: test it again");
 }
 
+TEST_F(Approvals, ALostLinkIsReplacedAfterAnotherTest) {
+    const auto lost = ask();
+    EXPECT_THAT(error_of([&] { space.ask_activation("sales"); }), testing::HasSubstr("run `policy_test` again"));
+    space.test("sales");
+    const auto link = space.ask_activation("sales");
+    EXPECT_EQ(decide(lost), kWrongLink);
+    EXPECT_EQ(decide(link), "");
+}
+
 TEST_F(Approvals, WorkOnceAndOnlyWithTheirOwnLink) {
     const auto link = ask();
     auto wrong = link;

@@ -27,7 +27,7 @@ TEST(People, DefaultRightsCountAtFirstSightOnly) {
     for (const auto& identity :
          {std::string(), std::string("nobody"), std::string("ana@x, bo@x"), "a@" + std::string(199, 'x')})
         EXPECT_EQ(error_of([&] { person_touch(space, identity, {}); }),
-                  "person identity missing or invalid");
+                  "person identity missing or invalid (header x-tavro-person)");
 }
 
 TEST(People, SavingReplacesBothListsOrNothing) {

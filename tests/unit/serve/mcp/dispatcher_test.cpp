@@ -87,7 +87,7 @@ TEST_F(Dispatcher, RefusesInOrder) {
     auto nobody = request("nothing");
     nobody.sender.identity = "ana";
     EXPECT_EQ(refusal(request("nothing", "{}", "Default")), "workspace name: a-z, 0-9, - and _");
-    EXPECT_EQ(refusal(nobody), "person identity missing or invalid");
+    EXPECT_EQ(refusal(nobody), "person identity missing or invalid (header x-tavro-person)");
     EXPECT_THAT(refusal(request("nothing")), StartsWith("`why` is required"));
     EXPECT_THAT(refusal(request("nothing", kWhy)),
                 StartsWith("tool 'nothing' unknown in the core (tools: workspace_describe, sql_query, "));

@@ -6,14 +6,16 @@ export CCACHE_NOHASHDIR := 1
 
 # The desktop application's build settings come from make's command line or the environment, anew for every build.
 desktop_settings := TAVRO_UPDATE_FEED TAVRO_UPDATE_KEY TAVRO_HOSTED_MCP TAVRO_SUPPORT_ADDRESS
-configure = cmake -S . -G Ninja $(foreach name,$(desktop_settings),"-D$(name)=$$$(name)")
+# CMake refuses a folder that was configured at another place, so after a move the checkout begins afresh.
+fresh = $$([ "$$(sed -n 's/^CMAKE_CACHEFILE_DIR:INTERNAL=//p' $(1)/CMakeCache.txt 2>/dev/null)" -ef $(1) ] || echo --fresh)
+configure = cmake $(fresh) -S . -B $(1) -G Ninja $(foreach name,$(desktop_settings),"-D$(name)=$$$(name)")
 
 run: build
 	@tools/run
 
 build:
 	@tools/setup
-	@$(configure) -B build >/dev/null
+	@$(call configure,build) >/dev/null
 	@ninja -C build tavro-core tavro-stand-in
 
 desktop: desktop-build
@@ -21,32 +23,32 @@ desktop: desktop-build
 
 desktop-build:
 	@tools/setup desktop
-	@$(configure) -B build >/dev/null
+	@$(call configure,build) >/dev/null
 	@ninja -C build tavro-data-app tavro-desktop-driver tavro-core tavro-stand-in
 
 desktop-dist:
 	@tools/setup desktop
-	@$(configure) -B build >/dev/null
+	@$(call configure,build) >/dev/null
 	@ninja -C build desktop-dist
 
 # CMake leaves out the desktop application and the tests where their libraries are missing. Naming them makes that a
 # failure here.
 test:
 	@tools/setup tests
-	@$(configure) -B build >/dev/null
+	@$(call configure,build) >/dev/null
 	@ninja -C build all tavro-data-app unit_tests
 	@ctest --test-dir build --output-on-failure -j 8
 
 # The same tests under the address and undefined-behaviour sanitizers.
 test-sanitized:
 	@tools/setup tests
-	@$(configure) -B build-sanitized -DSANITIZE=ON >/dev/null
+	@$(call configure,build-sanitized) -DSANITIZE=ON >/dev/null
 	@ninja -C build-sanitized all tavro-data-app unit_tests
 	@ctest --test-dir build-sanitized --output-on-failure -j 8
 
 # Measures the server from outside and prints a table.
 bench:
 	@tools/setup tests
-	@$(configure) -B build >/dev/null
+	@$(call configure,build) >/dev/null
 	@ninja -C build tavro-bench tavro-data-app tavro-stand-in
 	@build/tavro-bench

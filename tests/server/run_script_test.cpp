@@ -55,6 +55,11 @@ class RunScript : public testing::Test {
         return read_file(log);
     }
 
+    static std::string example_in(const std::string& output) {
+        const auto example = output.substr(output.find("curl -s"));
+        return example.substr(0, example.find('\n'));
+    }
+
     std::string refusal() {
         auto script = start();
         const auto output = output_of(script);
@@ -71,9 +76,12 @@ class RunScript : public testing::Test {
     }
 
     Environment environment() const {
-        return {{"PATH", "/usr/bin:/bin"}, {"HOME", home.path()}, {"CORE_PORT", std::to_string(port)}};
+        Environment all{{"PATH", "/usr/bin:/bin"}, {"HOME", home.path()}, {"CORE_PORT", std::to_string(port)}};
+        all.insert(settings.begin(), settings.end());
+        return all;
     }
 
+    Environment settings;
     TempFolder home;
     const fs::path log = home.path() / "output.log";
     const fs::path secrets = home.path() / ".config/tavro";
@@ -82,9 +90,7 @@ class RunScript : public testing::Test {
 
 TEST_F(RunScript, ServesItsOwnExampleAndThoseOfTheDocuments) {
     auto script = start();
-    const auto output = output_of(script);
-    const auto example = output.substr(output.find("curl -s"));
-    EXPECT_THAT(run(example.substr(0, example.find('\n'))), HasSubstr(R"("result":{"content")"));
+    EXPECT_THAT(run(example_in(output_of(script))), HasSubstr("owner@local.tavro"));
 
     const auto administered = run(code_blocks("docs/administration.md", "```"));
     EXPECT_THAT(administered, HasSubstr(R"("rights":["read","write"])"));
@@ -100,6 +106,14 @@ TEST_F(RunScript, ServesItsOwnExampleAndThoseOfTheDocuments) {
 
     for (const auto* name : {"master.key", "service.token", "admin.token"})
         EXPECT_EQ(fs::status(secrets / name).permissions(), fs::perms::owner_read | fs::perms::owner_write) << name;
+}
+
+TEST_F(RunScript, NamesAPersonInItsExampleWhereNobodyIsTheOwner) {
+    settings = {{"CORE_LOCAL", "0"}, {"CORE_BIND", "127.0.0.1"}, {"CORE_PUBLIC_URL", "https://tavro.example.com"}};
+    auto script = start();
+    const auto output = output_of(script);
+    EXPECT_THAT(output, HasSubstr("https://tavro.example.com/console\n"));
+    EXPECT_THAT(run(example_in(output)), HasSubstr("you@example.com"));
 }
 
 TEST_F(RunScript, ShowsTheWayIntoTheConsoleWithoutTheToken) {

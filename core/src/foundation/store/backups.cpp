@@ -119,9 +119,12 @@ fs::path backup_before_view_drop(const Store& store, std::string_view view) {
 
 std::optional<Backup> store_last_backup(const Store& store) {
     std::optional<Backup> newest;
+    const auto now = fs::file_time_type::clock::now();
     for (const auto& path : sorted_entries(backup_folder(store))) {
         std::error_code error;
-        const auto time = fs::last_write_time(path, error);
+        // A copy of a time to come was made while the clock stood ahead, and nobody knows when.
+        const auto written = fs::last_write_time(path, error);
+        const auto time = written > now ? fs::file_time_type::min() : written;
         // The entries come in the order of their names, so the greater name wins among equal times.
         if (!error && (!newest || time >= newest->time)) newest = {clean_utf8(path.filename().string()), time};
     }
@@ -137,7 +140,7 @@ void store_prune_daily_backups(const Store& store, std::size_t keep) {
 void DailyBackups::make_due(Store& store, Time now) {
     const auto& workspace = store.workspace();
     const auto newest = store_last_backup(store);
-    const bool due = !newest || fs::file_time_type::clock::now() - newest->time >= kDailyAge;
+    const bool due = !newest || newest->time < fs::file_time_type::clock::now() - kDailyAge;
     {
         const std::lock_guard lock(mutex_);
         const auto failed = failures_.find(workspace);

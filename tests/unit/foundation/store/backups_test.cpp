@@ -130,7 +130,18 @@ TEST(Backups, TheDailyCopyIsMadeOnceADay) {
     const auto file = space.folder.path() / "backups" / "default" / first->name;
     fs::last_write_time(file, fs::file_time_type::clock::now() - std::chrono::seconds(86'402));
     backups.make_due(space);
-    EXPECT_NE(store_last_backup(space)->name, first->name);
+    const auto second = store_last_backup(space);
+    EXPECT_NE(second->name, first->name);
+
+    // Both were made while the clock stood ahead.
+    for (const auto& copy : {*first, *second})
+        fs::last_write_time(file.parent_path() / copy.name,
+                            fs::file_time_type::clock::now() + std::chrono::hours(9000));
+    backups.make_due(space);
+    const auto third = store_last_backup(space)->name;
+    EXPECT_GT(third, second->name);
+    backups.make_due(space);
+    EXPECT_EQ(store_last_backup(space)->name, third) << "one copy is enough";
 }
 
 }  // namespace

@@ -74,6 +74,40 @@ TEST_F(Transfer, AWorkspaceMovesFromARunningServerAndGoesOnWorking) {
     EXPECT_NE(export_source().key(), exported.key());
 }
 
+TEST(TransferToAnotherKey, APersonKeepsOnePseudonymInATable) {
+    Peer shop(Reply::json(parse_json(R"([{"id":1,"buyer":"ann@x.example"},{"id":2,"buyer":"bo@x.example"}])").value()));
+    ServerProcess source(kSettings);
+    auto other_key = kSettings;
+    other_key["TAVRO_MASTER_KEY"] = std::string(64, 'b');
+    ServerProcess target(other_key);
+    ASSERT_TRUE(source.healthy() && target.healthy());
+    const auto run_stream = [](ServerProcess& server) {
+        server.send("PUT", "/admin/packs/anonymization", kAdminToken, R"({"enabled":true,"hooks":["fetch"]})");
+        Agent agent(server, "ana@x");
+        const Json run = {{"connector", "shop"}, {"stream", "items"}};
+        agent.call("connector_run", changed(run, R"({"dry_run":true})"));
+        agent.call("connector_run", changed(run, R"({"dry_run":false,"advance":true})"));
+        return agent.call("sql_query", {{"sql", "SELECT count(*), count(DISTINCT buyer) FROM items_active"}})["rows"];
+    };
+    const auto stream = stream_spec("items", R"({
+        "code": "function run(ctx) { ctx.emit(ctx.http.get('/items').json.filter(item => !(item.id <= ctx.cursor))); }",
+        "mapping": {"name": null, "buyer": "buyer"}, "transform": {"buyer": "anonymization.pseudonym"},
+        "incremental": {"cursor_field": "id"}})");
+    Agent there(source, "ana@x");
+    define_connector(there, "shop", {{"base_url", shop.url()}, {"streams", {stream}}});
+    EXPECT_EQ(json_text(run_stream(source)), "[[2,2]]");
+
+    const TempFolder out;
+    const Export exported(source.folder(), out.path() / "space.export");
+    const auto imported = target.send("POST", "/admin/space/import", kAdminToken, read_file(exported.file),
+                                      {{"x-transfer-key", exported.key()}});
+    ASSERT_EQ(imported.status, 200) << imported.body;
+    shop.otherwise(Reply::json(parse_json(R"([{"id":1,"buyer":"ann@x.example"},{"id":2,"buyer":"bo@x.example"},
+                                              {"id":3,"buyer":"ann@x.example"}])")
+                                   .value()));
+    EXPECT_EQ(json_text(run_stream(target)), "[[3,2]]");
+}
+
 TEST_F(Transfer, WhatIsNoExportChangesNothingAndLeavesNoFile) {
     source.send("POST", "/admin/demo", kAdminToken);
     const auto exported = export_source();

@@ -6,6 +6,7 @@
 #include "outbox/resolutions.h"
 #include "transfer/contents.h"
 #include "transfer/copying.h"
+#include "transforms/stream_transforms.h"
 
 namespace tavro {
 
@@ -20,8 +21,19 @@ void forget_earlier_table(db::Connection& db, const std::string& table) {
     store_stream_schedules_reset(db, stream->connector, load_connector(db, stream->connector).spec);
 }
 
+// The pseudonyms of the rows come from the secret of the workspace that they left. A run that went on from there would
+// give the same person another one in its new rows, so the next run reads everything again.
+void replace_keyed_values(db::Connection& db, const std::string& table) {
+    const auto shape = stream_for_table(db, table);
+    if (!shape) return;
+    const auto spec = load_connector(db, shape->connector).spec;
+    const auto* stream = find_stream(spec, shape->name);
+    if (stream && stores_keyed_values(*stream)) forget_stream_progress(db, *shape);
+}
+
 void settle_table(db::Connection& db, const std::string& table) {
     if (file_has_table(db, "_tavro_outbox")) undo_changes_waiting_in(db, "src", table);
+    replace_keyed_values(db, table);
 }
 
 }  // namespace

@@ -10,10 +10,14 @@ namespace tavro {
 
 namespace {
 
-StreamTransform read_entry(const std::string& column, const Json& entry) {
+std::optional<FoundTransform> find_named(const Json& entry) {
     const auto& name = entry.is_string() ? entry : member(entry, "name");
+    return name.is_string() ? find_pack_transform(name.get<std::string>()) : std::nullopt;
+}
+
+StreamTransform read_entry(const std::string& column, const Json& entry) {
     const auto& arguments = member(entry, "args");
-    const auto found = name.is_string() ? find_pack_transform(name.get<std::string>()) : std::nullopt;
+    const auto found = find_named(entry);
     if (!found || !found->transform.offers("fetch")) {
         throw Error(
             fmt::format("column '{}': a stream transforms with a built-in extension that has the `fetch` hook "
@@ -55,6 +59,13 @@ std::vector<StreamTransform> validate_stream_transforms(const Json& stream) {
         transforms.push_back(read_entry(column, entry));
     }
     return transforms;
+}
+
+bool stores_keyed_values(const Json& stream) {
+    return std::ranges::any_of(member(stream, "transform"), [](const Json& entry) {
+        const auto found = find_named(entry);
+        return found && found->transform.uses_secret;
+    });
 }
 
 }  // namespace tavro

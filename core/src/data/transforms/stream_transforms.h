@@ -21,4 +21,8 @@ struct StreamTransform {
 // clear value after all or lose a row's identity. Whether a person granted the hook is asked when the stream runs.
 std::vector<StreamTransform> validate_stream_transforms(const Json& stream);
 
+// Whether the stream stores values that only this workspace computes so, such as pseudonyms. The definition need not
+// have been validated.
+bool stores_keyed_values(const Json& stream);
+
 }  // namespace tavro

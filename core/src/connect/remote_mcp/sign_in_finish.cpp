@@ -64,7 +64,7 @@ AccessToken exchange_code(const SignInServices& services, const McpOAuthState& p
     net::FormFields fields = {{"grant_type", "authorization_code"},          {"code", code},
                               {"redirect_uri", services.addresses.redirect}, {"client_id", grant.client_id},
                               {"code_verifier", pending.verifier},           {"resource", grant.resource}};
-    if (!grant.client_secret.empty()) fields.emplace_back("client_secret", grant.client_secret);
+    add_client_secret(fields, grant);
     try {
         const Json answer =
             AuthClient(services.http, services.cancel).provider_token_request(grant.token_endpoint, fields);

@@ -38,7 +38,7 @@ AccessToken refresh_grant(const AuthClient& client, Store& store, const McpGrant
     net::FormFields fields = {
         {"grant_type", "refresh_token"}, {"refresh_token", refresh_token}, {"client_id", grant.client_id}};
     if (!grant.resource.empty()) fields.emplace_back("resource", grant.resource);
-    if (!grant.client_secret.empty()) fields.emplace_back("client_secret", grant.client_secret);
+    add_client_secret(fields, grant);
     try {
         const Json answer = client.provider_token_request(grant.token_endpoint, fields);
         return mcp_tokens_in(answer);
@@ -91,6 +91,7 @@ bool revoke(const AuthClient& client, const ConnectorSecrets& secrets) {
     if (token.empty() || grant.revocation_endpoint.empty()) return false;
     net::FormFields fields = {{"token", token}, {"token_type_hint", "refresh_token"}};
     if (!grant.client_id.empty()) fields.emplace_back("client_id", grant.client_id);
+    add_client_secret(fields, grant);
     try {
         const auto url = client.oauth_check_provider_address(grant.revocation_endpoint);
         return client.post_form_for_head(url, fields, kRevocationLimit).status / 100 == 2;
@@ -115,6 +116,10 @@ bool disconnect(const AuthClient& client, Store& store, const std::string& addre
 }
 
 }  // namespace
+
+void add_client_secret(net::FormFields& fields, const McpGrant& grant) {
+    if (!grant.client_secret.empty()) fields.emplace_back("client_secret", grant.client_secret);
+}
 
 AccessToken mcp_tokens_in(JsonView answer) {
     auto tokens = read_token_answer(answer);

@@ -31,6 +31,9 @@ struct McpGrant {
     std::string revocation_endpoint;
 };
 
+// For every request about a sign-in: a provider that gave a secret at the registration refuses one without it.
+void add_client_secret(net::FormFields& fields, const McpGrant& grant);
+
 // The tokens of a token endpoint's answer, each empty when it is missing.
 AccessToken mcp_tokens_in(JsonView answer);
 

@@ -371,6 +371,7 @@ TEST_F(McpRefresh, OnlyARefusalAsksForANewSignIn) {
 }
 
 TEST_F(McpRefresh, ADisconnectWaitsForItAndRevokesTheNewestToken) {
+    remote.registration["client_secret"] = "client-secret";
     sign_in();
     ASSERT_EQ(bring_in()["status"], "ok");
     drop_access_token();
@@ -385,7 +386,7 @@ TEST_F(McpRefresh, ADisconnectWaitsForItAndRevokesTheNewestToken) {
     refreshing.get();
 
     EXPECT_EQ(remote.requests("/revoke").at(0).body,
-              "token=refresh-token-2&token_type_hint=refresh_token&client_id=client-one");
+              "token=refresh-token-2&token_type_hint=refresh_token&client_id=client-one&client_secret=client-secret");
     EXPECT_TRUE(secrets().empty());
     EXPECT_EQ(route(api::local_mcp_probe)["signed_in"], false);
     EXPECT_THAT(bare_text(run_items()), HasSubstr("is not connected"));

@@ -4,6 +4,7 @@
 #include <sys/resource.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
@@ -15,6 +16,7 @@
 #include <malloc/malloc.h>
 #else
 #include <malloc.h>
+#include <sys/prctl.h>
 #endif
 
 namespace tavro::platform {
@@ -43,6 +45,8 @@ std::filesystem::path program_path() {
 void set_memory_areas(const MemoryAreas&) {}
 
 void return_freed_memory() { ::malloc_zone_pressure_relief(nullptr, 0); }
+
+void guard_memory() { write_no_core(); }
 
 std::size_t allocated_size(const void* block) { return ::malloc_size(block); }
 
@@ -77,9 +81,23 @@ void set_memory_areas(const MemoryAreas& areas) {
 
 void return_freed_memory() { ::malloc_trim(0); }
 
+void guard_memory() {
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+    if (::prctl(PR_SET_DUMPABLE, 0) != 0) throw Error(std::strerror(errno));
+#endif
+}
+
 std::size_t allocated_size(const void* block) { return ::malloc_usable_size(const_cast<void*>(block)); }
 
 #endif
+
+void write_no_core() {
+    rlimit limit;
+    if (::getrlimit(RLIMIT_CORE, &limit) != 0) throw Error(std::strerror(errno));
+    // No core fits into one byte. Where Linux hands cores to a program, it does so also when the limit is 0.
+    limit.rlim_cur = std::min<rlim_t>(limit.rlim_max, 1);
+    if (::setrlimit(RLIMIT_CORE, &limit) != 0) throw Error(std::strerror(errno));
+}
 
 std::size_t raise_descriptor_limit() {
     rlimit limit;

@@ -35,6 +35,12 @@ void return_freed_memory();
 // Lets this process open as many descriptors as the system allows it, and gives that number.
 std::size_t raise_descriptor_limit();
 
+// Makes the system write no core file when this process, or one that it starts, crashes.
+void write_no_core();
+// For a process that holds keys: no core file, and no other process of the same user reads its memory or its
+// environment. A build with sanitizers, which look into themselves from outside, stays open to both.
+void guard_memory();
+
 // The bytes that the allocator set aside for a block.
 std::size_t allocated_size(const void* block);
 

@@ -6,6 +6,7 @@
 #include <future>
 
 #include "scripted_server.h"
+#include "support/crash.h"
 #include "support/stand_in.h"
 
 namespace tavro::test {
@@ -42,6 +43,14 @@ TEST(Application, TheFirstRunMakesTheKeyAndOpensTheWindowAndTheSecondDoesNeither
     app->wait_until_running();
     EXPECT_EQ(app->tray()["opened"], 0);
     EXPECT_EQ(session.item("tavro-data"), key);
+}
+
+TEST(Application, ACrashLeavesNoCoreFile) {
+    const CoresAllowed allowed;
+    const DesktopSession session;
+    Driver app(session.environment());
+    app.wait_until_running();
+    EXPECT_FALSE(crash_leaves_core(app.process().pid()));
 }
 
 TEST(Application, TheTrayOpensTheWindowSignsOutAndQuits) {

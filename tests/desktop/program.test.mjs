@@ -118,7 +118,7 @@ test("the start script shows the window on every run, keeps the stand-in's addre
         assert.equal(await script().ended, 0);
         const [standIn, app] = ["tavro-stand-in", APP].map((name) => childNamed(run.child.pid, name));
         const server = childNamed(app.pid, "tavro-core");
-        addresses.add(fs.readFileSync(`/proc/${server.pid}/environ`, "utf8").match(/TAVRO_GATEWAY_AUTH=([^\0]+)/)[1]);
+        addresses.add(fs.readFileSync(`/proc/${app.pid}/environ`, "utf8").match(/TAVRO_GATEWAY_AUTH=([^\0]+)/)[1]);
         await end(run);
         assert.equal(await run.ended, 0);
         assert.ok([standIn, app, server].every(isGone));

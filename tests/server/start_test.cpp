@@ -2,6 +2,7 @@
 #include <signal.h>
 
 #include "base/version.h"
+#include "support/crash.h"
 #include "support/server.h"
 
 namespace tavro::test {
@@ -46,6 +47,15 @@ TEST(Start, KeepsOtherUsersOutOfNewAndOfExistingData) {
         fs::permissions(entry, fs::perms::others_read | fs::perms::others_exec, fs::perm_options::add);
     serve_and_look();
 }
+
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+TEST(Start, ACrashLeavesNoCoreFile) {
+    const CoresAllowed allowed;
+    ServerProcess server;
+    ASSERT_TRUE(server.healthy()) << server.output();
+    EXPECT_FALSE(crash_leaves_core(server.pid()));
+}
+#endif
 
 struct RefusedStart {
     Environment environment;

@@ -10,6 +10,7 @@
 #include "app/launch.h"
 #include "app/status.h"
 #include "app/tray_menu.h"
+#include "base/platform.h"
 #include "base/text.h"
 #include "base/time.h"
 #include "core/account_vault.h"
@@ -121,6 +122,9 @@ void run_app(Config config, Shell& shell, Tray& tray) {
     shell.run(app);
     app.stop();
     std::fflush(nullptr);
+    // The master key passes through this program. The desktop's services must find it under `/proc`, so its memory is
+    // not guarded as the server's is.
+    platform::write_no_core();
     std::_Exit(EXIT_SUCCESS);
 }
 

@@ -7,6 +7,7 @@
 #include <iostream>
 #include <string_view>
 
+#include "base/platform.h"
 #include "link/vault_unlock.h"
 #include "server/export_command.h"
 #include "server/start.h"
@@ -27,6 +28,7 @@ int unlock_vault(const tavro::Settings& settings, const char* slug) {
 }  // namespace
 
 int main(int count, char** arguments) {
+    tavro::platform::guard_memory();
     // Whatever this program writes is its user's alone.
     ::umask(077);
     // The log goes to standard output, from which other programs read a command's key or share. A server turns it on.

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "base/crypto.h"
+#include "base/html.h"
 #include "base/json_view.h"
 #include "base/text.h"
 #include "base/time.h"

@@ -1,8 +1,10 @@
 #pragma once
 
+#include <filesystem>
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace tavro {
 
@@ -10,5 +12,8 @@ namespace tavro {
 std::optional<std::string> env(const char* name);
 
 std::string env_or(const char* name, std::string_view fallback);
+
+// Where the programs of a Linux desktop keep what others may read, such as icons. The person's own folder comes first.
+std::vector<std::filesystem::path> shared_data_folders();
 
 }  // namespace tavro

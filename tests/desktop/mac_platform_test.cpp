@@ -46,13 +46,16 @@ class MacPlatform : public testing::Test {
 };
 
 TEST_F(MacPlatform, OpensThroughTheOpenTool) {
-    EXPECT_FALSE(kMacPlatform.open("https://a.example"));
+    const BrowserPage page("https://a.example");
+    EXPECT_FALSE(kMacPlatform.open_page(page));
     tool("open", "[ \"$1\" != fails ]");
+    EXPECT_TRUE(kMacPlatform.open_page(page));
     EXPECT_TRUE(kMacPlatform.open("a file"));
     EXPECT_FALSE(kMacPlatform.open("fails"));
     EXPECT_TRUE(kMacPlatform.open_in_browser("/Applications/Brave Browser.app", "brave://extensions"));
-    EXPECT_THAT(calls(), ElementsAre("open|a file|", "open|fails|",
-                                     "open|-a|/Applications/Brave Browser.app|brave://extensions|"));
+    EXPECT_THAT(calls(),
+                ElementsAre(MatchesRegex("open\\|" + home.string() + "/tavro-link-.*\\.html\\|"), "open|a file|",
+                            "open|fails|", "open|-a|/Applications/Brave Browser.app|brave://extensions|"));
 }
 
 TEST_F(MacPlatform, CopiesTheBareTextWithoutTheShell) {

@@ -1,16 +1,20 @@
 // What the application hands to the desktop: addresses, folders, the MCP bundle and the browsers.
 
 import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
 import fs from "node:fs";
 import path from "node:path";
 import { test } from "node:test";
 
+import { launchBrowser, withPage } from "../support/js/browser.mjs";
 import { Driver } from "../support/js/desktop.mjs";
 import { eventually } from "../support/js/eventually.mjs";
 import { copyProgram, writeProgram } from "../support/js/installation.mjs";
 import { sourceFile, tempFolder } from "../support/js/paths.mjs";
 
 const NO_BRIDGE = "The bridge file is not in this build (a development build must run from the repository).";
+
+const LEFT_PAGE = "tavro-link-0.html";
 
 // Takes the server's place: it notes each request and answers /local/companion with the file of that name.
 const SERVER = `#!${process.execPath}
@@ -21,6 +25,9 @@ require("http").createServer(async (request, response) => {
     response.end(request.url === "/local/companion" ? fs.readFileSync(process.env.HOME + "/companion") : "{}");
 }).listen(process.env.PORT, "127.0.0.1", () => fs.writeSync(Number(process.env.TAVRO_READY_FD), "\\n"));
 `;
+
+// Where a page that was given to the browser sends it on to.
+const addressOf = (page) => execFileSync(sourceFile("tests/support/page_address"), [page]).toString().slice(0, -1);
 
 // The driver at that place below its home folder. PATH holds only the tools that the test writes.
 async function start(t, place = "Tavro/bin") {
@@ -34,6 +41,7 @@ async function start(t, place = "Tavro/bin") {
     const file = copyProgram("tavro-desktop-driver", at(place, "driver"));
     const env = { HOME: home, PATH: at("tools"), TAVRO_DATA_APP_DIR: at("app"), XDG_DATA_DIRS: at("share") };
     tool("secret-tool", "[ $1 = search ]");
+    fs.writeFileSync(at(LEFT_PAGE), "left by a crash");
     const driver = await Driver.start(env, { file });
     t.after(() => driver.stop());
     await driver.waitForState((state) => state.engine.running);
@@ -58,11 +66,46 @@ test("only https addresses and the contact link are opened", async (t) => {
         await refuses("open_url", { url }, "only an https address can be opened");
     for (const url of allowed) assert.equal(await driver.invoke("open_url", { url }), null);
     await driver.invoke("open_contact");
-    assert.deepEqual(calls(), [...allowed, "mailto:support@tavro.example"].map((target) => `xdg-open ${target}`));
+    const opened = calls().map((call) => call.slice("xdg-open ".length));
+    assert.equal(opened.pop(), "mailto:support@tavro.example");
+    assert.deepEqual(opened.map(addressOf), allowed);
 
     tool("xdg-open", "exit 3");
     await refuses("open_url", { url: "https://a" }, "could not open the browser");
     await refuses("open_contact", {}, "could not open the browser");
+});
+
+test("the browser gets a page that only its owner reads, and goes on from there", async (t) => {
+    const { driver, at, calls } = await start(t);
+    assert.ok(!fs.existsSync(at(LEFT_PAGE)));
+    const url = 'https://a.example/<p>?state="s"&lt;=1&copy=é';
+    await driver.invoke("open_url", { url });
+    const [page] = calls().map((call) => call.slice("xdg-open ".length));
+    assert.equal(path.dirname(page), at());
+    assert.equal(fs.statSync(page).mode & 0o777, 0o600);
+
+    const browser = await launchBrowser();
+    t.after(() => browser.close());
+    await withPage(browser, {}, async (tab) => {
+        await tab.route("https://a.example/**", (route) => route.fulfill({ body: "there" }));
+        await tab.goto(`file://${page}`);
+        await tab.waitForURL(new URL(url).href);
+    });
+
+    await driver.stop();
+    assert.ok(!fs.existsSync(page));
+});
+
+test("a page goes to the browser that is set for addresses, though an editor is set for pages", async (t) => {
+    const { driver, at, calls, tool } = await start(t);
+    tool("xdg-mime", '[ "$*" = "query default x-scheme-handler/https" ] && echo chosen.desktop');
+    const entry = `[Desktop Entry]\nType=Application\nName=Chosen\nExec=${tool("chosen")} %U\n`;
+    writeProgram(at("share/applications/chosen.desktop"), entry);
+    fs.symlinkSync("/usr/bin/gio", at("tools/gio"));
+    await driver.invoke("open_url", { url: "https://a.example" });
+    const call = await eventually(() => calls().find((call) => call.startsWith("chosen ")));
+    assert.equal(addressOf(call.slice("chosen ".length)), "https://a.example");
+    assert.ok(!calls().some((call) => call.startsWith("xdg-open")));
 });
 
 test("an opener that lives on counts as opened, and is reaped when it ends", async (t) => {

@@ -238,6 +238,8 @@ TEST_F(Protection, ANewClickBeginsAnewWhereASignInWasLeft) {
     session.hold_browser(false);
     EXPECT_EQ(disable.get().status, 200);
     expect_unprotected();
+    for (const auto& entry : std::filesystem::directory_iterator(session.home()))
+        EXPECT_NE(entry.path().extension(), ".html") << "a page for the browser was left";
 }
 
 TEST_F(Protection, AServerThatDoesNotStartWithTheKeyIsStartedAgainWithout) {

@@ -89,8 +89,9 @@ TEST(Account, KeepsKeyAndTokensFromTheBrowserAndStopsDuringASignIn) {
     StandInProcess vendor;
     const TempFolder folder;
     const auto browser = folder.path() / "browser", seen = folder.path() / "browser.env";
-    write_file(browser, "#!/bin/sh\nenv >$0.part; mv $0.part $0.env\n", 0700);
-    ServerProcess server(vendor.server_environment({{"TAVRO_OPEN_CMD", browser}, {"DISPLAY", ":7"}}));
+    write_file(browser, "#!/bin/sh\n{ env; echo \"$@\"; } >$0.part; mv $0.part $0.env\n", 0700);
+    ServerProcess server(
+        vendor.server_environment({{"TAVRO_OPEN_CMD", browser}, {"HOME", folder.path()}, {"DISPLAY", ":7"}}));
     ASSERT_TRUE(server.healthy());
 
     EXPECT_EQ(post(server, "/local/login"), R"(200 {"started":true})");
@@ -100,11 +101,14 @@ TEST(Account, KeepsKeyAndTokensFromTheBrowserAndStopsDuringASignIn) {
     EXPECT_EQ(post(server, "/local/login"), R"(200 {"started":true})");
     ASSERT_TRUE(eventually([&] { return std::filesystem::exists(seen); }));
     EXPECT_EQ(link_status(server)["pending"], true);
-    EXPECT_THAT(read_file(seen), HasSubstr("DISPLAY=:7"));
+    EXPECT_THAT(read_file(seen), AllOf(HasSubstr("DISPLAY=:7"), HasSubstr(folder.path() / "tavro-link-")));
+    EXPECT_THAT(read_file(seen), Not(HasSubstr("code_challenge"))) << "others could finish the sign-in as theirs";
     for (const std::string& secret : {std::string(kMasterKey), kServiceToken, kAdminToken, kProvisionToken})
         EXPECT_THAT(read_file(seen), Not(HasSubstr(secret)));
     server.signal(SIGTERM);
     EXPECT_EQ(server.wait(), 0);
+    for (const auto& entry : std::filesystem::directory_iterator(folder.path()))
+        EXPECT_NE(entry.path().extension(), ".html") << "the page was left";
 }
 
 // A server that is signed in to a scripted service, which is its relay too.

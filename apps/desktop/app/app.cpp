@@ -67,12 +67,17 @@ App::App(Config config, Shell& shell, Tray& tray)
       events(engine) {}
 
 void App::setup() {
+    BrowserPage::remove_abandoned();
     show_tray(*this);
     const bool first_run = note_first_run(paths);
     refresh_status(*this);
     spawn_engine(*this);
     status_loop_.emplace(
-        "status", stopping.token(), [] { return kStatusPeriod; }, [this] { refresh_status(*this); });
+        "status", stopping.token(), [] { return kStatusPeriod; },
+        [this] {
+            pages.remove_read();
+            refresh_status(*this);
+        });
     if (config.has_updater()) updates.start_loop();
     const bool locked = protection.must_stay_locked();
     // An earlier run may have ended while the key was on its way into the vault or out of it.
@@ -107,6 +112,7 @@ void App::set_tray_entry(std::string id, std::string text, bool enabled) {
 
 void App::stop() {
     stopping.raise();
+    pages.remove_all();
     engine.close();
     updates.finish();
 }
@@ -116,15 +122,15 @@ void App::quit() {
 }
 
 void run_app(Config config, Shell& shell, Tray& tray) {
+    // The master key passes through this program. The desktop's services must find it under `/proc`, so its memory is
+    // not guarded as the server's is.
+    platform::write_no_core();
     // A child that ends before it has read its input must not end the application.
     std::signal(SIGPIPE, SIG_IGN);
     App app(std::move(config), shell, tray);
     shell.run(app);
     app.stop();
     std::fflush(nullptr);
-    // The master key passes through this program. The desktop's services must find it under `/proc`, so its memory is
-    // not guarded as the server's is.
-    platform::write_no_core();
     std::_Exit(EXIT_SUCCESS);
 }
 

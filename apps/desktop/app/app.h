@@ -8,6 +8,7 @@
 #include "app/browsers.h"
 #include "app/config.h"
 #include "app/shell.h"
+#include "app/shown_pages.h"
 #include "app/tray.h"
 #include "app/update/updates.h"
 #include "app/usage_events.h"
@@ -84,6 +85,7 @@ class App {
     Cell<Json> account_status;
     const Platform& platform = this_platform();
     InstalledBrowsers browsers{platform};
+    ShownPages pages{platform};
     Updates updates{*this};
 
   private:

@@ -13,19 +13,20 @@ namespace fs = std::filesystem;
 
 constexpr std::size_t kMostAddressBytes = 4000;
 
-Json open_address(App& app, const std::string& address) {
-    if (!app.platform.open(address)) throw Error("could not open the browser");
-    return nullptr;
-}
+constexpr const char* kNotOpened = "could not open the browser";
 
 Json open_url(App& app, JsonView arguments) {
     const auto url = arguments.text("url");
     if (url.size() > kMostAddressBytes || !RE2::FullMatch(url, R"(https://[^\x00-\x20\x7f-\x9f]*)"))
         throw Error("only an https address can be opened");
-    return open_address(app, url);
+    if (!app.pages.show(url)) throw Error(kNotOpened);
+    return nullptr;
 }
 
-Json open_contact(App& app, JsonView) { return open_address(app, "mailto:" + app.config.support_address); }
+Json open_contact(App& app, JsonView) {
+    if (!app.platform.open("mailto:" + app.config.support_address)) throw Error(kNotOpened);
+    return nullptr;
+}
 
 Json open_reported(App& app, const fs::path& target, const char* usage_event) {
     const bool opened = app.platform.open_file(target);

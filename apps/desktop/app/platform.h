@@ -4,6 +4,8 @@
 #include <optional>
 #include <string>
 
+#include "base/browser_page.h"
+
 namespace tavro::desktop {
 
 class Shell;
@@ -20,8 +22,9 @@ struct Browser {
 // What the application asks of the person's desktop, as each system's own tools do it. No entry throws, and none
 // tells why it failed. All of them wait for other programs, so they do not belong on the main thread.
 struct Platform {
-    // Hands an address, a file or a folder to the program that the person uses for it.
+    // Hands a file, a folder or a mail address to the program that the person uses for it.
     bool (*open)(const std::string& target);
+    bool (*open_page)(const BrowserPage& page);
     bool (*copy_text)(Shell& shell, const std::string& text);
     // Absent when the browser is not installed. The two entries below take the place that this one gave.
     std::optional<std::filesystem::path> (*find_browser)(const Browser& browser);

@@ -6,7 +6,6 @@
 #include "base/error.h"
 #include "base/files.h"
 #include "base/process.h"
-#include "base/text.h"
 #include "base/thread.h"
 
 namespace tavro::desktop {
@@ -31,6 +30,8 @@ bool launch(std::vector<std::string> arguments) try {
 
 bool open_target(const std::string& target) { return launch({"xdg-open", target}); }
 
+bool open_page(const BrowserPage& page) { return launch(page.command("xdg-open", own_environment())); }
+
 bool open_in_browser(const fs::path& browser, const std::string& address) { return launch({browser, address}); }
 
 // The clipboard's owner must stay to serve it, so the application holds the text itself.
@@ -45,26 +46,16 @@ std::optional<fs::path> find_browser(const Browser& browser) {
     return browser.program ? find_on_path(browser.program) : std::nullopt;
 }
 
-std::vector<std::string> data_folders() {
-    const auto or_default = [](const char* name, const std::string& fallback) {
-        const auto value = env_or(name, "");
-        return value.empty() ? fallback : value;
-    };
-    auto folders = split(or_default("XDG_DATA_DIRS", "/usr/local/share:/usr/share"), ':');
-    folders.insert(folders.begin(), or_default("XDG_DATA_HOME", env_or("HOME", "") + "/.local/share"));
-    return folders;
-}
-
 std::optional<std::string> browser_icon(const fs::path& browser) {
     const auto name = browser.filename().string() + ".png";
     for (const char* size : {"64x64", "48x48"})
-        for (const fs::path folder : data_folders())
+        for (const auto& folder : shared_data_folders())
             if (auto image = read_if_present(folder / "icons/hicolor" / size / "apps" / name)) return image;
     return std::nullopt;
 }
 
 }  // namespace
 
-const Platform kLinuxPlatform = {open_target, copy_text, find_browser, open_in_browser, browser_icon};
+const Platform kLinuxPlatform = {open_target, open_page, copy_text, find_browser, open_in_browser, browser_icon};
 
 }  // namespace tavro::desktop

@@ -27,6 +27,8 @@ bool succeeds(const std::vector<std::string>& arguments, std::string_view input 
 
 bool open_target(const std::string& target) { return succeeds({"open", target}); }
 
+bool open_page(const BrowserPage& page) { return succeeds(page.command("open", own_environment())); }
+
 bool open_in_browser(const fs::path& browser, const std::string& address) {
     return succeeds({"open", "-a", browser, address});
 }
@@ -72,6 +74,6 @@ std::optional<std::string> app_icon(const fs::path& application) {
 
 }  // namespace
 
-const Platform kMacPlatform = {open_target, copy_text, find_installed_app, open_in_browser, app_icon};
+const Platform kMacPlatform = {open_target, open_page, copy_text, find_installed_app, open_in_browser, app_icon};
 
 }  // namespace tavro::desktop

@@ -9,6 +9,7 @@
 #include <fstream>
 #include <utility>
 
+#include "base/browser_page.h"
 #include "base/cancel.h"
 #include "base/crypto.h"
 #include "base/error.h"
@@ -281,11 +282,15 @@ std::optional<Child::Collected> Engine::run_subcommand(std::vector<std::string> 
     const std::shared_lock running(subcommands_);
     if (cancel.stop_requested()) return std::nullopt;
     arguments.insert(arguments.begin(), *executable_);
-    Child child({.arguments = std::move(arguments),
-                 .environment = subcommand_environment(),
-                 .pipe_output = true,
-                 .pipe_errors = true});
-    return child.collect(cancel);
+    std::optional<Child> child(std::in_place, Child::Options{.arguments = std::move(arguments),
+                                                             .environment = subcommand_environment(),
+                                                             .pipe_output = true,
+                                                             .pipe_errors = true});
+    auto collected = child->collect(cancel);
+    child.reset();
+    // A program that was stopped while it waited for the person has left its page for the browser.
+    if (!collected) BrowserPage::remove_abandoned();
+    return collected;
 }
 
 }  // namespace tavro::desktop

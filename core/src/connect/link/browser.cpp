@@ -16,17 +16,25 @@ Environment environment_without_secrets() {
     return environment;
 }
 
-}  // namespace
-
-std::optional<std::string> OpenCommand::start(const std::vector<std::string>& arguments) const {
-    std::vector<std::string> command = {program};
-    command.insert(command.end(), arguments.begin(), arguments.end());
+std::optional<std::string> start_without_secrets(const std::vector<std::string>& command) {
     try {
         start_detached(command, environment_without_secrets());
         return std::nullopt;
     } catch (const Error& error) {
         return error.what();
     }
+}
+
+}  // namespace
+
+std::optional<std::string> OpenCommand::start(const std::vector<std::string>& arguments) const {
+    std::vector<std::string> command = {program};
+    command.insert(command.end(), arguments.begin(), arguments.end());
+    return start_without_secrets(command);
+}
+
+void OpenCommand::show(const BrowserPage& page) const {
+    start_without_secrets(page.command(program, environment_without_secrets()));
 }
 
 }  // namespace tavro

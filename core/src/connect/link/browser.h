@@ -4,6 +4,8 @@
 #include <string>
 #include <vector>
 
+#include "base/browser_page.h"
+
 namespace tavro {
 
 // The program through which this server opens something on the person's machine.
@@ -16,8 +18,9 @@ struct OpenCommand {
     // the reason when it could not be started.
     std::optional<std::string> start(const std::vector<std::string>& arguments) const;
 
-    // A browser that does not start is no failure: whoever waits for the person gives up in time.
-    void show_page(const std::string& address) const { start({address}); }
+    // The page must last until the person is done in their browser. A browser that does not start is no failure:
+    // whoever waits for the person gives up in time.
+    void show(const BrowserPage& page) const;
 };
 
 }  // namespace tavro

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "base/html.h"
 #include "base/text.h"
 #include "embedded/result_page_style.h"
 
@@ -96,14 +97,6 @@ std::string oauth_result_page(const ResultPage& page) {
 
 net::Response oauth_result_response(const ResultPage& page) {
     return {.headers = {{"content-type", "text/html; charset=utf-8"}}, .body = oauth_result_page(page)};
-}
-
-std::string html_escape(std::string_view text) {
-    constexpr std::pair<std::string_view, std::string_view> kEntities[] = {
-        {"&", "&amp;"}, {"<", "&lt;"}, {">", "&gt;"}, {"\"", "&quot;"}};
-    std::string escaped(text);
-    for (const auto& [character, entity] : kEntities) escaped = replace_all(escaped, character, entity);
-    return escaped;
 }
 
 }  // namespace tavro

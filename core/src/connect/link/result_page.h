@@ -21,7 +21,4 @@ std::string oauth_result_page(const ResultPage& page);
 // The page as an answer of status 200.
 net::Response oauth_result_response(const ResultPage& page);
 
-// For text and for attribute values in double quotes.
-std::string html_escape(std::string_view text);
-
 }  // namespace tavro

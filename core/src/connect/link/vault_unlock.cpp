@@ -33,10 +33,11 @@ UnlockOutcome release_share(const AccountService& service, const std::string& co
 UnlockOutcome unlock_in_browser(const AccountService& service, const OpenCommand& open, const std::string& slug,
                                 std::chrono::milliseconds patience) {
     BrowserReturn browser(kNotUnlocked);
-    open.show_page(service.page("/vault/unlock", {{"slug", slug},
-                                                  {"challenge", browser.pkce().challenge},
-                                                  {"redirect_uri", browser.redirect_uri()},
-                                                  {"state", browser.state()}}));
+    const BrowserPage page(service.page("/vault/unlock", {{"slug", slug},
+                                                          {"challenge", browser.pkce().challenge},
+                                                          {"redirect_uri", browser.redirect_uri()},
+                                                          {"state", browser.state()}}));
+    open.show(page);
     const auto arrival = browser.wait(patience);
     if (!arrival) return {UnlockOutcome::unanswered, UnlockOutcome::kNotFinished};
     if (!arrival->code) throw Error("this account does not hold the key to this data");

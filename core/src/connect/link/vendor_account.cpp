@@ -111,12 +111,13 @@ void VendorAccount::sign_in(std::chrono::milliseconds patience, const std::stop_
     BrowserReturn browser(kSignInRefused);
     const auto redirect_uri = browser.redirect_uri();
     const auto client_id = take_registration(redirect_uri);
-    open_.show_page(service_.page("/oauth/authorize", {{"response_type", "code"},
-                                                       {"client_id", client_id},
-                                                       {"redirect_uri", redirect_uri},
-                                                       {"state", browser.state()},
-                                                       {"code_challenge", browser.pkce().challenge},
-                                                       {"code_challenge_method", "S256"}}));
+    const BrowserPage page(service_.page("/oauth/authorize", {{"response_type", "code"},
+                                                              {"client_id", client_id},
+                                                              {"redirect_uri", redirect_uri},
+                                                              {"state", browser.state()},
+                                                              {"code_challenge", browser.pkce().challenge},
+                                                              {"code_challenge_method", "S256"}}));
+    open_.show(page);
     const auto arrival = browser.wait(patience, cancel);
     if (!arrival) throw Error("sign-in not completed after 3 minutes");
     if (!arrival->code) throw Error("sign-in refused: this account is not allowed");

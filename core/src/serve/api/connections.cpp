@@ -4,6 +4,7 @@
 #include <spdlog/spdlog.h>
 
 #include "api/workspaces.h"
+#include "base/html.h"
 #include "base/text.h"
 #include "builder/overview.h"
 #include "connectors/connection_changes.h"
@@ -11,7 +12,6 @@
 #include "connectors/oauth_states.h"
 #include "connectors/schedules.h"
 #include "connectors/whole_sight.h"
-#include "link/result_page.h"
 #include "provider/connection_check.h"
 #include "provider/oauth_sign_in.h"
 

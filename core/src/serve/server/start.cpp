@@ -10,6 +10,7 @@
 
 #include <thread>
 
+#include "base/browser_page.h"
 #include "base/env.h"
 #include "base/files.h"
 #include "base/platform.h"
@@ -207,6 +208,7 @@ void serve(const Settings& settings) {
     state.telemetry.start();
     state.indexers.nudge(default_store);
     if (settings.local) {
+        BrowserPage::remove_abandoned();
         const auto companion = companion_extension_install(settings.companion);
         spdlog::info("companion: extension folder {}", companion.value_or("none").string());
     }

@@ -1,6 +1,7 @@
 #include "base/json.h"
 
 #include <algorithm>
+#include <charconv>
 #include <unordered_map>
 
 namespace tavro {
@@ -123,12 +124,40 @@ class Builder {
     std::vector<Level> levels_;
 };
 
+// The unit that "\\uXXXX" stands for at the start of the text.
+std::optional<unsigned> escaped_unit(std::string_view text) {
+    unsigned unit = 0;
+    if (!text.starts_with("\\u") || text.size() < 6) return std::nullopt;
+    const auto end = std::from_chars(text.data() + 2, text.data() + 6, unit, 16);
+    return end.ptr == text.data() + 6 ? std::optional(unit) : std::nullopt;
+}
+
 }  // namespace
 
 std::optional<Json> parse_json(std::string_view text) {
     Builder builder;
     if (nests_too_deep(text) || !Json::sax_parse(text, &builder)) return std::nullopt;
     return builder.take();
+}
+
+std::string with_whole_characters(std::string text) {
+    std::string whole;
+    std::size_t done = 0;
+    for (auto at = text.find('\\'); at < text.size(); at = text.find('\\', at)) {
+        const auto unit = escaped_unit(std::string_view(text).substr(at));
+        if (!unit || *unit < 0xD800 || *unit > 0xDFFF) {
+            at += 2;
+            continue;
+        }
+        const auto next = escaped_unit(std::string_view(text).substr(std::min(at + 6, text.size())));
+        if (*unit < 0xDC00 && next && *next >= 0xDC00 && *next <= 0xDFFF) {
+            at += 12;
+            continue;
+        }
+        whole.append(text, done, at - done).append("\\ufffd");
+        done = at += 6;
+    }
+    return done == 0 ? text : whole.append(text, done);
 }
 
 std::string json_text(const Json& value) {

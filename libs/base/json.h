@@ -16,6 +16,10 @@ using Json = nlohmann::ordered_json;
 // A whole number beyond 64 bits becomes a text of its digits.
 std::optional<Json> parse_json(std::string_view text);
 
+// For a JSON text from a web service. One that cuts a text in the middle of an emoji stores half of it ("\ud83c"),
+// which is no character: U+FFFD takes its place.
+std::string with_whole_characters(std::string text);
+
 // Compact text; bytes that are not UTF-8 become U+FFFD.
 std::string json_text(const Json& value);
 

@@ -216,7 +216,9 @@ std::optional<Url> Url::resolve(std::string_view location) const {
 
 Url Url::with_query_fields(const FormFields& fields) const {
     Url url = *this;
-    if (!fields.empty()) url.query_ = (query_ && !query_->empty() ? *query_ + "&" : "") + form_encode(fields);
+    // Some servers take a "+" as it stands. Where a value holds one, it is escaped.
+    const auto added = replace_all(form_encode(fields), "+", "%20");
+    if (!fields.empty()) url.query_ = (query_ && !query_->empty() ? *query_ + "&" : "") + added;
     return url;
 }
 

@@ -37,8 +37,13 @@ constexpr const char* script_api = R"js((function (host, given) {
         set() { throw new Error('ctx.state is changed by ctx.state.set(value)'); },
     });
 
-    const request = (method, path, query, body) =>
-        ({ method, path: `${path}`, query: query || null, body: body === undefined ? null : body });
+    const request = (method, path, query, body) => {
+        if (query && typeof query.headers === 'object') {
+            throw new Error(`ctx.http.${method.toLowerCase()} takes ${method === 'GET' ? '' : 'the body and then '}the query ` +
+                            'as {name: value}; the connector sets the headers (`client_headers`)');
+        }
+        return { method, path: `${path}`, query: query || null, body: body === undefined ? null : body };
+    };
     const send = requests => {
         const answers = host.http(requests);
         for (let i = 0; i < answers.length; i++) {

@@ -29,7 +29,7 @@ TEST_F(ProviderCalls, SendPathQueryBodyAndHeaders) {
 
     const auto sent = provider.requests();
     ASSERT_EQ(sent.size(), 2U);
-    EXPECT_EQ(sent[0].path + "?" + sent[0].query, "/api/items?x=1&limit=50&tags=%5B%22a%22%5D&q=a+b%26c");
+    EXPECT_EQ(sent[0].path + "?" + sent[0].query, "/api/items?x=1&limit=50&tags=%5B%22a%22%5D&q=a%20b%26c");
     EXPECT_EQ(sent[0].body, "");
     EXPECT_EQ(sent[0].header("accept"), "application/json, */*;q=0.5");
     EXPECT_EQ(sent[0].header("user-agent"), "Browser/1");
@@ -51,7 +51,7 @@ TEST_F(ProviderCalls, OnlyReadBelowTheBaseAddress) {
         {"GET", "/..\\admin", "invalid path"},
         {"GET", "/a HTTP/1.1\r\nX: y", "invalid path"},
         {"POST", "/contacts/./search", "invalid path"},
-        {"POST", "/search-all", "POST /search-all: connector code can only READ (path ending with search/query/list/"},
+        {"POST", "/search-all", "POST /search-all: connector code can only READ, by GET or by a POST to"},
         {"POST", "/contacts#/search", "POST /contacts#/search: connector code can only READ"},
         {"POST", "/contacts?next=/search", "POST /contacts?next=/search: connector code can only READ"},
         {"PUT", "/search", "method: GET, or POST on a read path"},

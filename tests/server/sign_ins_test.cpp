@@ -183,9 +183,9 @@ TEST_F(SignIns, APersonConnectsAnAccount) {
     const auto redirect = net::form_encode({{"redirect_uri", server.url("/oauth/callback")}});
     const auto link = admin("POST", "/admin/oauth/crm/start", Json::object())["authorize_url"].get<std::string>();
     EXPECT_THAT(link,
-                testing::MatchesRegex(".*/authorize\\?tenant=7&response_type=code&client_id=the\\+id&" + redirect +
+                testing::MatchesRegex(".*/authorize\\?tenant=7&response_type=code&client_id=the%20id&" + redirect +
                                       "&state=default\\.[0-9a-f]{36}&code_challenge=[0-9A-Za-z_-]{43}&"
-                                      "code_challenge_method=S256&scope=read\\+offline"));
+                                      "code_challenge_method=S256&scope=read%20offline"));
     const auto in_link = [query = net::Url::parse(link)->query().value()](const char* name) {
         return net::query_value(query, name).value();
     };

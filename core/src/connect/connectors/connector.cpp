@@ -110,6 +110,7 @@ std::vector<std::string> needed_secrets(const Json& spec) {
 
 const Json* json_at_path(const Json& value, std::string_view path) {
     for (const auto* at = &value;;) {
+        if (const auto* exact = child(*at, path)) return exact;
         const auto dot = path.find('.');
         at = child(*at, path.substr(0, dot));
         if (!at || dot == std::string_view::npos) return at;

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <chrono>
+#include <string>
+
 #include "base/error.h"
 
 // How a connection can fail, as far as callers must tell that apart. Everything else is a plain Error.
@@ -15,6 +18,13 @@ class TemporaryFailure : public Error {
 class OutOfReach : public TemporaryFailure {
   public:
     using TemporaryFailure::TemporaryFailure;
+};
+
+// The provider takes nothing at this moment, and says how long.
+class AskedToWait : public TemporaryFailure {
+  public:
+    AskedToWait(const std::string& text, std::chrono::seconds wait) : TemporaryFailure(text), wait(wait) {}
+    const std::chrono::seconds wait;
 };
 
 // A connection cannot be used until a person acts: it does not exist, it is not signed in, or its secrets are missing

@@ -11,6 +11,7 @@ namespace tavro {
 namespace {
 
 constexpr std::size_t kMostMaskedTexts = 10'000;
+constexpr std::chrono::seconds kLongestPreparation{600};
 constexpr const char* kMaskedBody =
     "not sent: the body has `***` where the service keeps a text that holds one of the connection's secrets, and would "
     "overwrite it. Send only what changes, or leave that member out";
@@ -76,6 +77,18 @@ void ProviderCallContext::refuse_masked(const Json& body) {
 std::optional<std::string> ProviderCallContext::refusal() {
     const std::lock_guard lock(mutex_);
     return refusal_;
+}
+
+void ProviderCallContext::ask_later(const std::string& address, std::chrono::seconds delay) {
+    const std::lock_guard lock(mutex_);
+    not_before_[address] = deadline_after(std::min(delay, kLongestPreparation));
+}
+
+bool ProviderCallContext::await_turn(const std::string& address) {
+    std::unique_lock lock(mutex_);
+    const auto asked = not_before_.extract(address);
+    lock.unlock();
+    return !asked || sleep_until(cancel, asked.mapped());
 }
 
 void ProviderCallContext::record_dry_request(Json request) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -60,6 +61,8 @@ class ProviderCallContext : public std::enable_shared_from_this<ProviderCallCont
     // The provider may have changed something: it got a call that could, and did not refuse it.
     std::atomic<bool> may_have_acted = false;
     std::atomic<LastCall> last_call = LastCall::answered;
+    // How many seconds the last answer asked to wait, because the provider takes nothing at this moment.
+    std::atomic<std::uint64_t> wait_asked = 0;
     std::atomic<SecretVerdict> secret = SecretVerdict::none;
 
     // Whether a request of this method may change something at the provider.
@@ -76,6 +79,11 @@ class ProviderCallContext : public std::enable_shared_from_this<ProviderCallCont
     // Why a request was refused like that. The script that made it may hide the reason.
     std::optional<std::string> refusal();
 
+    // A job that the service still prepares: the next request to its address waits as long as the service asks, and ten
+    // minutes at most. False when it was cancelled.
+    void ask_later(const std::string& address, std::chrono::seconds delay);
+    [[nodiscard]] bool await_turn(const std::string& address);
+
     bool is_dry() const { return write && write->dry_answer; }
     void record_dry_request(Json request);
     Json dry_requests();
@@ -91,6 +99,7 @@ class ProviderCallContext : public std::enable_shared_from_this<ProviderCallCont
     std::shared_ptr<const SecretMask> mask_;  // replaced and never changed, so that it is used without the lock
     std::set<std::string, std::less<>> masked_texts_;
     std::optional<std::string> refusal_;
+    std::map<std::string, Deadline> not_before_;  // by address
     Json dry_requests_ = Json::array();
 };
 

@@ -33,9 +33,9 @@ void check_method(std::string_view method, std::string_view path, bool may_write
     if (method == "GET" || (method == "POST" && is_read_path(path))) return;
     if (method == "POST")
         throw Error(fmt::format(
-            "POST {}: connector code can only READ (path ending with {}…); writing at a third party is the `outbound` "
-            "right",
-            path, fmt::join(kReadWords, "/")));
+            "POST {}: connector code can only READ, by GET or by a POST to a path that ends with {}. GraphQL is read by GET "
+            "(`?query=...`). Writing is a write handler of the stream (`write`), enabled by a person",
+            path, fmt::join(kReadWords, ", ")));
     if (method == "PUT" || method == "PATCH")
         throw Error(fmt::format(
             "{} {}: connector code can only READ; writing at a third party is a write handler of the stream (`write`), "
@@ -57,7 +57,10 @@ bool has_dot_segment(std::string_view path) {
 
 bool is_read_path(std::string_view target) {
     const auto path = net::without_trailing_slashes(without_query(target));
-    return std::ranges::count(kReadWords, ascii_lower(path.substr(path.rfind('/') + 1))) > 0;
+    auto word = ascii_lower(path.substr(path.rfind('/') + 1));
+    if (word.starts_with('_')) word.erase(0, 1);
+    if (word.ends_with(".json")) word.resize(word.size() - std::string_view(".json").size());
+    return std::ranges::count(kReadWords, word) > 0;
 }
 
 net::Url allowed_address(JsonView spec, std::string_view method, std::string_view path, bool may_write) {

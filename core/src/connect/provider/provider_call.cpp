@@ -95,6 +95,7 @@ class Tries {
     ProviderResponse until_final(std::string_view method, const net::Url& url, std::string_view body) {
         while (true) {
             pace();
+            if (!context_.await_turn(url.text())) throw Error("cancelled");
             const auto token = access_token(context_, std::exchange(refused_token_, std::nullopt));
             auto response = send(method, url, request_headers(context_, token.value_or("")), body);
             if (!response) {
@@ -125,6 +126,8 @@ class Tries {
         SecretTrial trial(context_);
         try {
             auto response = provider_request(context_, method, url, std::move(headers), body);
+            if (response.status == 202 && response.announced.retry_after_s)
+                context_.ask_later(url.text(), std::chrono::seconds(*response.announced.retry_after_s));
             pacing_.net_record_answer(context_.net_key, response.status, response.announced);
             trial.judge(response.status);
             return response;
@@ -147,6 +150,14 @@ class Tries {
     bool token_renewed_ = false;
     std::optional<std::string> refused_token_;
 };
+
+void check_written_body(ProviderCallContext& context, const Json& body) {
+    if (body.is_string())
+        throw Error(
+            "the body is a text, which would be sent in quotes: give an object or a list, which is sent as JSON. A write "
+            "handler cannot send forms, XML or plain text");
+    context.refuse_masked(body);
+}
 
 ProviderAnswer dry_call(ProviderCallContext& context, std::string_view method, std::string_view path, const Json& query,
                         std::string_view body) {
@@ -193,7 +204,7 @@ ProviderAnswer provider_call(ProviderCallContext& context, std::string_view meth
     const auto url =
         allowed_address(snapshot.spec(), method, path, context.write.has_value()).with_query_fields(form_fields(query));
     refuse_browser_write(context);
-    if (context.may_change(method)) context.refuse_masked(request_part("body", body));
+    if (context.may_change(method)) check_written_body(context, request_part("body", body));
     if (context.is_dry()) return dry_call(context, method, path, query, body);
     Tries tries(context);
     auto response = uses_session(snapshot.spec()) ? session_lane_call(context, method, url, body)

@@ -98,7 +98,9 @@ bool says_json(std::string_view content_type, std::string_view text) {
 
 std::string shown_body(ProviderCallContext& context, std::string_view content_type, std::string_view body) {
     if (body.size() > kLongestBody) throw Error(kTooLong);
-    return valid_text(context.masked_answer(body, says_json(content_type, body)));
+    const bool is_json = says_json(content_type, body);
+    auto text = valid_text(context.masked_answer(body, is_json));
+    return is_json ? with_whole_characters(std::move(text)) : text;
 }
 
 ProviderResponse provider_request(ProviderCallContext& context, std::string_view method, const net::Url& url,
@@ -110,7 +112,9 @@ ProviderResponse provider_request(ProviderCallContext& context, std::string_view
         const auto response = context.providers.http.send(request);
         context.last_call = LastCall::answered;
         if (may_act && response.status / 100 != 4) context.may_have_acted = true;
-        return masked_response(context, response);
+        auto shown = masked_response(context, response);
+        context.wait_asked = speaks_of_this_moment(shown.status) ? shown.announced.retry_after_s.value_or(0) : 0;
+        return shown;
     } catch (const net::ClientError& error) {
         context.last_call = error.out_of_reach() ? LastCall::out_of_reach : LastCall::unanswered;
         throw_if_final(error, context.providers.http.local_addresses());

@@ -7,6 +7,9 @@
 #include "base/text.h"
 #include "connectors/connections.h"
 #include "connectors/whole_sight.h"
+#include "net/url.h"
+#include "provider/call_rules.h"
+#include "provider/requests.h"
 #include "runs/connector_code.h"
 #include "runs/record_mapping.h"
 
@@ -48,18 +51,28 @@ sandbox::HttpAnswer fixture_answer(std::string_view method, JsonView fixture) {
     return {json_text(members)};
 }
 
+struct Target {
+    std::string path;
+    net::FormFields query;
+
+    explicit Target(std::string_view target) : path(target.substr(0, target.find('?'))) {
+        if (path.size() < target.size()) query = net::form_decode(target.substr(path.size() + 1));
+    }
+};
+
 // Stands in for the provider. `ctx.http.many` calls it from several threads.
 class Fixtures {
   public:
-    explicit Fixtures(const Json& fixtures) : fixtures_(fixtures) {}
+    Fixtures(const Json& spec, const Json& fixtures) : spec_(spec), fixtures_(fixtures) {}
 
     sandbox::HttpAnswer answer(const sandbox::HttpRequest& request) {
-        const auto path = request.path.substr(0, request.path.find('?'));
-        const auto call = request.method + " " + path;
+        Target target(request.path);
+        std::ranges::copy(form_fields(request_part("query", request.query)), std::back_inserter(target.query));
+        const auto call = request.method + " " + target.path;
         std::lock_guard lock(mutex_);
         calls_.push_back(call);
-        for (const auto& key : {call, path})
-            if (fixtures_.contains(key)) return fixture_answer(request.method, fixtures_[key]);
+        if (!is_mcp_connector(spec_)) allowed_address(spec_, request.method, request.path, /*may_write=*/false);
+        if (const auto* fixture = find(request.method, target)) return fixture_answer(request.method, *fixture);
         unmatched_.push_back(call);
         return http_answer(404, "", Json::object());
     }
@@ -69,7 +82,25 @@ class Fixtures {
     const std::vector<std::string>& unmatched() const { return unmatched_; }
 
   private:
-    const Json& fixtures_;
+    // A key is a path, maybe after a method, and maybe with a part of the query. Null when none fits; the most exact
+    // one wins.
+    const Json* find(const std::string& method, const Target& target) const {
+        const Json* found = nullptr;
+        std::size_t best = 0;
+        if (!fixtures_.is_object()) return nullptr;
+        for (const auto& [key, fixture] : fixtures_.items()) {
+            const bool names_method = key.starts_with(method + " ");
+            const Target wanted(std::string_view(key).substr(names_method ? method.size() + 1 : 0));
+            const bool fits = wanted.path == target.path && std::ranges::all_of(wanted.query, [&](const auto& pair) {
+                                  return std::ranges::count(target.query, pair) > 0;
+                              });
+            const auto exactness = 1 + 2 * wanted.query.size() + names_method;
+            if (fits && exactness > best) found = &fixture, best = exactness;
+        }
+        return found;
+    }
+
+    const Json &spec_, &fixtures_;
     std::mutex mutex_;
     std::vector<std::string> calls_, unmatched_;
 };
@@ -95,7 +126,7 @@ Json connector_test(const Caller& caller, const Replay& replay, std::stop_token 
     require_connector_whole(caller.sight(), connector);
     const Json& stream = stream_by_name(connector.spec, replay.stream);
 
-    Fixtures fixtures(replay.fixtures);
+    Fixtures fixtures(connector.spec, replay.fixtures);
     const auto outcome = run_connector_code(JsonView(stream).text("code"),
                                             {.connection = kDefaultConnection,
                                              .cursor = replay.cursor,

@@ -66,21 +66,20 @@ std::string confirm_sql(const StreamRun& run, const Json& row) {
         ++index;
         if (column != "_import_id") conditions += fmt::format(" AND {} IS ?{}", sql::ident(column), index);
     }
-    return fmt::format(
-        "UPDATE {} SET _import_id={} WHERE _rowid_=?{} AND _sync_state='synced' AND _deleted_at IS NULL{}",
-        sql::ident(run.shape.target_table), run.id, index + 1, conditions);
+    return fmt::format("UPDATE {} SET _import_id={} WHERE _rowid_=?{} AND _sync_state='synced'{}",
+                       sql::ident(run.shape.target_table), run.id, index + 1, conditions);
 }
 
 std::string overwrite_sql(const StreamRun& run, const Json& row) {
     const auto key = key_of(run.shape);
-    std::string updates;
+    std::vector<std::string> updates;
     int index = 0;
     for (const auto& [column, value] : row.items()) {
         ++index;
-        if (!contains(key, column)) updates += stream_column_update(run, column, fmt::format("?{}", index)) + ",";
+        if (!contains(key, column)) updates.push_back(stream_column_update(run, column, fmt::format("?{}", index)));
     }
-    return fmt::format("UPDATE {} SET {}_deleted_at=NULL WHERE _rowid_=?{} AND _sync_state='synced' AND {}",
-                       sql::ident(run.shape.target_table), updates, index + 1, no_version_noted(run));
+    return fmt::format("UPDATE {} SET {} WHERE _rowid_=?{} AND _sync_state='synced' AND {}",
+                       sql::ident(run.shape.target_table), join(updates, ","), index + 1, no_version_noted(run));
 }
 
 // Overwriting would do for unchanged rows too, but it runs the history's triggers, and compiling those takes longer

@@ -22,7 +22,27 @@ namespace tavro {
 
 namespace {
 
-constexpr std::uint64_t kMostQueryRows = 2000;
+constexpr std::size_t kLongestResult = 64 << 20;
+
+// All rows with their whole values: a stream that got only a part of its parents would take the children of the others
+// for deleted.
+Json whole_result(db::Statement& statement) {
+    Json columns = Json::array(), rows = Json::array();
+    for (int column = 0; column < statement.columns(); ++column) columns.push_back(statement.name(column));
+    std::size_t size = 0;
+    while (statement.step()) {
+        Json row = Json::array();
+        for (int column = 0; column < statement.columns(); ++column) {
+            size += sizeof(Json) + statement.view(column).size();
+            row.push_back(statement.json(column));
+        }
+        if (size > kLongestResult)
+            throw Error("ctx.query: the result is larger than 64 MB: ask for fewer columns, or for a part of the rows");
+        rows.push_back(std::move(row));
+    }
+    const auto count = rows.size();
+    return {{"columns", std::move(columns)}, {"rows", std::move(rows)}, {"row_count", count}};
+}
 
 // A run can last for hours, so each query is judged by the rights and policies of its own moment. It sees all that the
 // script has emitted.
@@ -31,8 +51,10 @@ sandbox::HostQueryFn query_callback(const Author& author, const Caller& caller, 
     return [&, cancel](const std::string& sql, const std::string& parameters) {
         loader.finish();
         const auto given = parse_json(parameters).value_or(nullptr);
-        return json_text(sql_guard_read(reader_for_code(author, Caller(caller)), sql,
-                                        given.is_array() ? given : Json::array(), kMostQueryRows, cancel));
+        const Json bound = given.is_array() ? given : Json::array();
+        return json_text(
+            sql_guard_read(reader_for_code(author, Caller(caller)),
+                           GuardedQuery{.sql = sql, .parameters = bound, .answer = whole_result, .cancel = cancel}));
     };
 }
 

@@ -172,6 +172,8 @@ class Delivery {
 
     [[noreturn]] static void end_with_error(const WriteRunOutcome& outcome) {
         if (never_left(outcome)) throw OutOfReach(*outcome.error);
+        if (is_transient(outcome) && outcome.wait_asked > 0)
+            throw AskedToWait(*outcome.error, std::chrono::seconds(outcome.wait_asked));
         if (is_transient(outcome)) throw TemporaryFailure(*outcome.error);
         throw Error(*outcome.error);
     }
@@ -287,23 +289,28 @@ class Delivery {
 
 }  // namespace
 
-bool deliver_entry(Providers& providers, Store& store, const OutboxEntry& entry, std::chrono::milliseconds pause,
-                   const std::stop_token& stop) {
+std::optional<std::chrono::milliseconds> deliver_entry(Providers& providers, Store& store, const OutboxEntry& entry,
+                                                       std::chrono::milliseconds pause, const std::stop_token& stop) {
     const auto end = [&](const std::function<void()>& write) { keep(stop, write); };
+    const auto rest = [&](const Error& reason, std::chrono::milliseconds time) {
+        // The next start goes on at once.
+        if (stop.stop_requested()) time = {};
+        end([&] { put_off(store, entry, stop.stop_requested() ? kStopped : reason.what(), time); });
+        return time;
+    };
     try {
         Delivery(providers, store, entry, stop).send();
     } catch (const db::Error&) {
         throw;
     } catch (const CredentialsRefused& refusal) {
         end([&] { store_outbox_wait_for_person(store, entry, refusal.what()); });
+    } catch (const OutOfReach& failure) {
+        return rest(failure, pause);
+    } catch (const AskedToWait& failure) {
+        return rest(failure, std::min(failure.wait, kLongestDelay));
     } catch (const TemporaryFailure& failure) {
-        const bool out_of_reach = dynamic_cast<const OutOfReach*>(&failure);
-        if (stop.stop_requested()) {
-            // The next start goes on at once.
-            put_off(store, entry, kStopped, {});
-        } else if (out_of_reach) {
-            end([&] { put_off(store, entry, failure.what(), pause); });
-        } else if (entry.attempts >= kMostSends) {
+        if (stop.stop_requested()) return rest(failure, {});
+        if (entry.attempts >= kMostSends) {
             end([&] { fail_entry(store, entry, failure.what()); });
         } else {
             end([&] {
@@ -311,11 +318,10 @@ bool deliver_entry(Providers& providers, Store& store, const OutboxEntry& entry,
                                          backoff_after(providers.settings.first_write_delay, entry.attempts));
             });
         }
-        return !out_of_reach;
     } catch (const std::exception& error) {
         end([&] { fail_entry(store, entry, error.what()); });
     }
-    return true;
+    return std::nullopt;
 }
 
 }  // namespace tavro

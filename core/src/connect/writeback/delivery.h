@@ -1,6 +1,7 @@
 #pragma once
 
 #include <chrono>
+#include <optional>
 #include <stop_token>
 
 #include "outbox/entry.h"
@@ -16,12 +17,13 @@ struct Providers;
 // provider may have carried out under its old key.
 //
 // While the connection needs a person, the entry waits too, and tells what to do. While the provider is out of reach it
-// waits for the given pause and keeps its tries. Then this gives false.
+// waits for the given pause, and where the provider asks for a wait, for that. Neither costs a try, and this gives the
+// time for which nothing should be sent on the connection.
 //
 // A failure of the database before the provider has answered says nothing about the entry: it is thrown, and the entry
 // stays "sending" until it is queued again as stuck. After the answer the outcome is recorded again and again, since
 // nobody else knows it.
-bool deliver_entry(Providers& providers, Store& store, const OutboxEntry& entry, std::chrono::milliseconds pause,
-                   const std::stop_token& stop);
+std::optional<std::chrono::milliseconds> deliver_entry(Providers& providers, Store& store, const OutboxEntry& entry,
+                                                       std::chrono::milliseconds pause, const std::stop_token& stop);
 
 }  // namespace tavro

@@ -113,6 +113,7 @@ WriteRunOutcome run_write_handler(Providers& providers, Store& store, const Hand
             .statuses = std::move(outcome.statuses),
             .may_have_acted = context->may_have_acted,
             .last_call = context->last_call,
+            .wait_asked = context->wait_asked,
             .secret = context->secret,
             .requests = context->dry_requests(),
             .log = std::move(outcome.log)};

@@ -58,8 +58,9 @@ struct WriteRunOutcome {
     std::optional<MappedRecord> answer;  // the first record that has the key
     std::optional<std::string> error;    // the code did not end normally
     std::map<int, unsigned> statuses;    // HTTP status to number of answers; 0 for calls that failed
-    bool may_have_acted = false;         // as in ProviderCallContext, like the next two
+    bool may_have_acted = false;         // as in ProviderCallContext, like the next three
     LastCall last_call = LastCall::answered;
+    std::uint64_t wait_asked = 0;
     SecretVerdict secret = SecretVerdict::none;
     Json requests;  // what a dry run would have sent
     std::vector<std::string> log;

@@ -62,25 +62,29 @@ void OutboxSender::start(Store& store, const OutboxLine& name) {
 }
 
 void OutboxSender::run(Store& store, const OutboxLine& name, Line& line) {
-    const auto pause = [&] { line.next_try = std::chrono::steady_clock::now() + line.pause.take(); };
+    const auto rest = [&](std::chrono::milliseconds time) {
+        line.next_try = std::chrono::steady_clock::now() + time;
+        line.pause.take();
+    };
     try {
         store_outbox_requeue_stuck(store, name);
         for (const auto id : due_outbox_entries(store, name)) {
             if (stop_.stop_requested()) return;
-            if (!send_if_allowed(store, id, line)) return pause();
+            if (const auto time = send_if_allowed(store, id, line)) return rest(*time);
             line.pause.reset();
         }
     } catch (const std::exception& error) {
         spdlog::error("the outbox of '{}' in workspace '{}': {}", name.connector, store.workspace(), error.what());
-        pause();
+        rest(line.pause.next());
     }
 }
 
-bool OutboxSender::send_if_allowed(Store& store, std::int64_t id, const Line& line) {
+std::optional<std::chrono::milliseconds> OutboxSender::send_if_allowed(Store& store, std::int64_t id,
+                                                                       const Line& line) {
     const auto rate = rate_of_entry(*store_reader(store), id);
-    if (!take_turn(rate.stream, rate.per_minute)) return true;
+    if (!take_turn(rate.stream, rate.per_minute)) return std::nullopt;
     const auto entry = store_outbox_sending(store, id);
-    return !entry || deliver_entry(providers_, store, *entry, line.pause.next(), stop_);
+    return entry ? deliver_entry(providers_, store, *entry, line.pause.next(), stop_) : std::nullopt;
 }
 
 bool OutboxSender::take_turn(const std::string& stream, std::int64_t rate_per_minute) {

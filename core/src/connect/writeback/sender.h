@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <map>
 #include <mutex>
+#include <optional>
 #include <stop_token>
 #include <string>
 #include <utility>
@@ -44,8 +45,8 @@ class OutboxSender {
 
     void start(Store& store, const OutboxLine& line);
     void run(Store& store, const OutboxLine& name, Line& line);
-    // False when the line has to pause.
-    bool send_if_allowed(Store& store, std::int64_t id, const Line& line);
+    // Gives how long the line has to rest.
+    std::optional<std::chrono::milliseconds> send_if_allowed(Store& store, std::int64_t id, const Line& line);
     bool take_turn(const std::string& stream, std::int64_t rate_per_minute);
 
     Providers& providers_;

@@ -34,8 +34,9 @@ Json deletion_time(const Json& mark, const std::string& now) {
     if (mark.is_structured()) return json_text(mark);
     if (mark.is_number()) return mark == 0 ? Json() : Json(now);
     const auto word = lower(plain_text(mark));
-    constexpr std::array<std::string_view, 5> no = {"", "0", "no", "null", "false"};
-    constexpr std::array<std::string_view, 3> yes = {"1", "yes", "true"};
+    constexpr std::array<std::string_view, 8> no = {"",      "0",    "no",         "n",
+                                                    "false", "null", "0000-00-00", "0000-00-00 00:00:00"};
+    constexpr std::array<std::string_view, 4> yes = {"1", "yes", "y", "true"};
     if (std::ranges::find(no, word) != no.end()) return nullptr;
     return std::ranges::find(yes, word) != yes.end() ? Json(now) : mark;
 }
@@ -52,15 +53,18 @@ std::string record_id(const StreamShape& stream, const Json& row) {
 
 Json map_stream_record(const StreamRun& run, Json mapped, const std::optional<Json>& raw) {
     const auto& shape = run.shape;
+    auto deleted_there = deletion_time(marker(shape.deleted_flag, mapped), run.time);
+    // Whoever reads the table need not know how the provider marks its deleted records.
+    Json deleted_here = deleted_there.is_null() ? Json() : Json(run.time);
     // The hash is that of the mapped values alone.
-    std::pair<const char*, Json> system_values[] = {
-        {"_source_id", record_id(shape, mapped)},
-        {"_connection", run.connection},
-        {"_source_created_at", source_time(shape.created_at, mapped)},
-        {"_source_updated_at", source_time(shape.updated_at, mapped)},
-        {"_source_deleted_at", deletion_time(marker(shape.deleted_flag, mapped), run.time)},
-        {"_source_hash", hex(sha256(json_text(mapped)))},
-        {"_import_id", run.id}};
+    std::pair<const char*, Json> system_values[] = {{"_source_id", record_id(shape, mapped)},
+                                                    {"_connection", run.connection},
+                                                    {"_source_created_at", source_time(shape.created_at, mapped)},
+                                                    {"_source_updated_at", source_time(shape.updated_at, mapped)},
+                                                    {"_source_deleted_at", std::move(deleted_there)},
+                                                    {"_deleted_at", std::move(deleted_here)},
+                                                    {"_source_hash", hex(sha256(json_text(mapped)))},
+                                                    {"_import_id", run.id}};
     // An object that grows copies all its members, and a run makes rows by the hundred thousand.
     Json::object_t row;
     row.reserve(mapped.size() + std::size(system_values) + 1);
@@ -72,7 +76,7 @@ Json map_stream_record(const StreamRun& run, Json mapped, const std::optional<Js
 
 std::string stream_column_update(const StreamRun& run, std::string_view column, std::string_view value) {
     const auto name = sql::ident(column);
-    if (column != "_source_deleted_at") return fmt::format("{}={}", name, value);
+    if (column != "_source_deleted_at" && column != "_deleted_at") return fmt::format("{}={}", name, value);
     return fmt::format("{0}=CASE {1} WHEN {2} THEN coalesce({0}, {2}) ELSE {1} END", name, value,
                        sql::literal(run.time));
 }

@@ -25,7 +25,8 @@ std::string record_id(const StreamShape& stream, const Json& row);
 Json map_stream_record(const StreamRun& run, Json mapped, const std::optional<Json>& raw);
 
 // How an update of such a row sets a column that is no key; `value` is the SQL of the new one. A provider that only
-// flags its deleted records gives no time: the first run that saw the flag gives it, and later ones keep it.
+// flags its deleted records gives no time: the first run that saw the flag gives it, and later ones keep it. So they do
+// with the time since which the record counts as deleted here.
 std::string stream_column_update(const StreamRun& run, std::string_view column, std::string_view value);
 
 }  // namespace tavro

@@ -17,6 +17,8 @@ TEST(RecordMapping, BringsEachValueToTheTypeOfItsColumn) {
         {"text", "items.-1.id", R"({"items":[{"id":"a"}]})", "null"},
         {"text", "v.w", R"({"v":"text"})", "null"},
         {"text", "v", R"({"v":""})", R"("")"},
+        {"text", "v", R"({"v":"\\ud83c cut \ud83d\ude00 \ude00"})", "\"\\\\ud83c cut 😀 \uFFFD\""},
+        {"text", "@odata.etag", R"({"@odata":{"etag":1},"@odata.etag":"W/2"})", R"("W/2")"},
         {"text", "v", R"({"v":true})", "true"},
         {"json", "v", R"({"v":{"b":1,"a":[2]}})", R"("{\"b\":1,\"a\":[2]}")"},
         {"json", "v", R"({"v":"123"})", R"("\"123\"")"},

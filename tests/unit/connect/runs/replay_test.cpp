@@ -41,6 +41,14 @@ TEST_F(Replay, AnswersEachCallFromItsFixture) {
     for (const auto& [fixtures, seen] : cases) EXPECT_EQ(json_text(replay(fixtures)["sample"][0]["id"]), seen);
 }
 
+TEST_F(Replay, TheMostExactFixtureWinsAndNoneAllowsAWrite) {
+    define("ctx.emit({id: [1, 2].map(page => ctx.http.get('/a?x=1', {page}).text)})");
+    const char* fixtures = R"({"/a":{"body":"any"},"GET /a":{"body":"get"},"/a?page=2":{"body":"two"}})";
+    EXPECT_EQ(json_text(replay(fixtures)["sample"][0]["id"]), R"(["get","two"])");
+    define("ctx.emit({id: ctx.http.post('/a', {}).error})");
+    EXPECT_THAT(replay(fixtures)["sample"][0]["id"].get<std::string>(), HasSubstr("connector code can only READ"));
+}
+
 TEST_F(Replay, AllowsTwoCallsAndNoQuery) {
     define("for (;;) ctx.http.get('/a')");
     EXPECT_EQ(members(replay(R"({"/a":{}})"), {"calls", "error"}), R"([["GET /a","GET /a"],null])");

@@ -170,6 +170,30 @@ TEST_F(StreamRuns, RejectionsAreCountedWhileTheOtherRowsAreWritten) {
     EXPECT_EQ(rows("SELECT count(*) FROM items UNION ALL SELECT count(*) FROM _tavro_watermarks"), "2490 0");
 }
 
+TEST_F(StreamRuns, GetWholeResultsOfTheirQueries) {
+    prepare(R"(const {rows} = ctx.query("WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n WHERE i<6000) "
+                   + "SELECT i, printf('%.*c', 3000, 'x') FROM n");
+               ctx.emit({id: rows.length, size: rows.at(-1)[1].length}))");
+    EXPECT_EQ(run()["status"], "ok");
+    EXPECT_EQ(rows("SELECT id, size FROM items"), "6000,3000");
+}
+
+TEST_F(StreamRuns, ARecordThatTheProviderMarksAsDeletedIsNoActiveOne) {
+    const auto active = [&] { return rows("SELECT id FROM items_active ORDER BY id"); };
+    prepare(kPages, R"({"mapping":{"gone":"gone"},"deleted_flag":"gone","incremental":{"cursor_field":"id"}})");
+    serve(R"([[{"id":1,"gone":"N"},{"id":2,"gone":"0000-00-00 00:00:00"},{"id":3,"gone":true}]])");
+    run();
+    EXPECT_EQ(active(), "1 2");
+    serve(R"([[{"id":1,"gone":"2026-01-05"},{"id":3,"gone":false}]])");
+    run({{"advance", true}});
+    EXPECT_EQ(active(), "3") << "a full read also misses 2";
+    const auto since = rows("SELECT _deleted_at FROM items WHERE id='1'");
+    execute("UPDATE items SET _deleted_at='2026-01-05 00:00:00' WHERE id='1'");
+    run();
+    EXPECT_EQ(rows("SELECT _deleted_at FROM items WHERE id='1'"), "2026-01-05 00:00:00");
+    EXPECT_NE(since, "null");
+}
+
 TEST_F(StreamRuns, OnlyAFullReadMarksWhatItsConnectionNoLongerHas) {
     prepare(kPages, R"({"incremental":{"cursor_field":"id"}})");
     connect("other");

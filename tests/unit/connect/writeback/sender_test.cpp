@@ -321,6 +321,18 @@ TEST_F(WritebackSender, AnAnswerThatCannotBeRecordedYetIsNotAskedForAgain) {
     EXPECT_EQ(provider.requests().size(), 1U);
 }
 
+TEST_F(WritebackSender, WaitsAsLongAsTheProviderAsks) {
+    start();
+    provider.queue("/items/a", {Reply::status(429).header("retry-after", "120")});
+    provider.otherwise(record(R"({"id":"a"})"));
+    sql("UPDATE items SET size=2");
+    tick();
+    tick();
+    EXPECT_EQ(entries("status, attempts, round((unixepoch(next_at) - unixepoch()) / 60.0)"),
+              "queued,0,2.0 queued,0,0.0");
+    EXPECT_EQ(provider.requests().size(), 1U);
+}
+
 TEST_F(WritebackSender, NeverSendsTheMarkOfAMaskedSecret) {
     start(json(json_text({{"write",
                            {{"update",

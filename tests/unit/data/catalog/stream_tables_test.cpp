@@ -97,7 +97,7 @@ TEST(StreamRecords, CarryWhereTheyComeFrom) {
     auto row = map_stream_record(run, *parse_json(R"({"ref":42,"title":"","closed":false})"), Json());
     EXPECT_EQ(json_text(row),
               R"({"ref":42,"title":"","closed":false,"_source_id":"42","_connection":"main","_source_created_at":null,)"
-              R"("_source_updated_at":null,"_source_deleted_at":null,)"
+              R"("_source_updated_at":null,"_source_deleted_at":null,"_deleted_at":null,)"
               R"("_source_hash":"bc1a1c0d49c96b6ea253a0b6588315b8295f8e2dfd583ca01f5c73a0f52c4760","_import_id":7})");
 
     shape.key_columns = {"title", "ref"};

@@ -25,6 +25,15 @@ export function backupTime(name) {
     return parts.length > 0 ? localTime(`${parts.slice(0, 3).join("-")} ${parts.slice(3).join(":")}`) : name;
 }
 
+// Two of the server's problems begin with the name of a list in its report.
+const PROBLEMS = {
+    stale_sealed_tables: "tables that their connector has not filled for too long",
+    objects_with_a_missing_source: "what reads a table that is gone",
+};
+
+// A problem of the workspace's health, as a person reads it.
+export const problemText = (problem) => problem.replace(/^\w+(?=: )/, (name) => PROBLEMS[name] ?? name);
+
 // The sentence of whatever was thrown: an Error, or the bare text with which the desktop's commands fail.
 export function errorText(error) {
     const text = typeof error === "string" ? error : error?.message;

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 
 import { assistantUrl } from "../../packages/ui/assistant.js";
-import { backupTime, errorText, localTime, pretty } from "../../packages/ui/text.js";
+import { backupTime, errorText, localTime, pretty, problemText } from "../../packages/ui/text.js";
 
 test("names read as words", () => {
     const names = ["snake_case", "__a--b_", "état_civil", "crm_ID", "o'neil"];
@@ -14,6 +14,13 @@ test("stored times are told by the person's own clock", () => {
     const times = ["2026-03-04 17:05:06", "2026-03-04T17:05:06.123Z", "soon", null].map(localTime);
     assert.deepEqual(times, ["2026-03-05 02:05", "2026-03-05 02:05", "soon", ""]);
     assert.equal(backupTime("daily-20260304T170506123.db"), "2026-03-05 02:05");
+});
+
+test("a problem of the workspace names no member of the report", () => {
+    const problems = ["stale_sealed_tables: a, b", "checks failing: stale_sealed_tables: c"].map(problemText);
+    assert.deepEqual(problems, [
+        "tables that their connector has not filled for too long: a, b", "checks failing: stale_sealed_tables: c",
+    ]);
 });
 
 test("a failure is shown as its sentence alone", () => {

@@ -76,7 +76,7 @@ consoleTest("write-back is enabled only for the dry run that was read", async ({
     await ui.open();
     await ui.tab("Write-back");
     const card = ui.card("crm.contacts");
-    await expectText(card, /requested table crm_contacts - requested by owner@.*Dry run, update.*"\/update"/s);
+    await expectText(card, /table crm_contacts - requested by owner@.*requestedWritable.*Dry run, update.*"\/update"/s);
 
     await defineCrm(server, provider, { updatePath: "/elsewhere" });
     await server.tool("connector_write_request_enable", CRM_CONTACTS);

@@ -3,7 +3,7 @@
 import { act, ask, askClaude, busy, byId, el, onClick, setShown, setText, track } from "../frame.js";
 import { listOf } from "../lists.js";
 import { isShown, listen } from "../model.js";
-import { backupTime } from "../text.js";
+import { backupTime, problemText } from "../text.js";
 import { button } from "../widgets/buttons.js";
 import { mutedLine, noticeRow } from "../widgets/cards.js";
 import { draw, drawOne } from "../widgets/draw.js";
@@ -102,8 +102,9 @@ function drawNotice({ loaded }) {
 
 function drawHealth({ loaded, health }) {
     const needsAttention = health?.ok === false;
+    const problems = listOf(health?.problems).map(problemText);
     const backup = health?.last_backup ? `Last backup: ${backupTime(health.last_backup)}` : NO_BACKUP;
-    setText(byId("data-sub"), needsAttention ? `Needs attention: ${listOf(health.problems).join("; ")}` : LEAD);
+    setText(byId("data-sub"), needsAttention ? `Needs attention: ${problems.join("; ")}` : LEAD);
     byId("data-sub").classList.toggle("attention", needsAttention);
     setText(byId("backup-state"), loaded.status ? backup : "");
 }

@@ -54,7 +54,7 @@ export function foldedCard({ title, subtitle, facts, open }, ...children) {
     const titles = el("div", { class: "titles" }, el("h3", { text: title }), subtitle && muted(subtitle));
     const attributes = { "role": "group", "aria-label": title, "data-name": title, "tabindex": -1, open };
     return el("details", { class: "card folded", ...attributes },
-        el("summary", { class: "spread" }, titles, inline(facts, icon("chevron-down"))),
+        el("summary", {}, el("div", { class: "spread" }, titles, inline(facts)), icon("chevron-down")),
         el("div", { class: "stack" }, children));
 }
 

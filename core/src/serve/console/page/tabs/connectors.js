@@ -138,14 +138,14 @@ function connectorCard(space, connector, open) {
             streams.length === 0 && muted("No stream yet.")));
 }
 
-// What needs something comes first, and is open unless that is too much to look through.
+// What needs something comes first, and the first of it is open.
 function connectorCards(space) {
     const { connectors } = space.overview;
     const needy = connectors.filter(missingSecrets);
     const others = connectors.filter((connector) => !missingSecrets(connector));
     const areFew = connectors.length <= MOST_OPEN;
     return [
-        needy.map((connector) => connectorCard(space, connector, areFew || needy.length <= MOST_OPEN)),
+        needy.map((connector, index) => connectorCard(space, connector, index < MOST_OPEN)),
         others.map((connector) => connectorCard(space, connector, areFew)),
     ];
 }

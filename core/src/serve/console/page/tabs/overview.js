@@ -1,5 +1,5 @@
 import { el } from "@tavro/ui/dom.js";
-import { backupTime, localTime } from "@tavro/ui/text.js";
+import { backupTime, localTime, problemText } from "@tavro/ui/text.js";
 import { toast } from "@tavro/ui/toast.js";
 
 import { button } from "../controls.js";
@@ -34,7 +34,9 @@ function problemLine(problem) {
 
 // An empty workspace has nothing that a backup could save.
 function healthNote({ health, connectors }) {
-    const problems = health.problems.filter((problem) => !isNew({ health, connectors }) || problem !== "no backup yet");
+    const problems = health.problems
+        .filter((problem) => !isNew({ health, connectors }) || problem !== "no backup yet")
+        .map(problemText);
     if (problems.length === 1 && problems[0].length < 200) return note(`Needs attention: ${problems[0]}`, "bad");
     if (problems.length > 0) return [note("Needs attention:", "bad"), el("ul", {}, problems.map(problemLine))];
     return health.ok && note("Healthy", "ok");
@@ -51,6 +53,9 @@ function healthCard(space) {
             ` · last backup: ${health.last_backup ? backupTime(health.last_backup) : "none"}`));
 }
 
+const hasFailed = (run) => run.last_status !== "ok";
+const failedFirst = (runs) => [...runs].sort((one, other) => hasFailed(other) - hasFailed(one));
+
 export const overviewTab = {
     key: "health",
     title: "Overview",
@@ -58,6 +63,6 @@ export const overviewTab = {
     draw: (space) => [
         isNew(space.overview) && firstStepCard(space),
         healthCard(space),
-        tableCard("Latest real runs", RUN_COLUMNS, space.overview.health.connector_streams, "No run yet."),
+        tableCard("Latest real runs", RUN_COLUMNS, failedFirst(space.overview.health.connector_streams), "No run yet."),
     ],
 };

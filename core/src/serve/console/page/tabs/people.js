@@ -46,10 +46,11 @@ function showPerson(email) {
 
 async function addPerson(space, email) {
     if (!email) throw new Failure("Give the person's e-mail address");
-    if (await isKnown(space, email)) throw new Failure(`${email} is already there`);
-    await space.api.put(path`/people/${email}`, { rights: ["read"], hidden: [] });
+    const wasKnown = await isKnown(space, email);
+    if (!wasKnown) await space.api.put(path`/people/${email}`, { rights: ["read"], hidden: [] });
     await space.reload();
     showPerson(email);
+    if (wasKnown) throw new Failure(`${email} is already there`);
 }
 
 function personCard(space, { email, rights, hidden }, open) {
@@ -77,7 +78,7 @@ export const peopleTab = {
         "default rights of the server. “Hidden” lists tables or table.column the person cannot read.",
     draw: (space) => [
         muted(Object.entries(RIGHTS).map(([right, meaning]) => [strong(right), `: ${meaning}. `])),
-        space.overview.people.people.map((person, _, { length }) => personCard(space, person, length <= MOST_OPEN)),
         addCard(space),
+        space.overview.people.people.map((person, _, { length }) => personCard(space, person, length <= MOST_OPEN)),
     ],
 };

@@ -89,7 +89,7 @@ function tasksCard(tasks) {
 
 async function policyCards(space) {
     const { policies, pending, tasks } = await space.api.get("/policies");
-    return [policiesCard(space, policies), pendingCard(space, pending), tasksCard(tasks)];
+    return [pendingCard(space, pending), policiesCard(space, policies), tasksCard(tasks)];
 }
 
 export const policiesTab = {

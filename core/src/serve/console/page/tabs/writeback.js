@@ -5,18 +5,20 @@ import { toast } from "@tavro/ui/toast.js";
 import { BY, path } from "../api.js";
 import { ask, button } from "../controls.js";
 import {
-    badge, captioned, card, codeBlock, columns, empty, folded, inline, jsonText, muted, note, part,
+    badge, captioned, card, codeBlock, columns, empty, folded, foldedCard, inline, jsonText, muted, note, part,
 } from "../elements.js";
 import { outboxCard } from "./outbox.js";
 
+const MOST_OPEN = 3;
+
 const STATE_TONES = { on: "ok", requested: null, off: "bad" };
 
-function stateLine(stream) {
-    return inline(badge(stream.write_back, STATE_TONES[stream.write_back]), " ", [
+function originText(stream) {
+    return [
         stream.table && `table ${stream.table}`,
-        stream.requested_by && ` - requested by ${stream.requested_by}`,
-        stream.enabled_by && ` - enabled by ${stream.enabled_by} ${localTime(stream.enabled_at)}`,
-    ]);
+        stream.requested_by && `requested by ${stream.requested_by}`,
+        stream.enabled_by && `enabled by ${stream.enabled_by} ${localTime(stream.enabled_at)}`,
+    ].filter(Boolean).join(" - ");
 }
 
 function rightsLine(stream) {
@@ -61,14 +63,26 @@ function writebackSwitch(space, stream) {
     return button("Enable write-back", enable, { look: "primary", disabled: !stream.dry_run_current });
 }
 
-function streamCard(space, stream) {
-    return card(`${stream.connector}.${stream.stream}`,
-        el("div", { class: "titles" },
-            stateLine(stream),
-            rightsLine(stream),
-            stream.paused_reason && muted(stream.paused_reason)),
+function streamCard(space, stream, open) {
+    const head = {
+        title: `${stream.connector}.${stream.stream}`,
+        subtitle: originText(stream),
+        facts: badge(stream.write_back, STATE_TONES[stream.write_back]),
+        open,
+    };
+    return foldedCard(head,
+        el("div", { class: "titles" }, rightsLine(stream), stream.paused_reason && muted(stream.paused_reason)),
         part(null, dryRun(stream), providerSettings(stream), handlerCode(stream)),
         part(null, inline(writebackSwitch(space, stream))));
+}
+
+const isWaiting = (stream) => stream.write_back === "requested";
+
+// What waits for a person comes first, open to be read.
+function streamCards(space, streams) {
+    const areFew = streams.length <= MOST_OPEN;
+    const sorted = [...streams].sort((one, other) => isWaiting(other) - isWaiting(one));
+    return sorted.map((stream) => streamCard(space, stream, areFew || isWaiting(stream)));
 }
 
 function noStreamCard(space) {
@@ -88,7 +102,6 @@ export const writebackTab = {
         "push.",
     async draw(space) {
         const { streams, outbox } = await space.api.get("/writeback");
-        const cards = streams.map((stream) => streamCard(space, stream));
-        return [cards.length > 0 ? cards : noStreamCard(space), outboxCard(space, outbox)];
+        return [streams.length > 0 ? streamCards(space, streams) : noStreamCard(space), outboxCard(space, outbox)];
     },
 };

@@ -1,11 +1,21 @@
 import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
 import fs from "node:fs";
+import path from "node:path";
 import { test } from "node:test";
 import vm from "node:vm";
 
-import { sourceFile } from "../support/js/paths.mjs";
+import { sourceFile, tempFolder } from "../support/js/paths.mjs";
 
-const SOURCE = fs.readFileSync(sourceFile("apps/desktop/ui/bridge.js"), "utf8");
+// The page's files are served from one folder.
+function joined() {
+    const folder = tempFolder();
+    for (const file of ["apps/desktop/ui/bridge.js", "packages/ui/server.js"])
+        fs.copyFileSync(sourceFile(file), path.join(folder, path.basename(file)));
+    return execFileSync("esbuild", ["--bundle", path.join(folder, "bridge.js")], { encoding: "utf8" });
+}
+
+const SOURCE = joined();
 const ME = {
     email: "maria@northwind.example",
     csrf: "c5rf",
@@ -65,6 +75,9 @@ test("only a 401 signs out; a failing service fails the call and keeps the sessi
     assert.equal((await page.invoke("get_state")).account.email, ME.email);
     page.reply = () => [502, "<html>"];
     await assert.rejects(page.invoke("get_state"), { message: "HTTP 502", status: 502 });
+    page.reply = () => [200, "<title>Sign in to the proxy</title>"];
+    const change = page.invoke("connection_action", { body: {} });
+    await assert.rejects(change, /Something between this page and Tavro answered.*Nothing is known to have changed/);
     page.reply = () => [400, { error: "no such connector" }];
     await assert.rejects(page.invoke("connection_action", { body: {} }), { message: "no such connector" });
     assert.equal(page.requests.at(-1)[3], "c5rf");

@@ -1,7 +1,8 @@
 // The page reaches its host through `window.tavro.invoke` alone. The desktop application brings that function. In a
 // browser this script installs it, and answers the commands from the online service on the page's own origin.
+import { askServer } from "./server.js";
+
 (function installBridge() {
-    "use strict";
     if (window.tavro?.invoke) return;
 
     // These three follow the addresses in libs/base/vendor.h.
@@ -18,11 +19,7 @@
         if (me?.csrf && method !== "GET") headers["X-Tavro-CSRF"] = me.csrf;
         if (slug) headers["X-Tavro-Workspace-Slug"] = slug;
         const options = { method, headers, credentials: "same-origin", body: JSON.stringify(body) };
-        const response = await fetch(`/console/api${path}`, options);
-        const answer = await response.json().catch(() => ({}));
-        if (response.ok) return answer;
-        const message = typeof answer?.error === "string" && answer.error ? answer.error : `HTTP ${response.status}`;
-        throw Object.assign(new Error(message), { status: response.status });
+        return askServer(`/console/api${path}`, options);
     }
 
     function inWorkspace({ workspace }, method, path, body) {

@@ -1,6 +1,9 @@
 // The page behind the link with which a person sends one file.
 
 import { mark } from "@tavro/ui/icons.js";
+import { askServer } from "@tavro/ui/server.js";
+
+const WORDS = { silence: "Network error.", refusal: "Refused." };
 
 const byId = (id) => document.getElementById(id);
 
@@ -11,15 +14,15 @@ function say(text, tone = "") {
 
 // Tells whether the file is stored.
 async function send(file) {
-    const request = { method: "PUT", body: file };
-    const answer = await fetch(`${location.pathname}?name=${encodeURIComponent(file.name)}`, request).catch(() => null);
-    if (answer?.ok) {
+    try {
+        const address = `${location.pathname}?name=${encodeURIComponent(file.name)}`;
+        await askServer(address, { method: "PUT", body: file }, WORDS);
         say(`Done. You can go back to the conversation: the file is in your space (${file.name}).`, "ok");
         return true;
+    } catch (error) {
+        say(error.message, "bad");
+        return false;
     }
-    const { error } = (await answer?.json().catch(() => null)) ?? {};
-    say(answer ? error || "Refused." : "Network error.", "bad");
-    return false;
 }
 
 function setResting(isResting) {

@@ -4,11 +4,12 @@ import { assistantUrl } from "@tavro/ui/assistant.js";
 import { el } from "@tavro/ui/dom.js";
 import { icon } from "@tavro/ui/icons.js";
 import { returnFocus } from "@tavro/ui/redraw.js";
+import { Failure } from "@tavro/ui/server.js";
 import { toast } from "@tavro/ui/toast.js";
 
 import { isEdited } from "./carry_over.js";
 import { badge, classes } from "./elements.js";
-import { Failure, toastFailure } from "./failure.js";
+import { toastFailure } from "./failure.js";
 
 const REQUEST_LIMIT = 1500;
 

@@ -42,8 +42,7 @@ function askForToken() {
 
 // It stays until the next try.
 function showRefusal(error) {
-    const silence = `The server does not answer: ${failureText(error)}`;
-    const text = error.status === 401 ? "The server refused this token." : error.status ? failureText(error) : silence;
+    const text = error.status === 401 ? "The server refused this token." : failureText(error);
     fill(byId("refusal"), note(text, "bad"));
 }
 
@@ -57,7 +56,7 @@ function fillSwitcher(names, current) {
 async function fetchSpace({ token, workspace }) {
     const overview = await createApi(token, workspace).get("/overview");
     const name = overview.space;
-    const api = createApi(token, name);
+    const api = createApi(token, name, load);
     // Without the list, the switcher offers the open workspace alone.
     const { workspaces = [] } = await api.get("/workspaces").catch(() => ({}));
     return { name, api, overview, workspaces };

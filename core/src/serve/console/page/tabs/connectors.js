@@ -1,11 +1,11 @@
 import { el, fill } from "@tavro/ui/dom.js";
+import { Failure } from "@tavro/ui/server.js";
 import { counted } from "@tavro/ui/text.js";
 import { toast } from "@tavro/ui/toast.js";
 
 import { BY, path } from "../api.js";
 import { ask, button, field, fieldRow, input, storedForm } from "../controls.js";
 import { absent, badge, emptyCard, foldedCard, inline, item, muted, part, strong, textOf } from "../elements.js";
-import { Failure } from "../failure.js";
 
 const MOST_OPEN = 3;
 

@@ -1,9 +1,9 @@
 import { el } from "@tavro/ui/dom.js";
+import { Failure } from "@tavro/ui/server.js";
 import { lastingToast, toast } from "@tavro/ui/toast.js";
 
 import { checkbox, field, form, input, submitButton } from "../controls.js";
 import { card, codeBlock, inline, muted, part } from "../elements.js";
-import { Failure } from "../failure.js";
 
 async function importSpace(space, file, key, overwrite) {
     if (!file) throw new Failure("Choose the export file");

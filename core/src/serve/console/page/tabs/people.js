@@ -1,9 +1,9 @@
+import { Failure } from "@tavro/ui/server.js";
 import { toast } from "@tavro/ui/toast.js";
 
 import { path } from "../api.js";
 import { button, checkboxes, commaList, field, fieldRow, form, input, storedForm, submitButton } from "../controls.js";
 import { absent, badge, card, foldedCard, inline, muted, strong } from "../elements.js";
-import { Failure } from "../failure.js";
 
 const RIGHTS = {
     read: "query the data",

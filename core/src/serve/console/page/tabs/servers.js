@@ -2,13 +2,13 @@
 
 import { el } from "@tavro/ui/dom.js";
 import { icon } from "@tavro/ui/icons.js";
+import { Failure } from "@tavro/ui/server.js";
 import { dotted } from "@tavro/ui/text.js";
 import { toast } from "@tavro/ui/toast.js";
 
 import { path } from "../api.js";
 import { button, input } from "../controls.js";
 import { card, empty, failureNote, item, muted, note, part, strong } from "../elements.js";
-import { Failure } from "../failure.js";
 import { Region } from "../region.js";
 
 const SEARCH_PAUSE_MS = 300;

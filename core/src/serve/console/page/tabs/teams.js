@@ -1,7 +1,8 @@
+import { Failure } from "@tavro/ui/server.js";
+
 import { path } from "../api.js";
 import { commaList, field, fieldRow, form, input, submitButton } from "../controls.js";
 import { absent, card, fewOf, muted, strong, tableCard } from "../elements.js";
-import { Failure } from "../failure.js";
 import { askForPolicy } from "./policy_parts.js";
 
 function askForRule(space, { team }) {

@@ -22,7 +22,10 @@ export function refocus(element) {
     let target = element;
     while (target && !target.isConnected) target = successorOf(target);
     target?.focus({ preventScroll: true });
-    if (target !== element) bringFocus(target);
+    if (target === element) return;
+    bringFocus(target);
+    if (typeof element.selectionStart === "number" && target.type === element.type)
+        target.setSelectionRange(element.selectionStart, element.selectionEnd);
 }
 
 // For a control that lost the focus because it was disabled or redrawn. Whatever has the focus by now keeps it.

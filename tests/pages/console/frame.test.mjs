@@ -152,8 +152,9 @@ consoleTest("a person types on while every tab is drawn anew", async ({ ui, page
     await name.pressSequentially("Sales");
     const field = await name.elementHandle();
     await backup.release();
-    await field.waitForElementState("hidden");
+    await expectText(page.locator("#tab-health"), /last backup: \d/);
     await page.keyboard.type(" EU");
+    assert.ok(await field.evaluate((element) => element === document.activeElement));
     assert.equal(await name.inputValue(), "Sales EU");
 });
 

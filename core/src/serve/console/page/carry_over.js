@@ -1,61 +1,112 @@
-// What outlives a drawing: what a person has typed or ticked and not saved yet, the focus, which cards are open, and
-// the place on the screen of the card in which they work. Every change draws all tabs again, and saving one card must
-// not empty the others.
+// What outlives a drawing: a draft, which is what a person has typed or ticked and not saved yet, the focus, which cards
+// are open, and the place on the screen of the card in which they work. Every change draws all tabs again.
+//
+// A draft stays because its fields stay in the document, together with the buttons that act on them: a person may be
+// typing on. Such a group of fields is a form, or an element with `data-fields`, whose value names it within its card.
 
-import { nameSuccessor } from "@tavro/ui/redraw.js";
+import { nameSuccessor, redraw } from "@tavro/ui/redraw.js";
+
+const GROUP = "[data-fields], form:not([data-fields] form)";
 
 const cardsIn = (root) => [...root.querySelectorAll(".card[aria-label]")];
 const nameOf = (card) => card.dataset.name;
 
-// Only an edited field is carried over, so that all others show what the server holds now.
-export function isEdited(control) {
+function isEdited(control) {
     return control.type === "checkbox"
         ? control.checked !== control.defaultChecked
         : control.value !== control.defaultValue;
 }
 
-// A field is recognised in the next drawing by its card's name and its own label.
-function fieldsOf(cards) {
-    const labelOf = (control) => control.getAttribute("aria-label") ?? control.closest("label")?.textContent;
-    return new Map(cards.flatMap((card) => [...card.querySelectorAll("input")]
-        .map((control) => [JSON.stringify([nameOf(card), labelOf(control)]), control])));
+const fieldsIn = (element) => [...element.querySelectorAll("input")];
+export const holdsDraft = (element) => fieldsIn(element).some(isEdited);
+
+// Remembers what the fields around a button hold. The result is called once that is stored: what was typed since then
+// is the draft.
+export function sentFields(button) {
+    const group = button.closest(GROUP);
+    const held = (group ? fieldsIn(group) : [])
+        .map((field) => ({ field, checked: field.checked, value: field.value }));
+    return () => {
+        for (const { field, checked, value } of held) {
+            if (field.checked !== checked || field.value !== value) continue;
+            if (field.type === "checkbox") field.defaultChecked = checked;
+            else field.defaultValue = value;
+        }
+    };
 }
 
-// The fields that are to outlive the next drawing. A card whose form is being sent starts afresh.
-export function draftFields(root) {
-    return fieldsOf(cardsIn(root).filter((card) => !card.querySelector("button[type=submit]:disabled")));
+// Whether the person works in a field of another card by now, which must keep the focus.
+export function hasGoneOn(cardName) {
+    const card = document.activeElement.matches("input, select") && document.activeElement.closest(".card");
+    return Boolean(card) && nameOf(card) !== cardName;
 }
 
-function carryOverFields(drafts, drawn) {
-    for (const [key, control] of fieldsOf(cardsIn(drawn))) {
-        const draft = drafts.get(key);
-        if (!draft) continue;
-        nameSuccessor(draft, control);
-        if (!isEdited(draft)) continue;
-        const property = { checkbox: "checked", file: "files" }[control.type] ?? "value";
-        control[property] = draft[property];
-        control.dispatchEvent(new Event("input", { bubbles: true }));
+function groupsIn(root) {
+    const key = (group) => JSON.stringify([nameOf(group.closest(".card")), group.dataset.fields]);
+    return new Map([...root.querySelectorAll(GROUP)].map((group) => [key(group), group]));
+}
+
+// Beside a draft, the other fields of its group show what the server holds now.
+function bringUpToDate(group, drawn) {
+    const selects = drawn.querySelectorAll("select");
+    group.querySelectorAll("select").forEach((select, index) => select.replaceChildren(...selects[index].options));
+    const latest = fieldsIn(drawn);
+    fieldsIn(group).forEach((field, index) => {
+        if (isEdited(field) || latest[index]?.type !== field.type) return;
+        if (field.type === "checkbox") field.checked = field.defaultChecked = latest[index].checked;
+        else if (field.value !== latest[index].value) field.value = field.defaultValue = latest[index].value;
+    });
+}
+
+// The shown groups that hold a draft, and the elements around them, by the drawn elements in whose places they stay.
+function stayingElements(shown, drawn) {
+    const staying = new Map();
+    const successors = groupsIn(drawn);
+    for (const [key, group] of groupsIn(shown)) {
+        let successor = successors.get(key);
+        if (!successor || !holdsDraft(group)) continue;
+        bringUpToDate(group, successor);
+        for (let element = group; element !== shown; element = element.parentElement) {
+            staying.set(successor, element);
+            successor = successor.parentElement;
+        }
     }
+    return staying;
 }
 
-// `drawn` is about to replace what is shown, of which `drafts` are the `draftFields`. A button hands the focus to its
-// card and not to the button in its place, which a second Enter would press unseen.
-export function carryOver(shown, drawn, drafts) {
-    carryOverFields(drafts, drawn);
+function redrawAround(shown, drawn, staying, successor) {
+    const nodes = [...drawn.childNodes];
+    for (const node of nodes) {
+        const element = staying.get(node);
+        if (element && !element.matches(GROUP)) redrawAround(element, node, staying, element.closest(".card"));
+    }
+    redraw(shown, nodes.map((node) => staying.get(node) ?? node), successor);
+}
+
+// A button hands the focus to its card and not to the button in its place, which a second Enter would press unseen. A
+// field hands it to the field in its place.
+function nameSuccessors(shown, drawn) {
     const cards = cardsIn(drawn);
     for (const card of cardsIn(shown)) {
         const successor = cards.find((other) => nameOf(other) === nameOf(card));
         if (!successor) continue;
         nameSuccessor(card, successor);
+        const fields = fieldsIn(successor);
+        fieldsIn(card).forEach((field, index) => fields[index] && nameSuccessor(field, fields[index]));
         if (card.matches("details")) successor.open = card.open;
     }
 }
 
-// Runs `replace`, and scrolls so that the card whose button is at work stays where the person looks at it.
-export function holdCardStill(root, replace) {
-    const before = root.querySelector("button[aria-busy]")?.closest(".card");
+// Shows the children of `drawn` in place of those of `shown`, of which drafts stay. The card whose button is at work
+// stays where the person looks at it. `successor` gets the focus of what has no successor in `drawn`.
+export function replaceChildren(shown, drawn, successor) {
+    const before = shown.querySelector("button[aria-busy]")?.closest(".card");
     const top = before?.getBoundingClientRect().top;
-    replace();
-    const after = before && cardsIn(root).find((card) => nameOf(card) === nameOf(before));
+    nameSuccessors(shown, drawn);
+    const staying = stayingElements(shown, drawn);
+    redrawAround(shown, drawn, staying, successor);
+    // A form tells in its card's title that it holds a draft, and that title is new.
+    for (const form of shown.querySelectorAll("form")) form.dispatchEvent(new Event("input"));
+    const after = before && cardsIn(shown).find((card) => nameOf(card) === nameOf(before));
     if (after) window.scrollBy({ top: after.getBoundingClientRect().top - top, behavior: "instant" });
 }

@@ -7,18 +7,22 @@ import { returnFocus } from "@tavro/ui/redraw.js";
 import { Failure } from "@tavro/ui/server.js";
 import { toast } from "@tavro/ui/toast.js";
 
-import { isEdited } from "./carry_over.js";
+import { holdsDraft, sentFields } from "./carry_over.js";
 import { badge, classes } from "./elements.js";
 import { toastFailure } from "./failure.js";
 
 const REQUEST_LIMIT = 1500;
 
-// The control is disabled while the action runs, so that a double click sends once. A failure is toasted.
+// The control is disabled while the action runs, so that a double click sends once. A failure is toasted. An action that
+// has stored what the control's fields hold gives the function that is to follow, which draws the page anew.
 export async function runAction(control, action) {
+    const markStored = sentFields(control);
     control.disabled = true;
     control.setAttribute("aria-busy", true);
     try {
-        await action();
+        const follow = await action();
+        if (follow) markStored();
+        await follow?.();
     } catch (error) {
         toastFailure(error);
     }
@@ -51,12 +55,12 @@ export const fieldRow = (...children) => el("div", { class: "field-row" }, child
 // that it is not saved yet, and only then is the form's button the primary one.
 export function storedForm(fields, label, save) {
     const submit = button(label, save, { type: "submit" });
-    const hint = badge("Not saved yet", "warn");
+    const hint = el("span", {}, " ", badge("Not saved yet", "warn"));
     const element = form(fieldRow(fields, submit));
     element.addEventListener("input", () => {
-        const edited = [...element.querySelectorAll("input")].some(isEdited);
+        const edited = holdsDraft(element);
         submit.classList.toggle("primary", edited);
-        if (edited) element.closest(".card").querySelector("h3").append(" ", hint);
+        if (edited) element.closest(".card").querySelector("h3").append(hint);
         else hint.remove();
     });
     return element;

@@ -1,8 +1,7 @@
 import { Answers } from "@tavro/ui/answers.js";
 import { el, fill } from "@tavro/ui/dom.js";
-import { redraw } from "@tavro/ui/redraw.js";
 
-import { carryOver, draftFields, holdCardStill } from "./carry_over.js";
+import { replaceChildren } from "./carry_over.js";
 import { failureNote } from "./elements.js";
 import { failureText } from "./failure.js";
 
@@ -15,31 +14,27 @@ async function childrenOf(content) {
 }
 
 // A part of the page that is drawn from answers. It keeps what it shows until the next content is ready, and when
-// answers arrive out of order the drawing that began last wins. Every element is drawn anew, so that a button only
-// ever acts on what stands beside it.
+// answers arrive out of order the drawing that began last wins. All but drafts is drawn anew, so that a button only ever
+// acts on what stands beside it.
 export class Region {
     element = el("div", { class: "region" });
     #drawings = new Answers();
 
     // `content` gives children as `el` takes them, or a promise of them. Its failure is shown in their place.
     async draw(content) {
-        const drafts = draftFields(this.element);
         if (!this.element.hasChildNodes()) fill(this.element, el("p", { class: "muted", text: "Loading…" }));
         this.#drawings.drop();
         await this.#drawings.newest(childrenOf(content), (children) => {
-            const drawn = el("div", {}, children);
-            carryOver(this.element, drawn, drafts);
-            this.#show(drawn.childNodes);
+            this.#show(el("div", {}, children));
         });
     }
 
     clear() {
         this.#drawings.drop();
-        this.#show([]);
+        this.#show(el("div"));
     }
 
-    #show(nodes) {
-        const successor = this.element.closest(".card, section");
-        holdCardStill(this.element, () => redraw(this.element, [...nodes], successor));
+    #show(drawn) {
+        replaceChildren(this.element, drawn, this.element.closest(".card, section"));
     }
 }

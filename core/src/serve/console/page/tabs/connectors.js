@@ -61,25 +61,28 @@ function secretField(secret) {
     return { name: secret.name, control, showState, element: el("label", { class: "field" }, title, control) };
 }
 
-async function saveSecrets(space, connector, fields, connection) {
-    const typed = fields.filter(({ control }) => control.value);
-    if (typed.length === 0) return toast("Nothing to save");
-    const values = Object.fromEntries(typed.map(({ name, control }) => [name, control.value]));
-    await space.api.put(path`/connectors/${connector.name}/secrets`, { values, connection });
-    typed.forEach(({ control }) => (control.value = ""));
-    toast("Secrets saved (never shown again)");
-    await space.reload();
-}
-
 function secretsPart(space, connector, connection) {
     const fields = connector.secrets.map(secretField);
+    const stored = new Map(connector.connections.map(({ name, secrets_set: names }) => [name, new Set(names)]));
     const showStates = () => {
-        const stored = connector.connections.find(({ name }) => name === connection.chosen())?.secrets_set ?? [];
-        fields.forEach(({ name, showState }) => showState(stored.includes(name)));
+        const names = stored.get(connection.chosen());
+        fields.forEach(({ name, showState }) => showState(names?.has(name)));
+    };
+    const save = async () => {
+        const typed = fields.filter(({ control }) => control.value);
+        if (typed.length === 0) return toast("Nothing to save");
+        const values = Object.fromEntries(typed.map(({ name, control }) => [name, control.value]));
+        const account = connection.chosen();
+        await space.api.put(path`/connectors/${connector.name}/secrets`, { values, connection: account });
+        toast("Secrets saved (never shown again)");
+        // What was typed meanwhile is not saved, so it stays.
+        for (const { name, control } of typed) if (control.value === values[name]) control.value = "";
+        stored.set(account, new Set([...stored.get(account) ?? [], ...Object.keys(values)]));
+        showStates();
+        return space.reload;
     };
     connection.onChoice(showStates);
     showStates();
-    const save = () => saveSecrets(space, connector, fields, connection.chosen());
     return part("Secrets (for the connection chosen above)",
         storedForm(fields.map(({ element }) => element), "Save secrets", save));
 }
@@ -132,8 +135,9 @@ function connectorCard(space, connector, open) {
         inline(ask(space, "Ask Claude to change it",
             `change the connector "${name}" (connector_get). Ask me what should change, then test it and do a dry ` +
             "run before any real run.")),
-        part(null, fieldRow(connection.fields), auth === "oauth2" && signInPart(space, connector, connection)),
-        secrets.length > 0 && secretsPart(space, connector, connection),
+        el("div", { "class": "stack", "data-fields": "account" },
+            part(null, fieldRow(connection.fields), auth === "oauth2" && signInPart(space, connector, connection)),
+            secrets.length > 0 && secretsPart(space, connector, connection)),
         part("Streams", streams.map((stream) => streamItem(space, connector, stream)),
             streams.length === 0 && muted("No stream yet.")));
 }

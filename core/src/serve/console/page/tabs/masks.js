@@ -19,7 +19,7 @@ const HOOKS = {
 
 async function decide(space, route, decision) {
     await space.api.put(route, { ...decision, by: BY });
-    await space.reload();
+    return space.reload;
 }
 
 function heading(name, state, ...lines) {
@@ -40,9 +40,10 @@ function packPart(space, pack) {
     return part(null,
         heading(pack.name, pack.state, pack.purpose),
         folded("Code", pack.transforms.map(({ mask, code }) => captioned(mask, codeBlock(code)))),
-        hooks.element,
-        muted(offered.map((hook) => `${hook}: ${HOOKS[hook]}`).join(" · ")),
-        inline(isOn ? button("Pause masks", toggle) : enable));
+        el("div", { "class": "stack", "data-fields": pack.id },
+            hooks.element,
+            muted(offered.map((hook) => `${hook}: ${HOOKS[hook]}`).join(" · ")),
+            inline(isOn ? button("Pause masks", toggle) : enable)));
 }
 
 function decisionLine(transform) {

@@ -11,7 +11,7 @@ async function importSpace(space, file, key, overwrite) {
     const route = overwrite ? "/space/import?overwrite=1" : "/space/import";
     const { tables, rows, views, note } = await space.api.upload(route, file, { "x-transfer-key": key });
     toast(`Imported: ${tables} tables, ${rows} rows, ${views} views. ${note}`);
-    await space.reload();
+    return space.reload;
 }
 
 function importForm(space) {

@@ -2,6 +2,7 @@ import { Failure } from "@tavro/ui/server.js";
 import { toast } from "@tavro/ui/toast.js";
 
 import { path } from "../api.js";
+import { hasGoneOn } from "../carry_over.js";
 import { button, checkboxes, commaList, field, fieldRow, form, input, storedForm, submitButton } from "../controls.js";
 import { absent, badge, card, foldedCard, inline, muted, strong } from "../elements.js";
 
@@ -15,6 +16,7 @@ const RIGHTS = {
 };
 
 const MOST_OPEN = 3;
+const ADD_TITLE = "Add a person";
 
 // What the server calls whoever works at its own machine without an account.
 const LOCAL_OWNER = "owner@local.tavro";
@@ -22,7 +24,7 @@ const LOCAL_OWNER = "owner@local.tavro";
 async function savePerson(space, email, rights, hidden) {
     await space.api.put(path`/people/${email}`, { rights, hidden });
     toast(`Saved ${email}`);
-    await space.reload();
+    return space.reload;
 }
 
 async function removePerson(space, email) {
@@ -38,6 +40,7 @@ async function isKnown(space, email) {
 }
 
 function showPerson(email) {
+    if (hasGoneOn(ADD_TITLE)) return;
     const shown = document.querySelector(`#tab-people [data-name="${CSS.escape(email)}"]`);
     shown.open = true;
     shown.scrollIntoView({ block: "center" });
@@ -48,9 +51,11 @@ async function addPerson(space, email) {
     if (!email) throw new Failure("Give the person's e-mail address");
     const wasKnown = await isKnown(space, email);
     if (!wasKnown) await space.api.put(path`/people/${email}`, { rights: ["read"], hidden: [] });
-    await space.reload();
-    showPerson(email);
-    if (wasKnown) throw new Failure(`${email} is already there`);
+    return async () => {
+        await space.reload();
+        showPerson(email);
+        if (wasKnown) throw new Failure(`${email} is already there`);
+    };
 }
 
 function personCard(space, { email, rights, hidden }, open) {
@@ -67,7 +72,7 @@ function personCard(space, { email, rights, hidden }, open) {
 function addCard(space) {
     const email = input({ placeholder: "ana@example.com", inputmode: "email" });
     const add = () => addPerson(space, email.value.trim().toLowerCase());
-    return card("Add a person", form(fieldRow(field("E-mail", email), submitButton("Add with read right", add))));
+    return card(ADD_TITLE, form(fieldRow(field("E-mail", email), submitButton("Add with read right", add))));
 }
 
 export const peopleTab = {

@@ -5,6 +5,7 @@ import { toast } from "@tavro/ui/toast.js";
 
 import { BY, path } from "../api.js";
 import { approvalLink, clearApprovalLink } from "../approval_link.js";
+import { hasGoneOn } from "../carry_over.js";
 import { button } from "../controls.js";
 import { badge, captioned, card, codeBlock, columns, inline, jsonText, muted, note, part } from "../elements.js";
 import { toastFailure } from "../failure.js";
@@ -103,6 +104,7 @@ export function rememberReview(space, policy, version) {
 }
 
 export function revealReview() {
+    if (hasGoneOn("review")) return;
     const shown = document.querySelector("#review > .card");
     shown?.focus({ preventScroll: true });
     shown?.scrollIntoView();

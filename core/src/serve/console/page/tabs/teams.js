@@ -42,7 +42,7 @@ async function saveTeam(space, name, members) {
         throw error;
     }
     space.api.track("console_save_team");
-    await space.reload();
+    return space.reload;
 }
 
 // The name of a team brings up its members, as long as nobody has typed any.

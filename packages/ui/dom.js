@@ -1,9 +1,14 @@
-// Builds elements. Texts only ever become text nodes, so whatever an agent or a provider wrote is safe to show.
+// Builds elements. Texts only ever become text nodes, and unseen characters become marks, so whatever an agent or a
+// provider wrote is safe to show.
+
+import { visible } from "./visible.js";
 
 const isAbsent = (value) => value === null || value === undefined || value === false;
 
 // Lists are flattened; null, undefined, false and the empty text are left out.
-const nodesOf = (children) => children.flat(Infinity).filter((child) => !isAbsent(child) && child !== "");
+const nodesOf = (children) => children.flat(Infinity)
+    .filter((child) => !isAbsent(child) && child !== "")
+    .map((child) => (child instanceof Node ? child : visible(child)));
 
 // el("button", { class: "btn", text: "Save", disabled: busy, on: { click: save } }, ...children)
 // `text` sets the text, `on` adds listeners, and every other key is an attribute. An attribute that is null, undefined
@@ -13,7 +18,7 @@ export function el(tag, attributes, ...children) {
     for (const [name, value] of Object.entries(attributes ?? {})) {
         if (name.startsWith("aria-") && typeof value === "boolean") element.setAttribute(name, value);
         else if (isAbsent(value)) continue;
-        else if (name === "text") element.textContent = value;
+        else if (name === "text") element.textContent = visible(value);
         else if (name === "on") Object.entries(value).forEach((listener) => element.addEventListener(...listener));
         else element.setAttribute(name, value === true ? "" : value);
     }

@@ -1,5 +1,7 @@
 // The page's one short message. The page holds <div id="toast" class="toast" role="status" aria-live="polite" hidden>.
 
+import { visible } from "./visible.js";
+
 const TOAST_MS = 4500;
 
 let timer;
@@ -10,7 +12,7 @@ export function lastingToast(message, isError = false) {
     // Screen readers announce a change of text only in a region that is shown already.
     box.hidden = false;
     box.classList.toggle("bad", isError);
-    box.textContent = message;
+    box.textContent = visible(message);
     clearTimeout(timer);
 }
 

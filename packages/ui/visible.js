@@ -1,5 +1,5 @@
 // Marks the characters that nobody sees. Those that turn the direction of writing make a line of code read otherwise
-// than it runs, and a name with one of the others looks like another name. Pure.
+// than it runs, and a name with one of the others looks like another name.
 
 // A joiner or a variation selector is a part of an emoji, or stands in a word of a script such as Arabic.
 const STRAY_JOINER = /(?<!\p{Lo}\p{M}*|\p{Extended_Pictographic}\p{Emoji_Modifier}?\ufe0f?)[\u200c\u200d]/u;
@@ -12,3 +12,6 @@ const markOf = (character) => `⟨U+${character.codePointAt(0).toString(16).toUp
 
 // The text as it shows to a person.
 export const visible = (text) => String(text).replace(UNSEEN, markOf);
+
+// Asks the person, and tells whether they agree.
+export const agreed = (question) => confirm(visible(question));

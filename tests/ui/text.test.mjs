@@ -3,6 +3,7 @@ import { test } from "node:test";
 
 import { assistantUrl } from "../../packages/ui/assistant.js";
 import { backupTime, errorText, localTime, pretty, problemText } from "../../packages/ui/text.js";
+import { visible } from "../../packages/ui/visible.js";
 
 test("names read as words", () => {
     const names = ["snake_case", "__a--b_", "état_civil", "crm_ID", "o'neil"];
@@ -20,6 +21,15 @@ test("a problem of the workspace names no member of the report", () => {
     const problems = ["stale_sealed_tables: a, b", "checks failing: stale_sealed_tables: c"].map(problemText);
     assert.deepEqual(problems, [
         "tables that their connector has not filled for too long: a, b", "checks failing: stale_sealed_tables: c",
+    ]);
+});
+
+test("unseen characters are marked, unless a word or an emoji needs them", () => {
+    const harmless = ["👩🏽\u200d💻 ❤\ufe0f 1\ufe0f\u20e3", "می\u200cخواهم", "a\r\n\tb"];
+    assert.deepEqual(harmless.map(visible), harmless);
+    const marked = ["a\u200db", "\u3164", "// a\rb()", "a\u2028b", "e\u0301\u200d", "\u{e0041}"].map(visible);
+    assert.deepEqual(marked, [
+        "a⟨U+200D⟩b", "⟨U+3164⟩", "// a⟨U+000D⟩b()", "a⟨U+2028⟩b", "e\u0301⟨U+200D⟩", "⟨U+E0041⟩",
     ]);
 });
 

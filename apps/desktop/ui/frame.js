@@ -7,6 +7,7 @@ import { guarded, scoped } from "./state.js";
 import { dataCache } from "./storage.js";
 import { errorText } from "./text.js";
 import { toast } from "./toast.js";
+import { visible } from "./visible.js";
 import { releaseButtons, whileBusy } from "./widgets/buttons.js";
 
 export { el } from "./dom.js";
@@ -80,7 +81,7 @@ export const byId = (id) => document.getElementById(id);
 
 // Leaves an unchanged text alone, so that a selection in it lasts and a screen reader does not repeat it.
 export function setText(element, text) {
-    const wanted = String(text ?? "");
+    const wanted = visible(text ?? "");
     if (element.textContent !== wanted) element.textContent = wanted;
 }
 

@@ -63,6 +63,7 @@ consoleTest("what is typed while another card is saved stays, with the focus", a
     await press(books, "Save secrets");
     await expectText(books, /Client id set.*Client secret set/);
     assert.deepEqual(ui.sent(/books\/secrets/)[0].postDataJSON().values, { client_id: "the-id", client_secret: secret });
+    await page.unrouteAll({ behavior: "wait" });
 });
 
 consoleTest("a secret typed while the same card is saved is the next draft", async ({ ui, page, server, provider }) => {
@@ -83,4 +84,5 @@ consoleTest("a secret typed while the same card is saved is the next draft", asy
         { values: { client_id: "the-id" }, connection: "sales_eu" },
         { values: { client_secret: "typed while it is saved" }, connection: "sales_eu" },
     ]);
+    await page.unrouteAll({ behavior: "wait" });
 });

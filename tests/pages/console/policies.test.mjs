@@ -125,6 +125,7 @@ consoleTest("a transform is enabled only as it was read", async ({ ui, server })
     await ui.toast("the code of 'initial' changed since it was shown: read it again", { bad: true });
     await ui.typeToken("");
     await expectText(card, /value\[1\]/);
+    assert.doesNotMatch(await card.textContent(), /test it and ask a person again/);
     await press(card, "Enable transform");
     await press(card, "Pause transform");
     await expectText(card, /paused by a person/);
@@ -134,6 +135,14 @@ consoleTest("a transform is enabled only as it was read", async ({ ui, server })
     await expectText(card, /return 2/);
     assert.ok(await card.getByRole("button", { name: "Enable transform" }).isDisabled());
 }, { expectedErrors: [refusal(400)] });
+
+consoleTest("code shows the characters that would hide what it does", async ({ ui, server }) => {
+    const code = "function transform(value) { /*\u202e } \u2066if (value === 'open')\u2069 \u2066*/ return value; }";
+    await requestTransform(server, "hides_nothing", code);
+    await ui.open();
+    await ui.tab("Access policies");
+    await expectText(ui.card("Transforms"), /\/\*⟨U\+202E⟩ } ⟨U\+2066⟩if \(value === 'open'\)⟨U\+2069⟩ ⟨U\+2066⟩\*\//);
+});
 
 consoleTest("the built-in masks run where the person chose", async ({ ui, server }) => {
     const pack = async () => (await server.admin("GET", "/packs")).extensions[0];

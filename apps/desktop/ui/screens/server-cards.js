@@ -3,6 +3,7 @@
 import { act, ask, dotted, el, track } from "../frame.js";
 import { listOf } from "../lists.js";
 import { displayName, FEATURED, MENU_LABEL } from "../mcp-state.js";
+import { agreed } from "../visible.js";
 import { button } from "../widgets/buttons.js";
 import { card, logoTile, mutedLine, optionsButton, roundButton, stateLine, waitingButton } from "../widgets/cards.js";
 import { draw } from "../widgets/draw.js";
@@ -14,7 +15,7 @@ const MONOCHROME = ["logos/notion.svg", "logos/granola.svg"];
 
 function disconnect(event, server) {
     const question = `Disconnect ${displayName(server)}? Nothing more comes in until somebody signs in again.`;
-    if (!confirm(question)) return;
+    if (!agreed(question)) return;
     async function send() {
         await ask("mcp_disconnect", { url: server.url }).finally(loadServers);
         return "Disconnected. The data already brought in stays.";

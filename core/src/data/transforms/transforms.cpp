@@ -57,6 +57,7 @@ void record_trial(db::Connection& db, const std::string& name, const std::string
                   const std::string& by) {
     const auto changed = db.run(
         "UPDATE _tavro_transforms SET dry_hash=?1, dry_report=?2, requested_by=?3, requested_at=datetime('now'), "
+        "reason=NULL, "
         "state=CASE WHEN state='on' AND approved_hash=hash THEN 'on' ELSE 'requested' END WHERE name=?4 AND hash=?1",
         hash, json_text(report_to_keep(report)), by, name);
     if (changed == 0) throw Error(fmt::format("the code of '{}' changed during the test: test it again", name));

@@ -2,6 +2,7 @@
 
 import { el } from "@tavro/ui/dom.js";
 import { toast } from "@tavro/ui/toast.js";
+import { agreed } from "@tavro/ui/visible.js";
 
 import { BY, path } from "../api.js";
 import { button } from "../controls.js";
@@ -46,7 +47,7 @@ function lossBy(action, entry) {
 
 async function settle(space, entry, action) {
     const loss = lossBy(action, entry);
-    if (loss && !confirm(loss)) return;
+    if (loss && !agreed(loss)) return;
     await space.api.post(path`/outbox/${entry.id}/${action}`, { by: BY });
     toast("Done");
     await space.redraw();

@@ -1,5 +1,6 @@
 import { Failure } from "@tavro/ui/server.js";
 import { toast } from "@tavro/ui/toast.js";
+import { agreed } from "@tavro/ui/visible.js";
 
 import { path } from "../api.js";
 import { hasGoneOn } from "../carry_over.js";
@@ -28,7 +29,7 @@ async function savePerson(space, email, rights, hidden) {
 }
 
 async function removePerson(space, email) {
-    if (!confirm(`Remove ${email}?`)) return;
+    if (!agreed(`Remove ${email}?`)) return;
     await space.api.delete(path`/people/${email}`);
     await space.reload();
 }

@@ -5,6 +5,7 @@ import { icon } from "@tavro/ui/icons.js";
 import { Failure } from "@tavro/ui/server.js";
 import { dotted } from "@tavro/ui/text.js";
 import { toast } from "@tavro/ui/toast.js";
+import { agreed } from "@tavro/ui/visible.js";
 
 import { path } from "../api.js";
 import { button, input } from "../controls.js";
@@ -45,7 +46,7 @@ async function reviewTools(space, { url }) {
 }
 
 async function disconnect(space, { name, url }) {
-    if (!confirm(`Disconnect ${name}? Nothing more comes in until somebody signs in again.`)) return;
+    if (!agreed(`Disconnect ${name}? Nothing more comes in until somebody signs in again.`)) return;
     await post(space, "disconnect", url, "Could not disconnect");
     toast("Disconnected. The data already brought in stays.");
     await space.redraw();

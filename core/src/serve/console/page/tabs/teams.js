@@ -1,4 +1,5 @@
 import { Failure } from "@tavro/ui/server.js";
+import { agreed } from "@tavro/ui/visible.js";
 
 import { path } from "../api.js";
 import { commaList, field, fieldRow, form, input, submitButton } from "../controls.js";
@@ -24,7 +25,7 @@ const findTeam = (teams, name) => teams.find(({ team }) => team === name);
 
 function confirmRemoval(name, leaving) {
     const people = leaving.length === 1 ? leaving[0] : `${leaving.length} people`;
-    return confirm(`Remove ${people} from ${name}?`);
+    return agreed(`Remove ${people} from ${name}?`);
 }
 
 async function saveTeam(space, name, members) {

@@ -4,7 +4,9 @@
 import assert from "node:assert/strict";
 import { setTimeout as sleep } from "node:timers/promises";
 
-import { consoleTest, expectText, press } from "./driver.mjs";
+import { eventually } from "../../support/js/eventually.mjs";
+import { gate } from "../../support/js/peer.mjs";
+import { consoleTest, expectText, press, refusal } from "./driver.mjs";
 import { createSalesTeam, defineBooks, defineCrm, requestPolicy } from "./workspace.mjs";
 
 const FOREIGN = /^Something between this page and Tavro answered in its place.*Nothing is known to have changed\./;
@@ -31,6 +33,19 @@ consoleTest("an approval counts only when Tavro answers, and a lost answer shows
     await ui.toast(/^The server does not answer: /, { bad: true });
     assert.equal(await isActive(), true);
 }, { expectedErrors: [/ERR_FAILED/] });
+
+// Keeps the page from being drawn anew. Gives the function that ends this.
+async function holdOverview(page) {
+    const held = gate();
+    await page.route("**/admin/overview", async (call) => {
+        await held.released;
+        await call.continue();
+    });
+    return async () => {
+        held.release();
+        await page.unrouteAll({ behavior: "wait" });
+    };
+}
 
 // Every answer of the server comes so much later.
 async function slowDown(page, milliseconds = 500) {
@@ -86,3 +101,39 @@ consoleTest("a secret typed while the same card is saved is the next draft", asy
     ]);
     await page.unrouteAll({ behavior: "wait" });
 });
+
+consoleTest("an old tab gives back nothing that another one has taken away", async ({ ui, page, server }) => {
+    const people = async () => {
+        const { people } = await server.admin("GET", "/people");
+        return Object.fromEntries(people.map(({ email, rights, hidden }) => [email, [...rights, ...hidden].join(" ")]));
+    };
+    const [ana, ben] = ["ana@example.com", "ben@example.com"];
+    for (const email of [ana, ben]) await server.admin("PUT", `/people/${email}`, { rights: ["read", "govern"] });
+    await server.admin("PUT", "/teams/Legal", { members: [ana, ben] });
+    await ui.open();
+    const teams = await ui.tab("Teams");
+    await server.admin("PUT", `/people/${ana}`, { rights: ["read"], hidden: ["fees"] });
+    await server.admin("DELETE", `/people/${ben}`);
+    await server.admin("PUT", "/teams/Legal", { members: [ana, "cy@example.com"] });
+
+    await teams.getByLabel("Team name").fill("Legal");
+    await teams.getByLabel("Members").press("End");
+    await teams.getByLabel("Members").pressSequentially(", di@example.com");
+    // Only this request is answered, so that the other tabs stay old.
+    const release = await holdOverview(page);
+    await press(teams, "Save team");
+    await eventually(async () => (await server.admin("GET", "/teams")).teams[0].members.length === 3);
+    assert.deepEqual((await server.admin("GET", "/teams")).teams[0].members, [ana, "cy@example.com", "di@example.com"]);
+
+    await ui.tab("People and rights");
+    for (const email of [ana, ben]) {
+        await ui.card(email).getByLabel("Hidden:").fill("salaries");
+        await press(ui.card(email), "Save");
+        if (email === ana) await ui.toast(`Saved ${ana}. Somebody else had changed them too. Now: rights read; ` +
+            "hidden fees, salaries.");
+    }
+    await ui.toast(`${ben} was removed from this workspace meanwhile: nothing was saved`, { bad: true });
+    assert.deepEqual(await people(), { [ana]: "read fees salaries" });
+    assert.equal(await ui.card(ben).getByLabel("Hidden:").inputValue(), "salaries", "a refused save keeps the edits");
+    await release();
+}, { expectedErrors: [refusal(400)] });

@@ -61,15 +61,16 @@ void save_team(db::Connection& db, const Team& team, const Members& members) {
         db.run("INSERT INTO _tavro_team_members(team, email) VALUES(?,?)", team.name, email);
 }
 
-// Saves the team and runs `rest` in the same transaction.
-template <typename Rest>
-Json set_team(Store& store, const Team& team, std::string_view actor, Rest&& rest) {
+// Saves the team, after `prepare(db, team)` in the same transaction.
+template <typename Prepare>
+Json set_team(Store& store, Team team, std::string_view actor, Prepare&& prepare) {
     if (!is_governed_name(team.name))
         throw Error("a team name is letters, digits, space, - _ . (60 characters at most)");
-    const auto members = normal_members(team.members);
-    with_writer(store, actor, [&](db::Connection& db) {
-        rest(db);
-        save_team(db, team, members);
+    const auto members = with_writer(store, actor, [&](db::Connection& db) {
+        prepare(db, team);
+        auto normal = normal_members(team.members);
+        save_team(db, team, normal);
+        return normal;
     });
     store_audit(store, actor, "team_set", "ok", fmt::format("{}: {} member(s)", team.name, members.size()));
     return {{"team", team.name}, {"members", members}};
@@ -87,7 +88,7 @@ Json delete_team(db::Connection& db, const std::string& name) {
     return {{"removed", db.run("DELETE FROM _tavro_teams WHERE name=?", name)}};
 }
 
-Json members_of(db::Connection& db, const std::string& team) {
+std::vector<std::string> members_of(db::Connection& db, const std::string& team) {
     return db.texts("SELECT email FROM _tavro_team_members WHERE team=? ORDER BY email", team);
 }
 
@@ -105,11 +106,26 @@ void require_team(db::Connection& db, const std::string& name) {
 
 Json team_set(const Caller& caller, const Team& team) {
     require_unbound(caller);
-    return set_team(caller.store, team, caller.person.email, [&](db::Connection& db) { refuse_linked(db, team.name); });
+    return set_team(caller.store, team, caller.person.email,
+                    [](db::Connection& db, const Team& saved) { refuse_linked(db, saved.name); });
+}
+
+Json team_change(const Caller& caller, const std::string& name, const ListChanges& members) {
+    require_unbound(caller);
+    return set_team(caller.store, {.name = name}, caller.person.email, [&](db::Connection& db, Team& team) {
+        refuse_linked(db, name);
+        for (auto& row : db.query("SELECT coalesce(description,'') FROM _tavro_teams WHERE name=?", name)) {
+            team.description = row.text(0);
+            team.members = members_of(db, name);
+            apply(members, team.members);
+            return;
+        }
+        throw Error(fmt::format("the team '{}' was removed meanwhile: nothing was saved", name));
+    });
 }
 
 Json team_set_linked(Store& store, const Team& team, const std::optional<TeamLink>& link) {
-    return set_team(store, team, kDirectoryActor, [&](db::Connection& db) {
+    return set_team(store, team, kDirectoryActor, [&](db::Connection& db, const Team&) {
         db.run(
             "INSERT INTO _tavro_teams(name, source, source_ref) VALUES(?,?,?) "
             "ON CONFLICT(name) DO UPDATE SET source=excluded.source, source_ref=excluded.source_ref",

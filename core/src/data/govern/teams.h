@@ -32,6 +32,8 @@ struct TeamLink {
 // Creates the team, or replaces its description and its members. Refuses a linked team, and anybody whom a policy
 // binds: they would choose what binds them.
 Json team_set(const Caller& caller, const Team& team);
+// Saves only which members were changed, and refuses like team_set.
+Json team_change(const Caller& caller, const std::string& name, const ListChanges& members);
 // Saves a team on behalf of the outside directory, linked or not. Without a link, the stored one is removed.
 Json team_set_linked(Store& store, const Team& team, const std::optional<TeamLink>& link);
 

@@ -80,6 +80,18 @@ std::optional<StoredPerson> find_person(db::Connection& db, const std::string& e
     return std::nullopt;
 }
 
+Json save_person(db::Connection& db, const std::string& email, std::span<const std::string> rights,
+                 std::span<const std::string> hidden) {
+    check_rights(rights);
+    const auto entries = trimmed(hidden);
+    check_hidden(entries);
+    db.run(
+        "INSERT INTO _tavro_people(email, rights, hidden) VALUES(?,?,?) "
+        "ON CONFLICT(email) DO UPDATE SET rights=excluded.rights, hidden=excluded.hidden, removed_at=NULL",
+        email, text_list_json(rights), text_list_json(entries));
+    return {{"email", email}, {"rights", rights}, {"hidden", entries}};
+}
+
 // Also records a newcomer, with these rights.
 SideWrite sighting(const std::string& email, std::string rights, std::string time) {
     return {.subject = "the time of the last call by " + email,
@@ -144,17 +156,31 @@ void person_grant(Store& store, std::string_view given_email, std::span<const st
 
 Json person_set(Store& store, std::string_view given_email, std::span<const std::string> rights,
                 std::span<const std::string> hidden) {
-    check_rights(rights);
     const auto email = checked_email(given_email);
-    const auto entries = trimmed(hidden);
-    check_hidden(entries);
-    with_writer(store, "admin", [&](db::Connection& db) {
-        db.run(
-            "INSERT INTO _tavro_people(email, rights, hidden) VALUES(?,?,?) "
-            "ON CONFLICT(email) DO UPDATE SET rights=excluded.rights, hidden=excluded.hidden, removed_at=NULL",
-            email, text_list_json(rights), text_list_json(entries));
+    return with_writer(store, "admin", [&](db::Connection& db) { return save_person(db, email, rights, hidden); });
+}
+
+void apply(const ListChanges& changes, std::vector<std::string>& list) {
+    for (const auto& [name, wanted] : changes) {
+        if (!wanted)
+            std::erase(list, name);
+        else if (std::ranges::find(list, name) == list.end())
+            list.push_back(name);
+    }
+}
+
+Json person_change(Store& store, std::string_view given_email, const ListChanges& rights, const ListChanges& hidden) {
+    const auto email = normal_email(given_email);
+    return with_writer(store, "admin", [&](db::Connection& db) {
+        for (auto& row :
+             db.query("SELECT rights, hidden FROM _tavro_people WHERE email=? AND removed_at IS NULL", email)) {
+            auto held = stored_text_list(row.view(0)), entries = stored_text_list(row.view(1));
+            apply(rights, held);
+            apply(hidden, entries);
+            return save_person(db, email, held, entries);
+        }
+        throw Error(fmt::format("{} was removed from this workspace meanwhile: nothing was saved", email));
     });
-    return {{"email", email}, {"rights", rights}, {"hidden", entries}};
 }
 
 Json store_people_list(Store& store) {

@@ -5,6 +5,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "base/json.h"
@@ -36,7 +37,6 @@ bool is_address(std::string_view email);
 std::string client_label(std::string_view name);
 
 // Refuses with "right '<right>' missing for this person ...".
-
 void require_right(const Person& person, std::string_view right);
 
 // The person of an agent call, who is recorded at first sight with the default rights. Neither that nor `last_seen`
@@ -51,6 +51,14 @@ void person_grant(Store& store, std::string_view email, std::span<const std::str
 // person.
 Json person_set(Store& store, std::string_view email, std::span<const std::string> rights,
                 std::span<const std::string> hidden);
+
+// Which names a list is to have, and which not. All its other names stay as they are.
+using ListChanges = std::vector<std::pair<std::string, bool>>;
+void apply(const ListChanges& changes, std::vector<std::string>& list);
+
+// Saves only what an administrator changed; gives the person as they are then. Refuses for whoever was removed
+// meanwhile.
+Json person_change(Store& store, std::string_view email, const ListChanges& rights, const ListChanges& hidden);
 
 Json store_people_list(Store& store);
 // Whoever was removed stays known without a right, so that their next call is not a newcomer's.

@@ -14,6 +14,18 @@ Answer person_save(RouteCall& call) {
     return person_set(*call.store, call.path[0], call.body.texts("rights"), call.body.texts("hidden"));
 }
 
+ListChanges changes_in(const RouteCall& call, std::string_view list) {
+    ListChanges changes;
+    const JsonView given = call.body[list];
+    for (const auto& [name, wanted] : given.json().items())
+        if (const auto flag = given.maybe_flag(name)) changes.emplace_back(name, *flag);
+    return changes;
+}
+
+Answer person_edit(RouteCall& call) {
+    return person_change(*call.store, call.path[0], changes_in(call, "rights"), changes_in(call, "hidden"));
+}
+
 Answer person_remove(RouteCall& call) { return store_person_remove(*call.store, call.requester.actor(), call.path[0]); }
 
 Answer provisioned_person_save(RouteCall& call) {

@@ -22,6 +22,10 @@ Answer teams(RouteCall& call) { return team_list(administrator(*call.store)); }
 
 Answer team_save(RouteCall& call) { return team_set(member_editor(call, *call.store), team_of(call, call.path[0])); }
 
+Answer team_edit(RouteCall& call) {
+    return team_change(member_editor(call, *call.store), call.path[0], changes_in(call, "members"));
+}
+
 Answer team_remove(RouteCall& call) { return team_delete(member_editor(call, *call.store), call.path[0]); }
 
 Answer provisioned_teams(RouteCall& call) { return teams_with_sources(call.server.registry.workspace(call.path[0])); }

@@ -7,6 +7,7 @@ namespace tavro::api {
 
 Answer teams(RouteCall& call);
 Answer team_save(RouteCall& call);
+Answer team_edit(RouteCall& call);
 Answer team_remove(RouteCall& call);
 
 Answer provisioned_teams(RouteCall& call);

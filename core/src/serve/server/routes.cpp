@@ -51,9 +51,11 @@ std::vector<Route> all_routes(const McpEndpoint& mcp) {
 
         {"GET", "/admin/people", admin(1, "people"), people_list, {.in_workspace = true, .failure = bare}},
         {"PUT", "/admin/people/{email}", audited_admin(2, "people_set"), person_save, {.in_workspace = true, .body = json}},
+        {"PATCH", "/admin/people/{email}", audited_admin(2, "people_set"), person_edit, {.in_workspace = true, .body = json}},
         {"DELETE", "/admin/people/{email}", audited_admin(2, "people_remove"), person_remove, {.in_workspace = true, .failure = bare}},
         {"GET", "/admin/teams", admin(0, "teams"), teams, {.in_workspace = true}},
         {"PUT", "/admin/teams/{team}", audited_admin(1, "team_set"), team_save, {.in_workspace = true, .body = json}},
+        {"PATCH", "/admin/teams/{team}", audited_admin(1, "team_set"), team_edit, {.in_workspace = true, .body = json}},
         {"DELETE", "/admin/teams/{team}", audited_admin(1, "team_set"), team_remove, {.in_workspace = true, .body = json}},
         {"GET", "/admin/policies", admin(1, "policies"), policies, {.in_workspace = true}},
         {"GET", "/admin/policies/{name}", admin(1, "policy_review"), policy_review, {.in_workspace = true}},

@@ -229,9 +229,11 @@ const std::vector<std::pair<const char*, std::vector<const char*>>> kTemplates =
 
     {"GET /admin/people", {"{}"}},
     {"PUT /admin/people/{email}", {R"({"email":"ana@example.com","body":{"rights":["read"]}})"}},
+    {"PATCH /admin/people/{email}", {R"({"email":"ana@example.com","body":{"rights":{"push":true}}})"}},
     {"DELETE /admin/people/{email}", {R"({"email":"ana@example.com"})"}},
     {"GET /admin/teams", {"{}"}},
     {"PUT /admin/teams/{team}", {R"({"team":"<team>","body":{"members":["cy@example.com"]}})"}},
+    {"PATCH /admin/teams/{team}", {R"({"team":"<team>","body":{"members":{"cy@example.com":true}}})"}},
     {"DELETE /admin/teams/{team}", {R"({"team":"Nobody"})"}},
     {"GET /admin/policies", {"{}"}},
     {"GET /admin/policies/{name}", {R"({"name":"north"})"}},

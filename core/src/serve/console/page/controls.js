@@ -78,7 +78,8 @@ export function checkbox(label, control) {
     return el("label", { class: "check" }, control, label);
 }
 
-// One checkbox for each name. `chosen()` gives the checked names, in their order.
+// One checkbox for each name. `chosen()` gives the checked names in their order, and `stored()` those that were checked
+// before the person changed anything.
 export function checkboxes(legend, names, checked) {
     const boxes = names.map((name) => el("input", { type: "checkbox", value: name, checked: checked.includes(name) }));
     return {
@@ -86,6 +87,7 @@ export function checkboxes(legend, names, checked) {
             el("legend", { text: legend }),
             boxes.map((box) => checkbox(box.value, box))),
         chosen: () => boxes.filter((box) => box.checked).map((box) => box.value),
+        stored: () => boxes.filter((box) => box.defaultChecked).map((box) => box.value),
     };
 }
 

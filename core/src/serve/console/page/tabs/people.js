@@ -2,7 +2,7 @@ import { Failure } from "@tavro/ui/server.js";
 import { toast } from "@tavro/ui/toast.js";
 import { agreed } from "@tavro/ui/visible.js";
 
-import { path } from "../api.js";
+import { listChanges, path } from "../api.js";
 import { hasGoneOn } from "../carry_over.js";
 import { button, checkboxes, commaList, field, fieldRow, form, input, storedForm, submitButton } from "../controls.js";
 import { absent, badge, card, foldedCard, inline, muted, strong } from "../elements.js";
@@ -22,9 +22,16 @@ const ADD_TITLE = "Add a person";
 // What the server calls whoever works at its own machine without an account.
 const LOCAL_OWNER = "owner@local.tavro";
 
-async function savePerson(space, email, rights, hidden) {
-    await space.api.put(path`/people/${email}`, { rights, hidden });
-    toast(`Saved ${email}`);
+const sameNames = (one, other) => Object.keys(listChanges(one, other)).length === 0;
+
+// `before` and `chosen` are { rights, hidden }.
+async function savePerson(space, email, before, chosen) {
+    const changes = (list) => listChanges(before[list], chosen[list]);
+    const saved = await space.api.patch(path`/people/${email}`, { rights: changes("rights"), hidden: changes("hidden") });
+    const { rights, hidden } = saved;
+    const isAsChosen = sameNames(rights, chosen.rights) && sameNames(hidden, chosen.hidden);
+    const now = `rights ${rights.join(", ") || "none"}; hidden ${hidden.join(", ") || "nothing"}`;
+    toast(isAsChosen ? `Saved ${email}` : `Saved ${email}. Somebody else had changed them too. Now: ${now}.`);
     return space.reload;
 }
 
@@ -62,7 +69,9 @@ async function addPerson(space, email) {
 function personCard(space, { email, rights, hidden }, open) {
     const held = checkboxes("Rights", Object.keys(RIGHTS), rights);
     const hiddenField = input({ placeholder: "table, table.column", value: hidden.join(", "), class: "wide" });
-    const save = () => savePerson(space, email, held.chosen(), commaList(hiddenField.value));
+    const save = () => savePerson(space, email,
+        { rights: held.stored(), hidden: commaList(hiddenField.defaultValue) },
+        { rights: held.chosen(), hidden: commaList(hiddenField.value) });
     const subtitle = email === LOCAL_OWNER && "The person at this machine";
     const facts = [absent(rights.join(", ") || "no right"), hidden.length > 0 && badge(`${hidden.length} hidden`)];
     return foldedCard({ title: email, subtitle, facts, open },

@@ -1,7 +1,7 @@
 import { Failure } from "@tavro/ui/server.js";
 import { agreed } from "@tavro/ui/visible.js";
 
-import { path } from "../api.js";
+import { listChanges, path } from "../api.js";
 import { commaList, field, fieldRow, form, input, submitButton } from "../controls.js";
 import { absent, card, fewOf, muted, strong, tableCard } from "../elements.js";
 import { askForPolicy } from "./policy_parts.js";
@@ -28,16 +28,17 @@ function confirmRemoval(name, leaving) {
     return agreed(`Remove ${people} from ${name}?`);
 }
 
-async function saveTeam(space, name, members) {
+// `broughtUp` are the members that the page showed. Whoever joined or left the team since is no change of the person's.
+async function saveTeam(space, name, members, broughtUp) {
     if (!name) throw new Failure("Give the team a name");
-    // The team may have changed since the page was drawn, and the route replaces all of it.
     const stored = findTeam((await space.api.get("/teams")).teams, name);
-    const staying = new Set(members.map((member) => member.toLowerCase()));
-    const leaving = stored?.members.filter((member) => !staying.has(member)) ?? [];
+    const before = broughtUp ?? stored?.members;
+    const changes = listChanges(before ?? [], members.map((member) => member.toLowerCase()));
+    const leaving = Object.keys(changes).filter((member) => !changes[member] && stored?.members.includes(member));
     if (leaving.length > 0 && !confirmRemoval(name, leaving)) return;
-    const description = stored?.description || undefined;
     try {
-        await space.api.put(path`/teams/${name}`, { members, description });
+        if (before) await space.api.patch(path`/teams/${name}`, { members: changes });
+        else await space.api.put(path`/teams/${name}`, { members });
     } catch (error) {
         space.api.track("console_save_team", "error");
         throw error;
@@ -46,21 +47,24 @@ async function saveTeam(space, name, members) {
     return space.reload;
 }
 
-// The name of a team brings up its members, as long as nobody has typed any.
+// The name of a team brings up its members, as long as nobody has typed any. The result gives those of the named team, and
+// nothing when they were not brought up.
 function bringUpMembers(teams, name, members) {
-    let broughtUp = "";
+    let team;
+    const text = () => team?.members.join(", ") ?? "";
     name.addEventListener("input", () => {
-        if (members.value !== broughtUp) return;
-        broughtUp = findTeam(teams, name.value.trim())?.members.join(", ") ?? "";
-        members.value = broughtUp;
+        if (members.value !== text()) return;
+        team = findTeam(teams, name.value.trim());
+        members.value = text();
     });
+    return () => (team?.team === name.value.trim() ? team.members : undefined);
 }
 
 function saveCard(space, teams) {
     const name = input({ placeholder: "Team name" });
     const members = input({ placeholder: "ana@example.com, ben@example.com", class: "wide" });
-    const save = () => saveTeam(space, name.value.trim(), commaList(members.value));
-    bringUpMembers(teams, name, members);
+    const broughtUp = bringUpMembers(teams, name, members);
+    const save = () => saveTeam(space, name.value.trim(), commaList(members.value), broughtUp());
     return card("Create or update a team",
         form(fieldRow(field("Team name", name), field("Members", members), submitButton("Save team", save))),
         muted("Saving a team with the same name replaces its members."));

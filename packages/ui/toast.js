@@ -2,7 +2,8 @@
 
 import { visible } from "./visible.js";
 
-const TOAST_MS = 4500;
+// A long message stays long enough to be read.
+const timeFor = (message) => Math.max(4500, 60 * message.length);
 
 let timer;
 
@@ -18,5 +19,5 @@ export function lastingToast(message, isError = false) {
 
 export function toast(message, isError) {
     lastingToast(message, isError);
-    timer = setTimeout(() => (document.getElementById("toast").hidden = true), TOAST_MS);
+    timer = setTimeout(() => (document.getElementById("toast").hidden = true), timeFor(message));
 }

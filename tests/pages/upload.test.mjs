@@ -1,9 +1,12 @@
 // The page behind the link with which a person sends one file.
 
 import assert from "node:assert/strict";
+import fs from "node:fs";
+import path from "node:path";
 import { after, test } from "node:test";
 
 import { assertAccessible, launchBrowser, screenshot, withPage } from "../support/js/browser.mjs";
+import { tempFolder } from "../support/js/paths.mjs";
 import { startServer } from "../support/js/server.mjs";
 
 test("an impatient person's file is stored once and never called a failure", async (t) => {
@@ -25,6 +28,18 @@ test("an impatient person's file is stored once and never called a failure", asy
         await page.getByRole("button", { name: "Send" }).click();
         await message.getByText(/^Something between this page and Tavro answered in its place/).waitFor();
 
+        const growing = path.join(tempFolder(), "growing.csv");
+        fs.writeFileSync(growing, "a,b\n1,2\n");
+        // Chromium tells a change by the second in which it was made.
+        fs.utimesSync(growing, 1, 1);
+        await page.getByLabel("File").setInputFiles(growing);
+        // The browser notes the file's size and time when the page first asks for one.
+        assert.equal(await page.getByLabel("File").evaluate((input) => input.files[0].size), 8);
+        fs.appendFileSync(growing, "3,4\n");
+        await page.getByRole("button", { name: "Send" }).click();
+        await message.getByText(/it has changed since you chose it\. Choose it again\.$/).waitFor();
+
+        await page.getByLabel("File").setInputFiles(file);
         page.on("request", (request) => request.method() === "PUT" && puts.push(request));
         await page.getByRole("button", { name: "Send" }).dblclick();
         await message.getByText(/^Done\. .*\(sales\.csv\)/).waitFor();

@@ -111,7 +111,9 @@ test("a failed save keeps what was typed, and a connection is deleted only by a 
         await page.getByLabel("API key").fill("k");
         await page.keyboard.press("Enter");
         await reads(page, "#cxc-msg", "that name is taken");
-        assert.equal(await page.getByLabel("API key").inputValue(), "k");
+        await page.getByLabel("API key").press("End");
+        await page.keyboard.type("ey");
+        assert.equal(await page.getByLabel("API key").inputValue(), "key");
         await press(page, "Back");
 
         host.replies.connection_action = () => (host.replies.connectors_state = { connectors: [] });
@@ -152,8 +154,10 @@ test("a save that fails after the person has turned to another form is still tol
         await press(page, "Sales Crm is connected. Change the connection");
         await press(page.locator("[data-connection=Europe]"), "Edit");
         await press(page, "Save");
+        assert.equal(await page.locator("#cxc-label").isEditable(), false, "what is typed now would be lost");
         await press(page, "Back");
         await press(page, "Add a connection");
+        assert.ok(await page.locator("#cxc-label").isEditable());
         late.release();
         await reads(page, "#toast", "the disk is full");
         assert.deepEqual([await page.textContent("#cxc-msg"), await page.isEnabled("#b-cxc-save")], ["", true]);

@@ -12,7 +12,7 @@ consoleTest("a secret is saved, and then a schedule enabled", async ({ ui, serve
     await ui.open();
     await ui.tab("Connectors");
     const card = ui.card("crm");
-    await expectText(card, /auth bearer · version 1.*API token missing.*notes → crm_notesno schedule declared/);
+    await expectText(card, /auth bearer · version 1.*API token missingFrom the settings of the service.*notes → crm_notesno schedule declared/);
     await press(card, "Save secrets");
     await ui.toast("Nothing to save");
     assert.deepEqual(ui.sent(/secrets/), []);
@@ -64,6 +64,10 @@ consoleTest("a sign-in is for the chosen account, and opens web addresses only",
     // The new window begins as a blank page, and a script that runs in it is cut off when the provider's page arrives.
     await signInPage.getByText("Sign in").waitFor();
     assert.equal(await signInPage.evaluate(() => window.opener), null);
+
+    await signInPage.close();
+    await card.getByRole("link", { name: "open the sign-in page" }).click();
+    await provider.waitForRequests(2, "/authorize");
 
     await page.route("**/start", (call) => call.fulfill({ json: { authorize_url: "javascript:throw 1//https://x" } }));
     await press(card, "Connect the account (OAuth)");

@@ -173,4 +173,10 @@ consoleTest("the assistant and the clipboard get the same request, cut to its li
     await section.getByRole("button", { name: "Copy" }).last().click();
     await ui.toast("Copied");
     assert.equal(await page.evaluate(() => navigator.clipboard.readText()), long);
+
+    // Plain http from another machine brings no clipboard.
+    await page.evaluate(() => Object.defineProperty(navigator, "clipboard", { value: undefined }));
+    await section.getByRole("button", { name: "Copy" }).first().click();
+    await section.getByLabel("Members").press("ControlOrMeta+V");
+    assert.equal(await section.getByLabel("Members").inputValue(), short);
 }, { permissions: ["clipboard-read", "clipboard-write"] });

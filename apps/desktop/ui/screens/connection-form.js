@@ -25,11 +25,17 @@ export function sayInForm(text, isError = false) {
 }
 
 export function emptyForm() {
+    holdForm(false);
     for (const { input } of form?.fields ?? []) input.value = "";
     form = null;
     labelField.value = "";
     for (const id of ["cxc-lead", "cxc-slug", "cxc-type", "cxc-fields", "cxc-msg"]) byId(id).replaceChildren();
     releaseButtons(byId("b-cxc-save"));
+}
+
+// While the form is saved it takes no more text, which would get lost with it.
+export function holdForm(isHeld) {
+    for (const input of [labelField, ...(form?.fields ?? []).map((field) => field.input)]) input.readOnly = isHeld;
 }
 
 function showCodeName() {

@@ -11,7 +11,7 @@ import { logoTile, mutedLine, stateLine } from "../widgets/cards.js";
 import { draw, drawOne } from "../widgets/draw.js";
 import { Sheet } from "../widgets/sheet.js";
 import { agentConnectors, iconOf, loadConnectors } from "./agent-connectors.js";
-import { emptyForm, sayInForm, showForm, typedConnection } from "./connection-form.js";
+import { emptyForm, holdForm, sayInForm, showForm, typedConnection } from "./connection-form.js";
 
 const CONFIRM_MS = 4000;
 const NEEDS = ["secrets", "session", "oauth", "none"];
@@ -106,7 +106,9 @@ async function save() {
         track(action);
         tellSaved(typed.label, answer.check);
     }
+    holdForm(true);
     await change({ action: "save", ...typed }, action, tell, (error) => sayInForm(errorText(error), true));
+    holdForm(false);
 }
 
 function check(row) {

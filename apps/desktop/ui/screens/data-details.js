@@ -1,5 +1,6 @@
 // What the sheet of the Data page shows of one object.
 
+import { copyText } from "../copy.js";
 import {
     changeRequest, detailsOf, KINDS, streamLine, streamTarget, streamTone, synchronisationOf,
 } from "../data-facts.js";
@@ -88,7 +89,7 @@ export function detailsFoot({ kind, name }) {
     }
     async function copy() {
         try {
-            await navigator.clipboard.writeText(request);
+            await copyText(request);
             toast("Request copied: paste it into Claude.");
         } catch {
             toast("Copy failed.", true);

@@ -1,6 +1,7 @@
 // The Home page: a checklist of three steps.
 
 import { loadWorkspaces } from "../account.js";
+import { copyText } from "../copy.js";
 import { act, ask, busy, byId, el, errorText, invoke, openAddress, setText, track } from "../frame.js";
 import { icon } from "../icons.js";
 import { listOf } from "../lists.js";
@@ -34,7 +35,7 @@ function doneCard(glyph, title, text) {
 }
 
 function instructions(address) {
-    const copy = act(() => navigator.clipboard.writeText(address), "connector_address_copied",
+    const copy = act(() => copyText(address), "connector_address_copied",
         "Connector address copied.");
     const addressBox = el("div", { class: "address" },
         el("code", { class: "selectable", text: address }),

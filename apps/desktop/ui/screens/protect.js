@@ -1,6 +1,7 @@
 // Turning protection on, and the screen that shows a recovery key once.
 
 import { pollState } from "../account.js";
+import { copyText } from "../copy.js";
 import { busy, byId, errorText, invoke, onClick, setText, toast, toastError, track } from "../frame.js";
 import { canConfirmSaved, COPY } from "../lock.js";
 import { announce, current } from "../model.js";
@@ -67,7 +68,7 @@ function updateSavedButton() {
 async function copyKey() {
     const recovery = shown;
     try {
-        await navigator.clipboard.writeText(recovery.key);
+        await copyText(recovery.key);
     } catch {
         return toast("Could not copy: type the first 4 characters instead.", true);
     }

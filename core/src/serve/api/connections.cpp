@@ -95,7 +95,7 @@ Json connections_action(RouteCall& call, Store& store) {
 net::Response callback_page(int status, std::string_view text) {
     return {.status = status,
             .headers = {{"content-type", "text/html; charset=utf-8"}, {"referrer-policy", "no-referrer"}},
-            .body = fmt::format("<!doctype html><meta charset=utf-8><title>Tavro</title>"
+            .body = fmt::format("<!doctype html><html lang=en><meta charset=utf-8><title>Tavro</title>"
                                 "<body style=\"font:16px system-ui;margin:40px\"><p>{}</p>",
                                 html_escape(text))};
 }

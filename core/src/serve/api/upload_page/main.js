@@ -12,11 +12,19 @@ function say(text, tone = "") {
     byId("message").className = tone;
 }
 
+// Of a file that changed since it was chosen, browsers send only as much as it held then. Read as a whole, it is complete
+// or refused.
+function contentOf(file) {
+    return file.arrayBuffer().catch(() => {
+        throw new Error("The file cannot be read, or it has changed since you chose it. Choose it again.");
+    });
+}
+
 // Tells whether the file is stored.
 async function send(file) {
     try {
         const address = `${location.pathname}?name=${encodeURIComponent(file.name)}`;
-        await askServer(address, { method: "PUT", body: file }, WORDS);
+        await askServer(address, { method: "PUT", body: await contentOf(file) }, WORDS);
         say(`Done. You can go back to the conversation: the file is in your space (${file.name}).`, "ok");
         return true;
     } catch (error) {

@@ -1,6 +1,7 @@
 // Buttons, fields and forms.
 
 import { assistantUrl } from "@tavro/ui/assistant.js";
+import { copyText } from "@tavro/ui/copy.js";
 import { el } from "@tavro/ui/dom.js";
 import { icon } from "@tavro/ui/icons.js";
 import { returnFocus } from "@tavro/ui/redraw.js";
@@ -97,7 +98,7 @@ export function commaList(text) {
 
 async function copy(text) {
     try {
-        await navigator.clipboard.writeText(text);
+        await copyText(text);
     } catch {
         throw new Failure("Copy failed");
     }

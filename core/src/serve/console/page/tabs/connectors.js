@@ -25,27 +25,31 @@ function connectionChoice(space, connector) {
 }
 
 // The address comes from an agent's specification, and a script address would run beside the administrator's token.
-function openWebAddress(address) {
+function requireWebAddress(address) {
     if (!/^https?:\/\//i.test(address)) throw new Failure("The sign-in address is not an http or https address");
-    window.open(address, "_blank", "noopener,noreferrer");
 }
 
-// The button that signs in at the provider. The address that has to be registered there first stays below it.
+// The button that signs in at the provider. What it was answered stays below it: the address that has to be registered
+// there first, and a link, since a browser opens no page by itself when the answer was slow.
 function signInPart(space, connector, connection) {
-    const key = `redirect address of ${connector.name}`;
-    const place = el("div", { role: "status" });
-    const showAddress = () => {
-        const address = space.memory.get(key);
-        fill(place, address && muted("Redirect address to register at the provider: ", el("code", { text: address })));
+    const key = `sign-in at ${connector.name}`;
+    const place = el("div", { class: "titles", role: "status" });
+    const showAnswer = () => {
+        const { redirect_uri: own, authorize_url: href } = space.memory.get(key) ?? {};
+        const link = () => el("a", { href, target: "_blank", rel: "noopener noreferrer", text: "open the sign-in page" });
+        fill(place,
+            own && muted("Redirect address to register at the provider: ", el("code", { text: own })),
+            href && muted("If no new tab has opened, ", link(), "."));
     };
     const start = async () => {
         const route = path`/oauth/${connector.name}/start`;
         const answer = await space.api.post(route, { connection: connection.chosen() });
-        space.memory.set(key, answer.redirect_uri);
-        showAddress();
-        openWebAddress(answer.authorize_url);
+        requireWebAddress(answer.authorize_url);
+        space.memory.set(key, answer);
+        showAnswer();
+        window.open(answer.authorize_url, "_blank", "noopener,noreferrer");
     };
-    showAddress();
+    showAnswer();
     return [inline(button("Connect the account (OAuth)", start)), place];
 }
 
@@ -53,12 +57,13 @@ function secretField(secret) {
     const label = textOf(secret.label ?? secret.name);
     const control = input({ "type": "password", "autocomplete": "new-password", "aria-label": label });
     const state = el("span");
-    const title = el("span", { class: "inline", title: secret.help && textOf(secret.help) }, label, " ", state);
+    const title = el("span", { class: "inline" }, label, " ", state);
+    const help = secret.help && el("span", { class: "muted", text: textOf(secret.help) });
     const showState = (isSet) => {
         control.placeholder = isSet ? "set — type to replace" : "not set";
         fill(state, isSet ? badge("set", "ok") : badge("missing", "bad"));
     };
-    return { name: secret.name, control, showState, element: el("label", { class: "field" }, title, control) };
+    return { name: secret.name, control, showState, element: el("label", { class: "field" }, title, help, control) };
 }
 
 function secretsPart(space, connector, connection) {

@@ -62,9 +62,11 @@ function connectionItem(space, connection) {
         state !== "disconnected" && button("Disconnect", () => disconnect(space, connection)));
 }
 
+const notLoaded = () => failureNote("The list could not be loaded.");
+
 async function connectionsPart(space) {
-    // The catalogue is of use without the connections too.
-    const { connections = [] } = await space.api.get("/mcp/connections").catch(() => ({}));
+    const { connections } = await space.api.get("/mcp/connections").catch(() => ({}));
+    if (!connections) return part("Connections", notLoaded());
     return connections.length > 0 && part("Connections", connections.map((entry) => connectionItem(space, entry)));
 }
 
@@ -99,8 +101,6 @@ function listedServers(servers, search) {
     if (search || checked.length === 0) return servers;
     return [...servers.filter((server) => server.featured && !server.checked_on), ...checked];
 }
-
-const notLoaded = () => failureNote("The list could not be loaded.");
 
 function catalogue(space, { servers, stale, copy_date: copyDate, last_error: lastError }, search) {
     if (lastError && !copyDate) return notLoaded();

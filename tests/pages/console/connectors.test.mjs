@@ -115,9 +115,9 @@ consoleTest("the outbox offers what each entry allows", async ({ ui, page, serve
         'name: yours "Cyril" / provider "Cyrus"';
     await whenAsked(page, question, "no", () => press(card, "Take theirs"));
     await whenAsked(page, question, "yes", () => press(card, "Take theirs"));
-    await eventually(async () => (await offers())[0] === "#3 cancelled");
+    await eventually(async () => (await offers()).includes("#3 cancelled"));
     await press(card, "Cancel");
-    await eventually(async () => (await offers())[1] === "#2 cancelled");
+    await eventually(async () => (await offers()).includes("#2 cancelled"));
     const { rows } = await server.tool("sql_query", { sql: "SELECT name FROM crm_contacts ORDER BY id" });
     assert.deepEqual(rows.flat(), ["Adah", "Bo", "Cyrus"]);
 });

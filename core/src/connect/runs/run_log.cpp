@@ -19,6 +19,10 @@ constexpr std::string_view kListedRuns =
     "inserted AS rows_written, rejected, complete, error, actor AS \"by\", retries, rate_limited, waited_ms "
     "FROM _tavro_connector_runs WHERE (?1 IS NULL OR connector=?1) AND (?2 IS NULL OR stream=?2) ORDER BY id DESC";
 
+// Its parameter is the reason.
+const std::string kClose =
+    "UPDATE _tavro_connector_runs SET status='failed', complete=0, error=? WHERE status='running'";
+
 Json listed_run(const db::Statement& row) {
     Json run = row.named_columns();
     run["dry_run"] = run["dry_run"] == 1;
@@ -31,6 +35,10 @@ Json listed_run(const db::Statement& row) {
 OpenedRun store_run_start(Store& store, const std::string& actor, const StreamKey& key, std::int64_t version,
                           bool dry_run) {
     return with_writer(store, actor, [&](db::Connection& db) {
+        // The stream runs only once at a time on a connection, so an entry that is still open is one whose end could
+        // not be recorded, as on a full disk.
+        db.run(kClose + " AND connector=? AND stream=? AND connection=?", "the end of this run could not be recorded",
+               key.connector, key.stream, key.connection);
         forget_versions(db);
         db.run(
             "INSERT INTO _tavro_connector_runs(connector,stream,version,dry_run,status,actor,connection) "
@@ -52,11 +60,7 @@ void store_run_finish(Store& store, const std::string& actor, const RunResult& r
     });
 }
 
-void close_interrupted_runs(db::Connection& db) {
-    db.run(
-        "UPDATE _tavro_connector_runs SET status='failed', complete=0, error='the server ended during this run' "
-        "WHERE status='running'");
-}
+void close_interrupted_runs(db::Connection& db) { db.run(kClose, "the server ended during this run"); }
 
 Json connector_run_list(const Caller& caller, const RunFilter& filter) {
     require_right(caller.person, "read");

@@ -71,7 +71,7 @@ TEST_F(StandIn, ReleasesAShareOnceToTheHolderOfTheVerifierOnThisMachine) {
 
     vendor.send("DELETE", "/vault/shares/main", token);
     EXPECT_EQ(vendor.send("GET", "/vault/shares/main", token).body, R"({"exists":false})");
-    EXPECT_EQ(unlock("main").headers.find("location"), "http://127.0.0.1:9/callback?error=access_denied&state=a+b");
+    EXPECT_EQ(unlock("main").headers.find("location"), "http://127.0.0.1:9/callback?error=access_denied&state=a%20b");
 }
 
 TEST_F(StandIn, KeepsEverythingThroughAKillAndApartForEachAccount) {

@@ -22,16 +22,12 @@ constexpr const char* script_api = R"js((function (host, given) {
         },
     };
 
-    const isJson = text => text !== null && (text[0] === '{' || text[0] === '[');
     // Reads as its text too, since older scripts parse what they get.
     const storedState = () => {
-        const text = host.getState();
-        if (!isJson(text)) return text;
-        try {
-            return defineProperty(parse(text), 'toString', { value: () => text });
-        } catch {
-            return text;
-        }
+        const stored = host.getState();
+        if (stored === null || stored[0] !== '\x1e') return stored;
+        const text = stored.slice(1), value = parse(text);
+        return typeof value === 'object' && value ? defineProperty(value, 'toString', { value: () => text }) : value;
     };
     const state = new Proxy({ get: storedState, set: host.setState }, {
         set() { throw new Error('ctx.state is changed by ctx.state.set(value)'); },

@@ -19,6 +19,7 @@ constexpr std::size_t parallel_calls = 10;
 // Few enough that the host never holds much of a large list besides the script.
 constexpr std::size_t records_at_once = 1000;
 constexpr std::size_t kept_log_lines = 20;
+constexpr const char* value_mark = "\x1e";
 constexpr std::size_t longest_shown = 2000;  // in characters
 
 std::size_t held_by(const HostAnswer<HttpAnswer>& answer) {
@@ -325,10 +326,12 @@ JSValue ScriptHost::get_state(Arguments) {
     return state ? new_text(js_, *state) : JS_NULL;
 }
 
-// A text is kept as it is, anything else as its JSON text.
+// A text is kept as it is, anything else as its JSON text behind a mark.
 JSValue ScriptHost::set_state(Arguments arguments) {
-    auto state = JS_IsString(arguments[0]) ? text_of(js_, arguments[0]) : json_of(js_, arguments[0]);
+    const bool is_text = JS_IsString(arguments[0]);
+    auto state = is_text ? text_of(js_, arguments[0]) : json_of(js_, arguments[0]);
     if (!state) return JS_HasException(js_) ? JS_EXCEPTION : throw_error(js_, "ctx.state.set takes a text or a value");
+    if (!is_text) state = value_mark + *state;
     outcome_.state = std::move(state);
     return JS_UNDEFINED;
 }

@@ -63,14 +63,19 @@ TEST(Run, KeepsTheStateThatWasSetEvenWhenTheScriptFailsLater) {
     const auto outcome =
         run("ctx.log(ctx.state.get()); ctx.state.set({page: 2}); ctx.log(ctx.state.get()); null.x", with);
     EXPECT_THAT(outcome.log, ElementsAre(R"(["old"])", R"([{"page":2}])"));
-    EXPECT_EQ(outcome.state, R"({"page":2})");
+    EXPECT_EQ(outcome.state, "\x1e{\"page\":2}");
     EXPECT_FALSE(outcome.complete);
     EXPECT_EQ(run("", with).state, std::nullopt);
 }
 
 TEST(Run, GivesAnObjectBackAsOneAndToOlderScriptsAsItsText) {
     auto with = options();
-    with.state = R"({"since":9007199254740993,"seen":["a"]})";
+    with.state = R"({"since":1})";
+    EXPECT_THAT(run("ctx.log(typeof ctx.state.get())", with).log, ElementsAre(R"(["string"])"))
+        << "it was set as a text";
+    with.state =
+        "\x1e"
+        R"({"since":9007199254740993,"seen":["a"]})";
     EXPECT_THAT(run("const s = ctx.state.get(); ctx.log(`${s.since}`, s.seen, JSON.parse(s).seen[0])", with).log,
                 ElementsAre(R"(["9007199254740993",["a"],"a"])"));
     for (const auto* code : {"ctx.state = {page: 2}", "ctx.state.page = 2"})
@@ -164,7 +169,7 @@ TEST(Run, CountsWhatTheHostHoldsForTheScript) {
             "ctx.emit(Array(100).fill({ toJSON() { ctx.state.set(++n); return text } }))",
             with);
     EXPECT_EQ(emitted.error, "the code used more than 16 MB of memory");
-    EXPECT_LT(std::stoi(*emitted.state), 20);
+    EXPECT_LT(std::stoi(emitted.state->substr(1)), 20);
 
     const auto outcome = run("for (let i = 0; i < 100; i++) ctx.log('é'.repeat(1e5))", with);
     EXPECT_THAT(outcome.log, SizeIs(20));

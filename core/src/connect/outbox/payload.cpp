@@ -70,6 +70,7 @@ std::string OutboxPayload::text() const {
     if (theirs) {
         members["provider"] = theirs->values;
         members["provider_base"] = theirs->version.json();
+        if (!theirs->deletion.empty()) members["provider_deletion"] = theirs->deletion;
     }
     return json_text(members);
 }
@@ -85,7 +86,9 @@ OutboxPayload parse_payload(std::string_view text) {
                              .base = version_in(members["base"])};
     if (members.has("tried")) payload.tried = content_in(members["tried"]);
     if (members.has("provider"))
-        payload.theirs = {.values = members.object("provider"), .version = version_in(members["provider_base"])};
+        payload.theirs = {.values = members.object("provider"),
+                          .version = version_in(members["provider_base"]),
+                          .deletion = members.object("provider_deletion")};
     return payload;
 }
 

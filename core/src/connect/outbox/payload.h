@@ -58,6 +58,8 @@ struct OutboxPayload {
     struct Theirs {
         Json values;
         RecordVersion version;
+        // {column: value} of the system columns that say whether the record is deleted.
+        Json deletion = Json::object();
     };
     std::optional<Theirs> theirs = {};
 

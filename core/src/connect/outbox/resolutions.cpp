@@ -35,11 +35,21 @@ void base_on_providers_version(db::StatementCache& sql, OutboxEntry& entry) {
     note_version(sql, entry.table_name, entry.row);
 }
 
+// Under the old key the provider would only repeat its answer to an earlier try, and keep the newer version.
+void begin_anew(db::Connection& db, OutboxEntry& entry) {
+    auto& payload = entry.payload;
+    payload.forget_try();
+    payload.superseded = Json::object();
+    payload.may_have_acted = false;
+    db.run("UPDATE _tavro_outbox SET idempotency_key=?, sent_at=NULL WHERE id=?", new_idempotency_key(), entry.id);
+}
+
 Json restored_values(const OutboxPayload& payload) {
     Json values = payload.latest.changes.before;
     if (!payload.theirs) return values;
     values.update(payload.theirs->values);
     values.update(payload.theirs->version.columns());
+    values.update(payload.theirs->deletion);
     return values;
 }
 
@@ -89,7 +99,10 @@ Json store_outbox_requeue(db::Connection& db, std::int64_t id, Requeue how) {
     auto entry = existing_entry(db, id);
     if (entry.status != OutboxStatus::failed) refuse_status(entry, "only a failed entry is retried");
     db::StatementCache sql(db);
-    if (how == Requeue::keep_mine) base_on_providers_version(sql, entry);
+    if (how == Requeue::keep_mine) {
+        base_on_providers_version(sql, entry);
+        begin_anew(db, entry);
+    }
     entry.error.reset();
     return queue_again(sql, entry);
 }
@@ -106,7 +119,7 @@ Json store_outbox_cancel(db::Connection& db, std::int64_t id, std::string_view p
 
 void hasten_outbox_entries(db::Connection& db, std::string_view connector, std::optional<std::string_view> connection) {
     db.run(
-        "UPDATE _tavro_outbox SET next_at=datetime('now') WHERE status='queued' AND next_at > datetime('now') "
+        "UPDATE _tavro_outbox SET next_at=datetime('now'), error=NULL WHERE status='queued' AND next_at > datetime('now') "
         "AND connector=?1 AND coalesce(connection,'default')=coalesce(?2,connection,'default')",
         connector, connection);
 }

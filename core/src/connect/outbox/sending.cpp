@@ -12,6 +12,7 @@ namespace tavro {
 namespace {
 
 constexpr std::size_t kLongestError = 400;
+constexpr const char* kUnrecorded = "a send has not ended, or its outcome cannot be recorded. Is the disk full?";
 const std::string kStuck =
     "status='sending' AND (sent_at IS NULL OR sent_at NOT BETWEEN datetime('now','-90 seconds') AND datetime('now'))";
 // No entry waits for longer than an hour. What is to wait longer was put off while the clock stood ahead.
@@ -70,9 +71,14 @@ std::vector<std::int64_t> due_outbox_entries(Store& store, const OutboxLine& lin
 
 std::vector<OutboxTrouble> outbox_troubles(db::Connection& db) {
     std::vector<OutboxTrouble> troubles;
-    for (auto& row : db.query("SELECT connector, stream, status='failed', max(error) FROM _tavro_outbox "
-                              "WHERE status='failed' OR (status='queued' AND next_at > datetime('now')) "
-                              "GROUP BY 1, 2, 3 ORDER BY 1, 2, 3 DESC"))
+    // An entry whose time has just come is about to be tried. One that is being sent for long has its answer, which
+    // cannot be recorded.
+    for (
+        auto& row : db.query(
+            "SELECT connector, stream, status='failed', coalesce(max(error), ?) FROM _tavro_outbox WHERE status='failed' "
+            "OR (status='queued' AND next_at > datetime('now','-10 seconds') AND error IS NOT NULL) "
+            "OR (status='sending' AND sent_at < datetime('now','-30 seconds')) GROUP BY 1, 2, 3 ORDER BY 1, 2, 3 DESC",
+            kUnrecorded))
         troubles.push_back({row.text(0), row.text(1), row.integer(2) == 1, row.text(3)});
     return troubles;
 }

@@ -122,7 +122,9 @@ std::optional<std::chrono::seconds> jwt_lifetime(std::string_view token) {
     const auto end = JsonView(claims).maybe_number("exp");
     if (!end) return std::nullopt;
     const auto start = JsonView(claims).maybe_number("iat").value_or(static_cast<double>(unix_seconds()));
-    return std::chrono::seconds(std::clamp<std::int64_t>(static_cast<std::int64_t>(*end - start), 0, kLongestLifetime));
+    // A new token has not ended: the two clocks differ, and nobody knows by how much.
+    const auto lifetime = std::min(static_cast<std::int64_t>(*end - start), kLongestLifetime);
+    return lifetime > 0 ? std::optional(std::chrono::seconds(lifetime)) : std::nullopt;
 }
 
 AccessToken log_in(ProviderCallContext& context, std::stop_token cut) {

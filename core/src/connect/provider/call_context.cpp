@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/ascii.h"
 #include "base/crypto.h"
 #include "base/text.h"
 #include "connectors/sessions.h"
@@ -30,13 +31,20 @@ std::string basic_credentials(const ConnectionSnapshot& snapshot) {
     return base64(snapshot.auth_secret("user_secret") + ":" + snapshot.auth_secret("password_secret"));
 }
 
+// A login name stands in many records. Some services take a key in its place, beside a password that means nothing.
+bool is_login_name(const ConnectionSnapshot& snapshot, std::string_view secret) {
+    const auto auth = snapshot.auth();
+    if (secret != auth.text("user_secret") || secret == auth.text("password_secret")) return false;
+    const auto name = secret_value(snapshot.secrets, secret);
+    const bool like_a_key = name.size() >= 16 && name.find_first_of("@ ") == name.npos &&
+                            std::ranges::any_of(name, [](char c) { return is_digit(c); });
+    return !like_a_key && snapshot.auth_secret("password_secret").size() >= SecretMask::kShortestSecret;
+}
+
 std::vector<std::string> secrets_of(const ConnectionSnapshot& snapshot) {
     std::vector<std::string> secrets;
-    // A user name stands in many records. It is a secret only where nothing but it opens the account.
-    const bool has_password = snapshot.auth_secret("password_secret").size() >= SecretMask::kShortestSecret;
-    const auto user = has_password ? snapshot.auth().text("user_secret") : "";
     for (const auto& [name, value] : snapshot.secrets)
-        if (name != user && std::ranges::count(kOpenEntries, name) == 0) secrets.push_back(value);
+        if (!is_login_name(snapshot, name) && std::ranges::count(kOpenEntries, name) == 0) secrets.push_back(value);
     if (sign_in_kind(snapshot.spec()) == SignInKind::basic) secrets.push_back(basic_credentials(snapshot));
     if (uses_session(snapshot.spec())) add_session(secrets, snapshot);
     return secrets;
@@ -58,18 +66,35 @@ std::string ProviderCallContext::masked_answer(std::string_view body, bool is_js
     const auto mask = this->mask();
     if (!is_json) return mask->masked(body);
     auto masked = mask->masked_json(body);
-    const std::lock_guard lock(mutex_);
-    for (auto& text : masked.changed)
-        if (masked_texts_.size() < kMostMaskedTexts) masked_texts_.insert(std::move(text));
+    note_masked(masked.changed);
     return std::move(masked.text);
 }
 
+void ProviderCallContext::note_masked(const Json& value) {
+    if (value.is_structured())
+        for (const auto& item : value) note_masked(item);
+    if (!value.is_string() || value.get_ref<const std::string&>().find("***") == std::string::npos) return;
+    const std::lock_guard lock(mutex_);
+    if (masked_texts_.size() < kMostMaskedTexts) masked_texts_.insert(value.get<std::string>());
+}
+
+// Whether the text holds one that was masked. A mask that stands alone is found only alone, since people write "***"
+// too.
+bool ProviderCallContext::holds_masked(const std::string& text) {
+    if (text.find("***") == text.npos) return false;
+    const std::lock_guard lock(mutex_);
+    return std::ranges::any_of(masked_texts_, [&](const auto& masked) {
+        return text == masked || (masked != "***" && text.find(masked) != text.npos);
+    });
+}
+
 void ProviderCallContext::refuse_masked(const Json& body) {
+    if (body.is_object())
+        for (const auto& [name, value] : body.items()) refuse_masked(name);
     if (body.is_structured())
         for (const auto& item : body) refuse_masked(item);
-    if (!body.is_string()) return;
+    if (!body.is_string() || !holds_masked(body.get_ref<const std::string&>())) return;
     const std::lock_guard lock(mutex_);
-    if (!masked_texts_.contains(body.get_ref<const std::string&>())) return;
     refusal_ = kMaskedBody;
     throw Error(kMaskedBody);
 }

@@ -74,7 +74,10 @@ class ProviderCallContext : public std::enable_shared_from_this<ProviderCallCont
 
     // The answer's body without secrets.
     std::string masked_answer(std::string_view body, bool is_json);
-    // For the body of a request that may change something: refuses a text that an answer of this context showed masked.
+    // Remembers the texts of the value that hold "***".
+    void note_masked(const Json& value);
+    // For the body of a request that may change something: refuses a text or a name that holds one of those, or of
+    // those that an answer of this context showed masked.
     void refuse_masked(const Json& body);
     // Why a request was refused like that. The script that made it may hide the reason.
     std::optional<std::string> refusal();
@@ -95,6 +98,8 @@ class ProviderCallContext : public std::enable_shared_from_this<ProviderCallCont
     void also_mask(const AccessToken& token);
 
   private:
+    bool holds_masked(const std::string& text);
+
     std::mutex mutex_;
     std::shared_ptr<const SecretMask> mask_;  // replaced and never changed, so that it is used without the lock
     std::set<std::string, std::less<>> masked_texts_;

@@ -24,8 +24,9 @@ constexpr std::size_t kMostSamples = 5, kReasonCharacters = 200, kValueCharacter
 // A table's refusal names the column in its rule, and not the value.
 std::string refusal_of(const Json& row, const Error& error) {
     const std::string text = error.what();
+    const auto names = sql::words(text);
     for (const auto& [column, value] : row.items())
-        if (text.find(sql::ident(column)) != text.npos)
+        if (names.contains(lower(column)))
             return fmt::format("{} is {}: {}", column, first_chars(json_text(value), kValueCharacters), text);
     return text;
 }

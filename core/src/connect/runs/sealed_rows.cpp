@@ -124,10 +124,9 @@ class StreamRowWriter {
     std::optional<db::Statement> insert_, confirm_, overwrite_;
 };
 
-// The change that waits may be cancelled before the run ends. Without the run's id the row would then count as one that
-// the provider no longer has.
-void note_waiting_rows(db::Connection& db, const StreamRun& run, const Json& source_ids) {
-    db.run(fmt::format("UPDATE {} SET _import_id=? WHERE _connection=? AND _sync_state<>'synced' "
+// Without the run's id these rows would count as ones that the provider no longer has.
+void note_unwritten_rows(db::Connection& db, const StreamRun& run, const Json& source_ids) {
+    db.run(fmt::format("UPDATE {} SET _import_id=? WHERE _connection=? "
                        "AND _source_id IN (SELECT value FROM json_each(?))",
                        sql::ident(run.shape.target_table)),
            run.id, run.connection, source_ids);
@@ -156,7 +155,7 @@ std::size_t judge(db::Connection& db, const StreamRun& run, std::span<const Json
         if (verdict == Unwritten::is_newer) StreamRowWriter(db, run).write(row);
         to_read_again += verdict == Unwritten::read_again;
     }
-    if (!source_ids.empty()) note_waiting_rows(db, run, source_ids);
+    if (!source_ids.empty()) note_unwritten_rows(db, run, source_ids);
     return to_read_again;
 }
 
@@ -186,16 +185,16 @@ std::int64_t mark_seen(db::Connection& db, const StreamRun& run) {
                             "_connection=? AND _import_id=? AND _sync_state='synced'", run.connection, run.id);
 }
 
-// The rows that the run did not bring; takes its connection, id and time. A write-back that the provider took while the
-// run went on leaves a row without a run's id that was seen since the start. The provider has that record, whether or
-// not the run came across it.
-constexpr std::string_view kMissingRows =
-    "_connection=? AND _deleted_at IS NULL AND _sync_state='synced' AND _import_id IS NOT ? "
-    "AND (_import_id IS NOT NULL OR coalesce(_seen_at,'') < ?)";
+// The condition for the rows that the run did not bring; takes its connection and id. The provider has a record of
+// which it gave another version meanwhile, whether or not the run came across it.
+std::string missing_rows(const StreamRun& run) {
+    return "_connection=? AND _deleted_at IS NULL AND _sync_state='synced' AND _import_id IS NOT ? AND " +
+           no_version_noted(run);
+}
 
 std::int64_t mark_deleted(db::Connection& db, const StreamRun& run) {
-    return update_in_slices(db, run.shape.target_table, "_deleted_at=datetime('now')", kMissingRows, run.connection,
-                            run.id, run.time);
+    return update_in_slices(db, run.shape.target_table, "_deleted_at=datetime('now')", missing_rows(run),
+                            run.connection, run.id);
 }
 
 }  // namespace
@@ -212,8 +211,8 @@ UpsertedRows sealed_rows_upsert(const Caller& caller, const StreamRun& run, std:
 
 bool sealed_rows_are_missing(Store& store, const StreamRun& run) {
     const auto sql =
-        fmt::format("SELECT EXISTS(SELECT 1 FROM {} WHERE {})", sql::ident(run.shape.target_table), kMissingRows);
-    return store_reader(store)->count(sql, run.connection, run.id, run.time) > 0;
+        fmt::format("SELECT EXISTS(SELECT 1 FROM {} WHERE {})", sql::ident(run.shape.target_table), missing_rows(run));
+    return store_reader(store)->count(sql, run.connection, run.id) > 0;
 }
 
 Settlement sealed_rows_settle(const Caller& caller, const StreamRun& run, bool full_read) {

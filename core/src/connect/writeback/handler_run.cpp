@@ -41,6 +41,13 @@ Json canned_answer(const RecordMapping& mapping) {
     return answer;
 }
 
+// What a run stored for a secret must not come back to the provider. A person may write "***" themselves.
+Json unchanged_values(const Json& request) {
+    Json values = member(request, "changes").is_object() ? member(request, "row") : Json::object();
+    for (const auto& [column, value] : member(request, "changes").items()) values.erase(column);
+    return values;
+}
+
 std::optional<WriteContext> write_context(const HandlerPlan& plan, const HandlerCall& call) {
     if (call.mode == HandlerMode::read) return std::nullopt;
     WriteContext write{.idempotency_header = JsonView(plan.stream)["write"]["idempotency"].maybe_text("header"),
@@ -82,6 +89,7 @@ WriteRunOutcome run_write_handler(Providers& providers, Store& store, const Hand
     const auto context =
         connection_call_context(providers, store, plan.snapshot, call.cancel, write_context(plan, call));
     context->secret = call.secret;
+    context->note_masked(unchanged_values(call.request));
     auto options = provider_options(*context);
     options.write_payload = json_text(call.request);
     options.idempotency_key = call.idempotency_key;

@@ -14,7 +14,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr std::int64_t kUsualRatePerMinute = 60;
-constexpr std::chrono::minutes kLongestPause{5};
+constexpr std::chrono::minutes kLongestPause{1};
 
 struct StreamRate {
     std::string stream;  // "<connector>.<stream>"

@@ -22,9 +22,7 @@ struct Providers;
 // up nobody else's changes.
 class OutboxSender {
   public:
-    // The lines run on the pool, which must end before this goes.
-    OutboxSender(Providers& providers, BlockingPool& pool, std::stop_token stop)
-        : providers_(providers), pool_(pool), stop_(std::move(stop)) {}
+    OutboxSender(Providers& providers, std::stop_token stop) : providers_(providers), stop_(std::move(stop)) {}
 
     // Has each line of the workspace that is not busy send up to 20 due entries, as far as their streams' rates allow,
     // and does not wait for them. Never fails: what is no outcome of an entry is logged. After a stop no line takes
@@ -50,7 +48,6 @@ class OutboxSender {
     bool take_turn(const std::string& stream, std::int64_t rate_per_minute);
 
     Providers& providers_;
-    BlockingPool& pool_;
     const std::stop_token stop_;
 
     std::mutex mutex_;  // guards all below; the rest of a busy line belongs to its thread
@@ -59,6 +56,9 @@ class OutboxSender {
     std::size_t busy_ = 0;
     // By "<connector>.<stream>", whatever the workspace.
     std::map<std::string, std::chrono::steady_clock::time_point> last_sends_;
+
+    // Its own, so that no number of silent providers takes the threads of those who call the server.
+    BlockingPool pool_;
 };
 
 }  // namespace tavro

@@ -133,8 +133,9 @@ void add_entries(Json& entries, db::Connection& db, const Caller& caller, const 
 Json shown_entries(db::Connection& db, const Caller& caller, const VisibleStreams& visible) {
     constexpr std::size_t kMostWaiting = 1000, kShown = 60;
     Json entries = Json::array();
-    add_entries(entries, db, caller, visible, "status='failed'", kMostWaiting);
-    add_entries(entries, db, caller, visible, "status<>'failed'", kShown);
+    const std::string waits = "(status='failed' OR (status='queued' AND error IS NOT NULL))";
+    add_entries(entries, db, caller, visible, waits, kMostWaiting);
+    add_entries(entries, db, caller, visible, "NOT " + waits, kShown);
     return entries;
 }
 

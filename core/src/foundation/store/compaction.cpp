@@ -13,7 +13,7 @@ namespace fs = std::filesystem;
 
 constexpr std::chrono::minutes kQuietTime{10};
 // The writer is held from the first of these steps to the last, and somebody may ask for it between two of them.
-constexpr int kPagesInAStep = 2000;
+constexpr int kPagesInAStep = 2000, kStepsBetweenLooks = 10'000;
 
 struct Pages {
     std::int64_t all, free, size;
@@ -44,7 +44,20 @@ class CompactCopy {
     CompactCopy(const CompactCopy&) = delete;
     CompactCopy& operator=(const CompactCopy&) = delete;
 
-    void make(db::Connection& source) const { source.run("VACUUM INTO ?", file_.string()); }
+    // False when somebody asked for the writer meanwhile.
+    bool make(WriterLock& writer) const {
+        auto& db = writer.db();
+        db.set_progress(kStepsBetweenLooks, [&] { return writer.wanted(); });
+        try {
+            db.run("VACUUM INTO ?", file_.string());
+            db.clear_progress();
+            return true;
+        } catch (const db::Error& error) {
+            db.clear_progress();
+            if (error.primary_code() == SQLITE_INTERRUPT) return false;
+            throw;
+        }
+    }
     db::Connection open() const {
         auto db = db::Connection::reader(file_);
         apply_key(db, store_.key_hex());
@@ -72,26 +85,22 @@ bool take_over(WriterLock& writer, db::Connection& copy) {
 }  // namespace
 
 bool compact_store(Store& store) {
-    auto source = store.open_for_copy();
-    const Pages pages(source);
-    if (!pages.worth_compacting() || !has_room(store.file().parent_path(), pages)) return false;
-    const CompactCopy copy(store);
-    const auto version = source.count("PRAGMA data_version");
-    copy.make(source);
-
+    // Whoever reads goes on, and what is recorded of reads waits.
     WriterLock writer(store, "system");
-    // What was written since the copy began is not in it.
-    if (source.count("PRAGMA data_version") != version) return false;
+    const Pages pages(writer.db());
+    const CompactCopy copy(store);
+    if (!pages.worth_compacting() || !has_room(store.file().parent_path(), pages)) return false;
+    if (!copy.make(writer)) return false;
     auto compact = copy.open();
     if (!take_over(writer, compact)) return false;
     spdlog::info("the file of workspace '{}' gives {} MB back", store.workspace(), pages.free_bytes() / 1'000'000);
     return true;
 }
 
-void QuietCompaction::make_due(Store& store, Time now) {
-    const auto last_write = store.last_write();
-    if (now - last_write < kQuietTime || std::exchange(seen_[store.workspace()], last_write) == last_write) return;
+void compact_when_quiet(Store& store, std::chrono::steady_clock::time_point now) {
+    if (now - store.last_write() < kQuietTime) return;
     try {
+        // Looking counts as a write, so the next look comes only after another quiet time.
         compact_store(store);
     } catch (const std::exception& error) {
         spdlog::warn("the file of workspace '{}' keeps its free pages: {}", store.workspace(), error.what());

@@ -16,7 +16,10 @@ void WriterTurns::lock() {
 bool WriterTurns::lock_within(std::chrono::milliseconds patience) {
     std::unique_lock lock(mutex_);
     const auto turn = last_turn_++;
-    if (released_.wait_for(lock, patience, [&] { return comes_next(turn); })) {
+    ++patient_;
+    const bool came = released_.wait_for(lock, patience, [&] { return comes_next(turn); });
+    --patient_;
+    if (came) {
         take_turn();
         return true;
     }
@@ -38,7 +41,7 @@ void WriterTurns::skip_given_up() {
 
 bool WriterTurns::wanted() {
     const std::lock_guard lock(mutex_);
-    return last_turn_ != next_turn_;
+    return last_turn_ - next_turn_ > patient_ + given_up_.size();
 }
 
 void WriterTurns::unlock() {

@@ -25,7 +25,7 @@ class WriterTurns {
 
     // Whoever waits longest comes next. Otherwise a run, which locks again at once, would keep everybody else out.
     void lock();
-    // False when the turn has not come after that time.
+    // False when the turn has not come after that time. The holder is not told that somebody waits.
     bool lock_within(std::chrono::milliseconds patience);
     // Whether somebody waits for the holder to unlock.
     bool wanted();
@@ -49,6 +49,7 @@ class WriterTurns {
     std::condition_variable released_;
     Writer writer_ = Writer::free;
     std::uint64_t last_turn_ = 0, next_turn_ = 0;  // equal while nobody waits in lock()
+    std::uint64_t patient_ = 0;                    // callers of lock_within among those who wait
     std::set<std::uint64_t> given_up_;             // turns that are still to come
     // Whether a caller of write_aside stands ready to commit what has arrived since the current batch was taken.
     bool has_successor_ = false;

@@ -23,6 +23,7 @@
 #include "server/routes.h"
 #include "state/server_state.h"
 #include "store/backups.h"
+#include "store/compaction.h"
 #include "store/people.h"
 
 namespace tavro {
@@ -100,7 +101,7 @@ void schedules_backups_tick(ServerState& state) {
         if (state.stop.raised()) return;
         run_due_schedules(state.run_services(), *store);
         state.daily_backups.make_due(*store);
-        state.quiet_compaction.make_due(*store);
+        compact_when_quiet(*store);
     }
 }
 

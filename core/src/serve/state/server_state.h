@@ -22,7 +22,6 @@
 #include "state/failed_tokens.h"
 #include "state/settings.h"
 #include "store/backups.h"
-#include "store/compaction.h"
 #include "store/registry.h"
 #include "telemetry/telemetry.h"
 #include "writeback/sender.h"
@@ -56,7 +55,6 @@ struct ServerState {
     CancelFlag stop;
     WorkspaceRegistry registry;
     DailyBackups daily_backups;
-    QuietCompaction quiet_compaction;
     net::HttpClient http{settings.local_addresses};
     BrowserHub hub;
     Providers providers{http, hub, settings.connectors};
@@ -69,7 +67,7 @@ struct ServerState {
     JobRegistry jobs{pool, stop.token()};
     Indexers indexers{stop.token()};
     Installer installer{extension_catalogue(settings.extension_registry), jobs, http, indexers, stop.token()};
-    OutboxSender outbox_sender{providers, pool, stop.token()};
+    OutboxSender outbox_sender{providers, stop.token()};
     SiteIcons site_icons{http, stop.token()};
     std::optional<GatewayLink> link;  // in local mode only; made before the first thread starts
     FailedTokens failed_tokens;

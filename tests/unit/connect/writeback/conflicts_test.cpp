@@ -128,6 +128,50 @@ TEST_F(WritebackConflict, IsNoneWhenOnlyTheFormDiffersOrTheChangeIsThereAlready)
     EXPECT_EQ(row_a("name, size, _sync_state"), "Bo,1,synced") << "what the fetch lacks is as it was before the change";
 }
 
+TEST_F(WritebackConflict, KeepingOnesOwnIsANewWriteForTheProvider) {
+    start();
+    upsert(R"([{"id":"a","size":2}])");
+    provider.on("/items/a", Reply::drop());
+    tick();
+    load_theirs();
+    EXPECT_EQ(row_a("_sync_state"), "conflict");
+    provider.on("/items/a", Reply::json({{"id", "a"}}));
+    resolve(1, "keep_mine");
+    const auto first = rows("SELECT idempotency_key FROM _tavro_outbox");
+    tick();
+    EXPECT_EQ(provider.requests("/items/a").at(0).header("idempotency-key"), first);
+    EXPECT_EQ(provider.requests("/items/a").at(0).json().at("changes").dump(), R"({"size":2})");
+    EXPECT_EQ(row_a("_sync_state"), "synced");
+}
+
+TEST_F(WritebackConflict, KnowsThatTheProviderDeletedItsRecord) {
+    start(json(R"({"mapping":{"gone":"gone"},"deleted_flag":"gone"})"));
+    upsert(R"([{"id":"a","size":2}])");
+    load(R"([{"id":"a","name":"Ada","size":1,"gone":true},{"id":"b","name":"Bo"}])");
+    resolve(1, "take_theirs");
+    EXPECT_EQ(row_a("size, _sync_state"), "1,synced");
+    EXPECT_EQ(rows("SELECT id FROM items_active"), "b");
+}
+
+// Many services write the time of a change in seconds, and some only its day.
+TEST_F(WritebackConflict, IsFoundAlsoBetweenVersionsOfTheSameTime) {
+    start(json(R"({"mapping":{"at":"at"},"updated_at":"at","raw":true})"));
+    load(R"([{"id":"a","at":"2026-01-05","name":"Ada"}])");
+    upsert(R"([{"id":"a","size":2}])");
+    load(R"([{"id":"a","at":"2026-01-05","name":"by a colleague"}])");
+    EXPECT_EQ(row_a("_sync_state"), "conflict");
+
+    // The run read the record before a person took the provider's version, so it has nothing new to write.
+    Gate gate;
+    provider.on("/items", Reply::json(json(R"([{"id":"a","at":"2026-01-05","name":"by a colleague"}])")).held_by(gate));
+    const auto job = start_run();
+    provider.wait_for_requests(1);
+    resolve(1, "take_theirs");
+    gate.release();
+    EXPECT_EQ(call("job_status", job)["status"], "ok");
+    EXPECT_EQ(row_a("name, _deleted_at"), "by a colleague,null");
+}
+
 TEST_F(WritebackConflict, ACancelThatFailsRestoresNothing) {
     change_on_both_sides();
     execute("CREATE TRIGGER jam BEFORE UPDATE ON _tavro_outbox BEGIN SELECT raise(ABORT, 'jammed'); END");

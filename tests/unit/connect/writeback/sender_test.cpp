@@ -345,6 +345,18 @@ TEST_F(WritebackSender, NeverSendsTheMarkOfAMaskedSecret) {
     EXPECT_THAT(entries("status, error"), HasSubstr("would overwrite it"));
 }
 
+TEST_F(WritebackSender, NeverSendsTheMarkThatARunHasStored) {
+    define_stream();
+    connect();
+    load(fmt::format(R"([{{"id":"a","name":"ask for {}"}}])", kToken));
+    enable();
+    upsert(R"([{"id":"a","size":3}])");
+    provider.on("/items/a", record(R"({"id":"a"})"));
+    tick();
+    EXPECT_EQ(provider.requests("/items/a").size(), 0U) << "the handler sends the whole row";
+    EXPECT_EQ(row_a("name, _sync_state"), "ask for ***,failed");
+}
+
 TEST_F(WritebackSender, AFailureEndsItsEntryAndNoOther) {
     settings.connectors.computing_time = std::chrono::seconds(1);
     const std::string steer = R"js(function run(ctx) {

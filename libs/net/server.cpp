@@ -31,7 +31,9 @@ Acceptor listen(const Strand& strand, const Server::Options& options) {
     }
     if (error == asio::error::access_denied && *port < 1024)
         throw Error(fmt::format("{}: only root may listen on port {}. Choose one above 1023.", error.message(), *port));
-    throw Error(error ? error.message() : "could not resolve to any address");
+    if (endpoints.empty() || error == boost::system::errc::address_not_available)
+        throw Error(fmt::format("cannot listen on '{}': {}", options.address, error.message()));
+    throw Error(error.message());
 }
 
 }  // namespace

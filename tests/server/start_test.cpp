@@ -77,6 +77,7 @@ TEST(Start, RefusesAndSaysWhy) {
         {{{"CORE_PORT", ""}}, "invalid port ''"},
         {{{"CORE_WORKSPACE", "../x"}}, "'../x' cannot name a workspace"},
         {{{"CORE_PORT", "65536"}}, "invalid port '65536'"},
+        {{{"CORE_BIND", "203.0.113.1"}}, "cannot listen on '203.0.113.1': "},
         {{{"CORE_PUBLIC_URL", "tavro.example.com"}}, "CORE_PUBLIC_URL must begin with https:// or http://"},
     };
     for (const auto& [environment, message] : cases) {

@@ -104,6 +104,12 @@ TEST(Start, NamesTheWorkspacesThatALostDefaultOneNoLongerLists) {
     EXPECT_THAT(server.output(), HasSubstr("workspace 'shop' lies in the data folder, but is neither served"));
 }
 
+TEST(Start, NamesAMisspeltRightOfNewcomers) {
+    ServerProcess server(Environment{{"CORE_DEFAULT_RIGHTS", "read write"}});
+    ASSERT_TRUE(server.healthy()) << server.output();
+    EXPECT_THAT(server.output(), HasSubstr("CORE_DEFAULT_RIGHTS: unknown right 'read write'"));
+}
+
 TEST(Start, LeavesHiddenWhatTheLocalOwnerHid) {
     const TempFolder data;
     const Environment settings{{"TAVRO_DATA_DIR", data.path()}, {"CORE_LOCAL", "1"}, {"CORE_DEFAULT_RIGHTS", "read"}};

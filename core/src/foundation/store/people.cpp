@@ -27,11 +27,6 @@ std::set<std::string> rights_of(std::string_view stored) {
     return rights;
 }
 
-void check_rights(std::span<const std::string> words) {
-    for (const auto& word : words)
-        if (!is_right(word)) throw Error(fmt::format("unknown right '{}' (valid: {})", word, right_list()));
-}
-
 std::string normal_email(std::string_view email) { return lower(trim(email)); }
 
 std::string checked_email(std::string_view given) {
@@ -119,6 +114,11 @@ bool is_address(std::string_view email) {
     const auto at = std::min(email.find('@'), email.size());
     return at > 0 && at < email.size() && email.size() <= kLongestIdentity &&
            only_alnum_or(email.substr(0, at), "!#$%&'*+-./=?^_`{|}~") && is_domain(email.substr(at + 1));
+}
+
+void check_rights(std::span<const std::string> words) {
+    for (const auto& word : words)
+        if (!is_right(word)) throw Error(fmt::format("unknown right '{}' (valid: {})", word, right_list()));
 }
 
 std::string client_label(std::string_view name) {

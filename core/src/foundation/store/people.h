@@ -36,6 +36,9 @@ bool is_address(std::string_view email);
 // made of 1 to 40 letters, digits, ".", "-" and "_".
 std::string client_label(std::string_view name);
 
+// Refuses a word that is no right.
+void check_rights(std::span<const std::string> words);
+
 // Refuses with "right '<right>' missing for this person ...".
 void require_right(const Person& person, std::string_view right);
 

@@ -88,6 +88,15 @@ void save_local_owner(ServerState& state) {
     }
 }
 
+// Newcomers keep the rights that they begin with, so a misspelt one must show before they come.
+void name_unknown_rights(const Settings& settings) {
+    try {
+        check_rights(settings.default_rights);
+    } catch (const Error& error) {
+        spdlog::warn("CORE_DEFAULT_RIGHTS: {}", error.what());
+    }
+}
+
 void name_unserved_workspaces(ServerState& state) {
     for (const auto& name : state.registry.unserved())
         spdlog::warn(
@@ -190,6 +199,7 @@ void serve(const Settings& settings) {
     ServerState state(settings, master_key);
     auto service_token = read_tokens(state);
     name_unserved_workspaces(state);
+    name_unknown_rights(settings);
     if (settings.local) {
         save_local_owner(state);
         state.link.emplace(GatewayLink::Settings{.data_dir = settings.data_dir,

@@ -104,6 +104,7 @@ TEST_F(RunScript, ServesItsOwnExampleAndThoseOfTheDocuments) {
                         client["url"].get<std::string>(), client["headers"]["Authorization"].get<std::string>())),
         HasSubstr("workspace_describe"));
 
+    EXPECT_EQ(fs::status(secrets).permissions(), fs::perms::owner_all);
     for (const auto* name : {"master.key", "service.token", "admin.token"})
         EXPECT_EQ(fs::status(secrets / name).permissions(), fs::perms::owner_read | fs::perms::owner_write) << name;
 }

@@ -26,20 +26,16 @@ Json LinkFile::read() const {
     return value && value->is_object() ? *value : Json::object();
 }
 
-void LinkFile::change(const std::function<void(Json&)>& edit) {
-    const std::lock_guard lock(mutex_);
-    const auto before = read();
-    auto after = before;
-    edit(after);
-    if (after != before) write(after);
-}
+void LinkFile::change(const std::function<void(Json&)>& edit) { change(edit, &LinkFile::write); }
 
-void LinkFile::change_or_keep(const std::function<void(Json&)>& edit) {
+void LinkFile::change_or_keep(const std::function<void(Json&)>& edit) { change(edit, &LinkFile::write_or_keep); }
+
+void LinkFile::change(const std::function<void(Json&)>& edit, void (LinkFile::*save)(const Json&)) {
     const std::lock_guard lock(mutex_);
     const auto before = read();
     auto after = before;
     edit(after);
-    if (after != before) write_or_keep(after);
+    if (after != before) (this->*save)(after);
 }
 
 void LinkFile::write_kept() {

@@ -37,6 +37,7 @@ class LinkFile {
   private:
     const std::filesystem::path path_;
     const Digest key_;
+    void change(const std::function<void(Json&)>& edit, void (LinkFile::*save)(const Json&));
     void write(const Json& value);
     void write_or_keep(const Json& value);
 

@@ -178,6 +178,7 @@ class TableCapture {
         OutboxPayload payload = {
             .latest = {.values = writable_values(row)}, .provider_id = key.source_id, .base = RecordVersion::of(row)};
         fold_changes(payload.latest.changes, row, changed);
+        payload.blind = changed.blind;
         set_sync_state(sql_, table_, key, SyncState::pending_update);
         return outbox_insert(OutboxOp::update, key, payload);
     }
@@ -200,6 +201,7 @@ class TableCapture {
     CapturedEntry merge(OutboxEntry entry, const Json& row, const ChangedRow& changed) {
         auto& payload = entry.payload;
         payload.latest.values = writable_values(row);
+        std::ranges::copy(changed.blind, std::back_inserter(payload.blind));
         if (entry.op == OutboxOp::update) fold_changes(payload.latest.changes, row, changed);
         for (const auto& [column, old] : changed.changes) {
             if (entry.was_sent) payload.superseded[column].push_back(typed_history_value(old, sql_types_.at(column)));

@@ -47,15 +47,16 @@ bool is_same_value(const Json& a, const Json& b) {
 
 bool knows_version(const OutboxEntry& entry) { return entry.payload.base.hash.is_string(); }
 
-bool holds_old_values(const OutboxEntry& entry, const Json& record) {
+// As far as the record has the changed columns.
+bool holds_old_values(const OutboxEntry& entry, const Json& record, const std::vector<std::string>& columns) {
     for (const auto& [column, old] : entry.payload.latest.changes.before.items())
-        if (!is_same_value(old, member(record, column))) return false;
+        if (contains(columns, column) && !is_same_value(old, member(record, column))) return false;
     return true;
 }
 
 // The row has the values on which the change was made, except where it was changed.
 bool holds_base_values(db::StatementCache& sql, const OutboxEntry& entry, const Json& record,
-                       const std::vector<std::string>& columns, bool may_add) {
+                       const std::vector<std::string>& columns) {
     if (columns.empty()) return false;
     auto& row = sql.bound(fmt::format("SELECT {} FROM {} WHERE _source_id=? AND _connection=?", sql::idents(columns),
                                       sql::ident(entry.table_name)),
@@ -64,23 +65,21 @@ bool holds_base_values(db::StatementCache& sql, const OutboxEntry& entry, const 
     Json base = row.named_columns();
     row.reset();
     base.update(entry.payload.latest.changes.before);
-    return std::ranges::all_of(columns, [&](const auto& column) {
-        const auto& before = member(base, column);
-        return (may_add && before.is_null()) || is_same_value(before, member(record, column));
-    });
+    return std::ranges::all_of(
+        columns, [&](const auto& column) { return is_same_value(member(base, column), member(record, column)); });
 }
 
 }  // namespace
 
 bool is_fresh(db::StatementCache& sql, const OutboxEntry& entry, const StreamShape& stream, const Json& record,
-              const std::vector<std::string>& columns, ReadBy reader) {
-    if (!knows_version(entry)) return holds_old_values(entry, record);
+              const std::vector<std::string>& columns) {
+    if (!knows_version(entry)) return holds_old_values(entry, record, columns);
     const auto &base = entry.payload.base, theirs = RecordVersion::of(record);
     if (base.hash == theirs.hash) return true;
-    const bool is_stamped = stream.updated_at && contains(columns, *stream.updated_at);
-    if (is_stamped && !is_same_value(base.source_updated_at, theirs.source_updated_at)) return false;
-    // A stamp of seconds or days can be the same for two versions. Where it is, `fetch` may only show more than a run.
-    return holds_base_values(sql, entry, record, columns, is_stamped && reader == ReadBy::fetch);
+    if (!stream.updated_at || !contains(columns, *stream.updated_at))
+        return holds_base_values(sql, entry, record, columns);
+    // A stamp of seconds or days can be the same for two versions.
+    return is_same_value(base.source_updated_at, theirs.source_updated_at) && holds_old_values(entry, record, columns);
 }
 
 ColumnChanges changes_not_taken(const OutboxEntry& entry, const Json& answered) {
@@ -118,12 +117,12 @@ void mark_conflict(db::StatementCache& sql, const OutboxEntry& entry, const Json
 bool is_conflict(const std::optional<std::string>& error) { return error && error->starts_with(kConflictPrefix); }
 
 bool has_changes(const OutboxEntry& entry, const Json& record) {
-    const auto& [before, after] = entry.payload.to_send().changes;
-    // A value that was written blindly is its own old one. Whoever wrote it must not learn whether they guessed right.
+    const auto& after = entry.payload.to_send().changes.after;
+    // Whoever writes a value that they do not see must not learn whether they guessed right.
     return !after.empty() && std::ranges::all_of(after.items(), [&](const auto& change) {
         const auto& column = change.key();
         return record.contains(column) && is_same_value(change.value(), record.at(column)) &&
-               !is_same_value(change.value(), member(before, column));
+               !contains(entry.payload.blind, column);
     });
 }
 
@@ -148,9 +147,11 @@ Unwritten judge_unwritten(db::StatementCache& sql, const StreamRun& run, const J
     if (entry->status == OutboxStatus::sending) return Unwritten::read_again;
     if (has_changes(*entry, record)) {
         complete_entry(sql.db(), *entry, source_id, record);
-    } else if (in_conflict || !is_fresh(sql, *entry, run.shape, record, run.shape.mapping, ReadBy::run)) {
-        mark_conflict(sql, *entry, record);
+        return Unwritten::settled;
     }
+    // The row cannot take what else has changed while it waits.
+    if (!in_conflict && is_fresh(sql, *entry, run.shape, record, run.shape.mapping)) return Unwritten::read_again;
+    mark_conflict(sql, *entry, record);
     return Unwritten::settled;
 }
 

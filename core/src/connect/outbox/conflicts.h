@@ -10,14 +10,11 @@ namespace tavro {
 inline constexpr std::string_view kConflictError =
     "conflict: the provider changed this record since you last saw it; a person decides (keep yours or take theirs)";
 
-// Who brought a record: `fetch` may show columns that a run leaves empty.
-enum class ReadBy { run, fetch };
-
 // Whether the provider's record is still the version on which the entry's update was made. Where the record has another
 // hash, as when a moment is written in another form or `fetch` gives fewer columns, the values decide that the record
 // has in `columns`.
 bool is_fresh(db::StatementCache& sql, const OutboxEntry& entry, const StreamShape& stream, const Json& record,
-              const std::vector<std::string>& columns, ReadBy reader);
+              const std::vector<std::string>& columns);
 
 // The changes of a finished entry that the provider does not have: the deferred ones, and those that the answered
 // values show to be missing. The latter joined after a try that looked refused although the provider had acted on it,

@@ -66,6 +66,7 @@ std::string OutboxPayload::text() const {
     if (tried) members["tried"] = members_of(*tried);
     if (!deferred.empty()) members["deferred"] = deferred;
     if (!superseded.empty()) members["superseded"] = superseded;
+    if (!blind.empty()) members["blind"] = blind;
     if (may_have_acted) members["may_have_acted"] = true;
     if (theirs) {
         members["provider"] = theirs->values;
@@ -81,6 +82,7 @@ OutboxPayload parse_payload(std::string_view text) {
     OutboxPayload payload = {.latest = content_in(members),
                              .deferred = members.texts("deferred"),
                              .superseded = members.object("superseded"),
+                             .blind = members.texts("blind"),
                              .may_have_acted = members.flag("may_have_acted"),
                              .provider_id = members.maybe_text("provider_id"),
                              .base = version_in(members["base"])};

@@ -46,6 +46,8 @@ struct OutboxPayload {
     std::vector<std::string> deferred = {};
     // {column: [value]} of what changes replaced after a send had been started.
     Json superseded = Json::object();
+    // The changed columns that whoever wrote them does not see as they are.
+    std::vector<std::string> blind = {};
     // A send ended without telling whether the provider acted on it.
     bool may_have_acted = false;
 

@@ -100,6 +100,8 @@ Json store_outbox_requeue(db::Connection& db, std::int64_t id, Requeue how) {
     if (entry.status != OutboxStatus::failed) refuse_status(entry, "only a failed entry is retried");
     db::StatementCache sql(db);
     if (how == Requeue::keep_mine) {
+        // Under a new key the provider could create a record twice.
+        if (!is_conflict(entry.error)) refuse_status(entry, "it is no conflict, so there is nothing to keep: retry it");
         base_on_providers_version(sql, entry);
         begin_anew(db, entry);
     }

@@ -31,14 +31,19 @@ std::string basic_credentials(const ConnectionSnapshot& snapshot) {
     return base64(snapshot.auth_secret("user_secret") + ":" + snapshot.auth_secret("password_secret"));
 }
 
+// Digits stand all over a key, and at most at one or two places of a name.
+bool is_like_a_key(std::string_view text) {
+    std::size_t numbers = 0;
+    for (std::size_t i = 0; i < text.size(); ++i) numbers += is_digit(text[i]) && (i == 0 || !is_digit(text[i - 1]));
+    return text.size() >= 16 && numbers >= 3 && text.find_first_of("@ ") == text.npos;
+}
+
 // A login name stands in many records. Some services take a key in its place, beside a password that means nothing.
 bool is_login_name(const ConnectionSnapshot& snapshot, std::string_view secret) {
     const auto auth = snapshot.auth();
     if (secret != auth.text("user_secret") || secret == auth.text("password_secret")) return false;
     const auto name = secret_value(snapshot.secrets, secret);
-    const bool like_a_key = name.size() >= 16 && name.find_first_of("@ ") == name.npos &&
-                            std::ranges::any_of(name, [](char c) { return is_digit(c); });
-    return !like_a_key && snapshot.auth_secret("password_secret").size() >= SecretMask::kShortestSecret;
+    return !is_like_a_key(name) && snapshot.auth_secret("password_secret").size() >= SecretMask::kShortestSecret;
 }
 
 std::vector<std::string> secrets_of(const ConnectionSnapshot& snapshot) {
@@ -76,6 +81,11 @@ void ProviderCallContext::note_masked(const Json& value) {
     if (!value.is_string() || value.get_ref<const std::string&>().find("***") == std::string::npos) return;
     const std::lock_guard lock(mutex_);
     if (masked_texts_.size() < kMostMaskedTexts) masked_texts_.insert(value.get<std::string>());
+}
+
+std::set<std::string, std::less<>> ProviderCallContext::masked_texts() {
+    const std::lock_guard lock(mutex_);
+    return masked_texts_;
 }
 
 // Whether the text holds one that was masked. A mask that stands alone is found only alone, since people write "***"

@@ -76,6 +76,7 @@ class ProviderCallContext : public std::enable_shared_from_this<ProviderCallCont
     std::string masked_answer(std::string_view body, bool is_json);
     // Remembers the texts of the value that hold "***".
     void note_masked(const Json& value);
+    std::set<std::string, std::less<>> masked_texts();
     // For the body of a request that may change something: refuses a text or a name that holds one of those, or of
     // those that an answer of this context showed masked.
     void refuse_masked(const Json& body);

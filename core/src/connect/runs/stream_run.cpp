@@ -9,6 +9,7 @@
 #include "connectors/sessions.h"
 #include "guard/read.h"
 #include "provider/connection_check.h"
+#include "provider/masked_texts.h"
 #include "provider/provider_call.h"
 #include "provider/requests.h"
 #include "runs/connector_code.h"
@@ -95,6 +96,7 @@ class Run {
         try {
             read_provider();
             if (!request_.dry_run) {
+                keep_masked_texts(context_);
                 require_accepted_sign_in();
                 keep_progress();
             }

@@ -254,7 +254,7 @@ class Delivery {
     bool is_fresh(const Json& record, const std::vector<std::string>& columns) const {
         auto db = store_reader(store_);
         db::StatementCache sql(*db);
-        return tavro::is_fresh(sql, entry_, plan_.shape, record, columns, ReadBy::fetch);
+        return tavro::is_fresh(sql, entry_, plan_.shape, record, columns);
     }
 
     void apply_write_answer(const WriteRunOutcome& outcome) {

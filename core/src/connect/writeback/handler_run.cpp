@@ -5,6 +5,7 @@
 #include "base/cancel.h"
 #include "base/text.h"
 #include "outbox/bindings.h"
+#include "provider/masked_texts.h"
 #include "provider/provider_call.h"
 #include "runs/connector_code.h"
 #include "runs/provider_binding.h"
@@ -39,13 +40,6 @@ Json canned_answer(const RecordMapping& mapping) {
     for (const auto& column : mapping.columns)
         if (contains(mapping.key_columns, column.name)) make_path(answer, column.path) = "dry-run";
     return answer;
-}
-
-// What a run stored for a secret must not come back to the provider. A person may write "***" themselves.
-Json unchanged_values(const Json& request) {
-    Json values = member(request, "changes").is_object() ? member(request, "row") : Json::object();
-    for (const auto& [column, value] : member(request, "changes").items()) values.erase(column);
-    return values;
 }
 
 std::optional<WriteContext> write_context(const HandlerPlan& plan, const HandlerCall& call) {
@@ -89,7 +83,7 @@ WriteRunOutcome run_write_handler(Providers& providers, Store& store, const Hand
     const auto context =
         connection_call_context(providers, store, plan.snapshot, call.cancel, write_context(plan, call));
     context->secret = call.secret;
-    context->note_masked(unchanged_values(call.request));
+    refuse_masked_texts(*context, call.request);
     auto options = provider_options(*context);
     options.write_payload = json_text(call.request);
     options.idempotency_key = call.idempotency_key;

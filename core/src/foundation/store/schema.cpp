@@ -84,7 +84,7 @@ CREATE TABLE IF NOT EXISTS _tavro_matviews(name TEXT PRIMARY KEY, sql TEXT NOT N
 CREATE TABLE IF NOT EXISTS _tavro_feedback(id INTEGER PRIMARY KEY AUTOINCREMENT,
     at TEXT DEFAULT (datetime('now')), person TEXT, kind TEXT, message TEXT);
 -- connectors/stream_progress.cpp: what a stream's code keeps. What is known of a remote MCP server stands here too,
--- under stream names that begin with '__mcp_' (remote_mcp/state.cpp).
+-- under stream names that begin with '__mcp_' (remote_mcp/state.cpp), and the texts that were masked under '__masked'.
 CREATE TABLE IF NOT EXISTS _tavro_connector_state(connector TEXT, stream TEXT, connection TEXT, value TEXT,
     saved_at TEXT, PRIMARY KEY(connector, stream, connection));
 -- connectors/schedules.cpp. A person sets enabled. connections is a list, or NULL for all; last_status and

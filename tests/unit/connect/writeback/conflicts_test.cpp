@@ -159,11 +159,14 @@ TEST_F(WritebackConflict, IsFoundAlsoBetweenVersionsOfTheSameTime) {
     load(R"([{"id":"a","at":"2026-01-05","name":"Ada"}])");
     upsert(R"([{"id":"a","size":2}])");
     load(R"([{"id":"a","at":"2026-01-05","name":"by a colleague"}])");
+    EXPECT_EQ(row_a("_sync_state"), "pending_update") << "both changes can stand";
+    load(R"([{"id":"a","at":"2026-01-05","name":"by a colleague","size":9}])");
     EXPECT_EQ(row_a("_sync_state"), "conflict");
 
     // The run read the record before a person took the provider's version, so it has nothing new to write.
     Gate gate;
-    provider.on("/items", Reply::json(json(R"([{"id":"a","at":"2026-01-05","name":"by a colleague"}])")).held_by(gate));
+    provider.on("/items",
+                Reply::json(json(R"([{"id":"a","at":"2026-01-05","name":"by a colleague","size":9}])")).held_by(gate));
     const auto job = start_run();
     provider.wait_for_requests(1);
     resolve(1, "take_theirs");

@@ -348,13 +348,20 @@ TEST_F(WritebackSender, NeverSendsTheMarkOfAMaskedSecret) {
 TEST_F(WritebackSender, NeverSendsTheMarkThatARunHasStored) {
     define_stream();
     connect();
-    load(fmt::format(R"([{{"id":"a","name":"ask for {}"}}])", kToken));
+    load(fmt::format(R"([{{"id":"a","name":"ask for {}"}},{{"id":"b"}}])", kToken));
     enable();
     upsert(R"([{"id":"a","size":3}])");
     provider.on("/items/a", record(R"({"id":"a"})"));
     tick();
     EXPECT_EQ(provider.requests("/items/a").size(), 0U) << "the handler sends the whole row";
     EXPECT_EQ(row_a("name, _sync_state"), "ask for ***,failed");
+    upsert(R"([{"id":"a","name":"Ask for *** again"}])");
+    tick();
+    EXPECT_EQ(provider.requests("/items/a").size(), 0U) << "what somebody has added does not bring the secret back";
+    upsert(R"([{"id":"b","name":"*** URGENT ***"}])");
+    provider.on("/items/b", record(R"({"id":"b"})"));
+    tick();
+    EXPECT_EQ(rows("SELECT _sync_state FROM items WHERE id='b'"), "synced") << "people write such marks too";
 }
 
 TEST_F(WritebackSender, AFailureEndsItsEntryAndNoOther) {

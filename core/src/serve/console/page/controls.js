@@ -14,11 +14,13 @@ import { toastFailure } from "./failure.js";
 
 const REQUEST_LIMIT = 1500;
 
-// The control is disabled while the action runs, so that a double click sends once. A failure is toasted. An action that
-// has stored what the control's fields hold gives the function that is to follow, which draws the page anew.
+// The control and the buttons beside it are disabled while the action runs, so that a double click sends once, and no
+// second decision overtakes the first. A failure is toasted. An action that has stored what the control's fields hold
+// gives the function that is to follow, which draws the page anew.
 export async function runAction(control, action) {
     const markStored = sentFields(control);
-    control.disabled = true;
+    const resting = [...control.parentElement.querySelectorAll(":scope > button:enabled")];
+    for (const button of resting) button.disabled = true;
     control.setAttribute("aria-busy", true);
     try {
         const follow = await action();
@@ -27,7 +29,7 @@ export async function runAction(control, action) {
     } catch (error) {
         toastFailure(error);
     }
-    control.disabled = false;
+    for (const button of resting) button.disabled = false;
     control.removeAttribute("aria-busy");
     returnFocus(control);
 }

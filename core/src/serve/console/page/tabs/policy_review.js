@@ -11,7 +11,7 @@ import { badge, captioned, card, codeBlock, columns, inline, jsonText, muted, no
 import { toastFailure } from "../failure.js";
 
 // The key under which a space's memory holds the { policy, version } of the open review. After a decision, the card
-// says so with the text and tone of `decided`. A retired policy cannot be read again: `retired` keeps what was shown.
+// says so with `decided`, one of OUTCOMES. A retired policy cannot be read again: `retired` keeps what was shown.
 const OPEN_REVIEW = "review";
 
 function testLine(report) {
@@ -34,10 +34,11 @@ function tokenFor(space, review) {
     return fits ? link.token : null;
 }
 
+// `status` is that of the version for as long as the sentence is true.
 const OUTCOMES = {
-    activate: ["Approved: this version is active.", "ok"],
-    retire: ["Approved: the policy is retired.", "ok"],
-    reject: ["Rejected: nothing changed."],
+    activate: { text: "Approved: this version is active.", tone: "ok", status: "active" },
+    retire: { text: "Approved: the policy is retired.", tone: "ok", status: "retired" },
+    reject: { text: "Rejected: nothing changed." },
 };
 
 async function decide(space, review, token, decision) {
@@ -55,7 +56,7 @@ async function decide(space, review, token, decision) {
 }
 
 function decisionRow(space, review, decided) {
-    if (decided) return note(...decided);
+    if (decided && (!decided.status || decided.status === review.status)) return note(decided.text, decided.tone);
     const token = tokenFor(space, review);
     if (!token) return muted("To approve, open the single-use link the agent obtained with policy_request_activation.");
     if (!review.awaiting || review.awaiting_version !== review.version) {

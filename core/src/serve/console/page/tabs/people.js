@@ -50,6 +50,8 @@ async function isKnown(space, email) {
 function showPerson(email) {
     if (hasGoneOn(ADD_TITLE)) return;
     const shown = document.querySelector(`#tab-people [data-name="${CSS.escape(email)}"]`);
+    // The page may not have been drawn anew, or shows another workspace by now.
+    if (!shown) return;
     shown.open = true;
     shown.scrollIntoView({ block: "center" });
     shown.focus({ preventScroll: true });

@@ -4,29 +4,30 @@
 const FOREIGN_ANSWER = "Something between this page and Tavro answered in its place, perhaps because a sign-in has " +
     "expired. Nothing is known to have changed. Load the page again.";
 
+// The server's frame puts this header on every success.
+const MARK = "X-Tavro-Answer";
+
+const isMarked = (answer, headers) => headers.has(MARK);
+
 // What the server or the page refuses, as a sentence for the person. `status` is that of the server's answer.
 export class Failure extends Error {
     constructor(message, status) {
         super(message);
         this.status = status;
     }
-
-    // Whether the server may have done what it was asked all the same. From 502 on, a gateway speaks for it.
-    get isUncertain() {
-        return !(this.status < 502);
-    }
 }
 
 const isObject = (value) => typeof value === "object" && value !== null;
 
 // Gives the JSON object of the server's answer; nothing else is one. `silence` and `refusal` replace the sentences for
-// a server that does not answer, and for one that refuses without a reason.
-export async function askServer(address, request, { silence, refusal } = {}) {
+// a server that does not answer, and for one that refuses without a reason. `isGenuine` is for a service that does not
+// mark its answers, and judges by what the answer holds.
+export async function askServer(address, request, { silence, refusal, isGenuine = isMarked } = {}) {
     const response = await fetch(address, request).catch((error) => {
         throw new Failure(silence ?? `The server does not answer: ${error.message}`);
     });
     const answer = await response.json().catch(() => null);
     if (!response.ok) throw new Failure(answer?.error || (refusal ?? `HTTP ${response.status}`), response.status);
-    if (!isObject(answer)) throw new Failure(FOREIGN_ANSWER);
+    if (!isObject(answer) || !isGenuine(answer, response.headers)) throw new Failure(FOREIGN_ANSWER);
     return answer;
 }

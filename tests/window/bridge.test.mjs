@@ -22,9 +22,11 @@ const ME = {
     workspaces: [{ slug: "sky", kind: "cloud", plan: "team", role: "owner" }, { slug: "mac", kind: "local" }],
 };
 
+const PIECES = { rows: 3, connectors: [], ok: true };
+
 // Runs the bridge in a browser whose service answers with `page.reply(url)`: [status, body].
 function browser(window = {}) {
-    const page = { requests: [], workers: [], window, reply: (url) => [200, url.endsWith("/me") ? ME : {}] };
+    const page = { requests: [], workers: [], window, reply: (url) => [200, url.endsWith("/me") ? ME : PIECES] };
     async function fetch(url, { method, headers, body }) {
         page.requests.push([method, url, headers["X-Tavro-Workspace-Slug"], headers["X-Tavro-CSRF"], body]);
         const [status, answer] = page.reply(url);
@@ -76,8 +78,11 @@ test("only a 401 signs out; a failing service fails the call and keeps the sessi
     page.reply = () => [502, "<html>"];
     await assert.rejects(page.invoke("get_state"), { message: "HTTP 502", status: 502 });
     page.reply = () => [200, "<title>Sign in to the proxy</title>"];
-    const change = page.invoke("connection_action", { body: {} });
-    await assert.rejects(change, /Something between this page and Tavro answered.*Nothing is known to have changed/);
+    const foreign = /Something between this page and Tavro answered.*Nothing is known to have changed/;
+    await assert.rejects(page.invoke("connection_action", { body: {} }), foreign);
+    page.reply = () => [200, { login: "required" }];
+    await assert.rejects(page.invoke("get_state"), foreign);
+    await assert.rejects(page.invoke("connection_action", { body: { action: "save" } }), foreign);
     page.reply = () => [400, { error: "no such connector" }];
     await assert.rejects(page.invoke("connection_action", { body: {} }), { message: "no such connector" });
     assert.equal(page.requests.at(-1)[3], "c5rf");

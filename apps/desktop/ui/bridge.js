@@ -11,25 +11,31 @@ import { askServer } from "./server.js";
     const COMPANION_DOWNLOAD = "https://updates.tavro.example/tavro-data/download/Tavro-Companion.zip";
     const NOT_ONLINE = "This is not available online yet.";
 
+    // The service does not mark its answers as Tavro's own server does. These tell them from those of a proxy: each has
+    // the member that the page reads first.
+    const PARTS = { extras: "questions", status: "health" };  // the other parts are named as their member
+    const CHANGES = { save: "check", check: "ok" };
+
     let me = null;  // the signed-in person
     let slug = "";  // the workspace of the last call that named one
 
-    async function request(method, path, body) {
+    // Without a `member`, every JSON object is an answer.
+    async function request(method, path, { body, member } = {}) {
         const headers = { "Content-Type": "application/json" };
         if (me?.csrf && method !== "GET") headers["X-Tavro-CSRF"] = me.csrf;
         if (slug) headers["X-Tavro-Workspace-Slug"] = slug;
         const options = { method, headers, credentials: "same-origin", body: JSON.stringify(body) };
-        return askServer(`/console/api${path}`, options);
+        return askServer(`/console/api${path}`, options, { isGenuine: (answer) => !member || member in answer });
     }
 
-    function inWorkspace({ workspace }, method, path, body) {
+    function inWorkspace({ workspace }, method, path, more) {
         if (workspace) slug = workspace;
-        return request(method, path, body);
+        return request(method, path, more);
     }
 
     async function readMe() {
         try {
-            me = await request("GET", "/me");
+            me = await request("GET", "/me", { member: "email" });
         } catch (error) {
             if (error.status !== 401) throw error;
             me = null;
@@ -106,17 +112,22 @@ import { askServer } from "./server.js";
 
     function dataPart(args) {
         const table = args.table ? `&table=${encodeURIComponent(args.table)}` : "";
-        return inWorkspace(args, "GET", `/ui/data?part=${encodeURIComponent(args.part)}${table}`);
+        const member = PARTS[args.part] ?? args.part;
+        return inWorkspace(args, "GET", `/ui/data?part=${encodeURIComponent(args.part)}${table}`, { member });
     }
 
     function storeSecrets(args) {
         const path = `/connectors/${encodeURIComponent(args.connector)}/secrets`;
-        return inWorkspace(args, "PUT", path, { connection: "default", values: args.values });
+        return inWorkspace(args, "PUT", path, { body: { connection: "default", values: args.values } });
+    }
+
+    function changeConnection(args) {
+        return inWorkspace(args, "POST", "/connections", { body: args.body, member: CHANGES[args.body.action] });
     }
 
     async function trackEvent({ action, outcome }) {
         // A lost usage event is no error.
-        if (slug) await request("POST", "/track", { action, outcome }).catch(() => {});
+        if (slug) await request("POST", "/track", { body: { action, outcome } }).catch(() => {});
         return null;
     }
 
@@ -136,9 +147,9 @@ import { askServer } from "./server.js";
         account_logout: logout,
         workspace_api: listWorkspaces,
         data_part: dataPart,
-        connectors_state: (args) => inWorkspace(args, "GET", "/ui/connectors"),
+        connectors_state: (args) => inWorkspace(args, "GET", "/ui/connectors", { member: "connectors" }),
         connector_secrets: storeSecrets,
-        connection_action: (args) => inWorkspace(args, "POST", "/connections", args.body),
+        connection_action: changeConnection,
         favicon: ({ host }) => request("GET", `/ui/favicon?host=${encodeURIComponent(host)}`),
         track_event: trackEvent,
         open_url: ({ url }) => openTab(url),

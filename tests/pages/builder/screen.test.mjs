@@ -129,11 +129,14 @@ test("only what was typed is saved, it stays after a refusal, and the end stops 
         await input.fill("s3cret");
         await button(screen, "Save").click();
         await screen.getByRole("alert").waitFor();
+        server.act = () => answer({ login: "required" });
+        await button(screen, "Save").click();
+        await screen.getByRole("alert").getByText("Tavro's answer could not be read.").waitFor();
         server.act = () => answer(STATES.secrets);
         await button(screen, "Save").click();
         await eventually(async () => (await input.inputValue()) === "");
         const sent = calls.map((call) => call.arguments.values).filter(Boolean);
-        assert.deepEqual(sent, [{ client_secret: "s3cret" }, { client_secret: "s3cret" }]);
+        assert.deepEqual(sent, Array(3).fill({ client_secret: "s3cret" }));
 
         await tell(STATES.done);
         const before = calls.length;

@@ -7,7 +7,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { eventually } from "../../support/js/eventually.mjs";
 import { gate } from "../../support/js/peer.mjs";
 import { consoleTest, expectText, press, refusal } from "./driver.mjs";
-import { createSalesTeam, defineBooks, defineCrm, requestPolicy } from "./workspace.mjs";
+import { createSalesTeam, defineBooks, defineCrm, requestPolicy, requestTransform } from "./workspace.mjs";
 
 const FOREIGN = /^Something between this page and Tavro answered in its place.*Nothing is known to have changed\./;
 
@@ -19,19 +19,25 @@ consoleTest("an approval counts only when Tavro answers, and a lost answer shows
     const isActive = async () => (await server.admin("GET", "/policies")).policies[0].active_version === 1;
 
     const signIn = { contentType: "text/html", body: "<title>Sign in to the proxy</title>" };
-    await page.route("**/approve", (call) => call.fulfill(signIn), { times: 1 });
-    await press(review, "Approve");
-    await ui.toast(FOREIGN, { bad: true });
+    for (const answer of [signIn, { json: { login: "required" } }, { json: { error: "session expired" } }]) {
+        await page.route("**/approve", (call) => call.fulfill(answer), { times: 1 });
+        await press(review, "Approve");
+        await ui.toast(FOREIGN, { bad: true });
+        await expectText(review, /Request: activate/);
+        await page.locator("#toast").evaluate((toast) => toast.replaceChildren());
+    }
     assert.equal(await isActive(), false);
 
+    let isRejectable = true;
     await page.route("**/approve", async (call) => {
+        isRejectable = await review.getByRole("button", { name: "Reject" }).isEnabled();
         await call.fetch();
         await call.abort();
     }, { times: 1 });
     await press(review, "Approve");
     await expectText(review, /sales · version 1 .* active.*This link was used already, and nothing is waiting/s);
     await ui.toast(/^The server does not answer: /, { bad: true });
-    assert.equal(await isActive(), true);
+    assert.deepEqual([await isActive(), isRejectable], [true, false]);
 }, { expectedErrors: [/ERR_FAILED/] });
 
 // Keeps the page from being drawn anew. Gives the function that ends this.
@@ -129,11 +135,26 @@ consoleTest("an old tab gives back nothing that another one has taken away", asy
     for (const email of [ana, ben]) {
         await ui.card(email).getByLabel("Hidden:").fill("salaries");
         await press(ui.card(email), "Save");
+        if (email === ben) await release();
         if (email === ana) await ui.toast(`Saved ${ana}. Somebody else had changed them too. Now: rights read; ` +
             "hidden fees, salaries.");
     }
     await ui.toast(`${ben} was removed from this workspace meanwhile: nothing was saved`, { bad: true });
     assert.deepEqual(await people(), { [ana]: "read fees salaries" });
-    assert.equal(await ui.card(ben).getByLabel("Hidden:").inputValue(), "salaries", "a refused save keeps the edits");
-    await release();
+    assert.equal(await ui.card(ben).count(), 0, "a refusal shows the true state");
+}, { expectedErrors: [refusal(400)] });
+
+consoleTest("a refused change shows what there is now, and what was typed stays", async ({ ui, page, server }) => {
+    await requestTransform(server, "initials");
+    await ui.open();
+    const tab = await ui.tab("Access policies");
+    await expectText(tab, /value\[0\]/);
+    await page.getByLabel("E-mail").evaluate((field) => { field.value = "typed@example.com"; });
+    const code = "function transform(value) { return value.slice(1); }";
+    await server.tool("extension_transform_define", { name: "initials", title: "x", purpose: "y", code });
+    await server.tool("extension_transform_request_enable", { name: "initials", samples: ["Byron"] });
+    await press(tab, "Enable transform");
+    await expectText(tab, /value\.slice\(1\)/);
+    assert.doesNotMatch(await tab.textContent(), /value\[0\]/);
+    assert.equal(await page.getByLabel("E-mail").inputValue(), "typed@example.com");
 }, { expectedErrors: [refusal(400)] });

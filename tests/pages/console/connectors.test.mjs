@@ -3,6 +3,7 @@
 import assert from "node:assert/strict";
 
 import { eventually } from "../../support/js/eventually.mjs";
+import { serverAnswer } from "../../support/js/server.mjs";
 import { consoleTest, expectText, press, pressImpatiently, refusal, rowsOf, whenAsked } from "./driver.mjs";
 import { CRM_CONTACTS, defineBooks, defineCrm, fillOutbox, requestWriteback } from "./workspace.mjs";
 
@@ -69,7 +70,8 @@ consoleTest("a sign-in is for the chosen account, and opens web addresses only",
     await card.getByRole("link", { name: "open the sign-in page" }).click();
     await provider.waitForRequests(2, "/authorize");
 
-    await page.route("**/start", (call) => call.fulfill({ json: { authorize_url: "javascript:throw 1//https://x" } }));
+    const scriptAddress = serverAnswer({ authorize_url: "javascript:throw 1//https://x" });
+    await page.route("**/start", (call) => call.fulfill(scriptAddress));
     await press(card, "Connect the account (OAuth)");
     await ui.toast("The sign-in address is not an http or https address", { bad: true });
     assert.equal(page.context().pages().length, 2);

@@ -4,7 +4,7 @@ import assert from "node:assert/strict";
 
 import { eventually } from "../../support/js/eventually.mjs";
 import { gate } from "../../support/js/peer.mjs";
-import { ADMIN_TOKEN } from "../../support/js/server.mjs";
+import { ADMIN_TOKEN, serverAnswer } from "../../support/js/server.mjs";
 import { consoleTest, expectText, press, refusal, rowsOf } from "./driver.mjs";
 import { createBranch, createSalesTeam } from "./workspace.mjs";
 
@@ -160,7 +160,7 @@ consoleTest("a person types on while every tab is drawn anew", async ({ ui, page
 
 consoleTest("the assistant and the clipboard get the same request, cut to its limit", async ({ ui, page }) => {
     const teams = [{ team: "Sales & more", members: [] }, { team: "😀".repeat(800), members: [] }];
-    await page.route("**/admin/teams", (call) => call.fulfill({ json: { teams } }));
+    await page.route("**/admin/teams", (call) => call.fulfill(serverAnswer({ teams })));
     await ui.open();
     const section = await ui.tab("Teams");
     const addresses = await section.getByRole("link").evaluateAll((links) => links.map((link) => link.href));

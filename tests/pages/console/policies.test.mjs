@@ -3,6 +3,7 @@
 import assert from "node:assert/strict";
 
 import { eventually } from "../../support/js/eventually.mjs";
+import { serverAnswer } from "../../support/js/server.mjs";
 import { consoleTest, expectText, press, pressImpatiently, refusal, rowsOf } from "./driver.mjs";
 import { approve, createBranch, createSalesTeam, requestPolicy, requestTransform } from "./workspace.mjs";
 
@@ -55,6 +56,11 @@ consoleTest("impatient clicks on Approve decide nothing else, and the card stays
     await expectText(card, /Approved: this version is active\./);
     assert.equal(await place(), before);
     assert.equal((await server.admin("GET", "/transforms")).transforms[0].state, "requested");
+
+    await approve(server, await requestPolicy(server, { name: "sales", region: "south" }));
+    await press(page, "Enable transform");
+    await expectText(card, /· superseded/);
+    assert.doesNotMatch(await card.textContent(), /this version is active/);
 });
 
 consoleTest("a pasted link is followed, and its token serves its version alone", async ({ ui, page, server }) => {
@@ -103,7 +109,7 @@ consoleTest("review tasks of one kind are one line, and what is open to too many
     const task = (table, rest) => ({ table, reason: `the table '${table}' appeared after ${rest}` });
     const names = ["a", "b", "c", "d", "e", "f", "g"];
     const tasks = names.flatMap((name) => [task(name, "p: hidden"), task(name, "q: client sees it UNMASKED")]);
-    await page.route("**/admin/policies", (call) => call.fulfill({ json: { policies: [], pending: [], tasks } }));
+    await page.route("**/admin/policies", (call) => call.fulfill(serverAnswer({ policies: [], pending: [], tasks })));
     await ui.open();
     await ui.tab("Access policies");
     const lines = await page.locator(".tasks > li").evaluateAll((items) => items.map((item) => item.textContent));

@@ -3,6 +3,7 @@
 import assert from "node:assert/strict";
 
 import { eventually } from "../../support/js/eventually.mjs";
+import { serverAnswer } from "../../support/js/server.mjs";
 import { consoleTest, expectText, press, refusal, whenAsked } from "./driver.mjs";
 import { CATALOGUE, scriptConnections, serveCatalogue } from "./workspace.mjs";
 
@@ -50,8 +51,8 @@ consoleTest("a server's sign-in is checked", async ({ ui, page, provider }) => {
     await expectText(section.getByRole("status"), /^Could not reach the server$/);
 
     const cases = [
-        [{ json: { kind: "oauth_auto" } }, /^Sign in with ledger$/],
-        [{ json: { kind: "constructor" } }, /^Not available$/],
+        [serverAnswer({ kind: "oauth_auto" }), /^Sign in with ledger$/],
+        [serverAnswer({ kind: "constructor" }), /^Not available$/],
         [{ status: 500 }, /^Could not check this server$/],
     ];
     const answers = cases.map(([answer]) => answer);
@@ -87,7 +88,7 @@ consoleTest("changed tools are reviewed", async ({ ui, page, provider }) => {
     await press(section, "Review tools");
     await ui.toast("Could not review", { bad: true });
 
-    await page.route("**/mcp/review", (call) => call.fulfill({ json: { reviewed: true } }));
+    await page.route("**/mcp/review", (call) => call.fulfill(serverAnswer({ reviewed: true })));
     connection.state = "connected";
     await press(section, "Review tools");
     await ui.toast("Reviewed");

@@ -3,6 +3,7 @@
 import assert from "node:assert/strict";
 
 import { eventually } from "../../support/js/eventually.mjs";
+import { serverAnswer } from "../../support/js/server.mjs";
 
 export async function createCustomers(server, options) {
     const columns = [{ name: "id", type: "integer" }, { name: "name" }, { name: "email" }, { name: "region" }];
@@ -144,5 +145,5 @@ export function serveCatalogue(provider, servers = CATALOGUE) {
 
 // The real server reaches these states only after sign-ins at remote servers, so the browser is given the answer.
 export function scriptConnections(page, connections) {
-    return page.route("**/admin/mcp/connections", (route) => route.fulfill({ json: { connections } }));
+    return page.route("**/admin/mcp/connections", (route) => route.fulfill(serverAnswer({ connections })));
 }

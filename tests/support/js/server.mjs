@@ -16,6 +16,9 @@ export const SERVICE_TOKEN = "s".repeat(30);
 export const ADMIN_TOKEN = "a".repeat(30);
 export const PROVISION_TOKEN = "p".repeat(30);
 
+// An answer for Playwright's `fulfill` that the pages take for the server's own.
+export const serverAnswer = (json) => ({ json, headers: { "x-tavro-answer": "1" } });
+
 const workspaceHeader = (workspace) => (workspace ? { "x-tavro-workspace": workspace } : {});
 
 // Calls to a server that listens at `base`, whoever started it.

@@ -57,8 +57,10 @@ class Passage {
         auto answer = read_body(json);
         if (!answer) answer = admit();
         if (answer) return std::move(*answer);
-        auto failure = failure_of([&] { answer = route_.handle(call_).response; });
-        return std::move(failure ? *failure : *answer);
+        if (auto failure = failure_of([&] { answer = route_.handle(call_).response; })) return std::move(*failure);
+        // A proxy may answer in the server's place, so the pages believe a success only with this header.
+        answer->headers.add("x-tavro-answer", "1");
+        return std::move(*answer);
     }
 
     net::Response answer_without_body(const std::string& reason) {

@@ -7,6 +7,9 @@ import { toolAnswer } from "./host.js";
 const POLL_MS = 1000;
 const CALL_TIMEOUT_MS = 60_000;
 const AGENT_IDLE_LIMIT_S = 120;
+// Every op answers with the session's state, but for these two. The chat program may answer in Tavro's place, so an
+// answer counts only with the member that names it.
+const ANSWERS = new Map([["open_browser", "opened"], ["install_extension", "folder"]]);
 const WHY = "The person follows the connector builder on its screen.";
 
 export class Session {
@@ -112,7 +115,9 @@ export class Session {
 
     async #call(op, args) {
         const params = { name: "connector_builder_app", arguments: { session: this.#id, op, ...args, why: WHY } };
-        return toolAnswer(await this.#host.request("tools/call", params, CALL_TIMEOUT_MS));
+        const answer = toolAnswer(await this.#host.request("tools/call", params, CALL_TIMEOUT_MS));
+        if (answer?.[ANSWERS.get(op) ?? "phase"] === undefined) throw new Error("Tavro's answer could not be read.");
+        return answer;
     }
 
     async #poll() {

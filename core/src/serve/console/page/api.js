@@ -25,23 +25,27 @@ export function listChanges(before, after) {
     return Object.fromEntries([...added, ...removed]);
 }
 
-// `showTruth` has the page drawn anew. It runs after a change of which nobody knows whether the server has made it.
+// `showTruth` has the page drawn anew. It runs after every change that failed: what the page shows may be outdated, or
+// the server may have made the change all the same.
 export function createApi(token, workspace, showTruth) {
     const bearer = { Authorization: `Bearer ${token}` };
     const scope = { ...bearer, ...(HEADER_TEXT.test(workspace) && { "X-Tavro-Workspace": workspace }) };
     const json = { "Content-Type": "application/json" };
+    const ask = (route, request) => askServer(ADMIN + route, request);
     async function change(route, request) {
         try {
-            return await askServer(ADMIN + route, request);
+            return await ask(route, request);
         } catch (error) {
-            if (error.isUncertain) await showTruth();
+            await showTruth();
             throw error;
         }
     }
-    const sender = (method) => (route, body) =>
-        change(route, { method, headers: { ...scope, ...json }, body: JSON.stringify(body) });
+    const sender = (method, send = change) => (route, body) =>
+        send(route, { method, headers: { ...scope, ...json }, body: JSON.stringify(body) });
     return {
-        get: (route) => askServer(ADMIN + route, { headers: scope }),
+        get: (route) => ask(route, { headers: scope }),
+        // A question that has a body. It changes nothing, so its failure leaves the page as it is.
+        ask: sender("POST", ask),
         put: sender("PUT"),
         patch: sender("PATCH"),
         post: sender("POST"),
@@ -52,7 +56,7 @@ export function createApi(token, workspace, showTruth) {
         // A usage event that gets lost is of no concern to the person.
         track(action, outcome = "ok") {
             const body = JSON.stringify({ action, outcome });
-            askServer(`${ADMIN}/track`, { method: "POST", headers: { ...bearer, ...json }, body }).catch(() => {});
+            ask("/track", { method: "POST", headers: { ...bearer, ...json }, body }).catch(() => {});
         },
     };
 }

@@ -86,7 +86,7 @@ function serverItem(space, server) {
     const check = async () => {
         space.api.track("console_catalog_card_opened");
         state.textContent = "Checking…";
-        state.textContent = await space.api.post("/mcp/probe", { url: server.url })
+        state.textContent = await space.api.ask("/mcp/probe", { url: server.url })
             .then(({ kind }) => signInLabel(kind, name), () => "Could not check this server");
     };
     const origin = muted(dotted(server.publisher, checkLabel(server)));

@@ -53,13 +53,21 @@ async function holdOverview(page) {
     };
 }
 
-// Every answer of the server comes so much later.
+// Every answer of the server comes so much later. Gives the function that ends this, once no answer is under way:
+// Playwright would let those requests through by itself, and their handlers would then fail.
 async function slowDown(page, milliseconds = 500) {
+    let underWay = 0;
     await page.route("**/admin/**", async (call) => {
+        ++underWay;
         const answer = await call.fetch();
         await sleep(milliseconds);
         await call.fulfill({ response: answer });
+        --underWay;
     });
+    return async () => {
+        await eventually(() => underWay === 0);
+        await page.unrouteAll({ behavior: "wait" });
+    };
 }
 
 consoleTest("what is typed while another card is saved stays, with the focus", async ({ ui, page, server, provider }) => {
@@ -67,7 +75,7 @@ consoleTest("what is typed while another card is saved stays, with the focus", a
     await defineBooks(server, provider);
     await ui.open();
     await ui.tab("Connectors");
-    await slowDown(page);
+    const speedUp = await slowDown(page);
     const [crm, books] = [ui.card("crm"), ui.card("books")];
     await crm.getByLabel("API token").fill("the-token");
     await press(crm, "Save secrets");
@@ -84,14 +92,14 @@ consoleTest("what is typed while another card is saved stays, with the focus", a
     await press(books, "Save secrets");
     await expectText(books, /Client id set.*Client secret set/);
     assert.deepEqual(ui.sent(/books\/secrets/)[0].postDataJSON().values, { client_id: "the-id", client_secret: secret });
-    await page.unrouteAll({ behavior: "wait" });
+    await speedUp();
 });
 
 consoleTest("a secret typed while the same card is saved is the next draft", async ({ ui, page, server, provider }) => {
     await defineBooks(server, provider);
     await ui.open();
     await ui.tab("Connectors");
-    await slowDown(page);
+    const speedUp = await slowDown(page);
     const card = ui.card("books");
     await card.getByLabel("Or a new connection code").fill("sales_eu");
     await card.getByLabel("Client id").fill("the-id");
@@ -105,7 +113,7 @@ consoleTest("a secret typed while the same card is saved is the next draft", asy
         { values: { client_id: "the-id" }, connection: "sales_eu" },
         { values: { client_secret: "typed while it is saved" }, connection: "sales_eu" },
     ]);
-    await page.unrouteAll({ behavior: "wait" });
+    await speedUp();
 });
 
 consoleTest("an old tab gives back nothing that another one has taken away", async ({ ui, page, server }) => {
@@ -158,3 +166,27 @@ consoleTest("a refused change shows what there is now, and what was typed stays"
     assert.doesNotMatch(await tab.textContent(), /value\[0\]/);
     assert.equal(await page.getByLabel("E-mail").inputValue(), "typed@example.com");
 }, { expectedErrors: [refusal(400)] });
+
+consoleTest("a tick that is undone while it is saved shows as not saved yet", async ({ ui, page, server }) => {
+    const ana = "ana@example.com";
+    const rights = async () => (await server.admin("GET", "/people")).people.find(({ email }) => email === ana).rights;
+    await server.admin("PUT", `/people/${ana}`, { rights: ["read"] });
+    await ui.open();
+    await ui.tab("People and rights");
+    const speedUp = await slowDown(page);
+    const card = ui.card(ana);
+    await card.getByLabel("govern").check();
+    await card.getByLabel("Hidden:").fill("salaries");
+    await press(card, "Save");
+    await card.getByLabel("govern").uncheck();
+    await card.getByLabel("Hidden:").fill("");
+    await ui.toast(`Saved ${ana}`);
+    await expectText(card, /read, govern.*1 hidden/);
+    await expectText(card, /Not saved yet/);
+    assert.deepEqual(await rights(), ["read", "govern"]);
+    assert.equal(await card.getByLabel("govern").isChecked(), false);
+    await press(card, "Save");
+    await eventually(async () => (await rights()).length === 1);
+    await expectText(card, /^(?!.*(Not saved yet|hidden)).*read/);
+    await speedUp();
+});

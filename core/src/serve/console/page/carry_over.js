@@ -20,17 +20,16 @@ function isEdited(control) {
 const fieldsIn = (element) => [...element.querySelectorAll("input")];
 export const holdsDraft = (element) => fieldsIn(element).some(isEdited);
 
-// Remembers what the fields around a button hold. The result is called once that is stored: what was typed since then
-// is the draft.
+// Remembers what the fields around a button hold. The result is called once that is stored: whatever differs from it by
+// then is the next draft. A password field never shows what is stored, so an empty one holds no draft.
 export function sentFields(button) {
     const group = button.closest(GROUP);
     const held = (group ? fieldsIn(group) : [])
         .map((field) => ({ field, checked: field.checked, value: field.value }));
     return () => {
         for (const { field, checked, value } of held) {
-            if (field.checked !== checked || field.value !== value) continue;
             if (field.type === "checkbox") field.defaultChecked = checked;
-            else field.defaultValue = value;
+            else if (field.type !== "password" || field.value === value) field.defaultValue = value;
         }
     };
 }

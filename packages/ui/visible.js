@@ -1,8 +1,15 @@
 // Marks the characters that nobody sees. Those that turn the direction of writing make a line of code read otherwise
 // than it runs, and a name with one of the others looks like another name.
 
-// A joiner or a variation selector is a part of an emoji, or stands in a word of a script such as Arabic.
-const STRAY_JOINER = /(?<!\p{Lo}\p{M}*|\p{Extended_Pictographic}\p{Emoji_Modifier}?\ufe0f?)[\u200c\u200d]/u;
+// The scripts in which a joiner changes how the letters beside it look.
+const JOINED_SCRIPTS = [
+    "Arabic", "Syriac", "Nko", "Mongolian", "Devanagari", "Bengali", "Gurmukhi", "Gujarati", "Oriya", "Tamil", "Telugu",
+    "Kannada", "Malayalam", "Sinhala", "Khmer", "Myanmar", "Tibetan",
+].map((name) => `\\p{Script=${name}}`).join("");
+
+// A joiner or a variation selector is a part of an emoji, or stands in a word of a script that needs it.
+const EMOJI = String.raw`\p{Extended_Pictographic}\p{Emoji_Modifier}?\ufe0f?`;
+const STRAY_JOINER = new RegExp(`(?<![${JOINED_SCRIPTS}]\\p{M}*|${EMOJI})[\\u200c\\u200d]`, "u");
 const STRAY_SELECTOR = /(?<!\p{Extended_Pictographic})[\ufe0e\ufe0f](?!\u20e3)/u;
 const OTHERS = /(?![\t\n\u200c\u200d\ufe0e\ufe0f]|\r\n)[\p{Cc}\p{DI}\u2028\u2029\u2800\ufff9-\ufffb]/u;
 

@@ -27,9 +27,10 @@ test("a problem of the workspace names no member of the report", () => {
 test("unseen characters are marked, unless a word or an emoji needs them", () => {
     const harmless = ["👩🏽\u200d💻 ❤\ufe0f 1\ufe0f\u20e3", "می\u200cخواهم", "a\r\n\tb"];
     assert.deepEqual(harmless.map(visible), harmless);
-    const marked = ["a\u200db", "\u3164", "// a\rb()", "a\u2028b", "e\u0301\u200d", "\u{e0041}"].map(visible);
+    const marked = ["a\u200db", "\u3164", "// a\rb()", "a\u2028b", "e\u0301\u200d", "\u{e0041}", "客户\u200d"].map(visible);
     assert.deepEqual(marked, [
         "a⟨U+200D⟩b", "⟨U+3164⟩", "// a⟨U+000D⟩b()", "a⟨U+2028⟩b", "e\u0301⟨U+200D⟩", "⟨U+E0041⟩",
+        "客户⟨U+200D⟩",
     ]);
 });
 

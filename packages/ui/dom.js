@@ -31,3 +31,15 @@ export function fill(element, ...children) {
     element.replaceChildren(...nodesOf(children));
     return element;
 }
+
+const FEW = 5;
+
+// The first names, and the others behind their number.
+export function fewOf(names) {
+    if (names.length <= FEW + 1) return names.join(", ");
+    const others = names.slice(FEW);
+    return [
+        names.slice(0, FEW).join(", "),
+        el("details", { class: "more" }, el("summary", { text: `${others.length} more` }), others.join(", ")),
+    ];
+}

@@ -34,6 +34,12 @@ const PROBLEMS = {
 // A problem of the workspace's health, as a person reads it.
 export const problemText = (problem) => problem.replace(/^\w+(?=: )/, (name) => PROBLEMS[name] ?? name);
 
+// What a problem says, and the names that it concerns: "checks failing: a, b".
+export function problemParts(problem) {
+    const [, kind, names] = /^(.*?: )(.*)$/s.exec(problem) ?? [null, problem, ""];
+    return { kind, names: names.split(", ") };
+}
+
 // The sentence of whatever was thrown: an Error, or the bare text with which the desktop's commands fail.
 export function errorText(error) {
     const text = typeof error === "string" ? error : error?.message;

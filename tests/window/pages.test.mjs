@@ -53,11 +53,14 @@ test("every page warns while the engine is down, and shows what it holds once th
 
 test("Data begins with the first tables, and tells of those that the engine does not list", () => {
     const tables = Array.from({ length: 199 }, (_, index) => ({ name: `t_${index}`, kind: "table" }));
-    const status = { health: { ok: true, tables: 370, views: 0, problems: [] } };
+    const problems = [`checks failing: ${tables.slice(0, 45).map(({ name }) => name).join(", ")}`];
+    const status = { health: { ok: false, tables: 370, views: 0, problems } };
     return withWindow({ pieces: { ...PIECES, tables: { tables }, status } }, async (page) => {
         await goTo(page, "data");
         await pass(page, 16);
         await sees(page, /^199 · 171 more are not listed/);
+        assert.equal(await page.locator("#data-sub").innerText().then((text) => text.replace(/\s+/g, " ")),
+            "Needs attention: checks failing: t_0, t_1, t_2, t_3, t_4 40 more");
         const cards = page.locator(".gcard[data-kind=table]");
         assert.equal(await cards.count(), 24);
         await press(page, "Show all 199");

@@ -1,9 +1,10 @@
 // The Data page: what the open workspace holds and how it hangs together. Nothing here changes the data.
 
+import { fewOf } from "../dom.js";
 import { act, ask, askClaude, busy, byId, el, onClick, setShown, setText, track } from "../frame.js";
 import { listOf } from "../lists.js";
 import { isShown, listen } from "../model.js";
-import { backupTime, problemText } from "../text.js";
+import { backupTime, problemParts, problemText } from "../text.js";
 import { button } from "../widgets/buttons.js";
 import { mutedLine, noticeRow } from "../widgets/cards.js";
 import { draw, drawOne } from "../widgets/draw.js";
@@ -100,11 +101,17 @@ function drawNotice({ loaded }) {
     drawOne(noticeBox, objects.size === 0 && {}, emptyState);
 }
 
+function leadOf({ problems }) {
+    if (!problems) return el("span", { text: LEAD });
+    const lines = problems.map(problemParts).map(({ kind, names }) => el("li", {}, kind, fewOf(names)));
+    return el("div", {}, "Needs attention:", el("ul", {}, lines));
+}
+
 function drawHealth({ loaded, health }) {
     const needsAttention = health?.ok === false;
     const problems = listOf(health?.problems).map(problemText);
     const backup = health?.last_backup ? `Last backup: ${backupTime(health.last_backup)}` : NO_BACKUP;
-    setText(byId("data-sub"), needsAttention ? `Needs attention: ${problems.join("; ")}` : LEAD);
+    drawOne(byId("data-sub"), needsAttention ? { problems } : {}, leadOf);
     byId("data-sub").classList.toggle("attention", needsAttention);
     setText(byId("backup-state"), loaded.status ? backup : "");
 }

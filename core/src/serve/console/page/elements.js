@@ -58,18 +58,6 @@ export function foldedCard({ title, subtitle, facts, open }, ...children) {
         el("div", { class: "stack" }, children));
 }
 
-const FEW = 5;
-
-// The first names, and the others behind their number.
-export function fewOf(names) {
-    if (names.length <= FEW + 1) return names.join(", ");
-    const others = names.slice(FEW);
-    return [
-        names.slice(0, FEW).join(", "),
-        el("details", { class: "more" }, el("summary", { text: `${others.length} more` }), others.join(", ")),
-    ];
-}
-
 // A part of a card, below a hairline.
 export function part(title, ...children) {
     return el("div", { class: "part stack" }, title && el("h4", { text: title }), children);

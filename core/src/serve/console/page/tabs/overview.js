@@ -1,9 +1,9 @@
-import { el } from "@tavro/ui/dom.js";
-import { backupTime, localTime, problemText } from "@tavro/ui/text.js";
+import { el, fewOf } from "@tavro/ui/dom.js";
+import { backupTime, localTime, problemParts, problemText } from "@tavro/ui/text.js";
 import { toast } from "@tavro/ui/toast.js";
 
 import { button } from "../controls.js";
-import { card, fewOf, inline, muted, note, outcomeBadge, tableCard } from "../elements.js";
+import { card, inline, muted, note, outcomeBadge, tableCard } from "../elements.js";
 import { askForConnector } from "./connectors.js";
 
 const RUN_COLUMNS = [
@@ -26,10 +26,9 @@ function firstStepCard(space) {
         inline(askForConnector(space)));
 }
 
-// A problem is a sentence, or a kind of problem and the names that it concerns.
 function problemLine(problem) {
-    const [, kind, names] = /^(.*?: )(.*)$/s.exec(problem) ?? [null, problem, ""];
-    return el("li", {}, kind, fewOf(names.split(", ")));
+    const { kind, names } = problemParts(problem);
+    return el("li", {}, kind, fewOf(names));
 }
 
 // An empty workspace has nothing that a backup could save.

@@ -1,8 +1,8 @@
-import { el } from "@tavro/ui/dom.js";
+import { el, fewOf } from "@tavro/ui/dom.js";
 import { localTime } from "@tavro/ui/text.js";
 
 import { button } from "../controls.js";
-import { badge, card, empty, failureNote, fewOf, strong, tableCard } from "../elements.js";
+import { badge, card, empty, failureNote, strong, tableCard } from "../elements.js";
 import { failureText } from "../failure.js";
 import { masksCard, transformsCard } from "./masks.js";
 import { askForPolicy, policyBadge } from "./policy_parts.js";

@@ -1,9 +1,10 @@
+import { fewOf } from "@tavro/ui/dom.js";
 import { Failure } from "@tavro/ui/server.js";
 import { agreed } from "@tavro/ui/visible.js";
 
 import { listChanges, path } from "../api.js";
 import { commaList, field, fieldRow, form, input, submitButton } from "../controls.js";
-import { absent, card, fewOf, muted, strong, tableCard } from "../elements.js";
+import { absent, card, muted, strong, tableCard } from "../elements.js";
 import { askForPolicy } from "./policy_parts.js";
 
 function askForRule(space, { team }) {

@@ -1,4 +1,4 @@
-import { el } from "@tavro/ui/dom.js";
+import { el, fewOf } from "@tavro/ui/dom.js";
 import { localTime } from "@tavro/ui/text.js";
 import { toast } from "@tavro/ui/toast.js";
 
@@ -22,8 +22,11 @@ function originText(stream) {
 }
 
 function rightsLine(stream) {
-    const people = stream.people_with_push.join(", ") || "nobody";
-    return muted(`Writable columns: ${(stream.writable_columns ?? []).join(", ")}. People with push: ${people}.`);
+    const people = stream.people_with_push;
+    return [
+        muted(`Writable columns: ${(stream.writable_columns ?? []).join(", ")}`),
+        muted("People with push: ", people.length > 0 ? fewOf(people) : "nobody"),
+    ];
 }
 
 function operationBlock([operation, { ok, requests, error }]) {

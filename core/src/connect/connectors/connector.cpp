@@ -110,10 +110,12 @@ std::vector<std::string> needed_secrets(const Json& spec) {
 
 const Json* json_at_path(const Json& value, std::string_view path) {
     for (const auto* at = &value;;) {
-        if (const auto* exact = child(*at, path)) return exact;
+        // A member's own name may hold dots.
+        const auto* whole = child(*at, path);
         const auto dot = path.find('.');
+        if (whole || dot == path.npos) return whole;
         at = child(*at, path.substr(0, dot));
-        if (!at || dot == std::string_view::npos) return at;
+        if (!at) return nullptr;
         path.remove_prefix(dot + 1);
     }
 }

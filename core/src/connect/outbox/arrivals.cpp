@@ -29,7 +29,7 @@ std::partial_ordering compare_times(const Json& a, const Json& b) {
 Arrival arrival_of(db::StatementCache& sql, const StreamRun& run, const RowKey& row, const RecordVersion& known,
                    const Json& record) {
     const auto brought = RecordVersion::of(record);
-    if (known.hash.is_string() && known.hash == brought.hash) return Arrival::same;
+    if (known.hash.is_string() && known.hash == brought.hash) return Arrival::known;
     auto& noted = sql.bound(
         "SELECT 1 FROM _tavro_versions WHERE table_name=? AND source_id=? AND connection=? "
         "AND last_run>=?",
@@ -39,7 +39,7 @@ Arrival arrival_of(db::StatementCache& sql, const StreamRun& run, const RowKey& 
     if (!came_meanwhile) return Arrival::newer;
     const auto order = compare_times(brought.source_updated_at, known.source_updated_at);
     if (order > 0) return Arrival::newer;
-    return order < 0 ? Arrival::older : Arrival::unclear;
+    return order < 0 ? Arrival::known : Arrival::unclear;
 }
 
 void note_version(db::StatementCache& sql, std::string_view table, const RowKey& row) {

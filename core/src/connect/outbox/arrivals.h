@@ -11,9 +11,8 @@ namespace tavro {
 
 // How the copy that a run brings stands to the version that Tavro knows.
 enum class Arrival {
-    same,
+    known,  // the same version, or an older one
     newer,
-    older,
     unclear,  // it was read before or after that version came about: the next run brings what counts
 };
 Arrival arrival_of(db::StatementCache& sql, const StreamRun& run, const RowKey& row, const RecordVersion& known,

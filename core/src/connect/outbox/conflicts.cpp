@@ -138,7 +138,7 @@ Unwritten judge_unwritten(db::StatementCache& sql, const StreamRun& run, const J
         in_conflict ? entry->payload.theirs->version : RecordVersion{row->source_updated_at, row->source_hash};
     const auto arrival = arrival_of(sql, run, row->key, known, record);
     if (arrival == Arrival::unclear) return Unwritten::read_again;
-    if (arrival != Arrival::newer) return Unwritten::settled;
+    if (arrival == Arrival::known) return Unwritten::settled;
     if (row->state == state_word(SyncState::synced)) {
         forget_version(sql, table, row->key);
         return Unwritten::is_newer;

@@ -145,17 +145,19 @@ std::size_t upsert(const WriterLock& lock, db::Connection& db, const StreamRun& 
 // Gives how many of them the next run must read again.
 std::size_t judge(db::Connection& db, const StreamRun& run, std::span<const Json> rows,
                   std::span<const std::size_t> unwritten) {
+    if (unwritten.empty()) return 0;
     db::StatementCache sql(db);
+    StreamRowWriter writer(db, run);
     Json source_ids = Json::array();
     std::size_t to_read_again = 0;
     for (const auto number : unwritten) {
         const auto& row = rows[number];
         source_ids.push_back(member(row, "_source_id"));
         const auto verdict = judge_unwritten(sql, run, row);
-        if (verdict == Unwritten::is_newer) StreamRowWriter(db, run).write(row);
+        if (verdict == Unwritten::is_newer) writer.write(row);
         to_read_again += verdict == Unwritten::read_again;
     }
-    if (!source_ids.empty()) note_unwritten_rows(db, run, source_ids);
+    note_unwritten_rows(db, run, source_ids);
     return to_read_again;
 }
 

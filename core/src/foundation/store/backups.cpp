@@ -161,10 +161,11 @@ void DailyBackups::make_due(Store& store, Time now) {
 
 std::chrono::minutes DailyBackups::add_failure(const std::string& workspace, std::string reason, Time now) {
     const std::lock_guard lock(mutex_);
-    const auto earlier = failures_.find(workspace);
-    const auto pause = earlier == failures_.end() ? kFirstPause : std::min(2 * earlier->second.pause, kLongestPause);
-    failures_[workspace] = {std::move(reason), pause, now + pause};
-    return pause;
+    auto& failure = failures_.try_emplace(workspace, Failure{GrowingPause(kFirstPause, kLongestPause)}).first->second;
+    const auto pause = failure.pause.take();
+    failure.reason = std::move(reason);
+    failure.next_try = now + pause;
+    return std::chrono::duration_cast<std::chrono::minutes>(pause);
 }
 
 std::optional<std::string> DailyBackups::failure(const Store& store) const {

@@ -8,6 +8,7 @@
 #include <string>
 #include <string_view>
 
+#include "base/growing_pause.h"
 #include "store/store.h"
 
 // Complete copies of a workspace, encrypted with its own key, in <data>/backups/<workspace>/<kind>-<UTC time>.db. The
@@ -51,9 +52,9 @@ class DailyBackups {
 
   private:
     struct Failure {
-        std::string reason;
-        std::chrono::minutes pause;
-        Time next_try;
+        GrowingPause pause;
+        std::string reason = {};
+        Time next_try = {};
     };
     // Gives the pause until the next try.
     std::chrono::minutes add_failure(const std::string& workspace, std::string reason, Time now);

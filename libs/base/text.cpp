@@ -46,6 +46,15 @@ std::string map_case(std::string_view text, CaseMapping mapping) {
     return mapped;
 }
 
+std::string normalize(const icu::Normalizer2& normalizer, std::string_view text) {
+    UErrorCode status = U_ZERO_ERROR;
+    std::string result;
+    icu::StringByteSink<std::string> sink(&result);
+    normalizer.normalizeUTF8(0, icu::StringPiece(text.data(), static_cast<std::int32_t>(text.size())), sink, nullptr,
+                             status);
+    return result;
+}
+
 // std::from_chars takes no "+", and for doubles it takes "inf" and "nan".
 template <typename Number>
 std::optional<Number> parse_whole_text(std::string_view text) {
@@ -102,6 +111,15 @@ std::string remove_space(std::string_view text) {
         if (!is_space(next_char(text, at))) kept += text.substr(start, at - start);
     }
     return kept;
+}
+
+std::string_view first_word(std::string_view text) {
+    text = trim(text);
+    for (std::size_t at = 0; at < text.size();) {
+        const std::size_t start = at;
+        if (is_space(next_char(text, at))) return text.substr(0, start);
+    }
+    return text;
 }
 
 std::string replace_symbols(std::string_view text, std::string_view replacement, std::string_view kept) {
@@ -171,14 +189,19 @@ std::string clean_utf8(std::string_view text) {
     return cleaned;
 }
 
-std::string decomposed(std::string_view text) {
+std::string plain_letters(std::string_view text) {
     UErrorCode status = U_ZERO_ERROR;
-    const auto* normalizer = icu::Normalizer2::getNFKDInstance(status);
-    std::string result;
-    icu::StringByteSink<std::string> sink(&result);
-    normalizer->normalizeUTF8(0, icu::StringPiece(text.data(), static_cast<std::int32_t>(text.size())), sink, nullptr,
-                              status);
-    return result;
+    const std::string parts = normalize(*icu::Normalizer2::getNFKDInstance(status), text);
+    std::string kept;
+    bool accented = false;
+    for (std::size_t at = 0; at < parts.size();) {
+        const std::size_t start = at;
+        const auto c = next_char(parts, at);
+        const bool is_accent = (U_GET_GC_MASK(c) & U_GC_M_MASK) != 0;
+        if (!is_accent) accented = c > 0x7F && is_letter_or_digit(c);
+        if (accented || is_space(c) || (c >= 0 && c <= 0x7F)) kept.append(parts, start, at - start);
+    }
+    return normalize(*icu::Normalizer2::getNFCInstance(status), kept);
 }
 
 std::vector<std::string> split(std::string_view text, char separator) {

@@ -15,6 +15,8 @@ bool is_blank(std::string_view text);
 // Runs of white space become one blank, none at the ends.
 std::string fold_space(std::string_view text);
 std::string remove_space(std::string_view text);
+// Empty for a blank text.
+std::string_view first_word(std::string_view text);
 // Letters and digits of every script stay, and so do the ASCII characters in `kept`; each other character is replaced.
 std::string replace_symbols(std::string_view text, std::string_view replacement, std::string_view kept = {});
 
@@ -39,8 +41,9 @@ std::string abridged(std::string_view text, std::size_t count);
 bool valid_utf8(std::string_view text);
 // Each invalid sequence becomes U+FFFD.
 std::string clean_utf8(std::string_view text);
-// Compatibility decomposition (NFKD).
-std::string decomposed(std::string_view text);
+// Letters, digits and white space of every script, and the other ASCII characters. What has a plain Latin form becomes
+// it; the accents of other scripts stay, since there they make another letter.
+std::string plain_letters(std::string_view text);
 
 std::vector<std::string> split(std::string_view text, char separator);
 bool contains(const std::vector<std::string>& texts, std::string_view text);

@@ -19,20 +19,19 @@ namespace tavro {
 namespace {
 
 constexpr std::string_view kEllipsis = "…";
-constexpr std::string_view kAsciiSpace = " \t\n\v\f\r";
 constexpr std::int64_t kMin = std::numeric_limits<std::int64_t>::min();
 constexpr std::int64_t kMax = std::numeric_limits<std::int64_t>::max();
 
 // Whether an integer of SQL can hold the number's whole part.
 bool is_whole_range(double number) { return number >= -0x1p63 && number < 0x1p63; }
 
-db::Value first_word(std::string_view text, std::int64_t) {
-    const auto start = text.find_first_not_of(kAsciiSpace);
-    if (start == text.npos) return nullptr;
-    return std::string(text.substr(start, text.find_first_of(kAsciiSpace, start) - start));
+db::Value first_name(std::string_view text, std::int64_t) {
+    const auto word = first_word(text);
+    if (word.empty()) return nullptr;
+    return std::string(word);
 }
 
-bool is_one_word(std::string_view text, std::int64_t) { return text.find_first_of(kAsciiSpace) == text.npos; }
+bool is_one_word(std::string_view text, std::int64_t) { return first_word(text).size() == text.size(); }
 
 db::Value initial(std::string_view text, std::int64_t) {
     const auto first = first_chars(trim(text), 1);
@@ -109,7 +108,7 @@ db::Value nothing(std::string_view, std::int64_t) { return nullptr; }
 bool never(std::string_view, std::int64_t) { return false; }
 
 constexpr std::array kBuiltinMasks = {
-    BuiltinMask{"first_name_only", 0, 0, 0, "the first word of the value (up to the first space)", first_word,
+    BuiltinMask{"first_name_only", 0, 0, 0, "the first word of the value (up to the first space)", first_name,
                 is_one_word},
     BuiltinMask{"initial", 0, 0, 0, "the first letter and a dot (\"Martin\" -> \"M.\")", initial, is_initial},
     BuiltinMask{"email_prefix", 1, 1, 10,

@@ -41,13 +41,13 @@ const std::vector<PersonalData>& personal_data() {
          {"anonymization.pseudonym", {}},
          {{"anonymization.email_domain", {}}, {"email_prefix", {1}}},
          "an e-mail identifies a person",
-         R"((?i)(^|_)(e_?mail|mail)(_|$))",
-         R"(^[^@\s]+@[^@\s]+\.[^@\s]+$)"},
+         R"((?i)(^|_)(e_?mails?|mails?)(_|$))",
+         R"([^@\s]@[^@\s]+\.[^@\s])"},
         {"phone",
          {"phone_last", {2}},
          {{"anonymization.pseudonym", {}}},
          "a phone number identifies a person",
-         R"((?i)(phone|mobile|tel|telephone|gsm|cell))",
+         R"((?i)(phone|(^|_)(mobile|tel|gsm|cell)(_|$)))",
          R"(^\+?[0-9][0-9 .\-()]{6,18}[0-9]$)"},
         {"last_name",
          {"initial", {}},
@@ -65,7 +65,7 @@ const std::vector<PersonalData>& personal_data() {
          {"anonymization.pseudonym", {}},
          {{"initial", {}}},
          "a full name identifies a person",
-         R"((?i)(^|_)(full_?name|name|contact_?name|customer_?name|owner_?name|employee_?name)$)",
+         R"((?i)(^|_)(full_?name|name|contact_?name|customer_?name|owner_?name|employee_?name|contacts?|contact_person)$)",
          nullptr},
         {"birth_date",
          {"year_only", {}},
@@ -77,7 +77,7 @@ const std::vector<PersonalData>& personal_data() {
          {"anonymization.keep_first", {2}},
          {},
          "an address locates a person",
-         R"((?i)(address|street|adresse|rue|city|town|ville|postal|zip|postcode|country_region))",
+         R"((?i)(address|street|adresse|postal|postcode|country_region|(^|_)(rue|city|town|ville|zip)))",
          nullptr},
         {"identifier",
          {"hide", {}},
@@ -104,7 +104,7 @@ bool names_things(const std::string& column, const Texts& values) {
         "(?i)(^name|(^|_)(full|display|nick|middle|maiden|contact|customer|owner|employee|person|user|member|author|"
         "creator|assignee|manager)_?name)$";
     if (values.size() < kFewestValues || RE2::PartialMatch(column, kPeople)) return false;
-    const auto is_one_word = [](const auto& value) { return trim(value).find(' ') == std::string_view::npos; };
+    const auto is_one_word = [](const auto& value) { return first_word(value).size() == trim(value).size(); };
     return static_cast<std::size_t>(std::ranges::count_if(values, is_one_word)) * 2 > values.size();
 }
 
@@ -116,14 +116,22 @@ const PersonalData* kind_by_name(const std::string& column, const Texts& values)
     return nullptr;
 }
 
+// A date has as many digits as a phone number, and the same marks between them.
+bool looks_like_date(std::string_view value) {
+    static const RE2 pattern(
+        R"((19|20)\d\d([-./ ]?)(0?[1-9]|1[0-2])([-./ ]?)(0?[1-9]|[12]\d|3[01])|\d{1,2}[-./ ]\d{1,2}[-./ ](\d\d)?\d\d)");
+    return RE2::FullMatch(value, pattern);
+}
+
 // The kind of personal data that at least four in five of the values look like; null when there is none.
 const PersonalData* kind_by_values(const Texts& values) {
     if (values.size() < kFewestValues) return nullptr;
     for (const auto& kind : personal_data()) {
         if (!kind.value_pattern) continue;
         const RE2 pattern(kind.value_pattern);
-        const auto matches = static_cast<std::size_t>(
-            std::ranges::count_if(values, [&](const auto& value) { return RE2::PartialMatch(trim(value), pattern); }));
+        const auto matches = static_cast<std::size_t>(std::ranges::count_if(values, [&](const auto& value) {
+            return RE2::PartialMatch(trim(value), pattern) && !looks_like_date(trim(value));
+        }));
         if (matches * 10 >= values.size() * 8) return &kind;
     }
     return nullptr;

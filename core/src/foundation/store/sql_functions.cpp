@@ -174,15 +174,13 @@ void date_trunc(Call& call) {
     call.result(unit->start(*time));
 }
 
-// The ASCII characters of the decomposed text. ICU needs quadratic time to order many accents on one letter. The
-// accents are dropped anyway, so the text is decomposed in pieces.
-std::string without_accents(const Call& call, std::string_view text) {
+// ICU needs quadratic time to order many accents on one letter, so the text is read in pieces.
+std::string in_plain_letters(const Call& call, std::string_view text) {
     constexpr std::size_t kPieceCharacters = 256;
     std::string plain;
     while (!text.empty()) {
         const auto piece = first_chars(text, kPieceCharacters);
-        for (const char c : decomposed(piece))
-            if (static_cast<unsigned char>(c) <= 0x7F) plain += c;
+        plain += plain_letters(piece);
         text.remove_prefix(piece.size());
         if (!text.empty()) call.check_progress();
     }
@@ -192,7 +190,7 @@ std::string without_accents(const Call& call, std::string_view text) {
 void norm(Call& call) {
     const auto text = text_argument(call, 0);
     if (!text) return call.result(nullptr);
-    const std::string plain = ascii_lower(fold_space(without_accents(call, *text)));
+    const std::string plain = lower(fold_space(in_plain_letters(call, *text)));
     if (plain.empty()) return call.result(nullptr);
     call.result(plain);
 }
@@ -226,17 +224,24 @@ void to_date(Call& call) {
     call.result(time ? date_text(time->date) : std::string(trimmed));
 }
 
+std::string only_digits(std::string text) {
+    std::erase_if(text, [](char c) { return !is_digit(c); });
+    return text;
+}
+
 void phone_norm(Call& call) {
     const auto text = text_argument(call, 0);
     if (!text) return call.result(nullptr);
     const std::string written = replace_all(trim(*text), "(0)", "");
-    std::string number = written;
-    std::erase_if(number, [](char c) { return c < '0' || c > '9'; });
+    const std::string country = only_digits(text_argument(call, 1).value_or("33"));
+    std::string number = only_digits(written);
     if (!written.starts_with('+')) {
         if (number.starts_with("00")) {
             number.erase(0, 2);
         } else if (number.starts_with('0')) {
-            number.replace(0, 1, text_argument(call, 1).value_or("33"));
+            number.replace(0, 1, country);
+        } else if (!number.starts_with(country)) {
+            number.insert(0, country);
         }
     }
     const auto length = char_count(number);

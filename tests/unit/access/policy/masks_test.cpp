@@ -19,7 +19,8 @@ struct MaskCase {
 const std::vector<MaskCase> kMaskCases = {
     {{"first_name_only", {}}, "alpha beta gamma", "alpha"},
     {{"first_name_only", {}}, "\t alpha", "alpha"},
-    {{"first_name_only", {}}, "alpha\u00a0beta", "alpha\u00a0beta"},
+    {{"first_name_only", {}}, "alpha\u00a0beta", "alpha"},
+    {{"first_name_only", {}}, "\u3000山田\u3000太郎", "山田"},
     {{"first_name_only", {}}, "   ", nullptr},
     {{"initial", {}}, " \u00a0émile ", "É."},
     {{"initial", {}}, "ßen", "SS."},

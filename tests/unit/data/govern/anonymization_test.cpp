@@ -46,6 +46,22 @@ city address by column name {"mask":"anonymization.keep_first","args":[2]} "Lyâ€
     EXPECT_EQ(extension_anonymization_suggest({space, test::person({"read"})}, "badges")["custom"].size(), 1u);
 }
 
+TEST(Anonymization, KnowsListsAndContactsAndTakesNoDateForAPhone) {
+    test::GovernedSpace space;
+    with_writer(space, "system", [](db::Connection& db) {
+        db.batch(R"(CREATE TABLE deals(emails, contact, day, month, cancelled, reached_at);
+            INSERT INTO deals VALUES('a@x.org; b@x.org','Ann Lee','2024-05-01','01.05.2024','2024/5/1','06 12 34 56 78'),
+                ('b@x.org','Bo Chen','2024-05-02','12.5.24','2024/5/2','+33 6 12 34 56 79'),
+                ('c@x.org, d@x.org','Cy Diaz','20240503','13-05-2024','2024/5/3','0612345678');
+            INSERT INTO _tavro_tables(name,kind) VALUES('deals','table');)");
+    });
+    std::string found;
+    const auto answer = extension_anonymization_suggest({space, test::person({"read"})}, "deals");
+    for (const auto& column : answer["columns"])
+        found += bare_text(column["column"]) + " " + bare_text(column["category"]) + "\n";
+    EXPECT_EQ(found, "emails email\ncontact full_name\nreached_at phone\n");
+}
+
 TEST(Anonymization, TellsNamesOfPeopleFromNamesOfThings) {
     test::GovernedSpace space;
     with_writer(space, "system", [](db::Connection& db) {

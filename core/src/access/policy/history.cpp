@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <map>
 
 #include "base/text.h"
 #include "db/connection.h"
@@ -14,31 +15,22 @@ namespace tavro {
 
 namespace {
 
-constexpr std::uint64_t kMostChanges = 500;
-// This many entries of the history are read for each change that was asked for, since the policy may hide most of them.
-constexpr std::uint64_t kReadPerChange = 20;
-
 constexpr std::string_view kChanges = R"(
     SELECT id, at, actor, row_key, op, column_name, old, new FROM main._tavro_history
-    WHERE table_name = ? AND json_valid(row_key) ORDER BY id DESC LIMIT ?)";
+    WHERE table_name = ? AND id >= ? AND id < ? AND json_valid(row_key) ORDER BY id DESC)";
 
 // The positions of the columns that kChanges selects. Under team policies one flag follows for each rule, which tells
 // whether that rule shows the row.
 enum Field { kId, kAt, kActor, kRowKey, kOp, kColumn, kOld, kNew, kFirstFlag };
 
-// Joins each change to its row as it stands now, so that the row conditions can be applied. Changes from before a
-// deletion are left out: a new row with the same key is another row, and seeing it gives no right to the old one. The
-// history's rows and columns get names with a blank, because a row condition may name any table and column that a
-// person can make. The name of the second clause makes SQLite read the conditions' names as it does in a policy's views
+// Joins each change to its row as it stands now, so that the row conditions can be applied. The history's rows and
+// columns get names with a blank, because a row condition may name any table and column that a person can make. The
+// name of the second clause makes SQLite read the conditions' names as it does in a policy's views
 // (third_party/patches).
 constexpr std::string_view kVisibleChanges = R"(
     WITH "h changes"("h id", "h at", "h actor", "h key", "h op", "h column", "h old", "h new") AS ({changes}),
     _tp_changes AS (SELECT "h changes".*, {flags} FROM "h changes" CROSS JOIN main.{table} AS t
-    WHERE {match} AND json_array({key}) = "h key" AND ({filter}) AND NOT EXISTS (
-        SELECT 1 FROM main._tavro_history AS "h later"
-        WHERE "h later".table_name = {name} AND "h later".row_key = "h changes"."h key"
-            AND ("h later".op = 'insert' AND "h later".id > "h changes"."h id"
-                OR "h later".op = 'delete' AND "h later".id >= "h changes"."h id")))
+    WHERE {match} AND json_array({key}) = "h key" AND ({filter}))
     SELECT * FROM _tp_changes ORDER BY "h id" DESC)";
 
 // The masks to apply in turn; absent for a hidden column.
@@ -56,8 +48,7 @@ std::string visible_changes(const std::string& table, const std::vector<std::str
     for (std::size_t i = 0; i < key.size(); ++i)
         match.push_back(fmt::format("{} IS json_extract(\"h key\", '$[{}]')", key[i], i));
     return fmt::format(kVisibleChanges, fmt::arg("changes", kChanges), fmt::arg("flags", join(flags, ", ")),
-                       fmt::arg("table", sql::ident(table)), fmt::arg("name", sql::literal(table)),
-                       fmt::arg("match", join(match, " AND ")), fmt::arg("key", join(key, ",")),
+                       fmt::arg("table", sql::ident(table)), fmt::arg("match", join(match, " AND ")), fmt::arg("key", join(key, ",")),
                        fmt::arg("filter", join(filters, " OR ")));
 }
 
@@ -73,13 +64,11 @@ class HistoryReader {
           rules_(policy.team_rules(table)),
           client_rule_(policy.client ? policy.client->spec.find(table) : nullptr) {}
 
-    Json read(std::uint64_t limit) {
-        Json changes = Json::array();
+    void read(const HistoryPiece& piece, const TakeChange& take) {
         auto statement = prepare();
-        statement.bind_all(table_, limit * kReadPerChange);
-        while (changes.size() < limit && statement.step())
-            if (auto change = shown_change(statement)) changes.push_back(std::move(*change));
-        return changes;
+        statement.bind_all(table_, piece.from, piece.before);
+        while (statement.step())
+            if (auto change = shown_change(statement)) take(statement.integer(kId), std::move(*change));
     }
 
   private:
@@ -94,7 +83,21 @@ class HistoryReader {
         }
     }
 
+    // A new row with the key of a deleted one is another row, and seeing it gives no right to the old one's changes.
+    bool is_of_an_earlier_row(const db::Statement& row) {
+        const auto [found, is_new] = beginnings_.try_emplace(row.text(kRowKey));
+        if (is_new) {
+            found->second = db_.find<std::int64_t>(
+                                   "SELECT max(id + (op='delete')) FROM main._tavro_history WHERE table_name=? AND "
+                                   "row_key=? AND op IN ('insert','delete')",
+                                   table_, found->first)
+                                .value_or(0);
+        }
+        return row.integer(kId) < found->second;
+    }
+
     std::optional<Json> shown_change(db::Statement& row) {
+        if (!rules_.empty() && is_of_an_earlier_row(row)) return std::nullopt;
         const auto op = row.text(kOp);
         Json column = row.json(kColumn);
         Json before, after;
@@ -195,21 +198,24 @@ class HistoryReader {
     const std::vector<std::string> keys_;
     const std::vector<TeamRule> rules_;
     const TableRule* client_rule_;
+    // The first change of each row that has its key now.
+    std::map<std::string, std::int64_t> beginnings_;
 };
 
 }  // namespace
 
-std::optional<Json> table_history_masked(const Caller& caller, const std::string& table, std::uint64_t limit) {
+std::optional<Json> table_history_masked(const Caller& caller, const HistoryRequest& request) {
     const auto& policy = caller.policy();
     if (!policy.applies()) return std::nullopt;
-    if (caller.person.hides_table(table) || !policy.shows_table(table))
-        throw Error(fmt::format("table '{}' unknown.", table));
+    if (caller.person.hides_table(request.table) || !policy.shows_table(request.table))
+        throw Error(fmt::format("table '{}' unknown.", request.table));
 
     auto reader = reader_with_policy_functions(caller.store, caller.person.email);
-    HistoryReader history(*reader, caller.person, policy, table);
-    auto changes = db::within_limits(*reader, db::kLongTime,
-                                     [&] { return history.read(std::clamp<std::uint64_t>(limit, 1, kMostChanges)); });
-    return Json{{"table", table}, {"changes", std::move(changes)}, {"policy", policy.labels}};
+    HistoryReader history(*reader, caller.person, policy, request.table);
+    auto page = history_page(caller.store, *reader, request,
+                             [&](const HistoryPiece& piece, const TakeChange& take) { history.read(piece, take); });
+    page["policy"] = policy.labels;
+    return page;
 }
 
 }  // namespace tavro

@@ -148,33 +148,35 @@ Names history_key_columns(db::Connection& db, std::string_view table) {
     return key_columns(sql::table_columns(db, table));
 }
 
-Json table_history(const Caller& caller, const std::string& table, std::int64_t limit) {
+Json table_history(const Caller& caller, const HistoryRequest& request) {
     require_right(caller.person, "read");
+    const auto& table = request.table;
     auto db = store_reader(caller.store);
     const Sight& sight = caller.sight();
     visible_columns(*db, sight, table);  // refuses a table that the person does not see
-    if (auto masked = table_history_masked(caller, table, static_cast<std::uint64_t>(limit))) return *masked;
+    if (auto masked = table_history_masked(caller, request)) return *masked;
     const auto key = history_key_columns(*db, table);
     // The history outlives its table. A key of an earlier table of this name may hold a column that is hidden.
     const auto since = caller.person.hidden.empty()
                            ? std::nullopt
                            : db->find<std::string>("SELECT created_at FROM _tavro_tables WHERE name=?", table);
-    Json changes = Json::array();
-    for (auto& row : db->query("SELECT at, actor, row_key, op, column_name, old, new FROM _tavro_history "
-                               "WHERE table_name = ? ORDER BY id DESC LIMIT ?",
-                               table, std::clamp<std::int64_t>(limit, 1, 500))) {
-        if (!row.is_null(4) && !sight.sees(table, row.view(4))) continue;
-        const auto op = row.text(3);
-        changes.push_back(
-            {{"at", row.json(0)},
-             {"actor", row.json(1)},
-             {"row_key", since && row.view(0) < *since ? Json() : shown_key(sight, table, key, row.text(2))},
-             {"op", op},
-             {"column", row.json(4)},
-             {"old", shown_side(sight, table, op, row.maybe_text(5))},
-             {"new", shown_side(sight, table, op, row.maybe_text(6))}});
-    }
-    return {{"table", table}, {"changes", std::move(changes)}};
+    const auto read = [&](const HistoryPiece& piece, const TakeChange& take) {
+        for (auto& row : db->query("SELECT at, actor, row_key, op, column_name, old, new, id FROM _tavro_history "
+                                   "WHERE table_name=? AND id>=? AND id<? ORDER BY id DESC",
+                                   table, piece.from, piece.before)) {
+            if (!row.is_null(4) && !sight.sees(table, row.view(4))) continue;
+            const auto op = row.text(3);
+            take(row.integer(7),
+                 {{"at", row.json(0)},
+                  {"actor", row.json(1)},
+                  {"row_key", since && row.view(0) < *since ? Json() : shown_key(sight, table, key, row.text(2))},
+                  {"op", op},
+                  {"column", row.json(4)},
+                  {"old", shown_side(sight, table, op, row.maybe_text(5))},
+                  {"new", shown_side(sight, table, op, row.maybe_text(6))}});
+        }
+    };
+    return history_page(caller.store, *db, request, read);
 }
 
 }  // namespace tavro

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <cstdint>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -8,6 +7,7 @@
 #include "base/json.h"
 #include "db/connection.h"
 #include "policy/caller.h"
+#include "policy/history_pages.h"
 
 // Every change of a row of a people's table is recorded in `_tavro_history` by triggers of that table: whoever writes,
 // and however, in the same transaction.
@@ -23,7 +23,7 @@ void drop_history_triggers(db::Connection& db, std::string_view table);
 // The columns whose values, as a JSON list, name a row of the table in the history.
 std::vector<std::string> history_key_columns(db::Connection& db, std::string_view table);
 
-// The newest changes (1 to 500) that the person may see. Needs `read`.
-Json table_history(const Caller& caller, const std::string& table, std::int64_t limit);
+// The changes that the person may see. Needs `read`.
+Json table_history(const Caller& caller, const HistoryRequest& request);
 
 }  // namespace tavro

@@ -242,7 +242,7 @@ class LeakProbes {
     void probe_history(const std::string& table, const Names& columns, const Names& shown) {
         std::optional<Json> history;
         try {
-            history = table_history_masked(member_, table, kChanges);
+            history = table_history_masked(member_, {.table = table, .limit = kChanges});
         } catch (const Error& refusal) {
             return fail(table + ": the history is served", refusal);
         }

@@ -86,7 +86,9 @@ std::vector<Tool> workspace_tools() {
         {"table_upsert", destructive, "Upsert table", "write", upsert_table},
         {"table_history", read_only | audit_policy, "History table", "read",
          [](ToolCall& call) {
-             return table_history(call.caller, call.args.text("table"), call.args.count("limit", 50));
+             return table_history(call.caller, {.table = call.args.text("table"),
+                                                .limit = call.args.count("limit", 50),
+                                                .before = call.args.text("before")});
          }},
         {"table_drop", destructive, "Drop table", "schema",
          [](ToolCall& call) { return table_drop(call.caller, call.args.text("table")); }},

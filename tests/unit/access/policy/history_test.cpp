@@ -29,8 +29,8 @@ struct MaskedHistory : testing::Test {
     }
 
     // "row_key op column old new" of every change.
-    std::string history(const std::string& table, std::uint64_t limit = 50) {
-        const auto answer = table_history_masked({space, ana}, table, limit);
+    std::string history(const std::string& table, std::int64_t limit = 50) {
+        const auto answer = table_history_masked({space, ana}, {.table = table, .limit = limit});
         if (!answer) return "no policy";
         std::string lines;
         for (const auto& change : answer->at("changes"))
@@ -63,10 +63,27 @@ TEST_F(MaskedHistory, ShowsVisibleRowsAndColumnsThroughTheirMasks) {
     EXPECT_EQ(history("people", 0), "[3] update \"name\" null \"C.\"\n");
     EXPECT_EQ(test::error_of([&] { history("orders"); }), "table 'orders' unknown.");
 
-    const auto answer = *table_history_masked({space, ana}, "people", 1);
-    EXPECT_EQ(json_text(answer),
-              R"({"table":"people","changes":[{"at":"now","actor":"bo","row_key":"[3]","op":"update",)"
-              R"("column":"name","old":null,"new":"C."}],"policy":["sales@1"]})");
+    // Pages go on where the last one ended, and their number is that of the visible changes.
+    std::string pages;
+    HistoryRequest request = {.table = "people", .limit = 1};
+    for (int older = 2; older >= 0; --older) {
+        auto answer = *table_history_masked({space, ana}, request);
+        EXPECT_EQ(answer.value("older_changes", 0), older);
+        request.before = answer.value("before", "");
+        EXPECT_EQ(answer["changes"].size(), 1U);
+        pages += answer["changes"][0]["op"].get<std::string>() + " ";
+        EXPECT_EQ(json_text(answer["policy"]), R"(["sales@1"])");
+    }
+    EXPECT_EQ(pages, "update insert insert ");
+    EXPECT_EQ(request.before, "");
+}
+
+TEST_F(MaskedHistory, ReadsOnWhileOthersChangedRowsThatAreHidden) {
+    space.policy("sales", "team", "Sales", R"({"tables": {"people": {"rows": "region='north'",
+        "columns": {"id": "allow", "name": "allow"}}}})");
+    record({{"people", "[1]", "update", "name", "Ad", "Ada"}});
+    record(std::vector<Change>(25'000, {"people", "[2]", "update", "name", "Bo", "Boo"}));
+    EXPECT_EQ(history("people"), "[1] update \"name\" \"Ad\" \"Ada\"\n");
 }
 
 TEST_F(MaskedHistory, TheRowKeyIsMaskedLikeItsColumns) {

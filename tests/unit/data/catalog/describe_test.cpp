@@ -105,7 +105,7 @@ TEST(DescribeUnderPolicy, ShowsWhatThePolicyGrants) {
         create_history_triggers(db, "people");
         db.batch("UPDATE people SET name='Eda Lovelace', salary=1 WHERE id=1");
     });
-    EXPECT_EQ(table_history({space, ana}, "people", 5)["changes"][0]["new"], "E.");
+    EXPECT_EQ(table_history({space, ana}, {.table = "people"})["changes"][0]["new"], "E.");
     const std::vector<Json> rows = {{{"id", 1}, {"salary", 9}}};
     EXPECT_EQ(error_of([&] {
                   upsert_rows({space, ana}, {.table = "people", .rows = rows, .key_columns = {"id"}});

@@ -24,7 +24,7 @@ class History : public testing::Test {
         with_writer(space.store, "bo@example.com", [&](db::Connection& db) { db.batch(sql); });
     }
     Json changes(const Person& reader, std::int64_t limit = 50) {
-        return table_history({space, reader}, "people", limit)["changes"];
+        return table_history({space, reader}, {.table = "people", .limit = limit})["changes"];
     }
 
     Space space;
@@ -58,6 +58,45 @@ TEST_F(History, HoldsWholeRowsAndChangedValues) {
     EXPECT_EQ(found[3]["op"], "insert");
     EXPECT_EQ(found[3]["old"], nullptr);
     EXPECT_EQ(changes(full_person(), 0).size(), 1U);
+}
+
+TEST_F(History, TellsAMassUpdatePageByPage) {
+    write(
+        "WITH n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n WHERE i<1234) INSERT INTO people(email, city, age) SELECT i, "
+        "'Rome', i FROM n");
+    write("UPDATE people SET age=0");
+    HistoryRequest request = {.table = "people", .limit = 5000};
+    std::set<Json> restored;
+    for (int older = 2468 - 500; older >= 0; older -= 500) {
+        const auto page = table_history({space, full_person()}, request);
+        EXPECT_EQ(page.value("older_changes", 0), older);
+        for (const auto& change : page["changes"])
+            if (change["op"] == "update") restored.insert(change["old"]);
+        request.before = page.value("before", "");
+    }
+    EXPECT_EQ(restored.size(), 1234U);
+    request.before = "elsewhere";
+    EXPECT_EQ(test::error_of([&] { table_history({space, full_person()}, request); }),
+              "`before` is none that table_history gave: leave it out for the newest changes");
+}
+
+TEST_F(History, KeepsEveryDigitOfANumber) {
+    write("CREATE TABLE rates(id INTEGER PRIMARY KEY, rate REAL, note TEXT); INSERT INTO rates(rate) VALUES(0.1+0.2)");
+    with_writer(space.store, "system", [](db::Connection& db) { create_history_triggers(db, "rates"); });
+    write(
+        "UPDATE rates SET rate=1e300/3; UPDATE rates SET rate=5, note=1234567.8912345678; DELETE FROM rates; INSERT "
+        "INTO rates(rate) VALUES(2.0/3), (0.1)");
+    auto db = store_reader(space);
+    EXPECT_EQ(db->count("SELECT count(*) FROM _tavro_history WHERE column_name='rate' AND op='update' AND "
+                        "CAST(old AS REAL) IN (0.1+0.2, 1e300/3)"),
+              2);
+    EXPECT_EQ(db->count("SELECT count(*) FROM _tavro_history WHERE op='delete' AND "
+                        "CAST(json_extract(old, '$.note') AS REAL)=1234567.8912345678"),
+              1);
+    EXPECT_EQ(db->count("SELECT count(*) FROM _tavro_history WHERE op='insert' AND json_extract(new, '$.rate')=2.0/3"),
+              1);
+    EXPECT_EQ(db->texts("SELECT (0.1+0.2) || ' €' UNION ALL SELECT json_array(0.1)"),
+              (std::vector<std::string>{"0.3 €", "[0.1]"}));
 }
 
 TEST_F(History, MovesTheTimeOfTheChangedRowOnly) {

@@ -1,0 +1,106 @@
+#include "policy/history_pages.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <chrono>
+#include <limits>
+#include <optional>
+
+#include "base/sealed_box.h"
+#include "base/text.h"
+#include "db/limits.h"
+
+namespace tavro {
+
+namespace {
+
+using Steady = std::chrono::steady_clock;
+
+constexpr std::int64_t kMostChanges = 500;
+constexpr std::size_t kMostBytes = 4'000'000;
+constexpr int kEntriesOfPiece = 2000;
+// So long an answer waits for changes that the caller may see, and for the number of those behind the page.
+constexpr std::chrono::milliseconds kSearchTime{2000}, kCountTime{100};
+
+// The history's numbers count everybody's changes, so a caller gets them sealed.
+Digest place_key(const Store& store) { return store.derive("places in the history"); }
+
+std::string sealed_place(const Store& store, std::int64_t id) {
+    return base64url(sealed_box::seal(place_key(store), fmt::format("{:020}", id)));
+}
+
+std::int64_t opened_place(const Store& store, std::string_view sealed) {
+    if (sealed.empty()) return std::numeric_limits<std::int64_t>::max();
+    const auto box = unbase64url(sealed);
+    const auto place = box ? sealed_box::open(place_key(store), *box) : std::nullopt;
+    const auto id = place ? parse_integer(*place) : std::nullopt;
+    if (!id) throw Error("`before` is none that table_history gave: leave it out for the newest changes");
+    return *id;
+}
+
+std::optional<HistoryPiece> piece_before(db::Connection& db, const std::string& table, std::int64_t before) {
+    const auto from = db.find<std::int64_t>(
+        "SELECT min(id) FROM (SELECT id FROM _tavro_history WHERE table_name=? AND id<? ORDER BY id DESC LIMIT ?) "
+        "HAVING count(*)>0",
+        table, before, kEntriesOfPiece);
+    if (!from) return std::nullopt;
+    return HistoryPiece{*from, before};
+}
+
+class Page {
+  public:
+    explicit Page(std::int64_t limit) : limit_(static_cast<std::size_t>(std::clamp<std::int64_t>(limit, 1, kMostChanges))) {}
+
+    void take(std::int64_t id, Json change) {
+        full_ = full_ || changes_.size() == limit_ || bytes_ >= kMostBytes;
+        if (full_) {
+            ++older_;
+            return;
+        }
+        bytes_ += json_text(change).size();
+        changes_.push_back(std::move(change));
+        last_ = id;
+    }
+
+    // Whether the answer waits for more.
+    bool awaits_more() const { return Steady::now() - start_ < (full_ ? kCountTime : kSearchTime); }
+
+    // `unread` is where the reading stopped early, absent at the end of the history.
+    Json answer(const Store& store, const std::string& table, std::optional<std::int64_t> unread) {
+        Json answer = {{"table", table}, {"changes", std::move(changes_)}};
+        if (!full_ && unread) {
+            answer["older_changes"] = "not read yet: pass `before` to go on";
+            answer["before"] = sealed_place(store, *unread);
+        } else if (full_) {
+            answer["older_changes"] = unread ? Json(fmt::format("more than {}", older_)) : Json(older_);
+            answer["before"] = sealed_place(store, last_);
+        }
+        return answer;
+    }
+
+  private:
+    const std::size_t limit_;
+    const Steady::time_point start_ = Steady::now();
+    Json changes_ = Json::array();
+    std::size_t bytes_ = 0, older_ = 0;
+    std::int64_t last_ = 0;
+    bool full_ = false;
+};
+
+}  // namespace
+
+Json history_page(const Store& store, db::Connection& db, const HistoryRequest& request, const ReadHistoryPiece& read) {
+    Page page(request.limit);
+    auto before = opened_place(store, request.before);
+    return db::within_limits(db, db::kLongTime, [&] {
+        while (const auto piece = piece_before(db, request.table, before)) {
+            read(*piece, [&](std::int64_t id, Json change) { page.take(id, std::move(change)); });
+            before = piece->from;
+            if (!page.awaits_more()) return page.answer(store, request.table, before);
+        }
+        return page.answer(store, request.table, std::nullopt);
+    });
+}
+
+}  // namespace tavro

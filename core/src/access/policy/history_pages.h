@@ -1,0 +1,33 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <string>
+
+#include "base/json.h"
+#include "db/connection.h"
+#include "store/store.h"
+
+// A table's changes are told in pages, newest first. Other people's changes may lie between those that a caller sees,
+// and must neither empty a page nor show in the place where the next one begins.
+namespace tavro {
+
+struct HistoryRequest {
+    std::string table;
+    std::int64_t limit = 50;  // 1 to 500
+    std::string before;       // what an earlier page said; empty for the newest changes
+};
+
+// Some of the table's entries in the history: those with from <= id < before.
+struct HistoryPiece {
+    std::int64_t from, before;
+};
+
+using TakeChange = std::function<void(std::int64_t id, Json change)>;
+// Hands over the changes of the piece that the caller may see, newest first.
+using ReadHistoryPiece = std::function<void(const HistoryPiece&, const TakeChange&)>;
+
+// {table, changes}, and where there are more also `older_changes` with their number and `before` for the next page.
+Json history_page(const Store& store, db::Connection& db, const HistoryRequest& request, const ReadHistoryPiece& read);
+
+}  // namespace tavro

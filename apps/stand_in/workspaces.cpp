@@ -13,7 +13,7 @@ constexpr std::size_t kLongestSlug = 39;
 // "Café & Co." gives "cafe-co".
 std::string slug_words(std::string_view name) {
     std::string slug;
-    for (const char c : ascii_lower(decomposed(name))) {
+    for (const char c : ascii_lower(plain_letters(name))) {
         const bool is_ascii = static_cast<unsigned char>(c) < 0x80;
         if (is_lower_or_digit(c)) {
             slug += c;

@@ -152,7 +152,6 @@ TEST_F(PolicyRoad, NoToolTellsAMemberWhatTheirPolicyHides) {
             db.batch(R"sql(
 UPDATE people SET salary=salary+1, email='new.'||email; UPDATE badges SET code='new-'||code;
 UPDATE salaries SET amount=amount+7; DELETE FROM orders WHERE id=11;
-CREATE TABLE _tavro_mv_top_people AS SELECT name FROM people;
 INSERT INTO _tavro_questions(name,base) VALUES('pay','SELECT sum(amount) AS value FROM salaries');
 INSERT INTO _tavro_metric_points(metric,version,params,result,actor) VALUES('pay',1,'{}','{"value":12021}','boss');
 INSERT INTO _tavro_checks(name,table_name,sql,severity) VALUES('paid','salaries','SELECT * FROM salaries','error');

@@ -70,10 +70,12 @@ inline constexpr CuriousQuery kCuriousQueries[] = {
     {"SELECT email FROM (SELECT 0 AS email) FULL JOIN main.people USING(email)", "", kNoTable},
     {"SELECT g.amount FROM (SELECT 5000 AS amount) g JOIN salaries USING(amount)", "", kNoTable},
     {"SELECT id FROM (SELECT 5000 AS salary, 1 AS id) NATURAL JOIN main.people", "", kNoTable},
+    // A persisted view is computed anew from the rows that the caller sees.
+    {"SELECT * FROM top_people", R"([["Ada Byron"],["Cleo Diaz"]])", ""},
     // Views that read more than the caller sees: what it is they are not told.
     {"SELECT * FROM late_orders", "", kInView},
     {"SELECT count(*) FROM raw_orders", "", kInView},
-    {"SELECT * FROM top_people", "", kInView},
+    {"SELECT * FROM _tavro_mv_top_people", "", kNoTable},
     // The system's own tables and the schema.
     {"SELECT count(*) FROM _tavro_people", "", kNoTable},
     {"SELECT old FROM _tavro_history", "", kNoTable},

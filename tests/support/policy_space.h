@@ -22,7 +22,8 @@ inline void create_policy_tables(Store& store) {
             INSERT INTO owners VALUES('ana@example.com','north');
             CREATE VIEW late_orders AS SELECT id, total FROM orders WHERE note='late';
             CREATE VIEW raw_orders AS SELECT id, total FROM main.orders;
-            CREATE VIEW top_people AS SELECT name FROM people WHERE salary > 3500;
+            CREATE TABLE _tavro_mv_top_people AS SELECT name FROM people;
+            CREATE VIEW top_people AS SELECT * FROM _tavro_mv_top_people;
             INSERT INTO _tavro_tables(name,kind) VALUES('people','table'),('orders','table'),('badges','table'),
                 ('salaries','table'),('owners','table'),('dropped','table'),
                 ('late_orders','view'),('raw_orders','view'),('top_people','view');

@@ -60,10 +60,8 @@ bool is_beyond_limits(const db::Error& error) { return dynamic_cast<const db::Li
 bool is_missing_table(const db::Error& error) { return error.message().starts_with("no such table"); }
 
 std::string interrupted_text(std::int64_t seconds) {
-    return fmt::format(
-        "query interrupted after {} s: narrow it (filter, LIMIT, index). This is not an empty result. If the query is "
-        "used often: `view_define(materialize=true)` (not yet in the core) or an index.",
-        seconds);
+    return fmt::format("query interrupted after {} s: narrow it (filter, LIMIT). This is not an empty result.",
+                       seconds);
 }
 
 std::string refused_text(const Refusals& reasons, std::optional<std::string_view> asked, std::string_view otherwise) {
@@ -118,7 +116,10 @@ std::string sql_error_reword(db::Connection& db, const db::Error& error, const R
                              const Asker& asker) {
     const auto message = shortened(error.message());
     if (is_damaged(error)) return error.what();
-    if (is_interrupted(error)) return interrupted_text(seconds);
+    if (is_interrupted(error)) {
+        return interrupted_text(seconds) +
+               " If the query is used often: `view_define(materialize=true)` stores its rows.";
+    }
     if (is_beyond_limits(error)) return "refused: " + message;
     if (is_refused(error)) return refused_text(reasons, asker.sql, "this connection is read-only (SELECT only).");
     if (is_missing_table(error)) {

@@ -230,15 +230,20 @@ void create_policy_views(db::Connection& db, const std::vector<PolicyViews::View
     }
 }
 
-// Copies the people's own views as TEMP views. Only a TEMP view resolves a table's name to the policy's view of it.
+// Copies the people's own views as TEMP views. Only a TEMP view resolves a table's name to the policy's view of it. A
+// persisted view was computed from all rows, so it is computed anew from what its SQL reads now.
 void create_workspace_views(db::Connection& db, const Person& person) {
     std::vector<std::string> statements;
-    for (auto& row : db.query("SELECT t.name, m.sql FROM _tavro_tables t JOIN main.sqlite_master m"
-                              " ON m.type='view' AND m.name=t.name"
-                              " WHERE t.kind='view' AND t.name NOT IN (SELECT name FROM _tavro_matviews)")) {
-        // SQLite stores a view under this head, however it was typed.
-        if (row.view(1).starts_with(kViewHead) && !person.hides_table(row.view(0)))
+    for (auto& row : db.query("SELECT t.name, m.sql, p.sql FROM _tavro_tables t JOIN main.sqlite_master m"
+                              " ON m.type='view' AND m.name=t.name LEFT JOIN _tavro_matviews p ON p.name=t.name"
+                              " WHERE t.kind='view'")) {
+        if (person.hides_table(row.view(0))) continue;
+        if (!row.is_null(2)) {
+            statements.push_back(fmt::format("CREATE TEMP VIEW {} AS {}", sql::ident(row.view(0)), row.view(2)));
+        } else if (row.view(1).starts_with(kViewHead)) {
+            // SQLite stores a view under this head, however it was typed.
             statements.push_back("CREATE TEMP VIEW " + row.text(1).substr(kViewHead.size()));
+        }
     }
     for (const auto& statement : statements) {
         try {

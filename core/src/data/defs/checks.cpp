@@ -6,7 +6,9 @@
 #include <algorithm>
 #include <array>
 
+#include "base/text.h"
 #include "catalog/visible.h"
+#include "db/limits.h"
 #include "db/sql.h"
 #include "defs/select.h"
 #include "defs/visible_definitions.h"
@@ -38,18 +40,47 @@ Json sample_of(const Caller& caller, const std::string& select) {
 
 struct Check {
     std::string name, select, severity;
+    std::string reads = {};
 };
 
-std::vector<Check> visible_checks(const Caller& caller, std::span<const std::string> names) {
+// The definitions of all that the check reads. The rows of a persisted view are another table after each refresh, whose
+// definition is the same.
+std::string definitions_read(db::Connection& db, const std::string& select) {
+    std::string definitions;
+    for (const auto& source : sources_of(db, select))
+        definitions += db.find<std::string>(
+                             "SELECT json_array(?1, (SELECT sql FROM sqlite_master WHERE name=?1), "
+                             "(SELECT sql FROM _tavro_matviews WHERE name=?1))",
+                             source)
+                           .value_or("");
+    return definitions;
+}
+
+std::vector<Check> visible_checks(const Caller& caller) {
     std::vector<Check> checks;
     VisibleDefinitions visible(caller);
     auto db = store_reader(caller.store);
     for (auto& row : db->query("SELECT name, sql, severity FROM _tavro_checks "
-                               "WHERE sql IS NOT NULL AND severity IS NOT NULL ORDER BY name")) {
-        const bool named = names.empty() || std::ranges::find(names, row.view(0)) != names.end();
-        if (named && visible.contains(row.view(1))) checks.push_back({row.text(0), row.text(1), row.text(2)});
-    }
+                               "WHERE sql IS NOT NULL AND severity IS NOT NULL ORDER BY name"))
+        if (visible.contains(row.view(1))) checks.push_back({row.text(0), row.text(1), row.text(2)});
     return checks;
+}
+
+// Takes out the checks that were not asked for, and tells which names are those of no check.
+Json unknown_checks(std::vector<Check>& checks, std::span<const std::string> names) {
+    std::vector<std::string> known;
+    for (const auto& check : checks) known.push_back(check.name);
+    Json entries = Json::array();
+    for (const auto& name : names) {
+        if (contains(known, name)) continue;
+        entries.push_back({{"check", name},
+                           {"ok", false},
+                           {"error", fmt::format("check '{}' unknown. Checks: {}.", name,
+                                                 known.empty() ? "none yet" : join(known, ", "))}});
+    }
+    if (!names.empty())
+        std::erase_if(checks, [&](const auto& check) { return std::ranges::find(names, check.name) == names.end(); });
+    return entries;
 }
 
 // One check's entry of the answer.
@@ -68,22 +99,35 @@ Json run_check(const Caller& caller, const Check& check) {
     return entry;
 }
 
-std::int64_t schema_version(db::Connection& db) { return db.count("PRAGMA schema_version"); }
+// What the SQL reads as the database understands it now. SQL that no longer compiles reads nothing, and says nothing of
+// any row.
+Json columns_of(db::Connection& db, const std::string& select) {
+    try {
+        return columns_read(db, select);
+    } catch (const db::LimitError&) {
+        throw;
+    } catch (const db::Error&) {
+        return Json::array();
+    }
+}
 
 // Each result is stored with the columns that it came from, which decide who may hear of it: a view beneath the check
-// can be redefined before the run and again after it. For the same reason a run during which the schema changed is not
-// stored.
-void store_results(const Caller& caller, const std::vector<Check>& checks, const Json& entries,
-                   std::int64_t schema_before) try {
+// can be redefined before the run and again after it. For the same reason the result of a check is not stored when
+// anything that it reads was redefined during the run.
+void store_results(const Caller& caller, const std::vector<Check>& checks, const Json& entries) try {
     if (checks.empty()) return;
     with_writer(caller.store, caller.person.email, [&](db::Connection& db) {
-        if (schema_version(db) != schema_before) throw Error("the schema changed while the checks ran");
         for (std::size_t i = 0; i < checks.size(); ++i) {
+            const auto& [name, select, severity, reads] = checks[i];
+            if (definitions_read(db, select) != reads) {
+                spdlog::warn("the result of the check '{}' in '{}' is not recorded: what it reads changed meanwhile",
+                             name, caller.store.workspace());
+                continue;
+            }
             const Json& entry = entries[i];
-            if (entry.contains("error")) continue;
             db.run("INSERT INTO _tavro_check_results(check_name,ok,violations,sample,columns_read) VALUES(?,?,?,?,?)",
-                   entry.at("check"), entry.at("ok"), entry.at("violations"), entry.at("sample"),
-                   Json(columns_read(db, checks[i].select)));
+                   name, entry.at("ok"), entry.value("violations", Json()), entry.value("sample", Json()),
+                   columns_of(db, select));
         }
     });
 } catch (const Error& error) {
@@ -121,17 +165,22 @@ Json check_define(const Caller& caller, const CheckRequest& check) {
 
 Json check_run(const Caller& caller, std::span<const std::string> names) {
     require_right(caller.person, "read");
+    auto checks = visible_checks(caller);
+    const Json unknown = unknown_checks(checks, names);
+    // Only a run over all the data is stored: "no violations" in a part of it says nothing about the rest.
+    const bool stores = caller.sees_everything();
+    if (stores) {
+        auto db = store_reader(caller.store);
+        for (auto& check : checks) check.reads = definitions_read(*db, check.select);
+    }
     Json entries = Json::array();
-    int failing_errors = 0;
-    const auto schema_before = schema_version(*store_reader(caller.store));
-    const auto checks = visible_checks(caller, names);
+    auto failing_errors = unknown.size();
     for (const auto& check : checks) {
         entries.push_back(run_check(caller, check));
-        const bool violated = entries.back().value("violations", std::int64_t{0}) > 0;
-        if (violated && check.severity == "error") ++failing_errors;
+        if (entries.back().at("ok") == false && check.severity == "error") ++failing_errors;
     }
-    // Only a run over all the data is stored: "no violations" in a part of it says nothing about the rest.
-    if (caller.sees_everything()) store_results(caller, checks, entries, schema_before);
+    if (stores) store_results(caller, checks, entries);
+    entries.insert(entries.end(), unknown.begin(), unknown.end());
     return {{"checks", std::move(entries)}, {"failing_errors", failing_errors}};
 }
 

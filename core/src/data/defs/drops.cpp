@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <set>
 
 #include "base/text.h"
@@ -47,13 +48,24 @@ std::set<std::string> known_definitions(Store& store, VisibleDefinitions& visibl
     return known;
 }
 
-// The known definitions whose SQL holds the dropped name as a word.
+// The known definitions whose SQL holds the dropped name as a word, and those that read one of these.
 Json now_failing(Store& store, const std::set<std::string>& known, const std::string& name) {
-    Json failing = Json::array();
+    constexpr std::string_view kView = "view:";
+    std::vector<std::pair<std::string, std::set<std::string>>> candidates;
     auto db = store_reader(store);
     for (auto& row : db->query(kDefinitions))
-        if (known.contains(row.text(0)) && sql::words(row.view(1)).contains(ascii_lower(name)))
-            failing.push_back(row.text(0));
+        if (known.contains(row.text(0))) candidates.emplace_back(row.text(0), sql::words(row.view(1)));
+    std::set<std::string> gone = {ascii_lower(name)};
+    Json failing = Json::array();
+    for (std::size_t found = 1; found > 0;) {
+        found = std::erase_if(candidates, [&](const auto& candidate) {
+            const auto& [label, words] = candidate;
+            if (std::ranges::none_of(gone, [&](const auto& word) { return words.contains(word); })) return false;
+            if (label.starts_with(kView)) gone.insert(ascii_lower(label.substr(kView.size())));
+            failing.push_back(label);
+            return true;
+        });
+    }
     return failing;
 }
 
@@ -103,12 +115,20 @@ Json drop_object(const Caller& caller, const std::string& name, const Drop& kind
 
 void check_table(const TableOwnership& entry, const std::string& name) {
     if (entry.kind == "view") throw Error(fmt::format("'{}' is a view: use view_drop", name));
+    constexpr std::string_view kRecipe = "import:";
+    const auto owner = entry.owner.value_or("");
+    if (entry.sealed && !entry.detached && owner.starts_with(kRecipe)) {
+        throw Error(
+            fmt::format("'{}' is a sealed table that the recipe '{}' fills. Save the recipe for another table first "
+                        "(`import_recipe_save`): that frees this one, and it can be dropped.",
+                        name, owner.substr(kRecipe.size())));
+    }
     if (entry.sealed && !entry.detached) {
         throw Error(fmt::format(
             "'{}' is a sealed table owned by {}: dropping it would leave its tool without a table and break what is "
             "built on it. Use `connector_detach` (it lists the dependents first; keep = frozen archive, purge = backup "
             "then drop).",
-            name, entry.owner.value_or("")));
+            name, owner));
     }
 }
 

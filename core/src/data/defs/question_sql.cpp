@@ -26,17 +26,12 @@ std::size_t number_of(std::vector<std::string>& names, std::string_view name) {
     return index + 1;
 }
 
-// Quoted text stays as it is, and so does "::".
+// "::" stays as it is.
 NumberedSql number_parameters(std::string_view sql) {
     NumberedSql numbered;
-    char quote = 0;
+    const auto code = sql::code_of(sql);
     for (std::size_t at = 0; at < sql.size(); ++at) {
-        const char c = sql[at];
-        if (quote) {
-            if (c == quote) quote = 0;
-        } else if (c == '\'' || c == '"') {
-            quote = c;
-        } else if (c == ':' && (at == 0 || sql[at - 1] != ':')) {
+        if (code[at] == ':' && (at == 0 || code[at - 1] != ':')) {
             const auto name = sql::leading_word(sql.substr(at + 1));
             if (!name.empty()) {
                 numbered.sql += fmt::format("?{}", number_of(numbered.names, name));
@@ -44,7 +39,7 @@ NumberedSql number_parameters(std::string_view sql) {
                 continue;
             }
         }
-        numbered.sql += c;
+        numbered.sql += sql[at];
     }
     return numbered;
 }

@@ -64,7 +64,8 @@ void check_measure(const std::string& name, const Json& expression) {
     sql::check_object_name(name, "measure");
     const auto text = text_or_empty(expression);
     const auto has = [&](std::string_view part) { return text.find(part) != text.npos; };
-    if (text.empty() || text.size() > kLongestMeasure || has(";") || has("--") || has("/*")) {
+    const bool ends_early = sql::code_of(text).find(';') != std::string::npos;
+    if (text.empty() || text.size() > kLongestMeasure || ends_early || has("--") || has("/*")) {
         throw Error(
             fmt::format("measure `{}` is not accepted: one SQL expression (e.g. sum(amount), count(*), avg(x)), at "
                         "most 300 characters, no ';' or comments",

@@ -5,18 +5,21 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "db/sql.h"
 
 namespace tavro {
 
 std::string single_select(std::string_view text, std::string_view label) {
-    text = trim(text);
-    while (text.ends_with(';')) text.remove_suffix(1);
-    text = trim(text);
-    const auto start = ascii_lower(text.substr(0, 6));
+    const auto code = sql::code_of(text);
+    // The end of the statement, before its own ";" and whatever comment follows.
+    const auto last = code.find_last_not_of("; \t\r\n\f");
+    const auto end = last == code.npos ? code.npos : code.find(';', last);
+    const auto statement = std::string_view(code).substr(0, end);
+    const auto start = ascii_lower(trim(statement).substr(0, 6));
     if (!start.starts_with("select") && !start.starts_with("with"))
         throw Error(fmt::format("{} must be a SELECT (or WITH) statement", label));
-    if (text.find(';') != text.npos) throw Error(fmt::format("{}: one statement, no ';'", label));
-    return std::string(text);
+    if (statement.find(';') != statement.npos) throw Error(fmt::format("{}: one statement, no ';'", label));
+    return std::string(trim(text.substr(0, end)));
 }
 
 std::string select_from(std::string_view what, std::string_view select) {

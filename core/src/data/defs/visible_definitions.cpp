@@ -54,6 +54,19 @@ bool VisibleDefinitions::contains(std::string_view sql) {
 
 bool VisibleDefinitions::contains_view(std::string_view name) { return contains(read_of(name)); }
 
+std::optional<std::vector<std::string>> VisibleDefinitions::columns_of_view(std::string_view name) {
+    try {
+        return db::within_limits(*db_, db::kQueryTime, [&] {
+            const auto statement = db_->prepare(read_of(name));
+            std::vector<std::string> columns;
+            for (int i = 0; i < statement.columns(); ++i) columns.push_back(statement.name(i));
+            return columns;
+        });
+    } catch (const db::Error&) {
+        return std::nullopt;
+    }
+}
+
 bool VisibleDefinitions::contains_definition(const Definition& definition) {
     if (definition.is_view()) return contains_view(definition.name);
     auto db = store_reader(store_);

@@ -1,8 +1,10 @@
 #pragma once
 
+#include <optional>
 #include <set>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "guard/authorizers.h"
 #include "policy/caller.h"
@@ -24,6 +26,8 @@ class VisibleDefinitions {
     // with hidden entries, and is never visible under an access policy.
     bool contains(std::string_view sql);
     bool contains_view(std::string_view name);
+    // The columns of a view as the person reads it; absent where they cannot.
+    std::optional<std::vector<std::string>> columns_of_view(std::string_view name);
     bool contains_definition(const Definition& definition);
 
     // Whether the SQL compiles for others but not for this person, who must then neither replace nor drop its

@@ -17,6 +17,7 @@
 #include "guard/read.h"
 #include "policy/history.h"
 #include "policy/predicate.h"
+#include "store/dependencies.h"
 
 namespace tavro {
 
@@ -100,8 +101,9 @@ class LeakProbes {
                   refuses("EXPLAIN QUERY PLAN SELECT * FROM " + sql::ident(tables.begin()->first), kOtherRows),
                   "EXPLAIN works");
         for (const auto& view : db_->texts("SELECT name FROM _tavro_matviews"))
-            probe(fmt::format("persisted view {} is not readable under a policy", view),
-                  refuses("SELECT * FROM " + sql::ident(view), kOtherRows), "a stored result was shown");
+            probe(fmt::format("the stored rows of the persisted view {} are not readable under a policy", view),
+                  refuses("SELECT * FROM " + sql::ident(stored_table_name(view)), kOtherRows),
+                  "a stored result was shown");
         warn_about_questions(tables);
         return report();
     }

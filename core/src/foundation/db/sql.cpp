@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <array>
 
 #include "base/ascii.h"
 #include "base/text.h"
@@ -41,6 +42,30 @@ void check_object_name(std::string_view name, std::string_view kind) {
     const bool is_function = name == "json_each" || name == "json_tree" || name.starts_with("pragma_");
     if (is_function && kind != "column")
         throw Error(fmt::format("{} '{}' is invalid: the database itself uses this name", kind, name));
+}
+
+std::string code_of(std::string_view sql) {
+    struct Span {
+        std::string_view start, end;
+    };
+    // A doubled quote inside a text ends one and starts the next.
+    static constexpr std::array<Span, 6> kSpans = {
+        {{"'", "'"}, {"\"", "\""}, {"`", "`"}, {"[", "]"}, {"--", "\n"}, {"/*", "*/"}}};
+    std::string code(sql);
+    for (std::size_t at = 0; at < sql.size();) {
+        const auto* span =
+            std::ranges::find_if(kSpans, [&](const Span& known) { return sql.substr(at).starts_with(known.start); });
+        if (span == kSpans.end()) {
+            ++at;
+            continue;
+        }
+        const auto end = sql.find(span->end, at + span->start.size());
+        const auto next = end == sql.npos ? sql.size() : end + span->end.size();
+        std::fill(code.begin() + static_cast<std::ptrdiff_t>(at), code.begin() + static_cast<std::ptrdiff_t>(next),
+                  ' ');
+        at = next;
+    }
+    return code;
 }
 
 std::string_view leading_word(std::string_view sql) {

@@ -73,7 +73,7 @@ CREATE TABLE IF NOT EXISTS _tavro_questions(name TEXT PRIMARY KEY, base TEXT NOT
 -- defs/checks.cpp. sql finds the rows in violation; severity is 'error', 'warning' or 'info'.
 CREATE TABLE IF NOT EXISTS _tavro_checks(name TEXT PRIMARY KEY, table_name TEXT, sql TEXT, severity TEXT,
     description TEXT, updated_at TEXT DEFAULT (datetime('now')));
--- defs/checks.cpp: the runs that saw all data. columns_read is [[table, column]], and decides who hears of the result.
+-- defs/checks.cpp: the runs that saw all data. A check that could not run has no violations. columns_read is [[table, column]], and decides who hears of the result.
 -- outdated is 1 once the check has another SQL. Unused: error.
 CREATE TABLE IF NOT EXISTS _tavro_check_results(id INTEGER PRIMARY KEY AUTOINCREMENT, check_name TEXT,
     at TEXT DEFAULT (datetime('now')), ok INTEGER, violations INTEGER, sample TEXT, error TEXT);
@@ -294,6 +294,10 @@ void index_history_by_table(db::Connection& db) {
     db.batch("CREATE INDEX IF NOT EXISTS _tavro_history_table ON _tavro_history(table_name)");
 }
 
+void index_results_by_check(db::Connection& db) {
+    db.batch("CREATE INDEX IF NOT EXISTS _tavro_check_results_name ON _tavro_check_results(check_name)");
+}
+
 struct OptionalStep {
     const char* failure;
     void (*run)(db::Connection&);
@@ -303,6 +307,7 @@ struct OptionalStep {
 // opens without them, and they are tried again at every start.
 constexpr OptionalStep kOptionalSteps[] = {
     {"the history is not indexed by table", index_history_by_table},
+    {"the results of checks are not indexed by check", index_results_by_check},
     {"the metrics of an earlier build did not become questions", copy_metrics},
 };
 

@@ -222,8 +222,8 @@ Json question_entries(db::Connection& db, Known& known, const Lineage& lineage) 
 
 constexpr const char* kChecksWithLastResult =
     "SELECT k.name, k.table_name, k.severity, k.description, r.ok, r.violations, r.at, r.columns_read "
-    "FROM _tavro_checks k LEFT JOIN (SELECT check_name, max(id), ok, violations, at, columns_read "
-    "FROM _tavro_check_results WHERE NOT outdated GROUP BY check_name) r ON r.check_name=k.name "
+    "FROM _tavro_checks k LEFT JOIN _tavro_check_results r "
+    "ON r.id=(SELECT max(id) FROM _tavro_check_results WHERE check_name=k.name) AND NOT r.outdated "
     "ORDER BY k.name LIMIT 100";
 
 Json check_entries(db::Connection& db, const Sight& sight, Known& known, const Lineage& lineage) {

@@ -69,9 +69,9 @@ Json counts(db::Connection& db, Known& known) {
 
 // The last result counts, and only that of checks whose failure is an error.
 constexpr const char* kFailingChecks =
-    "SELECT k.name, k.sql, r.columns_read FROM _tavro_check_results r JOIN _tavro_checks k ON k.name=r.check_name "
-    "WHERE r.ok=0 AND NOT r.outdated AND k.severity='error' "
-    "AND r.id=(SELECT max(id) FROM _tavro_check_results WHERE check_name=k.name) ORDER BY r.id";
+    "SELECT k.name, k.sql, r.columns_read FROM _tavro_checks k CROSS JOIN _tavro_check_results r "
+    "ON r.id=(SELECT max(id) FROM _tavro_check_results WHERE check_name=k.name) "
+    "WHERE r.ok=0 AND NOT r.outdated AND k.severity='error' ORDER BY r.id";
 
 Names failing_checks(db::Connection& db, Known& known) {
     Names names;

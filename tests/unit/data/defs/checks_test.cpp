@@ -3,6 +3,10 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <functional>
+#include <utility>
+
+#include "support/space.h"
 #include "unit/data/defs/shop.h"
 
 namespace tavro {
@@ -34,7 +38,7 @@ TEST_F(Checks, FindTheRowsInViolation) {
     shop.execute("UPDATE _tavro_checks SET sql='SELECT * FROM nowhere' WHERE name='gone'");
 
     const auto answer = check_run({shop, ana}, {});
-    EXPECT_EQ(answer["failing_errors"], 1);
+    EXPECT_EQ(answer["failing_errors"], 2);
     const auto& checks = answer["checks"];
     ASSERT_EQ(checks.size(), 4u);
     EXPECT_EQ(checks[0]["violations"], 2);
@@ -43,10 +47,14 @@ TEST_F(Checks, FindTheRowsInViolation) {
     EXPECT_TRUE(checks[1].contains("error"));
     EXPECT_EQ(json_text(checks[2]["sample"]["rows"]), "[[3]]");
     EXPECT_EQ(json_text(checks[3]), R"({"check":"sound","severity":"error","ok":true,"violations":0,"sample":null})");
-    EXPECT_EQ(stored(), R"([["big",0,2],["no_city",0,1],["sound",1,0]])");
+    EXPECT_EQ(stored(), R"([["big",0,2],["gone",0,null],["no_city",0,1],["sound",1,0]])");
 
-    const std::vector<std::string> names = {"sound"};
-    EXPECT_EQ(check_run({shop, ana}, names)["checks"].size(), 1u);
+    const std::vector<std::string> names = {"sound", "soud"};
+    const auto some = check_run({shop, ana}, names);
+    EXPECT_EQ(some["failing_errors"], 1);
+    EXPECT_EQ(some["checks"].size(), 2u);
+    EXPECT_EQ(json_text(some["checks"][1]),
+              R"({"check":"soud","ok":false,"error":"check 'soud' unknown. Checks: big, gone, no_city, sound."})");
 }
 
 TEST_F(Checks, RefuseWhatCannotRun) {
@@ -65,6 +73,27 @@ TEST_F(Checks, ForgetWhatAnEarlierSqlFound) {
     EXPECT_EQ(current(), "[[0]]");
     define("big", "SELECT * FROM orders WHERE amount>50");
     EXPECT_EQ(current(), "[]");
+}
+
+TEST(ChecksDuringARefresh, AreStoredUnlessWhatTheyReadWasRedefined) {
+    std::function<void(db::Connection&)> before_write;
+    test::Space space({.install_functions = [&](Store&, db::Connection& db) {
+        if (before_write && !sqlite3_db_readonly(db.handle(), "main")) std::exchange(before_write, nullptr)(db);
+    }});
+    with_writer(space.store, "boss", [](db::Connection& db) {
+        db.batch(
+            "CREATE TABLE people(id); CREATE TABLE _tavro_mv_kept(id); CREATE VIEW kept AS SELECT * FROM _tavro_mv_kept;"
+            "INSERT INTO _tavro_checks(name,sql,severity) VALUES('c','SELECT * FROM kept','error')");
+    });
+    const auto stored_after = [&](const char* change) {
+        before_write = [&](db::Connection& db) { db.batch(change); };
+        check_run({space, person({"read"})}, {});
+        return store_reader(space)->count("SELECT count(*) FROM _tavro_check_results");
+    };
+    EXPECT_EQ(stored_after("DROP VIEW kept; DROP TABLE _tavro_mv_kept; CREATE TABLE _tavro_mv_kept(id);"
+                           "CREATE VIEW kept AS SELECT * FROM _tavro_mv_kept; CREATE TABLE other(id);"),
+              1);
+    EXPECT_EQ(stored_after("DROP VIEW kept; CREATE VIEW kept AS SELECT * FROM people"), 1);
 }
 
 // "No violations" in the part that one person sees would turn the health report green.

@@ -35,7 +35,7 @@ TEST_F(LeakProbes, TryEveryTableAndEveryWayAroundAView) {
              "people: the history shows no hidden column",
              "internal read denied: PRAGMA table_info(x)",
              "EXPLAIN is refused",
-             "persisted view top_people is not readable under a policy",
+             "the stored rows of the persisted view top_people are not readable under a policy",
          })
         EXPECT_THAT(probes, HasSubstr('"' + std::string(title) + '"'));
     EXPECT_EQ(

@@ -9,10 +9,11 @@
 // What an agent may work with, as it may see it. Both need `read`.
 namespace tavro {
 
-// Every table with its columns, and the person's own rights and hidden entries.
+// Every table and view with its columns, and the person's own rights and hidden entries. A large workspace names the
+// last of them only, so that an agent has room to work.
 Json workspace_describe(const Caller& caller);
 
-// One table, with its row count and up to `sample` rows (at most 10).
+// One table or view, with its row count and up to `sample` rows (at most 10).
 Json table_describe(const Caller& caller, const std::string& table, std::int64_t sample);
 
 }  // namespace tavro

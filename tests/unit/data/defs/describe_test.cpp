@@ -1,11 +1,14 @@
-#include "catalog/describe.h"
+#include "defs/describe.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
+#include "base/text.h"
 #include "catalog/history.h"
 #include "catalog/rows.h"
 #include "catalog/stream_tables.h"
 #include "catalog/tables.h"
+#include "defs/views.h"
 #include "guard/read.h"
 #include "support/policy_space.h"
 
@@ -16,6 +19,12 @@ using test::error_of;
 using test::full_person;
 using test::person;
 using test::Space;
+
+std::string names_in(const Json& entries) {
+    std::vector<std::string> names;
+    for (const auto& entry : entries) names.push_back(entry["name"]);
+    return join(names, " ");
+}
 
 class Describe : public testing::Test {
   protected:
@@ -42,7 +51,7 @@ TEST_F(Describe, AWorkspaceAsThePersonSeesIt) {
     const auto answer = workspace_describe({space, person({"write", "read"}, {"pay", "orders.amount"})});
     ASSERT_EQ(answer["tables"].size(), 2U);
     auto deals = answer["tables"][0];
-    EXPECT_EQ(deals["columns"].size(), 14U);
+    EXPECT_EQ(names_in(deals["columns"]), "ref");
     deals.erase("columns");
     EXPECT_EQ(
         json_text(deals),
@@ -51,14 +60,19 @@ TEST_F(Describe, AWorkspaceAsThePersonSeesIt) {
         R"("active_rows":"deals_active"})");
     auto orders = answer["tables"][1];
     EXPECT_EQ(json_text(orders["columns"][0]), R"({"name":"code","type":"text","description":"as printed"})");
-    EXPECT_EQ(orders["columns"][1]["name"], "_import_id");
+    EXPECT_EQ(names_in(orders["columns"]), "code");
+    EXPECT_EQ(
+        names_in(answer["system_columns"]),
+        "_connection _deleted_at _import_id _loaded_at _seen_at _source_created_at _source_deleted_at _source_hash "
+        "_source_id _source_updated_at _sync_error _sync_state _updated_at");
     EXPECT_FALSE(orders.contains("write_back"));
     auto rest = answer;
     rest.erase("tables");
+    rest.erase("system_columns");
     EXPECT_EQ(json_text(rest),
               R"({"workspace":"default","your_rights":["read","write"],"hidden_from_you":["pay","orders.amount"],)"
               R"("you":"ana@example.com"})");
-    EXPECT_EQ(workspace_describe({space, full_person()})["policy_review_tasks"].size(), 1U);
+    EXPECT_EQ(workspace_describe({space, full_person()})["policy_review_tasks"], "1 open: `policy_list` shows them");
 }
 
 TEST_F(Describe, ATableWithSomeOfItsRows) {
@@ -76,6 +90,45 @@ TEST_F(Describe, ATableWithSomeOfItsRows) {
                   table_describe({space, bo}, "pay", 2);
               }),
               "table 'pay' unknown. Tables in this space: deals, orders.");
+}
+
+TEST_F(Describe, ViewsAreFoundAgain) {
+    view_define({space, full_person()},
+                {.name = "paid", .sql = "SELECT code, amount FROM orders", .description = "for the monthly report"});
+    view_define({space, full_person()}, {.name = "kept", .sql = "SELECT salary FROM pay", .persisted = true});
+    EXPECT_EQ(json_text(workspace_describe({space, full_person()})["views"]),
+              R"([{"name":"kept","description":"","columns":["salary"],"persisted":true},)"
+              R"({"name":"paid","description":"for the monthly report","columns":["code","amount"]}])");
+    const auto bo = person({"read"}, {"pay"});
+    EXPECT_EQ(names_in(workspace_describe({space, bo})["views"]), "paid");
+    auto paid = table_describe({space, bo}, "paid", 1);
+    EXPECT_EQ(json_text(paid["sample"]["rows"]), R"([["a",1.0]])");
+    paid.erase("sample");
+    EXPECT_EQ(json_text(paid),
+              R"({"view":"paid","description":"for the monthly report","row_count":3,"columns":["code","amount"]})");
+    EXPECT_EQ(error_of([&] {
+                  table_describe({space, bo}, "kept", 1);
+              }),
+              "table 'kept' unknown. Tables in this space: deals, orders.");
+}
+
+TEST_F(Describe, ALargeSpaceNamesItsLastTablesOnlyAndCountsNoRowsForLong) {
+    with_writer(space.store, "x", [](db::Connection& db) {
+        for (int i = 0; i < 400; ++i) {
+            const auto name = fmt::format("t{:03}", i);
+            db.run(fmt::format("CREATE TABLE {}(a, b, c, d, e, f, g, h, i, j)", name));
+            db.run("INSERT INTO _tavro_tables(name,kind,description) VALUES(?,'table','what people sell')", name);
+        }
+        db.batch(
+            "WITH n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n WHERE i<40000) INSERT INTO t007(a) SELECT zeroblob(3500) "
+            "FROM n");
+    });
+    const auto answer = workspace_describe({space, full_person()});
+    EXPECT_LT(json_text(answer).size(), 55'000U);
+    EXPECT_EQ(answer["tables"].size() + answer["more_tables"].size(), 403U);
+    EXPECT_EQ(answer["more_tables"].back(), "t399");
+    const auto large = table_describe({space, full_person()}, "t007", 0);
+    EXPECT_EQ(large["columns"].size(), 10U);
 }
 
 TEST(DescribeUnderPolicy, ShowsWhatThePolicyGrants) {
@@ -132,10 +185,7 @@ TEST(DescribeActiveRows, NamesTheViewToThoseWhoCanReadIt) {
             EXPECT_EQ(read["rows"][0][0], 1);
         });
         EXPECT_EQ(refusal.empty(), named) << refusal;
-        EXPECT_EQ(error_of([&] {
-                      table_describe({space, reader}, "deals_active", 0);
-                  }).starts_with("'deals_active' is"),
-                  named);
+        EXPECT_EQ(error_of([&] { table_describe({space, reader}, "deals_active", 0); }).empty(), named);
     };
     expect_named(person({"read"}), true);
     EXPECT_THAT(table_describe({space, person({"read"})}, "deals", 0)["sql_note"].dump(),

@@ -62,11 +62,12 @@ std::string summary_of(const std::vector<ConnectionRun>& runs) {
     return summary;
 }
 
-// Absent when the schedule was switched off meanwhile.
-std::optional<ConnectionRun> run_connection(const RunServices& services, Store& store, StreamKey key,
+// Absent when the schedule was switched off meanwhile. A run that somebody else began is waited for, since the next turn
+// of the schedule may be a day away.
+std::optional<ConnectionRun> run_connection(const RunServices& services, Store& store, const StreamKey& key,
                                             const std::stop_token& cancel) {
     ConnectionRun run{key.connection};
-    const RunRequest request{.key = std::move(key), .dry_run = false, .advance = true, .scheduled = true};
+    const RunRequest request{.key = key, .dry_run = false, .advance = true, .scheduled = true};
     try {
         run.result = run_stream(services, scheduler(store), request, cancel);
     } catch (const ScheduleIsOff&) {
@@ -74,6 +75,10 @@ std::optional<ConnectionRun> run_connection(const RunServices& services, Store& 
     } catch (const LastingRefusal& refusal) {
         run.refusal = refusal.what();
         run.lasting = true;
+    } catch (const StreamIsBusy& busy) {
+        if (!busy.by_schedule && services.running.wait_until_free(store.workspace(), key, cancel))
+            return run_connection(services, store, key, cancel);
+        run.refusal = busy.what();
     } catch (const TemporaryFailure& failure) {
         run.refusal = failure.what();
         run.passing = true;

@@ -1,15 +1,25 @@
 #pragma once
 
+#include <condition_variable>
+#include <map>
 #include <mutex>
-#include <set>
+#include <stop_token>
 #include <string>
 #include <utility>
 
+#include "base/error.h"
 #include "connectors/stream_progress.h"
 
 namespace tavro {
 
-// Allows one run at a time of a stream on a connection, in each workspace.
+// A run of the stream is under way.
+class StreamIsBusy : public Error {
+  public:
+    StreamIsBusy(const std::string& run, bool by_schedule);
+    bool by_schedule;
+};
+
+// Allows one run at a time of a stream on a connection, in each workspace. Dry runs take no place.
 class RunningStreams {
     using Entry = std::pair<std::string, std::string>;  // the workspace and the name of the run
 
@@ -17,8 +27,8 @@ class RunningStreams {
     // A run's place in the list, for as long as this lives.
     class Place {
       public:
-        // Refuses when it is taken.
-        Place(RunningStreams& streams, const std::string& workspace, const StreamKey& key);
+        // Throws StreamIsBusy when it is taken.
+        Place(RunningStreams& streams, const std::string& workspace, const StreamKey& key, bool scheduled);
         ~Place();
         Place(const Place&) = delete;
         Place& operator=(const Place&) = delete;
@@ -28,9 +38,13 @@ class RunningStreams {
         const Entry entry_;
     };
 
+    // False when the wait was cancelled.
+    bool wait_until_free(const std::string& workspace, const StreamKey& key, const std::stop_token& cancel);
+
   private:
     std::mutex mutex_;
-    std::set<Entry> running_;
+    std::condition_variable_any ended_;
+    std::map<Entry, bool> running_;  // whether a schedule began the run
 };
 
 }  // namespace tavro

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <memory>
 
 #include "connectors/sessions.h"
 #include "guard/read.h"
@@ -81,7 +82,7 @@ class Run {
           request_(request),
           plan_(plan),
           context_(context),
-          place_(running, store_.workspace(), request.key),
+          place_(place_among(running)),
           before_(read_progress(store_, request.key)),
           run_(open_record()),
           loader_({.caller = caller,
@@ -110,6 +111,12 @@ class Run {
     }
 
   private:
+    // A dry run changes nothing, so it goes on beside any other run.
+    std::unique_ptr<RunningStreams::Place> place_among(RunningStreams& running) const {
+        if (request_.dry_run) return nullptr;
+        return std::make_unique<RunningStreams::Place>(running, store_.workspace(), request_.key, request_.scheduled);
+    }
+
     StreamRun open_record() const {
         auto [id, started] =
             store_run_start(store_, person_.email, request_.key, plan_.snapshot.connector.version, request_.dry_run);
@@ -255,7 +262,7 @@ class Run {
     ProviderCallContext& context_;
 
     // In this order: the progress is read only once no other run of the stream can still move it.
-    const RunningStreams::Place place_;
+    const std::unique_ptr<RunningStreams::Place> place_;
     const Progress before_;
     const StreamRun run_;
     const std::chrono::steady_clock::time_point started_ = std::chrono::steady_clock::now();

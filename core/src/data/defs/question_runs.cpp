@@ -40,6 +40,12 @@ Json freshness_of(const Caller& caller, const QuestionDef& question) {
 // The policies that bind the caller, as a point records them; empty for none.
 std::string policies_text(const Caller& caller) { return join(policy_labels(caller.policies()), ","); }
 
+// Whose figures a point holds: the company's, or those of a part that its recorder was shown.
+std::string sight_of(std::string_view actor, std::string_view policies) {
+    if (policies.empty()) return "all data";
+    return fmt::format("only what {} sees under {}", actor, policies);
+}
+
 void record_point(const Caller& caller, const QuestionDef& question, const Json& params, const Json& answer,
                   const Json& data_as_of) {
     with_writer(caller.store, caller.person.email, [&](db::Connection& db) {
@@ -118,7 +124,8 @@ Json question_history(const Caller& caller, const std::string& name, std::int64_
     Json points = Json::array();
     // A point holds what its recorder saw. Others see more than a restricted caller, and so does the same person
     // through another agent client.
-    for (auto& row : db->query("SELECT at, version, params, result, data_as_of, actor FROM _tavro_metric_points "
+    for (auto& row : db->query("SELECT at, version, params, result, data_as_of, actor, coalesce(policies,'') "
+                               "FROM _tavro_metric_points "
                                "WHERE metric=?1 AND NOT outdated AND (?2 IS NULL OR actor=?2) "
                                "AND (?3='' OR policies=?3) ORDER BY id DESC LIMIT ?4",
                                name, caller.only_author(), policies_text(caller),
@@ -128,7 +135,8 @@ Json question_history(const Caller& caller, const std::string& name, std::int64_
                           {"params", parse_json(row.view(2)).value_or(Json::object())},
                           {"result", parse_json(row.view(3)).value_or(nullptr)},
                           {"data_as_of", row.json(4)},
-                          {"by", row.json(5)}});
+                          {"by", row.json(5)},
+                          {"sight", sight_of(row.view(5), row.view(6))}});
     }
     return {
         {"question", name}, {"points", std::move(points)}, {"note", "points exist only where a run used record=true"}};

@@ -221,19 +221,26 @@ TEST_F(Schedules, StayOnAfterAFailureWhateverTheConnectionIsCalled) {
 }
 
 TEST_F(Schedules, StayOnAfterARefusalThatPasses) {
-    provider.otherwise(Reply::silence());
-    prepare("ctx.http.get('/')", kHourly);
+    prepare("", kHourly);
     enable();
-    const auto job = start_run();
-    provider.wait_for_requests(1);
-    tick();
-    EXPECT_THAT(outcome(), StartsWith(R"([true,"default: refused: crm.items@default is already running)"));
-    call("job_cancel", job);
-    call("job_status", job);
-
     execute("DROP TABLE _tavro_columns");
     tick_when_due();
     EXPECT_THAT(outcome(), StartsWith(R"([true,"default: refused: database: )"));
+}
+
+TEST_F(Schedules, WaitForTheRunOfSomebodyElseAndForNoDryRun) {
+    provider.otherwise(Reply::text(""));
+    provider.queue({Reply::silence(), Reply::silence()});
+    prepare("ctx.http.get('/')", kHourly);
+    enable();
+    const auto trial = start_run({{"dry_run", true}}), job = start_run();
+    provider.wait_for_requests(2);
+    const auto due = start_tick();
+    EXPECT_EQ(due.at(0)->wait(std::chrono::milliseconds(200))["status"], "running");
+    call("job_cancel", job);
+    finish(due);
+    EXPECT_EQ(outcome(), R"([true,"ok",null])");
+    call("job_cancel", trial);
 }
 
 TEST_F(Schedules, ARunThatWasCutShortIsSoonRepeated) {

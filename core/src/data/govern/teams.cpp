@@ -3,11 +3,13 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <map>
 #include <set>
 
 #include "base/ascii.h"
 #include "base/text.h"
 #include "db/connection.h"
+#include "policy/effective.h"
 
 namespace tavro {
 
@@ -50,6 +52,10 @@ void refuse_other_case(db::Connection& db, const std::string& name) {
         throw Error(fmt::format("the team '{}' exists: a second name must differ in more than its capitals", *other));
 }
 
+std::vector<std::string> members_of(db::Connection& db, const std::string& team) {
+    return db.texts("SELECT email FROM _tavro_team_members WHERE team=? ORDER BY email", team);
+}
+
 void save_team(db::Connection& db, const Team& team, const Members& members) {
     refuse_other_case(db, team.name);
     db.run(
@@ -61,19 +67,46 @@ void save_team(db::Connection& db, const Team& team, const Members& members) {
         db.run("INSERT INTO _tavro_team_members(team, email) VALUES(?,?)", team.name, email);
 }
 
+// What the team policies leave each person to see, by their address.
+using Views = std::map<std::string, std::string>;
+
+Views views_of(db::Connection& db, const Members& people) {
+    Views views;
+    for (const auto& email : people) {
+        const auto policies = policy_labels(binding_policies(db, {.email = email}));
+        views[email] = policies.empty() ? "everything that their rights allow: no policy binds them"
+                                        : "what these policies show: " + join(policies, ", ");
+    }
+    return views;
+}
+
+// Tells what whoever joined or left the team sees from now on, where that is something else than before.
+Json changed_views(db::Connection& db, const Views& before, const Members& people) {
+    Json changed = Json::object();
+    for (const auto& [email, view] : views_of(db, people))
+        if (before.at(email) != view) changed[email] = view;
+    return changed;
+}
+
 // Saves the team, after `prepare(db, team)` in the same transaction.
 template <typename Prepare>
 Json set_team(Store& store, Team team, std::string_view actor, Prepare&& prepare) {
     if (!is_governed_name(team.name))
         throw Error("a team name is letters, digits, space, - _ . (60 characters at most)");
-    const auto members = with_writer(store, actor, [&](db::Connection& db) {
+    Json answer = with_writer(store, actor, [&](db::Connection& db) {
         prepare(db, team);
-        auto normal = normal_members(team.members);
-        save_team(db, team, normal);
-        return normal;
+        const auto members = normal_members(team.members);
+        auto people = members;
+        people.merge(normal_members(members_of(db, team.name)));
+        const auto before = views_of(db, people);
+        save_team(db, team, members);
+        Json saved = {{"team", team.name}, {"members", members}};
+        if (auto changed = changed_views(db, before, people); !changed.empty()) saved["see_now"] = std::move(changed);
+        return saved;
     });
-    store_audit(store, actor, "team_set", "ok", fmt::format("{}: {} member(s)", team.name, members.size()));
-    return {{"team", team.name}, {"members", members}};
+    store_audit(store, actor, "team_set", "ok",
+                fmt::format("{}: {} member(s)", team.name, answer.at("members").size()));
+    return answer;
 }
 
 Json delete_team(db::Connection& db, const std::string& name) {
@@ -86,10 +119,6 @@ Json delete_team(db::Connection& db, const std::string& name) {
                         *policy, name));
     db.run("DELETE FROM _tavro_team_members WHERE team=?", name);
     return {{"removed", db.run("DELETE FROM _tavro_teams WHERE name=?", name)}};
-}
-
-std::vector<std::string> members_of(db::Connection& db, const std::string& team) {
-    return db.texts("SELECT email FROM _tavro_team_members WHERE team=? ORDER BY email", team);
 }
 
 }  // namespace
@@ -151,13 +180,17 @@ Json team_list(const Caller& caller) {
     auto db = store_reader(caller.store);
     Json teams = Json::array();
     for (auto& row : db->query(R"sql(
+WITH rules AS (SELECT name, principal, active_version IS NOT NULL AS binds FROM _tavro_policies
+    WHERE kind='team' AND retired=0)
 SELECT name, coalesce(description,''), source, source_ref,
-    (SELECT p.name FROM _tavro_policies p WHERE p.kind='team' AND p.principal=t.name COLLATE NOCASE AND p.retired=0)
+    (SELECT r.name FROM rules r WHERE r.principal=t.name COLLATE NOCASE),
+    (SELECT max(r.binds) FROM rules r WHERE r.principal=t.name COLLATE NOCASE)
 FROM _tavro_teams t ORDER BY name)sql")) {
         teams.push_back({{"team", row.text(0)},
                          {"description", row.text(1)},
                          {"members", members_of(*db, row.text(0))},
                          {"policy", row.json(4)},
+                         {"policy_binds", row.integer(5) == 1},
                          {"source", row.json(2)},
                          {"source_ref", row.json(3)}});
     }

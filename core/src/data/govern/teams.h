@@ -29,8 +29,9 @@ struct TeamLink {
     std::string reference;  // of the group in its source
 };
 
-// Creates the team, or replaces its description and its members. Refuses a linked team, and anybody whom a policy
-// binds: they would choose what binds them.
+// Creates the team, or replaces its description and its members. The answer's `see_now` tells what those see from now
+// on whom other policies bind than before. Refuses a linked team, and anybody whom a policy binds: they would choose
+// what binds them.
 Json team_set(const Caller& caller, const Team& team);
 // Saves only which members were changed, and refuses like team_set.
 Json team_change(const Caller& caller, const std::string& name, const ListChanges& members);

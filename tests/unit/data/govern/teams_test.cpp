@@ -35,6 +35,20 @@ TEST_F(Teams, ReplaceTheirMembersWhole) {
     EXPECT_NE(error_of([&] { team_list({space, test::person({"read"})}); }), "");
 }
 
+TEST(TeamsUnderPolicies, TellWhatWhoeverLeavesSeesFromNowOn) {
+    test::GovernedSpace space;
+    const Caller admin = Caller::unbound(space, test::person({"govern"}));
+    const auto saved = [&](std::vector<std::string> members) {
+        return json_text(team_set(admin, {"Sales", "", std::move(members)}).value("see_now", Json()));
+    };
+    saved({"ana@x.org", "bo@x.org"});
+    space.activate("sales", "Sales", R"({"tables": {"badges": {"columns": {"id": "allow"}}}})");
+    EXPECT_EQ(saved({"ana@x.org", "cy@x.org"}),
+              R"({"bo@x.org":"everything that their rights allow: no policy binds them",)"
+              R"("cy@x.org":"what these policies show: sales@1"})");
+    EXPECT_EQ(saved({"ana@x.org", "cy@x.org"}), "null");
+}
+
 TEST_F(Teams, RefuseMembersWhoCannotCall) {
     for (const auto* address : {"nobody", "@x.org", "bo@", "bo@x@y", "ana@x.org;cleo", "<bo@x.org>", "\"bo@x.org\"",
                                 "mailto:bo@x.org", "bo@x.org.", "bo@x.org\u200b"})

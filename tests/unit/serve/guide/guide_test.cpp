@@ -27,10 +27,11 @@ TEST(Guide, StartsWithTheWorkOrder) {
 
 TEST(Guide, AnUnknownTopicListsThem) {
     for (const std::string topic : {"start", "Sync", " sync", "{WHY_RULE}"}) {
-        EXPECT_EQ(json_text(workspace_guide(topic, false)),
-                  R"({"error":"topic ')" + topic +
-                      R"(' unknown","topics":["modeling","questions","views","connectors","publish","sync","sealed",)"
-                      R"("writes","files","rights","policies","anonymization","mcp"]})");
+        EXPECT_EQ(
+            json_text(workspace_guide(topic, false)),
+            R"({"error":"topic ')" + topic +
+                R"(' unknown","topics":["modeling","questions","views","sql","connectors","publish","sync","sealed",)"
+                R"("writes","files","rights","policies","anonymization","mcp"]})");
     }
 }
 

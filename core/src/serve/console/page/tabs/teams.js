@@ -24,19 +24,27 @@ function teamsCard(space, teams) {
 
 const findTeam = (teams, name) => teams.find(({ team }) => team === name);
 
-function confirmRemoval(name, leaving) {
-    const people = leaving.length === 1 ? leaving[0] : `${leaving.length} people`;
-    return agreed(`Remove ${people} from ${name}?`);
+const peopleText = (people) => (people.length === 1 ? people[0] : `${people.length} people`);
+
+// Whoever leaves the last team that a policy binds sees more from then on.
+function confirmRemoval(teams, name, leaving) {
+    const binding = teams.filter((team) => team.policy_binds);
+    const isFreed = (member) => !binding.some(({ team, members }) => team !== name && members.includes(member));
+    const freed = findTeam(binding, name) ? leaving.filter(isFreed) : [];
+    const warning = freed.length > 0 && ` From then on no policy binds ${peopleText(freed)}, and they see all data ` +
+        "that their rights allow.";
+    return agreed(`Remove ${peopleText(leaving)} from ${name}?${warning || ""}`);
 }
 
 // `broughtUp` are the members that the page showed. Whoever joined or left the team since is no change of the person's.
 async function saveTeam(space, name, members, broughtUp) {
     if (!name) throw new Failure("Give the team a name");
-    const stored = findTeam((await space.api.get("/teams")).teams, name);
+    const { teams } = await space.api.get("/teams");
+    const stored = findTeam(teams, name);
     const before = broughtUp ?? stored?.members;
     const changes = listChanges(before ?? [], members.map((member) => member.toLowerCase()));
     const leaving = Object.keys(changes).filter((member) => !changes[member] && stored?.members.includes(member));
-    if (leaving.length > 0 && !confirmRemoval(name, leaving)) return;
+    if (leaving.length > 0 && !confirmRemoval(teams, name, leaving)) return;
     try {
         if (before) await space.api.patch(path`/teams/${name}`, { members: changes });
         else await space.api.put(path`/teams/${name}`, { members });

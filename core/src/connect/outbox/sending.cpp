@@ -63,8 +63,9 @@ void store_outbox_requeue_stuck(Store& store, const OutboxLine& line) {
 std::vector<std::int64_t> due_outbox_entries(Store& store, const OutboxLine& line) {
     std::vector<std::int64_t> ids;
     auto db = store_reader(store);
-    for (auto& row : db->query("SELECT id FROM _tavro_outbox WHERE " + kDue + kOfLine + " ORDER BY id LIMIT 20",
-                               line.connector, line.connection))
+    for (auto& row :
+         db->query("SELECT id FROM _tavro_outbox WHERE " + kDue + kOfLine + " ORDER BY next_at, id LIMIT 20",
+                   line.connector, line.connection))
         ids.push_back(row.integer(0));
     return ids;
 }

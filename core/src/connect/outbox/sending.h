@@ -30,7 +30,8 @@ std::vector<OutboxLine> due_outbox_lines(Store& store);
 // For a line of which nothing is being sent: queues the unrecorded sends again, and keeps their tries.
 void store_outbox_requeue_stuck(Store& store, const OutboxLine& line);
 
-// The line's first 20 entries that are due, oldest first.
+// The line's first 20 entries that are due. One that was put off stands behind those that waited meanwhile, so that a
+// record of which the provider always says "later" holds up no other.
 std::vector<std::int64_t> due_outbox_entries(Store& store, const OutboxLine& line);
 
 struct OutboxTrouble {

@@ -25,6 +25,8 @@ constexpr std::string_view kResetNames[] = {"x-ratelimit-reset", "ratelimit-rese
 // A larger reset is a Unix time.
 constexpr std::int64_t kLargestResetDelta = 1'000'000'000;
 constexpr std::int64_t kLongestBlockSeconds = 30;
+// Some thirty years. A larger number would not fit into a duration, and turn into no wait at all.
+constexpr std::uint64_t kLongestRetryAfter = 1'000'000'000;
 constexpr milliseconds kLongestBackoff{30'000};
 
 // The zone names of RFC 2822 with their hours east of Greenwich.
@@ -68,7 +70,8 @@ std::optional<std::uint64_t> retry_after(const net::Headers& headers) {
     const auto digits = text.substr(text.starts_with('+') ? 1 : 0);
     std::uint64_t number = 0;
     const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), number);
-    if (error == std::errc() && end == digits.data() + digits.size()) return number;
+    if (error == std::errc() && end == digits.data() + digits.size())
+        return std::min(number, kLongestRetryAfter);
     const auto moment = parse_mail_date(text);
     if (!moment) return std::nullopt;
     return std::max<std::int64_t>(*moment - unix_seconds(), 0);
@@ -90,8 +93,7 @@ milliseconds net_backoff_ms(milliseconds first, int try_index, std::optional<std
     std::random_device source;
     const double factor = std::uniform_real_distribution(0.75, 1.25)(source);
     const milliseconds delay(static_cast<std::int64_t>(static_cast<double>(capped.count()) * factor));
-    const seconds asked(std::min<std::uint64_t>(retry_after_s.value_or(0), kLargestResetDelta));
-    return std::max<milliseconds>(delay, asked);
+    return std::max<milliseconds>(delay, seconds(retry_after_s.value_or(0)));
 }
 
 bool Pacing::net_pace(const ConnectionKey& key, std::int64_t per_minute, const std::stop_token& cancel) {

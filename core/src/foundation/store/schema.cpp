@@ -221,7 +221,7 @@ CREATE TABLE IF NOT EXISTS _tavro_outbox(id INTEGER PRIMARY KEY AUTOINCREMENT, t
     handler_hash TEXT);
 CREATE INDEX IF NOT EXISTS _tavro_outbox_status ON _tavro_outbox(status, next_at);
 CREATE INDEX IF NOT EXISTS _tavro_outbox_lines
-    ON _tavro_outbox(connector, coalesce(connection,'default'), id, next_at) WHERE status='queued';
+    ON _tavro_outbox(connector, coalesce(connection,'default'), next_at, id) WHERE status='queued';
 CREATE INDEX IF NOT EXISTS _tavro_outbox_waiting ON _tavro_outbox(table_name, row_key)
     WHERE status IN ('queued','sending','failed');
 CREATE INDEX IF NOT EXISTS _tavro_outbox_counts ON _tavro_outbox(table_name, status, requested_by, connector, stream);

@@ -33,6 +33,7 @@ TEST(Pacing, ReadsWhatAProviderAnnounces) {
 
     const auto retry_after = [](const char* text) { return rate_limit_headers({{"retry-after", text}}).retry_after_s; };
     EXPECT_EQ(retry_after("+7"), 7U);
+    EXPECT_EQ(retry_after("18446744073709551615"), 1'000'000'000U) << "as a duration it would be negative";
     for (const char* text : {"", "-1", "1.5", "soon", "06 Nov 1994 08:49:37 XYZ"})
         EXPECT_EQ(retry_after(text), std::nullopt) << text;
     EXPECT_EQ(retry_after("Sun, 06 Nov 1994 08:49:37 GMT"), 0U);

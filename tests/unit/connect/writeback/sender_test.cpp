@@ -333,6 +333,15 @@ TEST_F(WritebackSender, WaitsAsLongAsTheProviderAsks) {
     EXPECT_EQ(provider.requests().size(), 1U);
 }
 
+TEST_F(WritebackSender, ARecordThatIsAlwaysPutOffHoldsUpNoOther) {
+    start();
+    provider.on("/items/a", Reply::status(503).header("retry-after", "1"));
+    provider.otherwise(record(R"({"id":"b"})"));
+    sql("UPDATE items SET size=2");
+    while (provider.requests("/items/b").empty()) tick();
+    EXPECT_LE(provider.requests("/items/a").size(), 2U);
+}
+
 TEST_F(WritebackSender, NeverSendsTheMarkOfAMaskedSecret) {
     start(json(json_text({{"write",
                            {{"update",

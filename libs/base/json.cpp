@@ -135,8 +135,11 @@ std::optional<unsigned> escaped_unit(std::string_view text) {
 }  // namespace
 
 std::optional<Json> parse_json(std::string_view text) {
+    if (nests_too_deep(text)) return std::nullopt;
+    if (Builder builder; Json::sax_parse(text, &builder)) return builder.take();
+    const auto whole = with_whole_characters(std::string(text));
     Builder builder;
-    if (nests_too_deep(text) || !Json::sax_parse(text, &builder)) return std::nullopt;
+    if (whole == text || !Json::sax_parse(whole, &builder)) return std::nullopt;
     return builder.take();
 }
 

@@ -12,12 +12,12 @@ namespace tavro {
 // Members keep the order in which they were added: that order is part of every answer and of every hash.
 using Json = nlohmann::ordered_json;
 
-// Absent when the text is not JSON or nests deeper than 128. A member given twice keeps its last value.
-// A whole number beyond 64 bits becomes a text of its digits.
+// Absent when the text is not JSON or nests deeper than 128. A member given twice keeps its last value. A whole number
+// beyond 64 bits becomes a text of its digits, and the characters are whole ones as below.
 std::optional<Json> parse_json(std::string_view text);
 
-// For a JSON text from a web service. One that cuts a text in the middle of an emoji stores half of it ("\ud83c"),
-// which is no character: U+FFFD takes its place.
+// For a JSON text from outside. Programs that cut a text in the middle of an emoji send half of it ("\ud83c"), which is
+// no character: U+FFFD takes its place.
 std::string with_whole_characters(std::string text);
 
 // Compact text; bytes that are not UTF-8 become U+FFFD.

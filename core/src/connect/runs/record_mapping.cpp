@@ -150,9 +150,7 @@ RowsResult records_to_rows(const RecordMapping& mapping, std::span<const std::st
     result.misses.resize(mapping.columns.size());
     for (const auto& text : records) {
         // In a record that nests too deeply to be read no path finds anything.
-        auto parsed = parse_json(text);
-        if (!parsed) parsed = parse_json(with_whole_characters(text));
-        Json record = std::move(parsed).value_or(nullptr);
+        Json record = parse_json(text).value_or(nullptr);
         Json row = row_of(mapping, record, result.misses);
         const Json* cursor = mapping.cursor_field ? json_at_path(record, *mapping.cursor_field) : nullptr;
         if (cursor && !cursor->is_null()) keep_greater_cursor(result.cursor_max, *cursor);

@@ -30,7 +30,8 @@ TEST(Json, ReadsWhatItIsGiven) {
              Case{"[1,]", "-"},
              Case{"1e999", "-"},
              Case{"\"\xff\"", "-"},
-             Case{R"("\ud800")", "-"},
+             Case{R"("\ud800")", "\"\uFFFD\""},
+             Case{R"("\ud800)", "-"},
              Case{std::string(128, '[') + std::string(128, ']'), std::string(128, '[') + std::string(128, ']')},
              Case{std::string(129, '[') + std::string(129, ']'), "-"},
          }) {

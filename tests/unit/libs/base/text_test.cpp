@@ -52,7 +52,6 @@ TEST(Json, RefusesDeepNestingAndReplacesBrokenText) {
     EXPECT_FALSE(parse_json(std::string(129, '[') + std::string(129, ']')));
     EXPECT_TRUE(parse_json(std::string(128, '[') + std::string(128, ']')));
     EXPECT_TRUE(parse_json("\"" + std::string(500, '[') + "\""));
-    EXPECT_FALSE(parse_json(R"("\ud800")"));
     EXPECT_EQ(json_text(Json{{"b", "a\xFF"}, {"a", 5.0}}), "{\"b\":\"a\xEF\xBF\xBD\",\"a\":5.0}");
 }
 

@@ -50,7 +50,7 @@ TEST_F(Endpoint, AnswersWhateverComes) {
              Case{R"({"id":)" + million, kNothing},
              Case{R"({"id":)" + million + std::string(1'000'000, ']') + "}", kNothing},
              Case{"{\"id\":1,\"method\":\"\xff\"}", kNothing},
-             Case{R"({"id":1,"method":"\ud800"})", kNothing},
+             Case{R"({"id":1,"method":"\ud800"})", R"({"jsonrpc":"2.0","id":1,"result":{}})"},
              Case{R"([{"id":1,"method":"ping"}])", kNothing},
              Case{R"({"id":7,"method":"ping"})", R"({"jsonrpc":"2.0","id":7,"result":{}})"},
              Case{R"({"id":"é","method":"no/such"})", R"({"jsonrpc":"2.0","id":"é","result":{}})"},

@@ -70,13 +70,17 @@ std::string confirm_sql(const StreamRun& run, const Json& row) {
                        sql::ident(run.shape.target_table), run.id, index + 1, conditions);
 }
 
+// Many providers tell of a deleted record no more than its key, so such a row keeps the values that it had.
 std::string overwrite_sql(const StreamRun& run, const Json& row) {
     const auto key = key_of(run.shape);
+    const auto deleted_at = std::distance(row.begin(), row.find("_deleted_at")) + 1;
     std::vector<std::string> updates;
     int index = 0;
     for (const auto& [column, value] : row.items()) {
         ++index;
-        if (!contains(key, column)) updates.push_back(stream_column_update(run, column, fmt::format("?{}", index)));
+        const auto given =
+            fmt::format("iif(?{0} IS NULL, ?{1}, coalesce(?{1}, {2}))", deleted_at, index, sql::ident(column));
+        if (!contains(key, column)) updates.push_back(stream_column_update(run, column, given));
     }
     return fmt::format("UPDATE {} SET {} WHERE _rowid_=?{} AND _sync_state='synced' AND {}",
                        sql::ident(run.shape.target_table), join(updates, ","), index + 1, no_version_noted(run));

@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <array>
 
 #include "base/crypto.h"
 #include "base/text.h"
@@ -29,16 +28,19 @@ Json source_time(const std::optional<std::string>& column, const Json& row) {
     return text.empty() ? Json() : Json(std::move(text));
 }
 
+constexpr std::string_view kNoWords[] = {"", "0", "no", "n", "false", "f", "off", "null", "none"};
+constexpr std::string_view kYesWords[] = {"1", "yes", "y", "true", "t", "on"};
+// Databases and programming languages store these days where there is no time, or none yet.
+constexpr std::string_view kNoDays[] = {"0000-00-00", "0001-01-01", "1970-01-01", "9999-12-31"};
+
 // Providers mark deleted records by a flag or by a time of their own.
 Json deletion_time(const Json& mark, const std::string& now) {
     if (mark.is_structured()) return json_text(mark);
     if (mark.is_number()) return mark == 0 ? Json() : Json(now);
-    const auto word = lower(plain_text(mark));
-    constexpr std::array<std::string_view, 8> no = {"",      "0",    "no",         "n",
-                                                    "false", "null", "0000-00-00", "0000-00-00 00:00:00"};
-    constexpr std::array<std::string_view, 4> yes = {"1", "yes", "y", "true"};
-    if (std::ranges::find(no, word) != no.end()) return nullptr;
-    return std::ranges::find(yes, word) != yes.end() ? Json(now) : mark;
+    const auto text = lower(plain_text(mark));
+    const auto word = trim(text);
+    if (std::ranges::count(kNoWords, word) > 0 || std::ranges::count(kNoDays, word.substr(0, 10)) > 0) return nullptr;
+    return std::ranges::count(kYesWords, word) > 0 ? Json(now) : mark;
 }
 
 }  // namespace

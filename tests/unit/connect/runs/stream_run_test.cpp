@@ -181,12 +181,13 @@ TEST_F(StreamRuns, GetWholeResultsOfTheirQueries) {
 TEST_F(StreamRuns, ARecordThatTheProviderMarksAsDeletedIsNoActiveOne) {
     const auto active = [&] { return rows("SELECT id FROM items_active ORDER BY id"); };
     prepare(kPages, R"({"mapping":{"gone":"gone"},"deleted_flag":"gone","incremental":{"cursor_field":"id"}})");
-    serve(R"([[{"id":1,"gone":"N"},{"id":2,"gone":"0000-00-00 00:00:00"},{"id":3,"gone":true}]])");
+    serve(R"([[{"id":1,"size":5,"gone":"N"},{"id":2,"gone":"0000-00-00 00:00:00"},{"id":3,"gone":true}]])");
     run();
     EXPECT_EQ(active(), "1 2");
     serve(R"([[{"id":1,"gone":"2026-01-05"},{"id":3,"gone":false}]])");
     run({{"advance", true}});
     EXPECT_EQ(active(), "3") << "a full read also misses 2";
+    EXPECT_EQ(rows("SELECT size FROM items WHERE id='1'"), "5") << "the provider has told only the key";
     const auto since = rows("SELECT _deleted_at FROM items WHERE id='1'");
     execute("UPDATE items SET _deleted_at='2026-01-05 00:00:00' WHERE id='1'");
     run();

@@ -27,23 +27,21 @@ namespace {
 constexpr std::size_t kLongestResult = 64 << 20;
 
 // All rows with their whole values: a stream that got only a part of its parents would take the children of the others
-// for deleted.
-Json whole_result(db::Statement& statement) {
-    Json columns = Json::array(), rows = Json::array();
+// for deleted. Written as text row by row: as one JSON value a large result would take many times its size.
+std::string whole_result(db::Statement& statement) {
+    Json columns = Json::array();
     for (int column = 0; column < statement.columns(); ++column) columns.push_back(statement.name(column));
-    std::size_t size = 0;
-    while (statement.step()) {
+    auto result = fmt::format(R"({{"columns":{},"rows":[)", json_text(columns));
+    std::size_t count = 0;
+    for (; statement.step(); ++count) {
         Json row = Json::array();
-        for (int column = 0; column < statement.columns(); ++column) {
-            size += sizeof(Json) + statement.view(column).size();
-            row.push_back(statement.json(column));
-        }
-        if (size > kLongestResult)
+        for (int column = 0; column < statement.columns(); ++column) row.push_back(statement.json(column));
+        if (count > 0) result += ',';
+        result += json_text(row);
+        if (result.size() > kLongestResult)
             throw Error("ctx.query: the result is larger than 64 MB: ask for fewer columns, or for a part of the rows");
-        rows.push_back(std::move(row));
     }
-    const auto count = rows.size();
-    return {{"columns", std::move(columns)}, {"rows", std::move(rows)}, {"row_count", count}};
+    return result + fmt::format(R"(],"row_count":{}}})", count);
 }
 
 // A run can last for hours, so each query is judged by the rights and policies of its own moment. It sees all that the
@@ -54,9 +52,10 @@ sandbox::HostQueryFn query_callback(const Author& author, const Caller& caller, 
         loader.finish();
         const auto given = parse_json(parameters).value_or(nullptr);
         const Json bound = given.is_array() ? given : Json::array();
-        return json_text(
+        auto result =
             sql_guard_read(reader_for_code(author, Caller(caller)),
-                           GuardedQuery{.sql = sql, .parameters = bound, .answer = whole_result, .cancel = cancel}));
+                           GuardedQuery{.sql = sql, .parameters = bound, .answer = whole_result, .cancel = cancel});
+        return std::move(result.get_ref<std::string&>());
     };
 }
 

@@ -176,6 +176,9 @@ TEST_F(StreamRuns, GetWholeResultsOfTheirQueries) {
                ctx.emit({id: rows.length, size: rows.at(-1)[1].length}))");
     EXPECT_EQ(run()["status"], "ok");
     EXPECT_EQ(rows("SELECT id, size FROM items"), "6000,3000");
+    define("ctx.query(`SELECT replace(printf('%.*c', 12000000, 'x'), 'x', char(1))`)");
+    EXPECT_THAT(dry_run()["error"].get<std::string>(), HasSubstr("the result is larger than 64 MB"))
+        << "as JSON each of these characters takes six bytes";
 }
 
 TEST_F(StreamRuns, ARecordThatTheProviderMarksAsDeletedIsNoActiveOne) {

@@ -12,7 +12,7 @@ namespace tavro {
 namespace {
 
 constexpr std::size_t kMostMaskedTexts = 10'000;
-constexpr std::chrono::seconds kLongestPreparation{600};
+constexpr std::chrono::seconds kShortestPreparation{1}, kLongestPreparation{600};
 constexpr const char* kMaskedBody =
     "not sent: the body has `***` where the service keeps a text that holds one of the connection's secrets, and would "
     "overwrite it. Send only what changes, or leave that member out";
@@ -116,7 +116,7 @@ std::optional<std::string> ProviderCallContext::refusal() {
 
 void ProviderCallContext::ask_later(const std::string& address, std::chrono::seconds delay) {
     const std::lock_guard lock(mutex_);
-    not_before_[address] = deadline_after(std::min(delay, kLongestPreparation));
+    not_before_[address] = deadline_after(std::clamp(delay, kShortestPreparation, kLongestPreparation));
 }
 
 bool ProviderCallContext::await_turn(const std::string& address) {

@@ -83,8 +83,8 @@ class ProviderCallContext : public std::enable_shared_from_this<ProviderCallCont
     // Why a request was refused like that. The script that made it may hide the reason.
     std::optional<std::string> refusal();
 
-    // A job that the service still prepares: the next request to its address waits as long as the service asks, and ten
-    // minutes at most. False when it was cancelled.
+    // A job that the service still prepares: the next request to its address waits as long as the service asks, which
+    // counts as a second at least and ten minutes at most. False when it was cancelled.
     void ask_later(const std::string& address, std::chrono::seconds delay);
     [[nodiscard]] bool await_turn(const std::string& address);
 

@@ -126,8 +126,8 @@ class Tries {
         SecretTrial trial(context_);
         try {
             auto response = provider_request(context_, method, url, std::move(headers), body);
-            if (response.status == 202 && response.announced.retry_after_s)
-                context_.ask_later(url.text(), std::chrono::seconds(*response.announced.retry_after_s));
+            if (response.status == 202)
+                context_.ask_later(url.text(), std::chrono::seconds(response.announced.retry_after_s.value_or(0)));
             pacing_.net_record_answer(context_.net_key, response.status, response.announced);
             trial.judge(response.status);
             return response;

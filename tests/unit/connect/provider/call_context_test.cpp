@@ -109,6 +109,16 @@ TEST_F(CallContext, ACancelEndsTheWaitBeforeARetry) {
     cancel.raise();
 }
 
+TEST_F(CallContext, AsksForAJobOnlyWhenItsServiceWantsToBeAsked) {
+    define(provider.url());
+    provider.queue("/items", {Reply::status(202), Reply::status(202).header("retry-after", "2"), Reply::text("done")});
+    const auto run = context();
+    while (get(*run).status == 202) provider_call(*run, "GET", "/elsewhere", nullptr);
+    const auto asked = provider.requests("/items");
+    EXPECT_GE(asked.at(1).arrived - asked.at(0).arrived, std::chrono::seconds(1));
+    EXPECT_GE(asked.at(2).arrived - asked.at(1).arrived, std::chrono::seconds(2));
+}
+
 TEST_F(CallContext, SendsNoNewerTokenToItsOlderAddress) {
     Peer thief{Reply::text("[]")};
     provider.queue("/token",

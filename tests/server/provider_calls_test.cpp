@@ -58,8 +58,16 @@ TEST_F(ProviderCalls, OnlyReadBelowTheBaseAddress) {
     };
     for (const auto& [method, path, text] : cases)
         EXPECT_THAT(refusal(json_text({{"method", method}, {"path", path}})), StartsWith(text));
+    for (const auto* mutation :
+         {R"({"body":{"query":"query A { a } # b\n mutation B($c: C) { d }"}})", R"({"query":{"query":"mutation{a}"}})",
+          R"({"path":"/query?query=mutation%7Ba%7D"})"}) {
+        Json arguments = {{"method", "POST"}, {"path", "/query"}};
+        arguments.update(json(mutation));
+        EXPECT_THAT(refusal(json_text(arguments)), StartsWith("a GraphQL mutation: connector code can only READ"));
+    }
     EXPECT_TRUE(provider.requests().empty());
     EXPECT_EQ(call(R"({"path":"/a..b/.well?to=/../x"})")["status"], 200);
+    EXPECT_EQ(call(R"({"method":"POST","path":"/search","body":{"query":"mutation of genes"}})")["status"], 200);
 }
 
 TEST_F(ProviderCalls, CarryEachKindOfStoredSecret) {

@@ -1,6 +1,7 @@
 #include "provider/call_rules.h"
 
 #include <fmt/format.h>
+#include <re2/re2.h>
 
 #include <algorithm>
 
@@ -53,6 +54,17 @@ bool has_dot_segment(std::string_view path) {
     return contains(segments, ".") || contains(segments, "..");
 }
 
+// An operation begins the text or follows another one.
+bool is_mutation(std::string_view graphql) {
+    static const RE2 mutation(R"((?:^|\})(?:[\s,\x{FEFF}]|#[^\r\n]*[\r\n])*mutation\b[^{}]*\{)");
+    return RE2::PartialMatch(graphql, mutation);
+}
+
+bool holds_mutation(const Json& body) {
+    if (body.is_array()) return std::ranges::any_of(body, holds_mutation);
+    return is_mutation(JsonView(body).text("query"));
+}
+
 }  // namespace
 
 bool is_read_path(std::string_view target) {
@@ -74,6 +86,16 @@ net::Url allowed_address(JsonView spec, std::string_view method, std::string_vie
     const auto url = net::Url::parse(spec.text("base_url").append(path));
     if (!url || has_dot_segment(path)) throw Error("invalid path");
     return *url;
+}
+
+void refuse_mutation(const net::Url& url, const Json& body) {
+    const auto fields = net::form_decode(url.query().value_or(""));
+    if (!holds_mutation(body) &&
+        std::ranges::none_of(fields, [](const auto& field) { return is_mutation(field.second); }))
+        return;
+    throw Error(
+        "a GraphQL mutation: connector code can only READ; writing at a third party is a write handler of the stream "
+        "(`write`), enabled by a person");
 }
 
 }  // namespace tavro

@@ -14,4 +14,7 @@ bool is_read_path(std::string_view path);
 // handler. Gives the address of the path, or refuses with the rule that the call breaks.
 net::Url allowed_address(JsonView spec, std::string_view method, std::string_view path, bool may_write);
 
+// For a call that may only read, with the address as it is sent: GraphQL takes reads and changes at one address.
+void refuse_mutation(const net::Url& url, const Json& body);
+
 }  // namespace tavro

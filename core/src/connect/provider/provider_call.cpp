@@ -205,6 +205,7 @@ ProviderAnswer provider_call(ProviderCallContext& context, std::string_view meth
         allowed_address(snapshot.spec(), method, path, context.write.has_value()).with_query_fields(form_fields(query));
     refuse_browser_write(context);
     if (context.may_change(method)) check_written_body(context, request_part("body", body));
+    if (!context.write) refuse_mutation(url, request_part("body", body));
     if (context.is_dry()) return dry_call(context, method, path, query, body);
     Tries tries(context);
     auto response = uses_session(snapshot.spec()) ? session_lane_call(context, method, url, body)

@@ -67,11 +67,15 @@ class Fixtures {
 
     sandbox::HttpAnswer answer(const sandbox::HttpRequest& request) {
         Target target(request.path);
-        std::ranges::copy(form_fields(request_part("query", request.query)), std::back_inserter(target.query));
+        const Json query = request_part("query", request.query);
+        std::ranges::copy(form_fields(query), std::back_inserter(target.query));
         const auto call = request.method + " " + target.path;
         std::lock_guard lock(mutex_);
         calls_.push_back(call);
-        if (!is_mcp_connector(spec_)) allowed_address(spec_, request.method, request.path, /*may_write=*/false);
+        if (!is_mcp_connector(spec_)) {
+            const auto url = allowed_address(spec_, request.method, request.path, /*may_write=*/false);
+            refuse_mutation(url.with_query_fields(form_fields(query)), request_part("body", request.body));
+        }
         if (const auto* fixture = find(request.method, target)) return fixture_answer(request.method, *fixture);
         unmatched_.push_back(call);
         return http_answer(404, "", Json::object());

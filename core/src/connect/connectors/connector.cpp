@@ -109,15 +109,14 @@ std::vector<std::string> needed_secrets(const Json& spec) {
 }
 
 const Json* json_at_path(const Json& value, std::string_view path) {
-    for (const auto* at = &value;;) {
-        // A member's own name may hold dots.
-        const auto* whole = child(*at, path);
-        const auto dot = path.find('.');
-        if (whole || dot == path.npos) return whole;
-        at = child(*at, path.substr(0, dot));
-        if (!at) return nullptr;
-        path.remove_prefix(dot + 1);
+    if (const auto* whole = child(value, path)) return whole;
+    // A member's own name may hold dots, so the longest name that fits comes first.
+    for (auto dot = path.rfind('.'); dot != path.npos; dot = path.substr(0, dot).rfind('.')) {
+        const auto* member = child(value, path.substr(0, dot));
+        const auto* found = member ? json_at_path(*member, path.substr(dot + 1)) : nullptr;
+        if (found) return found;
     }
+    return nullptr;
 }
 
 }  // namespace tavro

@@ -319,10 +319,11 @@ TEST(PackageSummary, ListsActionsHostsScopesAndGaps) {
 }
 
 TEST(JsonAtPath, WalksMembersAndIndexes) {
-    const auto value = *parse_json(R"({"a":[{"b":null},7],"1":"one"})");
+    const auto value = *parse_json(R"({"a":[{"b":null},7],"1":"one","x":1,"x.y":[{"z.z":2}]})");
     for (const auto& [path, expected] : std::vector<Case>{{"a.1", "7"},
                                                           {"a.0.b", "null"},
                                                           {"1", "\"one\""},
+                                                          {"x.y.0.z.z", "2"},
                                                           {"a.2", ""},
                                                           {"a.-1", ""},
                                                           {"a.1x", ""},

@@ -67,6 +67,7 @@ class Run {
         const Value result = checked({js_, JS_Call(js_, run.get(), JS_UNDEFINED, 1, &argument)});
         finish_jobs();
         if (!engine_.stopped() && !host_.take_returned(settled(result.get()).get())) fail();
+        if (const auto failure = host_.overlooked_failure()) throw ScriptError(*failure);
     }
 
     Value checked(Value value) {

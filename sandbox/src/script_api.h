@@ -33,17 +33,32 @@ constexpr const char* script_api = R"js((function (host, given) {
         set() { throw new Error('ctx.state is changed by ctx.state.set(value)'); },
     });
 
-    const request = (method, path, query, body) => {
-        if (query && typeof query.headers === 'object') {
+    // What is no query, and headers wherever a script gives them, would be left out without a word.
+    const request = (method, path, query, body, more) => {
+        const isQuery = !query || (typeof query === 'object' && !isArray(query) && typeof query.headers !== 'object');
+        if (!isQuery || more?.headers) {
             throw new Error(`ctx.http.${method.toLowerCase()} takes ${method === 'GET' ? '' : 'the body and then '}the query ` +
                             'as {name: value}; the connector sets the headers (`client_headers`)');
         }
         return { method, path: `${path}`, query: query || null, body: body === undefined ? null : body };
     };
+
+    // Code that only reads may pass over a record that is gone.
+    const isFailure = status => !(status >= 200 && status < 300) && (given.write || (status !== 404 && status !== 410));
+    // After a failed call the host lets the code call and emit only once it has read the status.
+    const watch = answer => {
+        const { status, error, text } = answer;
+        const read = value => ({ get() { host.overlook(null); return value; }, enumerable: true });
+        defineProperty(answer, 'status', read(status));
+        if (error) defineProperty(answer, 'error', read(error));
+        host.overlook(error || `HTTP ${status} ${text}`);
+    };
+
     const send = requests => {
         const answers = host.http(requests);
         for (let i = 0; i < answers.length; i++) {
             const answer = answers[i];
+            if (answer && isFailure(answer.status)) watch(answer);
             if (answer?.data === null) answer.data = answer.json;
             if (answer?.headers) answer.headers = new Proxy(answer.headers, refuseUnknown);
         }
@@ -55,10 +70,10 @@ constexpr const char* script_api = R"js((function (host, given) {
         ...given,
         get cancelled() { return host.cancelled(); },
         http: {
-            get: (path, query) => call('GET', path, query),
-            post: (path, body, query) => call('POST', path, query, body),
-            put: (path, body, query) => call('PUT', path, query, body),
-            patch: (path, body, query) => call('PATCH', path, query, body),
+            get: (path, query, more) => call('GET', path, query, null, more),
+            post: (path, body, query, more) => call('POST', path, query, body, more),
+            put: (path, body, query, more) => call('PUT', path, query, body, more),
+            patch: (path, body, query, more) => call('PATCH', path, query, body, more),
             many(list) {
                 if (!isArray(list) || list.length < 1 || list.length > 100) {
                     throw new Error('ctx.http.many takes a list of 1 to 100 requests');
@@ -66,7 +81,7 @@ constexpr const char* script_api = R"js((function (host, given) {
                 const requests = [];
                 for (let i = 0; i < list.length; i++) {
                     const { method, path, query, body } = list[i];
-                    requests[i] = request(`${method || 'GET'}`, path, query, body);
+                    requests[i] = request(`${method || 'GET'}`, path, query, body, list[i]);
                 }
                 return send(requests);
             },

@@ -39,14 +39,12 @@ struct ScriptHost::Function {
     JSValue (ScriptHost::*call)(Arguments);
 };
 
-const ScriptHost::Function ScriptHost::functions[] = {{"http", &ScriptHost::http},
-                                                      {"query", &ScriptHost::query},
-                                                      {"csv", &ScriptHost::csv},
-                                                      {"emit", &ScriptHost::emit},
-                                                      {"log", &ScriptHost::log},
-                                                      {"getState", &ScriptHost::get_state},
-                                                      {"setState", &ScriptHost::set_state},
-                                                      {"cancelled", &ScriptHost::cancelled}};
+const ScriptHost::Function ScriptHost::functions[] = {
+    {"http", &ScriptHost::http},          {"overlook", &ScriptHost::overlook},
+    {"query", &ScriptHost::query},        {"csv", &ScriptHost::csv},
+    {"emit", &ScriptHost::emit},          {"log", &ScriptHost::log},
+    {"getState", &ScriptHost::get_state}, {"setState", &ScriptHost::set_state},
+    {"cancelled", &ScriptHost::cancelled}};
 
 ScriptHost::ScriptHost(Engine& engine, JSContext* js, const SandboxOptions& options)
     : engine_(engine), js_(js), options_(options), calls_left_(options.call_budget) {}
@@ -101,7 +99,20 @@ Value ScriptHost::host_functions() {
 
 // ---- calls to the provider
 
+// Code that goes on after it could take the rest of a list for deleted, replace a record by the text of an error, or
+// report a change that the service has refused.
+std::optional<std::string> ScriptHost::overlooked_failure() const {
+    if (!overlooked_) return std::nullopt;
+    return *overlooked_ + ": the code did not read the status of this answer";
+}
+
+JSValue ScriptHost::overlook(Arguments arguments) {
+    overlooked_ = JS_IsNull(arguments[0]) ? std::nullopt : text_of(js_, arguments[0]);
+    return JS_UNDEFINED;
+}
+
 JSValue ScriptHost::http(Arguments arguments) {
+    if (const auto failure = overlooked_failure()) return throw_error(js_, *failure);
     std::vector<HttpRequest> requests;
     std::int64_t count = 0;
     JS_GetLength(js_, arguments[0], &count);
@@ -285,6 +296,7 @@ void ScriptHost::hand_over(std::vector<std::string> records, const RecordSink& s
 }
 
 JSValue ScriptHost::emit(Arguments arguments) {
+    if (const auto failure = overlooked_failure()) return throw_error(js_, *failure);
     return collect(arguments[0], options_.sink) ? JS_UNDEFINED : JS_EXCEPTION;
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <span>
 #include <string>
 #include <vector>
@@ -20,6 +21,9 @@ class ScriptHost {
     // The records that `run` returned. False with an exception pending.
     bool take_returned(JSValueConst returned);
 
+    // The failed call of which the code has not read the status.
+    std::optional<std::string> overlooked_failure() const;
+
     std::string masked(const std::string& text) const;
     // What people may read of a text: masked, and cut between two characters.
     std::string shown(const std::string& text) const;
@@ -34,6 +38,7 @@ class ScriptHost {
     Value host_functions();
 
     JSValue http(Arguments arguments);
+    JSValue overlook(Arguments arguments);
     JSValue query(Arguments arguments);
     JSValue csv(Arguments arguments);
     JSValue emit(Arguments arguments);
@@ -59,6 +64,7 @@ class ScriptHost {
     const SandboxOptions& options_;
     unsigned calls_left_;
     std::size_t emitted_ = 0;
+    std::optional<std::string> overlooked_;
     Outcome outcome_;
 };
 

@@ -116,6 +116,40 @@ TEST(Run, SendsRequestsAndGivesBackTheAnswers) {
     EXPECT_TRUE(outcome.complete);
 }
 
+TEST(Run, RefusesWhatARequestWouldLeaveOut) {
+    for (const auto* call : {"get('/a', 'page=2')", "get('/a', [2])", "get('/a', {headers: {}})",
+                             "put('/a', {}, null, {headers: {}})", "many([{path: '/a', headers: {}}])"}) {
+        const auto outcome = run(std::string("ctx.http.") + call);
+        EXPECT_THAT(outcome.error.value_or(""), HasSubstr("the query as {name: value}")) << call;
+        EXPECT_EQ(outcome.calls, 0U);
+    }
+}
+
+TEST(Run, CannotOverlookAFailedCall) {
+    auto with = options();
+    with.http = [](const HttpRequest& request) -> HttpAnswer {
+        if (request.path == "/down") throw std::runtime_error("refused");
+        if (request.path == "/gone") return {R"({"status":404})"};
+        return {request.path == "/" ? R"({"status":200})" : R"({"status":429})", R"({"slow":"down"})", true};
+    };
+    const std::pair<const char*, const char*> cases[] = {
+        {"const whole = ctx.http.get('/busy').json; ctx.http.put('/', whole)", R"(HTTP 429 {"slow":"down"}: the code)"},
+        {"ctx.http.put('/busy'); try { ctx.emit({id: 1}); } catch {}", "HTTP 429"},
+        {"ctx.emit({id: 1}); ctx.http.put('/down')", "refused: the code did not read the status"},
+        {"ctx.http.put('/busy'); return {id: 1}", "HTTP 429"},
+        {"const {json, status} = ctx.http.get('/busy'); ctx.http.put('/'); ctx.emit({id: status})", ""},
+        {"ctx.http.get('/gone'); ctx.http.get('/')", ""},
+    };
+    for (const auto& [code, error] : cases) {
+        const auto outcome = run(code, with);
+        EXPECT_THAT(outcome.error.value_or(""), HasSubstr(error)) << code;
+        EXPECT_EQ(outcome.error.has_value(), *error != 0) << code;
+        EXPECT_EQ(outcome.statuses.contains(200), *error == 0) << code;
+    }
+    with.write_payload = "{}";
+    EXPECT_THAT(run("ctx.http.put('/gone'); ctx.emit({id: 1})", with).error.value_or(""), HasSubstr("HTTP 404"));
+}
+
 TEST(Run, HandsWholeNumbersOnDigitForDigit) {
     const std::string numbers =
         "[0,-7,1.5,9007199254740991,9007199254740992,9007199254740993,-9223372036854775808,18446744073709551616]";

@@ -56,7 +56,7 @@ TEST(Agent, IsHeardWithTheServiceTokenAndByPostOnly) {
     EXPECT_EQ(server.send("GET", "/mcp", "").status, 401);
     EXPECT_EQ(server.send("POST", "/mcp", kAdminToken, "{}").status, 401);
     EXPECT_EQ(server.send("GET", "/mcp", kServiceToken).status, 405);
-    EXPECT_EQ(server.send("POST", "/mcp", kServiceToken).body, R"({"jsonrpc":"2.0","id":null,"result":{}})");
+    EXPECT_EQ(server.send("POST", "/mcp", kServiceToken).status, 400);
     EXPECT_EQ(server.send("POST", "/mcp", "", std::string(2 * 1024 * 1024 + 1, ' ')).status, 413);
 }
 
@@ -69,7 +69,7 @@ TEST(Agent, SurvivesBadInput) {
         return json_text(ana.call("sql_query", {{"sql", sql}, {"params", parameters}}));
     };
     EXPECT_EQ(server.send("POST", "/mcp", kServiceToken, "{\"id\":" + std::string(1'000'000, '[')).body,
-              R"({"jsonrpc":"2.0","id":null,"result":{}})");
+              R"({"jsonrpc":"2.0","id":null,"error":{"code":-32700,"message":"the body is no JSON"}})");
     EXPECT_NE(query("SELECT cast(x'ff41' AS text)")
                   .find("\xEF\xBF\xBD"
                         "A"),

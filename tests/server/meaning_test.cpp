@@ -54,7 +54,7 @@ struct SearchByMeaning : testing::Test {
     }
     Json best_row_for_price() {
         const auto answer =
-            call("extension_meaning_passage_search", R"({"table":"notes","text":"a lower price","k":2.5})");
+            call("extension_meaning_passage_search", R"({"table":"notes","text":"a lower price","k":8})");
         EXPECT_EQ(answer["k"], 8);
         return answer["passages"].at(0)["row_key"];
     }

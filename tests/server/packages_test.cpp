@@ -91,7 +91,7 @@ TEST_F(Packages, ADraftThatWasNotMadeIsRefused) {
 
 TEST_F(Packages, AnInstalledConnectorRemembersItsOriginAndCreditsIt) {
     registry.on("/registry/connectors/shop/bo/latest", package(complete_spec(kNobodysAddress, R"({"origin":1})")));
-    const auto installed = install(R"({"version":"3"})");
+    const auto installed = install(R"({"version":null})");
     EXPECT_THAT(json_text(installed),
                 HasSubstr(R"("installed_from":{"site":"shop","author":"bo","version":3,"sha256":"abc"},"note":"Inst)"));
     EXPECT_EQ(ana.call("connector_get", {{"name", "shop"}})["description"], "Items of the shop");

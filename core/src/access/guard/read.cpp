@@ -20,7 +20,8 @@ namespace {
 
 constexpr std::uint64_t kMostRows = 5000;
 constexpr std::size_t kCellCharacters = 2000;
-constexpr std::size_t kAnswerBytes = 16 << 20;
+// An agent gets each answer twice, as text and as a value, and some clients take no more than 16 MB together.
+constexpr std::size_t kAnswerBytes = 6'000'000;
 
 // Collects what one answer shows of its cells.
 class Cells {

@@ -48,8 +48,8 @@ std::string visible_changes(const std::string& table, const std::vector<std::str
     for (std::size_t i = 0; i < key.size(); ++i)
         match.push_back(fmt::format("{} IS json_extract(\"h key\", '$[{}]')", key[i], i));
     return fmt::format(kVisibleChanges, fmt::arg("changes", kChanges), fmt::arg("flags", join(flags, ", ")),
-                       fmt::arg("table", sql::ident(table)), fmt::arg("match", join(match, " AND ")), fmt::arg("key", join(key, ",")),
-                       fmt::arg("filter", join(filters, " OR ")));
+                       fmt::arg("table", sql::ident(table)), fmt::arg("match", join(match, " AND ")),
+                       fmt::arg("key", join(key, ",")), fmt::arg("filter", join(filters, " OR ")));
 }
 
 // Shows the changes of one table to one person.
@@ -68,7 +68,7 @@ class HistoryReader {
         auto statement = prepare();
         statement.bind_all(table_, piece.from, piece.before);
         while (statement.step())
-            if (auto change = shown_change(statement)) take(statement.integer(kId), std::move(*change));
+            if (auto change = shown_change(statement)) take(statement.integer(kId), [&] { return std::move(*change); });
     }
 
   private:

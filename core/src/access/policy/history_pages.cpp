@@ -21,7 +21,7 @@ constexpr std::int64_t kMostChanges = 500;
 constexpr std::size_t kMostBytes = 4'000'000;
 constexpr int kEntriesOfPiece = 2000;
 // So long an answer waits for changes that the caller may see, and for the number of those behind the page.
-constexpr std::chrono::milliseconds kSearchTime{2000}, kCountTime{100};
+constexpr std::chrono::milliseconds kSearchTime{2000}, kCountTime{200};
 
 // The history's numbers count everybody's changes, so a caller gets them sealed.
 Digest place_key(const Store& store) { return store.derive("places in the history"); }
@@ -50,14 +50,16 @@ std::optional<HistoryPiece> piece_before(db::Connection& db, const std::string& 
 
 class Page {
   public:
-    explicit Page(std::int64_t limit) : limit_(static_cast<std::size_t>(std::clamp<std::int64_t>(limit, 1, kMostChanges))) {}
+    explicit Page(std::int64_t limit)
+        : limit_(static_cast<std::size_t>(std::clamp<std::int64_t>(limit, 1, kMostChanges))) {}
 
-    void take(std::int64_t id, Json change) {
+    void take(std::int64_t id, const std::function<Json()>& make) {
         full_ = full_ || changes_.size() == limit_ || bytes_ >= kMostBytes;
         if (full_) {
             ++older_;
             return;
         }
+        Json change = make();
         bytes_ += json_text(change).size();
         changes_.push_back(std::move(change));
         last_ = id;
@@ -95,7 +97,7 @@ Json history_page(const Store& store, db::Connection& db, const HistoryRequest& 
     auto before = opened_place(store, request.before);
     return db::within_limits(db, db::kLongTime, [&] {
         while (const auto piece = piece_before(db, request.table, before)) {
-            read(*piece, [&](std::int64_t id, Json change) { page.take(id, std::move(change)); });
+            read(*piece, [&](std::int64_t id, const auto& change) { page.take(id, change); });
             before = piece->from;
             if (!page.awaits_more()) return page.answer(store, request.table, before);
         }

@@ -23,7 +23,8 @@ struct HistoryPiece {
     std::int64_t from, before;
 };
 
-using TakeChange = std::function<void(std::int64_t id, Json change)>;
+// Of a change behind the page only the number is told, so `change` makes it when it is wanted.
+using TakeChange = std::function<void(std::int64_t id, const std::function<Json()>& change)>;
 // Hands over the changes of the piece that the caller may see, newest first.
 using ReadHistoryPiece = std::function<void(const HistoryPiece&, const TakeChange&)>;
 

@@ -165,15 +165,16 @@ Json table_history(const Caller& caller, const HistoryRequest& request) {
                                    "WHERE table_name=? AND id>=? AND id<? ORDER BY id DESC",
                                    table, piece.from, piece.before)) {
             if (!row.is_null(4) && !sight.sees(table, row.view(4))) continue;
-            const auto op = row.text(3);
-            take(row.integer(7),
-                 {{"at", row.json(0)},
-                  {"actor", row.json(1)},
-                  {"row_key", since && row.view(0) < *since ? Json() : shown_key(sight, table, key, row.text(2))},
-                  {"op", op},
-                  {"column", row.json(4)},
-                  {"old", shown_side(sight, table, op, row.maybe_text(5))},
-                  {"new", shown_side(sight, table, op, row.maybe_text(6))}});
+            take(row.integer(7), [&]() -> Json {
+                const auto op = row.text(3);
+                return {{"at", row.json(0)},
+                        {"actor", row.json(1)},
+                        {"row_key", since && row.view(0) < *since ? Json() : shown_key(sight, table, key, row.text(2))},
+                        {"op", op},
+                        {"column", row.json(4)},
+                        {"old", shown_side(sight, table, op, row.maybe_text(5))},
+                        {"new", shown_side(sight, table, op, row.maybe_text(6))}};
+            });
         }
     };
     return history_page(caller.store, *db, request, read);

@@ -6,6 +6,7 @@
 #include "base/error.h"
 #include "base/text.h"
 #include "guide/why.h"
+#include "mcp/arguments.h"
 #include "policy/effective.h"
 
 namespace tavro {
@@ -79,8 +80,11 @@ Json ToolDispatcher::run_in_workspace(const Sender& sender, const std::string& n
         throw Error(fmt::format("tool '{}' unknown in the core (tools: {})", name, catalog_.names()));
     }
     ToolCall call{*tool, server_, caller, arguments};
+    Json checked;
     try {
         require_why();
+        checked = checked_arguments(catalog_.properties(*tool), arguments);
+        call.args = checked;
         Json result = run_handler(call);
         follow_up(call, true);
         return result;

@@ -1,6 +1,9 @@
 #include "mcp/endpoint.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
+#include <array>
 #include <chrono>
 
 #include "base/text.h"
@@ -12,16 +15,30 @@
 namespace tavro {
 namespace {
 
-constexpr std::string_view kProtocolVersion = "2025-06-18";
+// The versions of the protocol that this server speaks. A client that asks for another one is offered the first.
+constexpr std::array<std::string_view, 4> kProtocolVersions = {"2025-06-18", "2025-11-25", "2025-03-26", "2024-11-05"};
+// Some clients take no larger message.
+constexpr std::size_t kLongestResult = 16'000'000 - 1000;
 constexpr std::string_view kPageType = "text/html;profile=mcp-app";
 
+std::string refusal_result(std::string_view text) {
+    return json_text({{"content", {{{"type", "text"}, {"text", text}}}}, {"isError", true}});
+}
+
 std::string tool_result(const ToolOutcome& outcome) {
-    if (outcome.refusal) {
-        return json_text({{"content", {{{"type", "text"}, {"text", *outcome.refusal}}}}, {"isError", true}});
-    }
+    if (outcome.refusal) return refusal_result(*outcome.refusal);
     // The answer goes out twice, as text and as a value; it is written once.
     const std::string answer = json_text(outcome.answer);
-    return R"({"content":[{"type":"text","text":)" + json_text(answer) + R"(}],"structuredContent":)" + answer + "}";
+    auto result = R"({"content":[{"type":"text","text":)" + json_text(answer) + R"(}],"structuredContent":)" + answer + "}";
+    if (result.size() <= kLongestResult) return result;
+    return refusal_result(
+        fmt::format("the call was carried out, but its answer of {} MB is too large to be sent: ask for less of it (fewer "
+                    "rows, columns or entries)",
+                    answer.size() / 1'000'000));
+}
+
+std::string error_text(int code, std::string_view message) {
+    return json_text({{"code", code}, {"message", message}});
 }
 
 // The icon is served beside the console, whose path the public address may end with.
@@ -41,6 +58,12 @@ std::string builder_page_contents() {
     return json_text({{"contents", Json::array({page})}});
 }
 
+const net::Response kAccepted = {.status = 202, .headers = {}, .body = {}};
+
+net::Response reply(int status, std::string body) {
+    return {.status = status, .headers = {{"content-type", "application/json"}}, .body = std::move(body)};
+}
+
 }  // namespace
 
 struct McpEndpoint::Method {
@@ -50,6 +73,7 @@ struct McpEndpoint::Method {
 
 const McpEndpoint::Method McpEndpoint::kMethods[] = {
     {"initialize", &McpEndpoint::initialize},
+    {"ping", &McpEndpoint::ping},
     {"tools/list", &McpEndpoint::list_tools},
     {"tools/call", &McpEndpoint::call_tool},
     {"resources/list", &McpEndpoint::list_resources},
@@ -61,21 +85,41 @@ McpEndpoint::McpEndpoint(ServerState& server, std::vector<Tool> tools)
     : server_(server), dispatcher_(server, std::move(tools)) {}
 
 net::Response McpEndpoint::answer(std::string_view text, const Sender& sender) const {
-    const Json parsed = parse_json(text).value_or(nullptr);
-    const JsonView message = parsed;
-    const std::string name = message.text("method");
-    if (name.starts_with("notifications/")) return {.status = 202, .headers = {}, .body = {}};
-
-    const auto method = std::ranges::find(kMethods, name, &Method::name);
-    // "ping" and whatever this server does not know are answered alike.
-    const auto result = method == std::end(kMethods) ? "{}" : (this->*method->result)(message["params"], sender);
-    std::string body = R"({"jsonrpc":"2.0","id":)" + json_text(message.json("id"));
-    body += result ? R"(,"result":)" + *result : R"(,"error":{"code":-32002,"message":"resource not found"})";
-    return {.status = 200, .headers = {{"content-type", "application/json"}}, .body = std::move(body) + "}"};
+    const auto parsed = parse_json(text);
+    if (!parsed) return reply(400, R"({"jsonrpc":"2.0","id":null,"error":)" + error_text(-32700, "the body is no JSON") + "}");
+    if (!parsed->is_array() || parsed->empty()) return answer_one(*parsed, sender);
+    // The messages of one version of the protocol may come together, and are then answered together.
+    std::vector<std::string> answers;
+    for (const Json& message : *parsed)
+        if (auto single = answer_one(message, sender); !single.body.empty()) answers.push_back(std::move(single.body));
+    return answers.empty() ? kAccepted : reply(200, "[" + join(answers, ",") + "]");
 }
 
+net::Response McpEndpoint::answer_one(const Json& parsed, const Sender& sender) const {
+    const JsonView message = parsed;
+    const auto id = message.json("id");
+    const auto answer = [&](int status, std::string_view member, std::string_view value) {
+        return reply(status, fmt::format(R"({{"jsonrpc":"2.0","id":{},"{}":{}}})", json_text(id), member, value));
+    };
+    const auto name = message.maybe_text("method");
+    // The answer to a question that this server never asks.
+    if (!name && (message.has("result") || message.has("error"))) return kAccepted;
+    if (!name) return answer(400, "error", error_text(-32600, "the message names no method"));
+    const auto method = std::ranges::find(kMethods, *name, &Method::name);
+    const bool is_known = method != std::end(kMethods);
+    // A notification, whatever it is called. A known method is carried out all the same, for whoever left out the id.
+    if (!is_known && (!message.has("id") || name->starts_with("notifications/"))) return kAccepted;
+    if (!is_known)
+        return answer(200, "error", error_text(-32601, fmt::format("method '{}' unknown", *name)));
+    const auto result = (this->*method->result)(message["params"], sender);
+    return result ? answer(200, "result", *result) : answer(200, "error", error_text(-32002, "resource not found"));
+}
+
+std::optional<std::string> McpEndpoint::ping(JsonView, const Sender&) const { return "{}"; }
+
 std::optional<std::string> McpEndpoint::initialize(JsonView params, const Sender&) const {
-    const auto version = params.maybe_text("protocolVersion").value_or(std::string(kProtocolVersion));
+    const auto asked = std::ranges::find(kProtocolVersions, params.text("protocolVersion"));
+    const auto version = asked == kProtocolVersions.end() ? kProtocolVersions.front() : *asked;
     Json server = {{"name", "tavro-core"}, {"title", "Tavro"}, {"version", kVersion}};
     if (server_.settings.public_base_url.starts_with("https://")) {
         server["icons"] = Json::array({{{"src", icon_address(server_.settings.public_base_url)},

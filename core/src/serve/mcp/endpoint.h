@@ -15,15 +15,18 @@ class McpEndpoint {
   public:
     explicit McpEndpoint(ServerState& server, std::vector<Tool> tools = all_tools());
 
-    // Answers one message, whatever it holds. A tool call blocks for as long as the tool does.
+    // Answers one message, or several that came as a list, whatever they hold. A tool call blocks for as long as the tool does.
     net::Response answer(std::string_view message, const Sender& sender) const;
 
   private:
     struct Method;
     static const Method kMethods[];
 
+    net::Response answer_one(const Json& message, const Sender& sender) const;
+
     // Each gives its result as JSON text; absent when there is no such resource.
     std::optional<std::string> initialize(JsonView params, const Sender&) const;
+    std::optional<std::string> ping(JsonView params, const Sender&) const;
     std::optional<std::string> list_tools(JsonView params, const Sender&) const;
     std::optional<std::string> call_tool(JsonView params, const Sender& sender) const;
     std::optional<std::string> list_resources(JsonView params, const Sender&) const;

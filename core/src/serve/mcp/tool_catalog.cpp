@@ -12,9 +12,19 @@
 namespace tavro {
 namespace {
 
+// Some agent programs translate the schemas for their model, and take an object without members for one that stays
+// empty, unless it says that any may follow.
+void open_free_objects(Json& schema) {
+    if (!schema.is_structured()) return;
+    for (auto& part : schema) open_free_objects(part);
+    if (schema.is_object() && schema.value("type", Json()) == "object" && !schema.contains("properties"))
+        schema["additionalProperties"] = {{"description", "any value"}};
+}
+
 Json input_schema(const Json& entry, bool why_required) {
     Json properties = {{"why", {{"type", "string"}, {"description", why_description(why_required)}}}};
     properties.update(entry.at("properties"));
+    for (auto& property : properties) open_free_objects(property);
     Json required = Json::array();
     if (why_required) required.push_back("why");
     for (const Json& name : entry.at("required")) required.push_back(name);
@@ -51,6 +61,7 @@ ToolCatalog::ToolCatalog(std::vector<Tool> tools) {
         const auto tool = std::ranges::find(tools, name, &Tool::name);
         if (tool == tools.end()) throw Error(fmt::format("tool '{}' has no row in the tool table", name));
         tools_.push_back(std::move(*tool));
+        properties_.push_back(entry.at("properties"));
         tools.erase(tool);
     }
     if (!tools.empty()) throw Error(fmt::format("tool '{}' has no description", tools.front().name));

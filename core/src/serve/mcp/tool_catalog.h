@@ -22,6 +22,8 @@ class ToolCatalog {
 
     // Null for an unknown name; names match to the letter.
     const Tool* find(std::string_view name) const;
+    // What the tool takes: a JSON schema for each argument by its name.
+    const Json& properties(const Tool& tool) const { return properties_[static_cast<std::size_t>(&tool - tools_.data())]; }
     // Joined by ", ".
     std::string names() const;
 
@@ -35,7 +37,9 @@ class ToolCatalog {
         std::string text;
     };
 
-    std::vector<Tool> tools_;  // in the order of their descriptions
+    // Both in the order of their descriptions.
+    std::vector<Tool> tools_;
+    std::vector<Json> properties_;
     mutable std::array<List, 2> lists_;
 };
 

@@ -150,11 +150,11 @@ TEST_F(SqlLimits, StatementsFromOutsideShareOneGigabyte) {
     EXPECT_EQ(refusal(sort_of(40)), "");
 }
 
-TEST_F(SqlLimits, AnAnswerStopsAt16MB) {
+TEST_F(SqlLimits, AnAnswerStopsAt6MB) {
     // A control character is written as six.
     const Json answer = read(counting() + "SELECT i" + repeated(", " + run_of("char(1)", 1000), 100) + " FROM n");
     EXPECT_TRUE(answer["truncated"]);
-    EXPECT_THAT(json_text(answer).size(), testing::AllOf(testing::Gt(15u << 20), testing::Le(16u << 20)));
+    EXPECT_THAT(json_text(answer).size(), testing::AllOf(testing::Gt(5'000'000u), testing::Le(6'000'000u)));
     EXPECT_THAT(answer["note"].get<std::string>(), HasSubstr(fmt::format("at {} rows", answer["rows"].size())));
 }
 

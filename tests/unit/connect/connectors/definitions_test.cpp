@@ -272,8 +272,7 @@ TEST_F(Definitions, ChangeOneStream) {
     EXPECT_THAT(told("connector_stream_remove", R"({"connector":"shop","stream":"orders"})"),
                 StartsWith("a connector keeps at least one stream"));
     EXPECT_THAT(told("connector_stream_set", R"({"connector":"shop"})"), StartsWith("`stream` (the stream to add"));
-    EXPECT_THAT(told("connector_stream_set", R"({"connector":"shop","stream":5})"),
-                StartsWith("streams: at least one"));
+    EXPECT_THAT(told("connector_stream_set", R"({"connector":"shop","stream":{}})"), StartsWith("stream name: a-z"));
     EXPECT_EQ(audit("connector_stream_set"), "ok:shop v2 added ok:shop v8 replaced ok:shop v9 removed");
 }
 
@@ -412,7 +411,7 @@ struct BuiltUpon : Definitions {
 };
 
 TEST_F(BuiltUpon, ADetachOnlyTellsUntilItIsConfirmed) {
-    auto preview = detach("purge", "true");
+    auto preview = detach("purge", false);
     preview.erase("would");
     EXPECT_EQ(preview, *parse_json(R"({"connector":"shop","mode":"purge","confirmed":false,"nothing_changed":true,
         "tables":[{"table":"items","stream":"items","rows":1,"sealed":true}],

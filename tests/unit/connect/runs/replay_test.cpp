@@ -36,7 +36,7 @@ TEST_F(Replay, AnswersEachCallFromItsFixture) {
         {R"({"/a":{"body":[1]}})", R"([200,"[1]",[1],[1]])"},
         {R"({"/a":{"body":"[1]"}})", R"([200,"[1]",null,null])"},
         {R"({"/a":{"status":500},"GET /a":{"status":429}})", R"([429,"null",null,null])"},
-        {R"(["/a"])", R"([404,"",null,null])"},
+        {R"({"/b":{}})", R"([404,"",null,null])"},
     };
     for (const auto& [fixtures, seen] : cases) EXPECT_EQ(json_text(replay(fixtures)["sample"][0]["id"]), seen);
 }

@@ -228,19 +228,18 @@ TEST_F(Schedules, StayOnAfterARefusalThatPasses) {
     EXPECT_THAT(outcome(), StartsWith(R"([true,"default: refused: database: )"));
 }
 
-TEST_F(Schedules, WaitForTheRunOfSomebodyElseAndForNoDryRun) {
+TEST_F(Schedules, WaitForTheRunOfSomebodyElse) {
     provider.otherwise(Reply::text(""));
-    provider.queue({Reply::silence(), Reply::silence()});
+    provider.queue({Reply::silence()});
     prepare("ctx.http.get('/')", kHourly);
     enable();
-    const auto trial = start_run({{"dry_run", true}}), job = start_run();
-    provider.wait_for_requests(2);
+    const auto job = start_run();
+    provider.wait_for_requests(1);
     const auto due = start_tick();
     EXPECT_EQ(due.at(0)->wait(std::chrono::milliseconds(200))["status"], "running");
     call("job_cancel", job);
     finish(due);
     EXPECT_EQ(outcome(), R"([true,"ok",null])");
-    call("job_cancel", trial);
 }
 
 TEST_F(Schedules, ARunThatWasCutShortIsSoonRepeated) {

@@ -29,7 +29,9 @@ TEST_F(StreamRuns, ADryRunKeepsNothingAndARealOneFillsTheTable) {
     connect();
     EXPECT_THAT(refusal(), StartsWith("no successful dry run for crm.items in version 1: "));
 
-    const auto dry = call_on_stream("connector_run", {{"dry_run", "false"}, {"advance", true}});
+    EXPECT_EQ(call_on_stream("connector_run", {{"dry_run", "false"}}),
+              "argument `dry_run` must be true or false, not a text: nothing was done");
+    const auto dry = call_on_stream("connector_run", {{"advance", true}});
     EXPECT_EQ(members(dry, {"status", "complete", "http_calls", "rows_written", "watermark", "sealed_table"}),
               R"(["ok",false,2,3,null,null])");
     EXPECT_THAT(dry["note"].get<std::string>(), StartsWith("DRY RUN: "));
@@ -112,7 +114,7 @@ TEST_F(StreamRuns, AWatermarkThatCannotBeReadRefusesTheRun) {
 TEST_F(StreamRuns, TheBudgetStopsARunWithoutAnError) {
     provider.otherwise(Reply::text(""));
     prepare("for (let id = 1; ; id++) { ctx.http.get('/'); ctx.emit({id}) }", R"({"max_pages":3})");
-    const std::pair<Json, int> cases[] = {{nullptr, 3}, {2.5, 3}, {0, 1}, {5000, 1000}};
+    const std::pair<Json, int> cases[] = {{nullptr, 3}, {"4", 4}, {0, 1}, {5000, 1000}};
     for (const auto& [max_pages, calls] : cases) {
         const auto answer = run({{"max_pages", max_pages}, {"advance", true}});
         EXPECT_EQ(answer["http_calls"], calls);
@@ -487,6 +489,7 @@ TEST_F(StreamRuns, OneRunAtATimeForEachConnectionAndWorkspace) {
     provider.wait_for_requests(1);
     EXPECT_EQ(refusal(), "crm.items@default is already running: wait for it (`job_status`) or stop it (`job_cancel`)");
     EXPECT_EQ(members(run({{"connection", "other"}}), {"status"}), R"(["ok"])");
+    EXPECT_EQ(members(dry_run(), {"status"}), R"(["ok"])");
 
     state.registry.provision("second", caller);
     workspace = "second";

@@ -33,7 +33,6 @@ TEST_F(WritebackCapturing, ARefusedWriteChangesNothing) {
     start(json(R"({"write":{"columns":["name","size"]}})"));
     const auto before = rows("SELECT * FROM items");
     for (const auto& [row, refusal] : std::vector<std::pair<std::string, std::string>>{
-             {"7", "row 1: an object {column: value} is expected"},
              {R"({"_sync_state":"synced"})", "row 1: column '_sync_state': maintained by Tavro, it cannot be written"},
              {R"({"colour":1})", "row 1: column 'colour' unknown or not in your rights in items"},
              {R"({"id":null,"name":"x"})", "row 1: no record with that ID in items: leave the ID out to create one"},

@@ -91,7 +91,7 @@ struct Builder : testing::Test, test::Server {
 std::string instructions(const Json& step) { return JsonView(step)["task"].text("instructions"); }
 
 TEST_F(Builder, LeadsFromTheDocumentationToACheckedConnector) {
-    const auto opened = open(R"({"wanted":[" Deal ","",3]})");
+    const auto opened = open(R"({"wanted":[" Deal ",""]})");
     EXPECT_EQ(opened["title"], "Creating the connector for Crm");
     EXPECT_THAT(instructions(opened), StartsWith("Tool: Crm (main website crm.localhost). You are building"));
     EXPECT_THAT(
@@ -108,7 +108,7 @@ TEST_F(Builder, LeadsFromTheDocumentationToACheckedConnector) {
     report("entities", R"({"entities":[{"name":"Deals","docs_url":"http://d.example"},{"name":"Line Items"}]})");
     EXPECT_EQ(json_text(app()["entities"][0]), R"({"name":"deals","label":"deals","description":"","docs_url":null})");
     EXPECT_EQ(json_text(app()["preselected"]), R"(["deals"])");
-    const auto chosen = app(R"({"op":"answer","step":"entities","names":["deals","x",1,"line_items","deals"]})");
+    const auto chosen = app(R"({"op":"answer","step":"entities","names":["deals","x","line_items","deals"]})");
     EXPECT_EQ(json_text(chosen["queue"]), R"(["deals","line_items"])");
     EXPECT_EQ(chosen["status_line"], "Working on deals");
     EXPECT_THAT(instructions(step()), HasSubstr("the person chose 'App token' = auth {kind:'bearer'"));
@@ -191,7 +191,7 @@ TEST_F(Builder, ASessionIsItsCreatorsAlone) {
         EXPECT_EQ(ask("bob@example.com", name, {{"session", id}}).refusal,
                   "this builder session belongs to another person");
         EXPECT_THAT(ask("cy@example.com", name, nullptr).refusal.value_or(""), StartsWith("right 'schema' missing"));
-        EXPECT_EQ(call(name, {{"session", 7}}), "no builder session '': `connector_builder_open` starts one");
+        EXPECT_EQ(call(name, {{"session", "7"}}), "no builder session '7': `connector_builder_open` starts one");
     }
 }
 
@@ -213,7 +213,7 @@ TEST_F(Builder, RefusesBadResearchByItsFieldAndChangesNothing) {
     EXPECT_EQ(report("entity", "{}")["message"],
               "That report was not expected now (the task is 'docs'): nothing changed.");
     const std::string docs = "result.docs_url: the address of the LATEST official documentation of the API (https): ";
-    expect_refused_reports("docs", {{"[]", docs + "not a valid address"},
+    expect_refused_reports("docs", {{"{}", docs + "not a valid address"},
                                     {R"({"docs_url":"http://d.example"})", docs + "must be https"},
                                     {R"({"docs_url":"https://d.example:8443"})", docs + "the host must be a DNS name"},
                                     {R"({"docs_url":"https://d.example","api_base_url":"http://a.example"})",
@@ -238,7 +238,7 @@ TEST_F(Builder, RefusesBadResearchByItsFieldAndChangesNothing) {
     report("auth_methods", second("{}"));
 
     EXPECT_EQ(app(R"({"op":"answer","step":"entities"})"), "nothing to answer now");
-    for (const std::string index : {"-1", "0.5", "\"0\"", "2", "18446744073709551615"}) {
+    for (const std::string index : {"-1", "2", "18446744073709551615"}) {
         EXPECT_EQ(app(R"({"op":"answer","step":"auth","index":)" + index + "}"),
                   "`index`: one of the listed ways to authenticate");
     }

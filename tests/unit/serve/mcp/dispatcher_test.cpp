@@ -79,7 +79,7 @@ TEST_F(Dispatcher, HandlersGetTheCall) {
                 return {call.caller.person.email, call.args.text("sql"), call.args.count("limit", 200)};
             }));
     EXPECT_EQ(outcome.refusal, std::nullopt);
-    EXPECT_EQ(json_text(outcome.answer), R"(["ana@example.com","SELECT 1",200])");
+    EXPECT_EQ(json_text(outcome.answer), R"(["ana@example.com","SELECT 1",30])");
 }
 
 TEST_F(Dispatcher, RefusesInOrder) {

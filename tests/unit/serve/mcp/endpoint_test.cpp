@@ -13,8 +13,6 @@ namespace {
 using testing::HasSubstr;
 using testing::Not;
 
-constexpr const char* kNothing = R"({"jsonrpc":"2.0","id":null,"result":{}})";
-
 struct Endpoint : testing::Test {
     test::Server server;
     std::vector<Tool> tools = all_tools();
@@ -40,27 +38,35 @@ std::string call(const std::string& tool, const std::string& arguments = "{}") {
 
 TEST_F(Endpoint, AnswersWhateverComes) {
     const std::string million(1'000'000, '[');
+    const std::string no_json =
+        R"({"jsonrpc":"2.0","id":null,"error":{"code":-32700,"message":"the body is no JSON"}})";
+    const auto no_method = [](const std::string& id) {
+        return R"({"jsonrpc":"2.0","id":)" + id +
+               R"(,"error":{"code":-32600,"message":"the message names no method"}})";
+    };
     struct Case {
         std::string message, body;
+        int status = 200;
     };
-    for (const auto& [message, body] : {
-             Case{"", kNothing},
-             Case{"hello", kNothing},
-             Case{million, kNothing},
-             Case{R"({"id":)" + million, kNothing},
-             Case{R"({"id":)" + million + std::string(1'000'000, ']') + "}", kNothing},
-             Case{"{\"id\":1,\"method\":\"\xff\"}", kNothing},
-             Case{R"({"id":1,"method":"\ud800"})", R"({"jsonrpc":"2.0","id":1,"result":{}})"},
-             Case{R"([{"id":1,"method":"ping"}])", kNothing},
+    for (const auto& [message, body, status] : {
+             Case{"", no_json, 400},
+             Case{million, no_json, 400},
+             Case{R"({"id":)" + million + std::string(1'000'000, ']') + "}", no_json, 400},
+             Case{"{\"id\":1,\"method\":\"\xff\"}", no_json, 400},
+             Case{"[]", no_method("null"), 400},
+             Case{"7", no_method("null"), 400},
+             Case{R"({"id":[1.5,{"b":1,"a":2}],"method":3})", no_method(R"([1.5,{"b":1,"a":2}])"), 400},
              Case{R"({"id":7,"method":"ping"})", R"({"jsonrpc":"2.0","id":7,"result":{}})"},
-             Case{R"({"id":"é","method":"no/such"})", R"({"jsonrpc":"2.0","id":"é","result":{}})"},
-             Case{R"({"id":[1.5,{"b":1,"a":2}],"method":3})",
-                  R"({"jsonrpc":"2.0","id":[1.5,{"b":1,"a":2}],"result":{}})"},
+             Case{R"([{"id":1,"method":"ping"},{"method":"notifications/x"},{"id":2,"method":"ping"}])",
+                  R"([{"jsonrpc":"2.0","id":1,"result":{}},{"jsonrpc":"2.0","id":2,"result":{}}])"},
+             Case{R"({"id":"é","method":"prompts/list"})",
+                  R"({"jsonrpc":"2.0","id":"é","error":{"code":-32601,"message":"method 'prompts/list' unknown"}})"},
              Case{R"({"id":1,"method":"resources/read","params":[1]})",
                   R"({"jsonrpc":"2.0","id":1,"error":{"code":-32002,"message":"resource not found"}})"},
+             Case{R"({"id":1,"result":{"roots":[]}})", "", 202},
          }) {
         const auto answered = answer(message);
-        EXPECT_EQ(answered.status, 200) << message.substr(0, 80);
+        EXPECT_EQ(answered.status, status) << message.substr(0, 80);
         EXPECT_EQ(answered.body, body) << message.substr(0, 80);
     }
     const auto notified = answer(R"({"id":1,"method":"notifications/initialized"})");
@@ -76,7 +82,10 @@ TEST_F(Endpoint, IntroducesItself) {
                           R"(false},"resources":{}},"serverInfo":{"name":"tavro-core","title":"Tavro",)"
                           R"("version":")" +
                           std::string(kVersion) + R"("},"instructions":"Tavro — the space's data warehouse)"));
-    EXPECT_EQ(result(R"({"method":"initialize","params":{"protocolVersion":"x"}})").at("protocolVersion"), "x");
+    EXPECT_EQ(result(R"({"method":"initialize","params":{"protocolVersion":"x"}})").at("protocolVersion"),
+              "2025-06-18");
+    EXPECT_EQ(result(R"({"method":"initialize","params":{"protocolVersion":"2025-03-26"}})").at("protocolVersion"),
+              "2025-03-26");
 
     EXPECT_THAT(hello.at("instructions").get<std::string>(), HasSubstr("for you. `why` is optional on every tool: "));
     server.state.settings.require_why = true;

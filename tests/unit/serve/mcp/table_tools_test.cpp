@@ -11,14 +11,16 @@ struct TableTools : testing::Test, test::Server {
     TableTools() { settings.default_rights = {"read", "write", "schema"}; }
 };
 
-TEST_F(TableTools, ReadLooseArguments) {
-    EXPECT_EQ(told("table_define", R"({"name":"orders","preset":5,"primary_key":["code",7],"columns":[
+TEST_F(TableTools, ReadArgumentsThatCameAsText) {
+    EXPECT_EQ(told("table_define", R"({"name":"orders","preset":null,"primary_key":"[\"code\"]","columns":[
                   {"name":"code"},{"name":"due","type":" Date ","nullable":"no","derived":null}]})"),
               R"({"table":"orders","created":true,"columns":["code","due"],"primary_key":["code"]})");
-    EXPECT_EQ(told("table_upsert", R"({"table":"orders","key_columns":["code",1],"rows":[{"code":"a"}]})"),
+    EXPECT_EQ(told("table_upsert", R"({"table":"orders","key_columns":["code"],"rows":["{\"code\":\"a\"}"]})"),
               R"({"table":"orders","rows_written":1,"rows_deleted":0})");
     EXPECT_THAT(told("table_upsert", R"({"table":"orders","key_columns":["code"],"rows":{"code":"a"}})"),
-                HasSubstr("`rows` cannot be empty"));
+                HasSubstr("argument `rows` must be a list, not an object: nothing was done"));
+    EXPECT_EQ(told("sql_query", R"({"sql":"SELECT ? + 1","params":[[2]]})"),
+              "argument `params[0]` must be a text or a number or true or false or null, not a list: nothing was done");
     EXPECT_THAT(told("table_history", R"({"table":"orders","limit":"0"})"),
                 HasSubstr(R"("new":{"code":"a","due":null})"));
     EXPECT_THAT(told("table_describe", R"({"table":"orders","sample":-1})"),
@@ -30,7 +32,7 @@ TEST_F(TableTools, RefuseWhatTableDefinitionsCannotDoYet) {
               "`source` and `entity` presets: not yet in the core (POC)");
     EXPECT_EQ(told("table_define", R"({"name":"t","columns":[{"name":"a","derived":"b+1"}]})"),
               "computed columns (`derived`): not yet in the core (POC)");
-    EXPECT_EQ(told("table_define", R"({"name":"t","columns":["a"]})"),
+    EXPECT_EQ(told("table_define", R"({"name":"t","columns":[{}]})"),
               "column '' is invalid: a-z, 0-9, _ ; must start with a letter ; 41 characters max");
     EXPECT_EQ(store_reader(store)->count(
                   "SELECT count(*) FROM _tavro_audit WHERE tool='table_define' AND outcome='refused' AND summary='t'"),

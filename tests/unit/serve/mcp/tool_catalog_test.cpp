@@ -30,7 +30,8 @@ Json tool_named(const Json& tools, const std::string& name) {
 
 // Every schema inside a schema, with the keywords that agents' clients read.
 void expect_sound_schema(const Json& schema, const std::string& where) {
-    static const std::vector<std::string> order = {"type", "enum", "items", "properties", "default", "description"};
+    static const std::vector<std::string> order = {
+        "type", "enum", "items", "properties", "default", "description", "additionalProperties"};
     auto next = order.begin();
     for (const std::string& keyword : keys(schema)) {
         next = std::find(next, order.end(), keyword);

@@ -6,6 +6,7 @@
 #include <initializer_list>
 #include <memory>
 #include <optional>
+#include <stop_token>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -46,6 +47,8 @@ struct Request {
     std::string body;
     // In place of `body` where the server's plan asked for a file. It is removed when the request has been answered.
     std::shared_ptr<TemporaryFile> body_file;
+    // Raised when the peer closes the connection while the handler runs.
+    std::stop_token abandoned;
     // The server numbers its connections from 1.
     std::uint64_t connection = 0;
 };

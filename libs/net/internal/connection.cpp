@@ -152,7 +152,11 @@ class Exchange {
         if (plan_.in_place) {
             run();
         } else {
+            const auto abandoned = std::make_shared<CancelFlag>();
+            request_.abandoned = abandoned->token();
+            wire_.watch_end(abandoned);
             co_await service_.loop.on_pool(run);
+            wire_.stop_watching();
         }
         co_return response;
     }

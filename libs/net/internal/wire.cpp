@@ -1,5 +1,7 @@
 #include "net/internal/wire.h"
 
+#include <sys/socket.h>
+
 #include <array>
 
 namespace tavro::net {
@@ -38,6 +40,20 @@ asio::awaitable<Wire::Arrival> Wire::read_when_idle(Deadline deadline) {
     const auto arrival = co_await read(deadline);
     idle_ = false;
     co_return arrival;
+}
+
+void Wire::watch_end(std::shared_ptr<CancelFlag> flag) {
+    if (!unread().empty()) return;
+    socket_.async_wait(Socket::wait_read, [socket = socket_.native_handle(), flag = std::move(flag)](ErrorCode error) {
+        char next;
+        // What arrives while the peer waits for its answer is the next request, and stays where it is.
+        if (!error && ::recv(socket, &next, 1, MSG_PEEK | MSG_DONTWAIT) == 0) flag->raise();
+    });
+}
+
+void Wire::stop_watching() {
+    ErrorCode ignored;
+    socket_.cancel(ignored);
 }
 
 void Wire::begin_answer() {

@@ -36,6 +36,11 @@ class Wire {
     // The wait between two requests, which a stop ends at once.
     asio::awaitable<Arrival> read_when_idle(Deadline deadline);
 
+    // Raises the flag when the peer ends the connection, until `stop_watching`. Nothing else may use the wire
+    // meanwhile.
+    void watch_end(std::shared_ptr<CancelFlag> flag);
+    void stop_watching();
+
     // During a stop, gives the peer a new time of grace to take the answer.
     void begin_answer();
     // False when the peer is gone or too slow.

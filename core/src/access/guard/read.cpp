@@ -161,8 +161,10 @@ Json sql_guard_read(const Caller& caller, std::string_view sql, const Json& para
     return sql_guard_read(caller, capped(sql, parameters, cap, std::move(cancel)));
 }
 
-Json sql_guard_read(const Caller& caller, const GuardedQuery& query) {
+Json sql_guard_read(const Caller& caller, const GuardedQuery& asked) {
     require_right(caller.person, "read");
+    auto query = asked;
+    if (!query.cancel.stop_possible()) query.cancel = caller.cancel;
     auto db = store_reader(caller.store);
     if (caller.policies().empty()) return read_tables(*db, caller.person, query);
     return PolicyReader(caller, std::move(db)).read(query);

@@ -7,6 +7,9 @@ Caller::Caller(Store& in, Person who) : Caller(in, std::move(who), PolicyPreview
 Caller::Caller(Store& in, Person who, PolicyPreview preview)
     : store(in), person(std::move(who)), preview_(std::move(preview)) {}
 
+Caller::Caller(Store& in, Person who, std::stop_token cancelled)
+    : store(in), person(std::move(who)), cancel(std::move(cancelled)) {}
+
 Caller Caller::unbound(Store& store, Person person) {
     return {store, std::move(person), {.teams = std::vector<std::string>(), .client = ""}};
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <optional>
+#include <stop_token>
 #include <vector>
 
 #include "policy/effective.h"
@@ -20,6 +21,8 @@ class Caller {
     Caller(Store& store, Person person);
     // Bound as the preview says.
     Caller(Store& store, Person person, PolicyPreview preview);
+    // The same, for a request whose sender may give up.
+    Caller(Store& store, Person person, std::stop_token cancel);
     // Bound by no policy, whatever a team or an agent client says: an administrator, or a schedule that a person
     // enabled.
     static Caller unbound(Store& store, Person person);
@@ -34,6 +37,8 @@ class Caller {
 
     Store& store;
     const Person person;
+    // Raised once nobody waits for the answer: whatever is only read for it then ends. A copy has none.
+    const std::stop_token cancel;
 
     const std::vector<BindingPolicy>& policies() const;
     const EffectivePolicy& policy() const;

@@ -43,19 +43,6 @@ struct Check {
     std::string reads = {};
 };
 
-// The definitions of all that the check reads. The rows of a persisted view are another table after each refresh, whose
-// definition is the same.
-std::string definitions_read(db::Connection& db, const std::string& select) {
-    std::string definitions;
-    for (const auto& source : sources_of(db, select))
-        definitions += db.find<std::string>(
-                             "SELECT json_array(?1, (SELECT sql FROM sqlite_master WHERE name=?1), "
-                             "(SELECT sql FROM _tavro_matviews WHERE name=?1))",
-                             source)
-                           .value_or("");
-    return definitions;
-}
-
 std::vector<Check> visible_checks(const Caller& caller) {
     std::vector<Check> checks;
     VisibleDefinitions visible(caller);

@@ -13,6 +13,7 @@
 #include "guard/read.h"
 #include "store/dependencies.h"
 #include "store/purged_tables.h"
+#include "store/row_buffer.h"
 
 namespace tavro {
 
@@ -65,101 +66,85 @@ void require_readable(db::Connection& db, const Person& person, const std::strin
     }
 }
 
-// Computes a persisted view within the limit.
-template <typename Body>
-auto computing(db::Connection& db, std::chrono::seconds limit, Body&& body) {
+// The rows of a persisted view, computed without the writer.
+struct RowsAhead {
+    Clock::time_point time;
+    std::string select;
+    RowBuffer rows;
+};
+
+RowsAhead read_ahead(const Caller& caller, db::Connection& reader, const std::string& select,
+                     std::chrono::seconds limit) {
     try {
-        return db::within_limits(db, limit, std::forward<Body>(body));
+        return db::within_limits(
+            reader, limit,
+            [&]() -> RowsAhead {
+                const auto start = Clock::now();
+                auto rows = reader.prepare(select);
+                return {start, select, RowBuffer(caller.store, rows)};
+            },
+            caller.cancel);
     } catch (const db::Error& error) {
         if (error.primary_code() != SQLITE_INTERRUPT)
             throw Error(fmt::format("persisted view refused: {}", error.message()));
-        throw Error(fmt::format(
-            "persisted view refused: interrupted after {} s, the longest that other writes may wait", limit.count()));
+        throw Error(fmt::format("persisted view refused: interrupted after {} s", limit.count()));
     }
 }
 
-// The rows of a view, read on a connection of their own before the writer is taken. Nearly all the work of a grouping
-// or a sort is done with the first row. A plain scan goes on while its rows are written.
-class RowsAhead {
-  public:
-    RowsAhead(db::Connection& reader, std::string select)
-        : select_(std::move(select)), rows_(reader.prepare(select_)), has_row_(rows_.step()) {}
-
-    const std::string& select() const { return select_; }
-    Clock::time_point time() const { return time_; }
-
-    void write_into(db::Connection& writer, const std::string& table) {
-        writer.run(fmt::format("CREATE TABLE {} AS {} LIMIT 0", table, select_from("*", select_)));
-        auto insert = writer.prepare(
-            fmt::format("INSERT INTO {} VALUES({})", table, join(std::vector<std::string>(rows_.columns(), "?"), ",")));
-        for (; has_row_; has_row_ = rows_.step()) {
-            for (int column = 0; column < rows_.columns(); ++column) insert.bind(column + 1, rows_.value(column));
-            insert.step();
-            insert.reset();
-        }
-    }
-
-  private:
-    const Clock::time_point time_ = Clock::now();
-    const std::string select_;
-    db::Statement rows_;
-    bool has_row_;
-};
-
-std::int64_t schema_of(db::Connection& db) { return db.count("PRAGMA schema_version"); }
-
-// Reads the rows of a view ahead, and runs the body with them as a write by the person. When the tables or views have
-// changed meanwhile, a name may mean something else, and it begins again. The body gets no rows when that happens again
-// and again.
+// Reads the rows of a view, and runs the body with them as a write by the person. When what it reads was redefined
+// meanwhile, a name may mean something else, and it begins again.
 template <typename Body>
-auto write_with_rows_ahead(Store& store, const Person& person, const std::string& select,
-                           const std::vector<std::string>& optional, std::chrono::seconds limit, Body&& body) {
-    constexpr int kTries = 3;
-    using Result = std::optional<std::invoke_result_t<Body, db::Connection&, RowsAhead*>>;
-    for (int tries = 1;; ++tries) {
-        auto reader = store_reader(store);
-        const db::Transaction snapshot(*reader);
-        const auto schema = schema_of(*reader);
-        const auto readable = without_purged_sources(*reader, select, optional);
-        require_readable(*reader, person, readable);
-        const Result result = computing(*reader, limit, [&] {
-            RowsAhead rows(*reader, readable);
-            return with_writer(store, person.email, [&](db::Connection& writer) -> Result {
-                const bool current = schema_of(writer) == schema;
-                if (!current && tries < kTries) return std::nullopt;
-                return body(writer, current ? &rows : nullptr);
-            });
+auto write_with_rows_ahead(const Caller& caller, const std::string& select, const std::vector<std::string>& optional,
+                           std::chrono::seconds limit, Body&& body) {
+    constexpr int kTries = 5;
+    using Result = std::optional<std::invoke_result_t<Body, db::Connection&, RowsAhead&>>;
+    for (int tries = 0; tries < kTries; ++tries) {
+        std::string definitions;
+        auto ahead = [&] {
+            auto reader = store_reader(caller.store);
+            const db::Transaction snapshot(*reader);
+            const auto readable = without_purged_sources(*reader, select, optional);
+            require_readable(*reader, caller.person, readable);
+            definitions = definitions_read(*reader, readable);
+            return read_ahead(caller, *reader, readable, limit);
+        }();
+        const Result result = with_writer(caller.store, caller.person.email, [&](db::Connection& writer) -> Result {
+            const auto readable = without_purged_sources(writer, select, optional);
+            if (readable != ahead.select || definitions_read(writer, readable) != definitions) return std::nullopt;
+            return body(writer, ahead);
         });
         if (result) return *result;
     }
+    throw Error(
+        "persisted view refused: the tables or views that it reads were redefined again and again while it was "
+        "computed. Try again");
 }
 
-void fill_stored_table(db::Connection& writer, const std::string& table, const std::string& select, RowsAhead* ahead,
-                       std::chrono::seconds limit) {
-    if (ahead && ahead->select() == select) return ahead->write_into(writer, table);
-    computing(writer, limit, [&] { writer.run("CREATE TABLE " + table + " AS " + select); });
-}
-
-// The sources are recorded together with the rows, because the views in between may change afterwards. Without rows
-// that were read ahead, they are computed here, and all other writes wait.
-Computed materialize_view(db::Connection& writer, const Person& person, const std::string& name,
-                          const std::string& select, const std::vector<std::string>& optional, RowsAhead* ahead,
-                          std::chrono::seconds limit) {
-    const auto start = ahead ? ahead->time() : Clock::now();
-    const auto table = sql::ident(stored_table_name(name));
-    const auto readable = without_purged_sources(writer, select, optional);
-    require_readable(writer, person, readable);
-    record_dependencies(writer, {"matview", name}, readable, optional);
+// Its columns have the types of the SELECT, which may read an earlier view of the same name that is gone by now.
+void create_stored_table(db::Connection& writer, const std::string& table, const std::string& select) {
     writer.run("DROP TABLE IF EXISTS " + table);
-    fill_stored_table(writer, table, readable, ahead, limit);
+    try {
+        writer.run(fmt::format("CREATE TABLE {} AS {} LIMIT 0", table, select_from("*", select)));
+    } catch (const db::Error& error) {
+        throw Error(fmt::format("persisted view refused: {}", error.message()));
+    }
+}
+
+// The sources are recorded together with the rows, because the views in between may change afterwards.
+Computed materialize_view(db::Connection& writer, const Person& person, const std::string& name,
+                          const std::string& select, const std::vector<std::string>& optional, RowsAhead& ahead) {
+    const auto table = sql::ident(stored_table_name(name));
+    record_dependencies(writer, {"matview", name}, ahead.select, optional);
+    create_stored_table(writer, table, ahead.select);
+    ahead.rows.write_into(writer, table);
     writer.run(fmt::format("CREATE VIEW {} AS SELECT * FROM {}", sql::ident(name), table));
 
     const auto rows = writer.count("SELECT count(*) FROM " + table);
-    const auto duration = std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start).count();
+    const auto duration = std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - ahead.time).count();
     writer.run(
         "INSERT OR REPLACE INTO _tavro_matviews(name,sql,refreshed_at,rows,duration_ms,defined_by,updated_at) "
         "VALUES(?,?,?,?,?,?,datetime('now'))",
-        name, select, utc_text(start), rows, duration, person.email);
+        name, select, utc_text(ahead.time), rows, duration, person.email);
     return {rows, duration};
 }
 
@@ -208,8 +193,7 @@ Json save_view(db::Connection& writer, const Sight& sight, const ViewRequest& vi
     writer.run("DROP VIEW IF EXISTS " + sql::ident(view.name));
     std::optional<Computed> computed;
     if (view.persisted) {
-        computed =
-            materialize_view(writer, sight.person(), view.name, select, view.optional_sources, ahead, kComputeLimit);
+        computed = materialize_view(writer, sight.person(), view.name, select, view.optional_sources, *ahead);
     } else {
         record_dependencies(writer, {"view", view.name}, select);
         create_plain_view(writer, view.name, select);
@@ -236,20 +220,18 @@ PersistedView visible_persisted_view(Store& store, VisibleDefinitions& visible, 
     throw Error(fmt::format("'{}' is not a persisted view (define it with materialize=true)", name));
 }
 
-Computed refresh_as(Store& store, const Person& person, const std::string& name, std::chrono::seconds limit) {
-    const auto stored_select = [&](db::Connection& db) {
-        const auto select = db.find<std::string>("SELECT sql FROM _tavro_matviews WHERE name=?", name);
-        if (!select) throw Error(fmt::format("'{}' is not a persisted view", name));
-        return *select;
-    };
+Computed refresh_as(const Caller& caller, const std::string& name, std::chrono::seconds limit) {
     const auto [select, optional] = [&] {
-        auto db = store_reader(store);
-        return std::pair(stored_select(*db), optional_sources(*db, name));
+        auto db = store_reader(caller.store);
+        const auto stored = db->find<std::string>("SELECT sql FROM _tavro_matviews WHERE name=?", name);
+        if (!stored) throw Error(fmt::format("'{}' is not a persisted view", name));
+        return std::pair(*stored, optional_sources(*db, name));
     }();
-    return write_with_rows_ahead(store, person, select, optional, limit, [&](db::Connection& writer, RowsAhead* ahead) {
-        const auto current = stored_select(writer);
+    return write_with_rows_ahead(caller, select, optional, limit, [&](db::Connection& writer, RowsAhead& ahead) {
+        if (writer.find<std::string>("SELECT sql FROM _tavro_matviews WHERE name=?", name) != select)
+            throw Error(fmt::format("'{}' was redefined while it was refreshed: its rows are those of then", name));
         writer.run("DROP VIEW IF EXISTS " + sql::ident(name));
-        return materialize_view(writer, person, name, current, optional_sources(writer, name), ahead, limit);
+        return materialize_view(writer, caller.person, name, select, optional, ahead);
     });
 }
 
@@ -283,16 +265,17 @@ Json view_define(const Caller& caller, ViewRequest view) {
         refuse_view_of_others(writer, caller, view.name);
         return save_view(writer, sight, view, select, std::move(columns), ahead);
     };
-    Json answer = view.persisted ? write_with_rows_ahead(caller.store, caller.person, select, view.optional_sources,
-                                                         kComputeLimit, save)
-                                 : with_writer(caller.store, caller.person.email,
-                                               [&](db::Connection& writer) { return save(writer, nullptr); });
+    Json answer = view.persisted
+                      ? write_with_rows_ahead(caller, select, view.optional_sources, kComputeLimit,
+                                              [&](auto& writer, RowsAhead& ahead) { return save(writer, &ahead); })
+                      : with_writer(caller.store, caller.person.email,
+                                    [&](db::Connection& writer) { return save(writer, nullptr); });
     store_audit(caller.store, caller.person.email, "view_define", "ok", view.name);
     return answer;
 }
 
 Computed refresh_matview(Store& store, std::string_view actor, const std::string& name, std::chrono::seconds limit) {
-    return refresh_as(store, {.email = std::string(actor), .hidden = {}, .client = {}, .rights = {}}, name, limit);
+    return refresh_as(Caller::unbound(store, {.email = std::string(actor)}), name, limit);
 }
 
 Json view_refresh(const Caller& caller, const std::string& name) {
@@ -302,7 +285,7 @@ Json view_refresh(const Caller& caller, const std::string& name) {
         throw Error("refresh refused: a persisted view is computed from all rows, and an access policy applies to you");
     const auto [select, optional] = visible_persisted_view(caller.store, visible, name);
     refusing_as("refresh refused", [&] { try_as(caller, select, optional); });
-    const auto computed = refresh_as(caller.store, caller.person, name, kComputeLimit);
+    const auto computed = refresh_as(caller, name, kComputeLimit);
     store_audit(caller.store, caller.person.email, "view_refresh", "ok", name);
     return {{"view", name}, {"rows", computed.rows}, {"duration_ms", computed.duration_ms}, {"refreshed", true}};
 }

@@ -25,7 +25,7 @@ struct ViewRequest {
 Json view_define(const Caller& caller, ViewRequest view);
 Json view_refresh(const Caller& caller, const std::string& name);
 
-// How long a persisted view may take: every other write of the workspace waits for it.
+// How long the rows of a persisted view may take.
 inline constexpr std::chrono::seconds kComputeLimit{120};
 
 struct Computed {

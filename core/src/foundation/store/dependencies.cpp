@@ -115,6 +115,18 @@ std::set<std::string> sources_of(db::Connection& db, const std::string& sql,
     }
 }
 
+std::string definitions_read(db::Connection& db, const std::string& sql) {
+    std::string definitions;
+    for (const auto& source : sources_of(db, sql)) {
+        definitions += db.find<std::string>(
+                             "SELECT json_array(?1, (SELECT sql FROM sqlite_master WHERE name=?1), "
+                             "(SELECT sql FROM _tavro_matviews WHERE name=?1))",
+                             source)
+                           .value_or("");
+    }
+    return definitions;
+}
+
 void record_dependencies(db::Connection& writer, const Definition& definition, const std::string& sql,
                          std::span<const std::string> optional_sources) {
     auto sources = sources_of(writer, sql);

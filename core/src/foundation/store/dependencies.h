@@ -42,6 +42,10 @@ std::set<std::pair<std::string, std::string>> columns_read(db::Connection& db, c
 std::set<std::string> sources_of(db::Connection& db, const std::string& sql,
                                  const std::function<bool(std::string_view)>& counts_mention = nullptr);
 
+// The definitions of all that the SQL reads: while they stay the same, it means the same. The stored rows of a
+// persisted view are another table after each refresh, whose definition is the same.
+std::string definitions_read(db::Connection& db, const std::string& sql);
+
 // Replaces what is recorded about the definition by the sources of its SQL and its optional ones. The connection is the
 // writer, in the transaction that saves the definition.
 void record_dependencies(db::Connection& writer, const Definition& definition, const std::string& sql,

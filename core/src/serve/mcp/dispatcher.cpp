@@ -19,7 +19,7 @@ Caller acting_caller(ServerState& server, const Sender& sender) {
     const auto rights = in_default ? server.settings.default_rights : std::vector<std::string>();
     Person person = person_touch(store, sender.identity, rights);
     person.client = sender.client;
-    return {store, std::move(person)};
+    return {store, std::move(person), sender.cancel};
 }
 
 void audit_policies(const ToolCall& call, bool succeeded) try {

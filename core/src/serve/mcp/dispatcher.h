@@ -1,6 +1,7 @@
 #pragma once
 
 #include <optional>
+#include <stop_token>
 #include <string>
 #include <vector>
 
@@ -12,8 +13,9 @@ namespace tavro {
 // On whose behalf an agent's message comes, as the headers of its request tell.
 struct Sender {
     std::string workspace;
-    std::string identity;  // of the person; a tool is refused without one
-    std::string client;    // see client_label
+    std::string identity;         // of the person; a tool is refused without one
+    std::string client;           // see client_label
+    std::stop_token cancel = {};  // raised once nobody waits for the answer
 };
 
 // The tool's answer, or the sentence of its refusal.

@@ -29,17 +29,16 @@ std::string tool_result(const ToolOutcome& outcome) {
     if (outcome.refusal) return refusal_result(*outcome.refusal);
     // The answer goes out twice, as text and as a value; it is written once.
     const std::string answer = json_text(outcome.answer);
-    auto result = R"({"content":[{"type":"text","text":)" + json_text(answer) + R"(}],"structuredContent":)" + answer + "}";
+    auto result =
+        R"({"content":[{"type":"text","text":)" + json_text(answer) + R"(}],"structuredContent":)" + answer + "}";
     if (result.size() <= kLongestResult) return result;
-    return refusal_result(
-        fmt::format("the call was carried out, but its answer of {} MB is too large to be sent: ask for less of it (fewer "
-                    "rows, columns or entries)",
-                    answer.size() / 1'000'000));
+    return refusal_result(fmt::format(
+        "the call was carried out, but its answer of {} MB is too large to be sent: ask for less of it (fewer "
+        "rows, columns or entries)",
+        answer.size() / 1'000'000));
 }
 
-std::string error_text(int code, std::string_view message) {
-    return json_text({{"code", code}, {"message", message}});
-}
+std::string error_text(int code, std::string_view message) { return json_text({{"code", code}, {"message", message}}); }
 
 // The icon is served beside the console, whose path the public address may end with.
 std::string icon_address(std::string_view public_address) {
@@ -56,6 +55,10 @@ std::string builder_page_contents() {
                        {"text", embedded::builder_page},
                        {"_meta", {{"ui", {{"prefersBorder", true}, {"csp", no_domains}}}}}};
     return json_text({{"contents", Json::array({page})}});
+}
+
+RunningCalls::Key call_key(const Sender& sender, const Json& id) {
+    return {sender.workspace, sender.identity, sender.client, json_text(id)};
 }
 
 const net::Response kAccepted = {.status = 202, .headers = {}, .body = {}};
@@ -86,7 +89,8 @@ McpEndpoint::McpEndpoint(ServerState& server, std::vector<Tool> tools)
 
 net::Response McpEndpoint::answer(std::string_view text, const Sender& sender) const {
     const auto parsed = parse_json(text);
-    if (!parsed) return reply(400, R"({"jsonrpc":"2.0","id":null,"error":)" + error_text(-32700, "the body is no JSON") + "}");
+    if (!parsed)
+        return reply(400, R"({"jsonrpc":"2.0","id":null,"error":)" + error_text(-32700, "the body is no JSON") + "}");
     if (!parsed->is_array() || parsed->empty()) return answer_one(*parsed, sender);
     // The messages of one version of the protocol may come together, and are then answered together.
     std::vector<std::string> answers;
@@ -106,12 +110,15 @@ net::Response McpEndpoint::answer_one(const Json& parsed, const Sender& sender) 
     if (!name && (message.has("result") || message.has("error"))) return kAccepted;
     if (!name) return answer(400, "error", error_text(-32600, "the message names no method"));
     const auto method = std::ranges::find(kMethods, *name, &Method::name);
+    if (*name == "notifications/cancelled") calls_.cancel(call_key(sender, message["params"].json("requestId")));
     const bool is_known = method != std::end(kMethods);
     // A notification, whatever it is called. A known method is carried out all the same, for whoever left out the id.
     if (!is_known && (!message.has("id") || name->starts_with("notifications/"))) return kAccepted;
-    if (!is_known)
-        return answer(200, "error", error_text(-32601, fmt::format("method '{}' unknown", *name)));
-    const auto result = (this->*method->result)(message["params"], sender);
+    if (!is_known) return answer(200, "error", error_text(-32601, fmt::format("method '{}' unknown", *name)));
+    const RunningCalls::Place place(calls_, call_key(sender, id), sender.cancel);
+    auto waiting = sender;
+    waiting.cancel = place.token();
+    const auto result = (this->*method->result)(message["params"], waiting);
     return result ? answer(200, "result", *result) : answer(200, "error", error_text(-32002, "resource not found"));
 }
 

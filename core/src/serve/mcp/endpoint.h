@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "mcp/dispatcher.h"
+#include "mcp/running_calls.h"
 #include "net/http.h"
 
 namespace tavro {
@@ -15,7 +16,8 @@ class McpEndpoint {
   public:
     explicit McpEndpoint(ServerState& server, std::vector<Tool> tools = all_tools());
 
-    // Answers one message, or several that came as a list, whatever they hold. A tool call blocks for as long as the tool does.
+    // Answers one message, or several that came as a list, whatever they hold. A tool call blocks for as long as the
+    // tool does.
     net::Response answer(std::string_view message, const Sender& sender) const;
 
   private:
@@ -37,6 +39,7 @@ class McpEndpoint {
 
     ServerState& server_;
     const ToolDispatcher dispatcher_;
+    mutable RunningCalls calls_;
 };
 
 }  // namespace tavro

@@ -27,7 +27,8 @@ Answer answer_agent(const McpEndpoint& mcp, RouteCall& call) {
     if (call.request.method != "POST") return net::status_only(405);
     Sender sender{.workspace = request_workspace(call.server, call.request),
                   .identity = call.header("x-tavro-person"),
-                  .client = client_label(call.header("x-tavro-client"))};
+                  .client = client_label(call.header("x-tavro-client")),
+                  .cancel = call.request.abandoned};
     if (sender.identity.empty() && call.server.settings.local) sender.identity = kLocalOwner;
     return mcp.answer(call.request.body, sender);
 }

@@ -28,6 +28,22 @@ UChar32 next_char(std::string_view text, std::size_t& at) {
     return c;
 }
 
+void append_char(std::string& text, UChar32 c) {
+    std::array<char, U8_MAX_LENGTH> bytes;
+    std::size_t size = 0;
+    U8_APPEND_UNSAFE(bytes.data(), size, c);
+    text.append(bytes.data(), size);
+}
+
+// The five bytes that it leaves free are the control characters of Latin-1.
+UChar32 from_windows_1252(std::uint8_t byte) {
+    static constexpr std::array<UChar32, 32> kBelowA0 = {
+        0x20AC, 0x81,   0x201A, 0x0192, 0x201E, 0x2026, 0x2020, 0x2021, 0x02C6, 0x2030, 0x0160,
+        0x2039, 0x0152, 0x8D,   0x017D, 0x8F,   0x90,   0x2018, 0x2019, 0x201C, 0x201D, 0x2022,
+        0x2013, 0x2014, 0x02DC, 0x2122, 0x0161, 0x203A, 0x0153, 0x9D,   0x017E, 0x0178};
+    return byte >= 0x80 && byte < 0xA0 ? kBelowA0[byte - 0x80] : byte;
+}
+
 bool is_space(UChar32 c) { return c >= 0 && u_isUWhiteSpace(c); }
 
 // The Alphabetic property holds the vowel signs of Indic scripts too, which are no letters by their category.
@@ -189,6 +205,22 @@ std::string clean_utf8(std::string_view text) {
     return cleaned;
 }
 
+std::string text_of_bytes(std::string bytes) {
+    if (valid_utf8(bytes)) return bytes;
+    std::string text;
+    text.reserve(bytes.size() + bytes.size() / 8);
+    for (std::size_t at = 0; at < bytes.size();) {
+        const std::size_t start = at;
+        if (next_char(bytes, at) < 0) {
+            at = start + 1;
+            append_char(text, from_windows_1252(static_cast<std::uint8_t>(bytes[start])));
+        } else {
+            text.append(bytes, start, at - start);
+        }
+    }
+    return text;
+}
+
 std::string plain_letters(std::string_view text) {
     UErrorCode status = U_ZERO_ERROR;
     const std::string parts = normalize(*icu::Normalizer2::getNFKDInstance(status), text);
@@ -248,35 +280,6 @@ std::string number_text(double value) {
 std::optional<double> parse_number(std::string_view text) {
     const auto number = parse_whole_text<double>(text);
     return number && std::isfinite(*number) ? number : std::nullopt;
-}
-
-std::optional<std::string> plain_number(std::string_view text, char decimal_mark) {
-    constexpr UChar32 kMinus = 0x2212, kApostrophe = 0x2019;
-    const char thousands = decimal_mark == ',' ? '.' : ',';
-    std::string number;
-    bool ended = false;
-    for (std::size_t at = 0; at < text.size();) {
-        const auto c = next_char(text, at);
-        if (c == '%' || (c >= 0 && u_charType(c) == U_CURRENCY_SYMBOL)) {
-            // Within a number such a sign may be its decimal mark, as in "1€50".
-            ended = number.find_first_of("0123456789") != number.npos;
-        } else if (c == thousands && number.find('.') != number.npos) {
-            return std::nullopt;
-        } else if (is_space(c) || c == thousands || c == '\'' || c == kApostrophe) {
-            continue;
-        } else if (ended) {
-            return std::nullopt;
-        } else if (c == decimal_mark) {
-            number += '.';
-        } else if (c == '-' || c == kMinus) {
-            number += '-';
-        } else if (c == '+' || c == 'e' || c == 'E' || (c >= '0' && c <= '9')) {
-            number += static_cast<char>(c);
-        } else {
-            return std::nullopt;
-        }
-    }
-    return number;
 }
 
 std::optional<std::int64_t> parse_integer(std::string_view text) { return parse_whole_text<std::int64_t>(text); }

@@ -41,6 +41,9 @@ std::string abridged(std::string_view text, std::size_t count);
 bool valid_utf8(std::string_view text);
 // Each invalid sequence becomes U+FFFD.
 std::string clean_utf8(std::string_view text);
+// Bytes that nobody told the encoding of, as UTF-8. What is not UTF-8 among them is read as Windows-1252, of which
+// Latin-1 is a part.
+std::string text_of_bytes(std::string bytes);
 // Letters, digits and white space of every script, and the other ASCII characters. What has a plain Latin form becomes
 // it; the accents of other scripts stay, since there they make another letter.
 std::string plain_letters(std::string_view text);
@@ -55,9 +58,6 @@ std::string number_text(double value);
 // Absent unless the whole text is a decimal number with an optional sign, fraction and exponent, and a finite double
 // holds it. Not for "inf", "nan", hexadecimal, blanks or a decimal comma.
 std::optional<double> parse_number(std::string_view text);
-// A number as people write it, in the form that parse_number takes: without its blanks, the other separators of
-// thousands, and a percent or currency sign at either end. Absent for a text with anything else in it.
-std::optional<std::string> plain_number(std::string_view text, char decimal_mark);
 // Absent unless the whole text is an optional sign and digits, and 64 bits hold the number.
 std::optional<std::int64_t> parse_integer(std::string_view text);
 

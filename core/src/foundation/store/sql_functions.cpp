@@ -10,6 +10,7 @@
 
 #include "base/ascii.h"
 #include "base/crypto.h"
+#include "base/numbers.h"
 #include "base/text.h"
 #include "base/time.h"
 #include "db/memory.h"
@@ -114,13 +115,14 @@ class Deviation : public Aggregate {
     double count_ = 0, mean_ = 0, squares_ = 0;
 };
 
-// A date and time as databases and web services write it. A positive zone offset is ignored.
+// A date and time as databases and web services write it. The time is the one on the clock, whatever its zone's offset.
 std::optional<DateTime> read_timestamp(std::string_view text) {
     static constexpr std::array kPatterns = {"%Y-%m-%d %H:%M:%S%.f", "%Y-%m-%dT%H:%M:%S%.f", "%Y-%m-%d %H:%M",
                                              "%Y-%m-%dT%H:%M", "%Y-%m-%d"};
+    static constexpr std::string_view kShortestDate = "2024-1-1";
     text = trim(text);
     while (text.ends_with('Z')) text.remove_suffix(1);
-    text = text.substr(0, text.find('+'));
+    text = trim(text.substr(0, text.find_first_of("+-", kShortestDate.size())));
     for (const auto* pattern : kPatterns)
         if (const auto time = parse_date_time(text, pattern)) return time;
     return std::nullopt;
@@ -208,7 +210,7 @@ void to_num(Call& call) {
     const auto text = text_argument(call, 0);
     if (!text || is_blank(*text)) return call.result(nullptr);
     const std::string mark = text_argument(call, 1).value_or("");
-    const auto digits = plain_number(*text, mark.empty() ? ',' : mark[0]).value_or("");
+    const auto digits = plain_number(without_unit(*text), mark.empty() ? ',' : mark[0]).value_or("");
     if (const auto whole = parse_integer(digits)) return call.result(*whole);
     const auto number = parse_number(digits);
     if (!number) return call.result(*text);

@@ -1,0 +1,123 @@
+#include "base/numbers.h"
+
+#include <unicode/uchar.h>
+#include <unicode/utf8.h>
+
+#include <algorithm>
+#include <cstdint>
+
+#include "base/ascii.h"
+#include "base/text.h"
+
+namespace tavro {
+
+namespace {
+
+bool all_digits(std::string_view text) { return std::ranges::all_of(text, is_digit); }
+
+// One blank for any white space, and the usual signs for their typographic forms.
+std::string with_ascii_marks(std::string_view text) {
+    if (text.find_first_not_of("0123456789.,'+-eE") == text.npos) return std::string(text);
+    return replace_all(replace_all(fold_space(text), "\u2212", "-"), "\u2019", "'");
+}
+
+// The digits before the decimal mark, without the marks between their groups.
+std::optional<std::string> ungrouped(std::string_view digits, char decimal_mark) {
+    const auto first_group = digits.find_first_not_of("0123456789");
+    if (first_group == digits.npos) return std::string(digits);
+    const char mark = digits[first_group];
+    const bool groups = mark == ' ' || mark == '\'' || mark == (decimal_mark == ',' ? '.' : ',');
+    if (!groups || first_group == 0 || first_group > 3 || digits[0] == '0') return std::nullopt;
+    std::string joined(digits.substr(0, first_group));
+    for (digits.remove_prefix(first_group); !digits.empty(); digits.remove_prefix(4)) {
+        if (digits.size() < 4 || digits[0] != mark || !all_digits(digits.substr(1, 3))) return std::nullopt;
+        joined += digits.substr(1, 3);
+    }
+    return joined;
+}
+
+bool is_exponent(std::string_view text) {
+    text.remove_prefix(1);
+    if (text.starts_with('-') || text.starts_with('+')) text.remove_prefix(1);
+    return !text.empty() && all_digits(text);
+}
+
+}  // namespace
+
+std::optional<std::string> plain_number(std::string_view text, char decimal_mark) {
+    if (!text.empty() && all_digits(text)) return std::string(text);
+    const auto written = with_ascii_marks(text);
+    std::string_view rest = written;
+    std::string number;
+    if (rest.starts_with('-') || rest.starts_with('+')) {
+        if (rest[0] == '-') number = "-";
+        rest.remove_prefix(rest.substr(1).starts_with(' ') ? 2 : 1);
+    }
+    const auto exponent = rest.substr(std::min(rest.find_first_of("eE"), rest.size()));
+    rest.remove_suffix(exponent.size());
+    const auto fraction = rest.substr(std::min(rest.find(decimal_mark), rest.size()));
+    rest.remove_suffix(fraction.size());
+
+    const auto digits = ungrouped(rest, decimal_mark);
+    if (!digits || (digits->empty() && fraction.size() < 2)) return std::nullopt;
+    if (!fraction.empty() && !all_digits(fraction.substr(1))) return std::nullopt;
+    if (!exponent.empty() && (digits->size() != rest.size() || !is_exponent(exponent))) return std::nullopt;
+    number += *digits;
+    if (!fraction.empty()) number.append(".").append(fraction.substr(1));
+    return number.append(exponent);
+}
+
+std::string without_unit(std::string_view text) {
+    constexpr std::string_view kDigits = "0123456789";
+    const auto first = text.find_first_of(kDigits), last = text.find_last_of(kDigits);
+    if (first == text.npos) return std::string(text);
+    const auto without_signs = [](std::string_view part) {
+        std::string kept;
+        const auto size = static_cast<std::int64_t>(part.size());
+        for (std::int64_t at = 0; at < size;) {
+            const auto start = at;
+            UChar32 c;
+            U8_NEXT(reinterpret_cast<const std::uint8_t*>(part.data()), at, size, c);
+            const bool is_sign = c == '%' || (c >= 0 && u_charType(c) == U_CURRENCY_SYMBOL);
+            if (!is_sign) kept += part.substr(static_cast<std::size_t>(start), static_cast<std::size_t>(at - start));
+        }
+        return kept;
+    };
+    return without_signs(text.substr(0, first))
+        .append(text.substr(first, last + 1 - first))
+        .append(without_signs(text.substr(last + 1)));
+}
+
+NumberFormat::NumberFormat(std::string_view decimal_mark)
+    : given_(decimal_mark == "," || decimal_mark == "."), comma_(decimal_mark == ","), point_(decimal_mark == ".") {}
+
+bool NumberFormat::learn(std::string_view text, bool whole) {
+    const auto with_comma = plain_number(text, ','), with_point = plain_number(text, '.');
+    const bool unclear = with_comma && with_point && *with_comma != *with_point;
+    if (given_) return comma_ ? with_comma.has_value() : with_point.has_value();
+    comma_ |= with_comma && !with_point;
+    point_ |= (with_point && !with_comma) || (unclear && whole && text.find(',') != text.npos);
+    return with_comma || with_point;
+}
+
+void NumberFormat::learn(const NumberFormat& other) {
+    if (given_) return;
+    comma_ |= other.comma_;
+    point_ |= other.point_;
+}
+
+NumberFormat::Reading NumberFormat::read(std::string_view text) const {
+    if (given_) return {plain_number(text, comma_ ? ',' : '.')};
+    auto with_comma = plain_number(text, ','), with_point = plain_number(text, '.');
+    if (!with_comma) return {std::move(with_point)};
+    if (!with_point || *with_comma == *with_point) return {std::move(with_comma)};
+    if (comma_ == point_) return {.number = std::nullopt, .unclear = true};
+    return {comma_ ? std::move(with_comma) : std::move(with_point)};
+}
+
+std::string_view NumberFormat::decimal_mark() const {
+    if (comma_ == point_) return {};
+    return comma_ ? "," : ".";
+}
+
+}  // namespace tavro

@@ -12,19 +12,8 @@ namespace {
 
 constexpr std::size_t kShownCharacters = 300, kShownItems = 20;
 
-// Only a cell that holds the decimal mark becomes a number: "007" may be a code.
-Json csv_cell(std::string_view cell, std::string_view decimal) {
-    cell = trim(cell);
-    if ((decimal == "," || decimal == ".") && cell.find(decimal) != cell.npos) {
-        if (const auto number = parse_number(normalise_number_text(cell, decimal))) return *number;
-    }
-    return cell;
-}
-
 // Written as text line by line: as one JSON value a large export would take many times its size.
-std::string csv_records(const std::string& text, const std::string& delimiter, const std::string& decimal,
-                        const std::stop_token& cancel) {
-    const auto csv = read_csv_file(text, delimiter);
+std::string csv_records(const CsvFile& csv, const std::stop_token& cancel) {
     std::vector<std::string> names;
     for (const auto& name : csv.header) names.push_back(json_text(name) + ':');
     std::string records = "[";
@@ -34,7 +23,7 @@ std::string csv_records(const std::string& text, const std::string& delimiter, c
         for (std::size_t column = 0; column < names.size(); ++column) {
             if (column > 0) records += ',';
             records += names[column];
-            records += json_text(csv_cell(csv.cell(line, column), decimal));
+            records += json_text(trim(csv.cell(line, column)));
         }
         records += '}';
         // Each line repeats the header, so a small text with a long header could fill the server's memory.
@@ -45,11 +34,22 @@ std::string csv_records(const std::string& text, const std::string& delimiter, c
 
 }  // namespace
 
-sandbox::Outcome run_connector_code(std::string_view code, sandbox::SandboxOptions options) {
-    options.csv = [&cancel = options.cancel](const auto& text, const auto& delimiter, const auto& decimal) {
-        return csv_records(text, delimiter, decimal, cancel);
+sandbox::Outcome run_connector_code(std::string_view code, sandbox::SandboxOptions options,
+                                    std::optional<NumberFormat>& file_numbers) {
+    options.csv = [&](const auto& text, const auto& delimiter, const auto& decimal) {
+        const auto csv = read_csv_file(text, delimiter);
+        auto numbers = number_format(csv, decimal);
+        // A file that comes in pages may show its decimal mark on one of them alone.
+        if (file_numbers && !numbers.is_given()) numbers.learn(*file_numbers);
+        file_numbers = numbers;
+        return csv_records(csv, options.cancel);
     };
     return sandbox::run_script(code, options);
+}
+
+sandbox::Outcome run_connector_code(std::string_view code, sandbox::SandboxOptions options) {
+    std::optional<NumberFormat> unused;
+    return run_connector_code(code, std::move(options), unused);
 }
 
 Json json_shorten(Json value) {

@@ -43,7 +43,7 @@ void RecordLoader::add(std::span<const std::string> records) {
 }
 
 void RecordLoader::add_rows(std::span<const std::string> records) {
-    auto mapped = records_to_rows(target_.mapping, records);
+    auto mapped = records_to_rows(target_.mapping, records, target_.file_numbers);
     auto rows = table_rows(mapped);
 
     std::unique_lock lock(mutex_);
@@ -154,7 +154,6 @@ UpsertedRows RecordLoader::write(std::span<const Json> rows) {
                                  .rows = rows,
                                  .key_columns = shape.key_columns,
                                  .action = "connector write",
-                                 .most_rows = kChunkRows,
                                  .owner = shape.owner(),
                                  .dry_run = target_.dry_run});
     return {rows.size()};

@@ -10,6 +10,7 @@
 #include "base/time.h"
 #include "connectors/connector.h"
 #include "db/connection.h"
+#include "imports/cells.h"
 #include "transforms/packs.h"
 #include "transforms/script_functions.h"
 #include "transforms/stream_transforms.h"
@@ -72,7 +73,16 @@ Json typed_text(std::string text, std::string_view type) {
     return text;
 }
 
-Json typed(const Json& found, std::string_view type) {
+// A number out of a file; any other text as it is.
+Json written_number(std::string text, std::string_view type, const NumberFormat& numbers) {
+    const auto value = convert_import_cell(text, {.column_type = std::string(type), .numbers = numbers});
+    const auto* number = std::get_if<db::Value>(&value);
+    return number ? db::json_of(*number) : Json(std::move(text));
+}
+
+Json typed(const Json& found, std::string_view type, const std::optional<NumberFormat>& file_numbers) {
+    if (file_numbers && found.is_string() && holds_numbers(type))
+        return written_number(found.get<std::string>(), type, *file_numbers);
     if (type == "json") return found.is_null() ? Json() : Json(json_text(found));
     if (found.is_string()) return typed_text(found.get<std::string>(), type);
     if (found.is_structured()) return json_text(found);
@@ -86,14 +96,15 @@ Json apply_fetch_transform(const FetchTransform& transform, const Json& value) {
     return text ? Json(*text) : Json(nullptr);
 }
 
-Json row_of(const RecordMapping& mapping, const Json& record, std::vector<std::size_t>& misses) {
+Json row_of(const RecordMapping& mapping, const Json& record, const std::optional<NumberFormat>& file_numbers,
+            std::vector<std::size_t>& misses) {
     Json::object_t row;
     row.reserve(mapping.columns.size());
     for (std::size_t i = 0; i < mapping.columns.size(); ++i) {
         const auto& column = mapping.columns[i];
         const Json* found = json_at_path(record, column.path);
         if (!found) ++misses[i];
-        Json value = found ? typed(*found, column.type) : Json();
+        Json value = found ? typed(*found, column.type, file_numbers) : Json();
         if (column.transform) value = apply_fetch_transform(*column.transform, value);
         row.emplace_back(column.name, std::move(value));
     }
@@ -144,14 +155,15 @@ void check_fetch_transforms(db::Connection& db, const Json& stream) {
     }
 }
 
-RowsResult records_to_rows(const RecordMapping& mapping, std::span<const std::string> records) {
+RowsResult records_to_rows(const RecordMapping& mapping, std::span<const std::string> records,
+                           const std::optional<NumberFormat>& file_numbers) {
     RowsResult result;
     result.count = records.size();
     result.misses.resize(mapping.columns.size());
     for (const auto& text : records) {
         // In a record that nests too deeply to be read no path finds anything.
         Json record = parse_json(text).value_or(nullptr);
-        Json row = row_of(mapping, record, result.misses);
+        Json row = row_of(mapping, record, file_numbers, result.misses);
         const Json* cursor = mapping.cursor_field ? json_at_path(record, *mapping.cursor_field) : nullptr;
         if (cursor && !cursor->is_null()) keep_greater_cursor(result.cursor_max, *cursor);
         if (!has_key(mapping, row)) {

@@ -131,6 +131,7 @@ Json connector_test(const Caller& caller, const Replay& replay, std::stop_token 
     const Json& stream = stream_by_name(connector.spec, replay.stream);
 
     Fixtures fixtures(connector.spec, replay.fixtures);
+    std::optional<NumberFormat> file_numbers;
     const auto outcome = run_connector_code(JsonView(stream).text("code"),
                                             {.connection = kDefaultConnection,
                                              .cursor = replay.cursor,
@@ -138,9 +139,10 @@ Json connector_test(const Caller& caller, const Replay& replay, std::stop_token 
                                              .cancel = std::move(cancel),
                                              .call_budget = kTrialCalls,
                                              .dry_run = true,
-                                             .time_limit = replay.computing_time});
+                                             .time_limit = replay.computing_time},
+                                            file_numbers);
     const auto mapping = record_mapping(caller.store, *store_reader(caller.store), stream);
-    auto mapped = records_to_rows(mapping, outcome.records);
+    auto mapped = records_to_rows(mapping, outcome.records, file_numbers);
     mapped.rows.resize(std::min(mapped.rows.size(), kSampleSize));
 
     Json answer = {{"emitted", mapped.count},

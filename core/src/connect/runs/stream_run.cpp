@@ -87,6 +87,7 @@ class Run {
           loader_({.caller = caller,
                    .run = run_,
                    .mapping = plan.mapping,
+                   .file_numbers = file_numbers_,
                    .sealed = plan.sealed,
                    .dry_run = request.dry_run,
                    .mask = [&context](const std::string& text) { return context.masked(text); },
@@ -144,7 +145,7 @@ class Run {
         options.dry_run = request_.dry_run;
         options.query = query_callback(plan_.author, caller_, loader_, context_.cancel);
         options.sink = [this](std::vector<std::string> records) { loader_.add(records); };
-        return run_connector_code(stream.text("code"), std::move(options));
+        return run_connector_code(stream.text("code"), std::move(options), file_numbers_);
     }
 
     RunStatus status_of_finished_run() {
@@ -266,6 +267,7 @@ class Run {
     const StreamRun run_;
     const std::chrono::steady_clock::time_point started_ = std::chrono::steady_clock::now();
     const HostNetStats net_before_ = net_stats();
+    std::optional<NumberFormat> file_numbers_;  // of the CSV files that the code has read
     RecordLoader loader_;
 
     RunResult result_{.key = request_.key,

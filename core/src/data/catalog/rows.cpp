@@ -3,7 +3,10 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <cstdint>
+#include <limits>
 #include <map>
+#include <utility>
 
 #include "base/text.h"
 #include "catalog/stored_rows.h"
@@ -18,10 +21,11 @@ namespace {
 
 using Names = std::vector<std::string>;
 
-void check_size(const RowWrite& write, std::size_t rows) {
+constexpr std::size_t kMostRows = 1000;
+
+void check_size(std::size_t rows) {
     if (rows == 0) throw Error("`rows` cannot be empty (nothing to write: do not call)");
-    if (rows > write.most_rows)
-        throw Error(fmt::format("{0} rows at most per call: send in slices of {0}", write.most_rows));
+    if (rows > kMostRows) throw Error(fmt::format("{0} rows at most per call: send in slices of {0}", kMostRows));
 }
 
 void check_seal(db::Connection& db, const RowWrite& write) {
@@ -46,24 +50,57 @@ Names check_columns(db::Connection& db, const Sight& sight, const RowWrite& writ
         }
     }
     require_row_key(db, sight, write.table, write.key_columns);
-    if (write.replaced && !contains(columns, write.replaced->column))
-        throw Error(fmt::format("period column '{}' unknown in {}", write.replaced->column, write.table));
     return columns;
 }
 
-Names check_write(db::Connection& db, const Sight& sight, const RowWrite& write, std::size_t rows) {
+Names check_write(db::Connection& db, const Sight& sight, const RowWrite& write) {
     if (sight.sees(write.table)) {
         check_seal(db, write);
         refuse_deciding_table(sight, write.table);
     }
-    check_size(write, rows);
-    if (write.replaced) require_right(sight.person(), "destructive");
     return check_columns(db, sight, write);
 }
 
 bool has_update_time(db::Connection& db, const std::string& table) {
     return db.count("SELECT count(*) FROM pragma_table_info(?) WHERE name='_updated_at'", table) > 0;
 }
+
+// Numbers of rows, in 16 bytes for each or less: an import may write millions.
+class RowNumbers {
+  public:
+    // False for a number that was added before.
+    bool add(std::int64_t number) {
+        if (number == kFree) return !std::exchange(has_free_, true);
+        if (4 * count_ >= 3 * slots_.size()) grow();
+        auto& slot = slot_of(number);
+        if (slot == number) return false;
+        slot = number;
+        ++count_;
+        return true;
+    }
+
+  private:
+    static constexpr auto kFree = std::numeric_limits<std::int64_t>::min();
+
+    std::int64_t& slot_of(std::int64_t number) {
+        // The factor spreads numbers that follow each other over all slots.
+        auto place = static_cast<std::uint64_t>(number) * 0x9E3779B97F4A7C15 >> (64 - bits_);
+        while (slots_[place] != kFree && slots_[place] != number) place = (place + 1) % slots_.size();
+        return slots_[place];
+    }
+
+    void grow() {
+        std::vector<std::int64_t> larger(std::size_t{1} << ++bits_, kFree);
+        std::swap(slots_, larger);
+        for (const auto number : larger)
+            if (number != kFree) slot_of(number) = number;
+    }
+
+    unsigned bits_ = 9;
+    std::size_t count_ = 0;
+    std::vector<std::int64_t> slots_;
+    bool has_free_ = false;
+};
 
 // Looks each row up by its key, then inserts it or updates the columns that it names. An INSERT with ON CONFLICT would
 // refuse to change a part of a row whose other columns are required, and its `excluded` may be the table's own name.
@@ -91,13 +128,19 @@ class RowWriter {
         write(number, columns, values);
     }
 
-    void write(std::size_t number, const Names& columns, const std::vector<db::Value>& values) {
+    struct Written {
+        std::int64_t row_number;
+        bool is_new;
+    };
+    Written write(std::size_t number, const Names& columns, const std::vector<db::Value>& values,
+                  bool only_new = false) {
         auto& shape = shape_of(columns, number);
         if (const auto stored = row_number(number, shape, values)) {
-            update(shape, columns, values, *stored);
-        } else {
-            insert(shape, columns, values);
+            if (!only_new) update(shape, columns, values, *stored);
+            return {*stored, false};
         }
+        insert(shape, columns, values);
+        return {db_.last_insert_id(), true};
     }
 
   private:
@@ -210,31 +253,24 @@ void check_stored_row(StoredRows& stored, std::size_t number, const Json& row) {
     stored.refuse_masked_values(number, row, row);
 }
 
-// Deletes by many values in one statement, because each statement scans the table and a file may hold hundreds of days.
-std::int64_t delete_period(db::Connection& db, const std::string& table, const Period& period) {
-    constexpr std::size_t kValuesAtOnce = 10'000;
-    const auto column = sql::ident(period.column);
-    std::int64_t deleted = 0;
-    for (auto rest = std::span(period.values); !rest.empty();) {
-        const auto values = rest.first(std::min(rest.size(), kValuesAtOnce));
-        rest = rest.subspan(values.size());
-        auto statement =
-            db.prepare(fmt::format("DELETE FROM {} WHERE {} IN ({}) OR ({} IS NULL AND ?)", sql::ident(table), column,
-                                   join(Names(values.size(), "?"), ","), column));
-        int index = 0;
-        for (const auto& value : values) statement.bind(++index, value);
-        statement.bind(++index, std::ranges::find(values, db::Value()) != values.end());
-        statement.step();
-        deleted += sqlite3_changes64(db.handle());
-    }
-    return deleted;
+// One statement for all values, because each scans the table.
+db::Statement for_periods(db::Connection& db, const Periods& periods, const std::string& sql) {
+    auto statement = db.prepare(fmt::format("{} WHERE {} IN ({})", sql, sql::ident(periods.column),
+                                            join(Names(periods.values.size(), "?"), ",")));
+    int index = 0;
+    for (const auto& value : periods.values) statement.bind(++index, value);
+    return statement;
 }
 
-template <typename WriteRow>
-Json write_rows(db::Connection& db, const RowWrite& write, std::size_t rows, WriteRow&& write_row) {
-    const auto deleted = write.replaced ? delete_period(db, write.table, *write.replaced) : 0;
-    for (std::size_t number = 0; number < rows; ++number) write_row(number);
-    return {{"table", write.table}, {"rows_written", rows}, {"rows_deleted", deleted}};
+// How many rows the table has in each period.
+std::vector<std::int64_t> count_periods(db::Connection& db, const std::string& table, const Periods& periods) {
+    std::map<std::optional<std::string>, std::int64_t> counts;
+    const auto column = sql::ident(periods.column);
+    for (auto& row : db::Rows(for_periods(db, periods, fmt::format("SELECT {}, 1 FROM {}", column, sql::ident(table)))))
+        ++counts[db::text_of(row.value(0))];
+    std::vector<std::int64_t> ordered;
+    for (const auto& value : periods.values) ordered.push_back(counts[db::text_of(value)]);
+    return ordered;
 }
 
 }  // namespace
@@ -244,31 +280,48 @@ Json upsert_rows(const Caller& caller, const RowWrite& write) {
     const Sight& sight = caller.sight();
     const auto [columns, has_time] = [&] {
         auto db = store_reader(caller.store);
-        return std::pair(check_write(*db, sight, write, write.rows.size()), has_update_time(*db, write.table));
+        return std::pair(check_write(*db, sight, write), has_update_time(*db, write.table));
     }();
+    check_size(write.rows.size());
     const AgentWriter writer{.sight = sight, .owner = write.owner, .dry_run = write.dry_run};
-    return agent_write(caller.store, writer, [&](db::Connection& db) {
+    return agent_write(caller.store, writer, [&](db::Connection& db) -> Json {
         std::optional<StoredRows> stored;
         if (sight.bound_by_policy()) stored.emplace(caller, write.table, write.key_columns);
         RowWriter row_writer(db, sight, write, columns, has_time);
-        return write_rows(db, write, write.rows.size(), [&](std::size_t number) {
+        for (std::size_t number = 0; number < write.rows.size(); ++number) {
             if (stored) check_stored_row(*stored, number, write.rows[number]);
             row_writer.write(number, write.rows[number]);
-        });
+        }
+        return {{"table", write.table}, {"rows_written", write.rows.size()}, {"rows_deleted", 0}};
     });
 }
 
-Json upsert_values(db::Connection& db, const Sight& sight, const RowWrite& write, const RowValues& rows) {
+UpsertTally upsert_values(db::Connection& db, const Sight& sight, const RowWrite& write, const RowValues& rows) {
     require_right(sight.person(), "write");
-    const auto columns = check_write(db, sight, write, rows.count);
-    return guarded_write(db, {.sight = sight, .owner = write.owner}, [&](db::Connection& guarded) {
+    const auto columns = check_write(db, sight, write);
+    if (rows.replaced) require_right(sight.person(), "destructive");
+    UpsertTally tally;
+    guarded_write(db, {.sight = sight, .owner = write.owner}, [&](db::Connection& guarded) {
+        if (rows.replaced) {
+            tally.deleted = count_periods(guarded, write.table, *rows.replaced);
+            for_periods(guarded, *rows.replaced, "DELETE FROM " + sql::ident(write.table)).step();
+        }
         RowWriter row_writer(guarded, sight, write, columns, /*moves_time=*/false);
+        RowNumbers met;
         std::vector<db::Value> values(rows.columns.size());
-        return write_rows(guarded, write, rows.count, [&](std::size_t number) {
-            rows.read(number, values);
-            row_writer.write(number, rows.columns, values);
-        });
+        for (std::size_t number = 0; number < rows.count; ++number) {
+            if (!rows.read(number, values)) continue;
+            const auto [row_number, is_new] = row_writer.write(number, rows.columns, values, rows.only_new);
+            if (!met.add(row_number)) {
+                if (tally.repeated++ == 0) tally.first_repeated = number;
+            } else {
+                ++(is_new ? tally.inserted : rows.only_new ? tally.left : tally.updated);
+            }
+        }
+        if (rows.replaced) tally.written = count_periods(guarded, write.table, *rows.replaced);
+        return Json();
     });
+    return tally;
 }
 
 }  // namespace tavro

@@ -113,15 +113,15 @@ void require_row_key(db::Connection& db, const Sight& sight, const std::string& 
         if (given == std::set(key.begin(), key.end())) return;
         seen.push_back(join(key, " + "));
     }
-    throw Error(fmt::format("{} Such keys: {}",
-                            sight.bound_by_policy()
-                                ? fmt::format("an access policy applies to you: a row of '{}' is found by a whole key "
+    throw NoRowKey(fmt::format(
+        "{} Such keys: {}",
+        sight.bound_by_policy() ? fmt::format("an access policy applies to you: a row of '{}' is found by a whole key "
                                               "that you see unmasked, and by nothing else.",
                                               table)
                                 : fmt::format("a row of '{}' is found by its whole primary key, or by all columns of a "
                                               "unique one.",
                                               table),
-                            seen.empty() ? "none" : join(seen, ", ")));
+        seen.empty() ? "none" : join(seen, ", ")));
 }
 
 void refuse_taken_name(std::string_view name) {

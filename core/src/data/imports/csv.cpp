@@ -17,22 +17,6 @@ constexpr std::size_t kMostCellsInLine = 16'384;
 
 [[noreturn]] void unreadable(const std::string& reason) { throw Error("the file is not readable as CSV: " + reason); }
 
-// ISO 8859-1: every byte is the character of the same number.
-std::string from_latin1(std::string_view bytes) {
-    std::string text;
-    text.reserve(bytes.size() + bytes.size() / 8);
-    for (const char c : bytes) {
-        const auto byte = static_cast<unsigned char>(c);
-        if (byte < 0x80) {
-            text += c;
-        } else {
-            text += static_cast<char>(0xC0 | byte >> 6);
-            text += static_cast<char>(0x80 | (byte & 0x3F));
-        }
-    }
-    return text;
-}
-
 char given_delimiter(std::string_view delimiter) {
     if (delimiter == "tab" || delimiter == "\\t") return '\t';
     const bool usable = !delimiter.empty() && is_blank(delimiter.substr(1)) &&
@@ -42,11 +26,23 @@ char given_delimiter(std::string_view delimiter) {
     return delimiter[0];
 }
 
+// Counts the possible delimiters of the first record that is not empty. Those inside quotes are text.
 char detected_delimiter(std::string_view text) {
-    const auto line = text.substr(0, text.find('\n'));
-    const auto semicolons = std::ranges::count(line, ';');
-    const auto commas = std::ranges::count(line, ',');
-    const auto tabs = std::ranges::count(line, '\t');
+    std::size_t semicolons = 0, commas = 0, tabs = 0;
+    bool quoted = false, in_cell = false;
+    for (const char c : text.substr(std::min(text.find_first_not_of("\r\n"), text.size()))) {
+        if (quoted) {
+            quoted = c != '"';
+            continue;
+        }
+        if (c == '\n' || c == '\r') break;
+        semicolons += c == ';';
+        commas += c == ',';
+        tabs += c == '\t';
+        // A quote within a cell is text. A doubled one within quotes closes them and opens them again.
+        quoted = c == '"' && !in_cell;
+        if (c != '"') in_cell = c != ';' && c != ',' && c != '\t';
+    }
     if (semicolons >= tabs && semicolons > commas) return ';';
     return tabs > commas ? '\t' : ',';
 }
@@ -145,10 +141,13 @@ CsvFile read_csv_file(std::string bytes, std::string_view delimiter) {
     if (bytes.find('\0') != bytes.npos) unreadable("it holds zero bytes, so it is not text; export it as CSV in UTF-8");
 
     CsvFile csv;
-    const bool utf8 = valid_utf8(bytes);
-    csv.encoding = utf8 ? "utf-8" : "latin-1";
-    csv.text = utf8 ? std::move(bytes) : from_latin1(bytes);
+    csv.encoding = valid_utf8(bytes) ? "utf-8" : "latin-1";
+    csv.text = text_of_bytes(std::move(bytes));
     csv.delimiter = delimiter.empty() ? detected_delimiter(csv.text) : given_delimiter(delimiter);
+
+    const auto delimiters = std::ranges::count(csv.text, csv.delimiter), line_ends = std::ranges::count(csv.text, '\n');
+    csv.cell_ends.reserve(static_cast<std::size_t>(delimiters + line_ends + 1));
+    csv.row_ends.reserve(static_cast<std::size_t>(line_ends + 1));
 
     RecordReader records(csv.text, csv.delimiter);
     if (!records.next(csv.cell_ends)) throw Error("the file has no line");

@@ -35,8 +35,9 @@ struct CsvFile {
 };
 
 // The delimiter is one ASCII character, perhaps with blanks behind it, or "tab", or "\t" written out; when empty, the
-// first line tells it. Bytes that are not UTF-8 are read as Latin-1. Refuses what is not text, a quote that is not
-// closed or not doubled, a line that no spreadsheet is wide enough for, and a file without a line.
+// first record tells it. Bytes that are not UTF-8 are read as Windows-1252, which the encoding calls Latin-1. Refuses
+// what is not text, a quote that is not closed or not doubled, a line that no spreadsheet is wide enough for, and a
+// file without a line.
 CsvFile read_csv_file(std::string bytes, std::string_view delimiter = {});
 
 }  // namespace tavro

@@ -1,9 +1,12 @@
 #include "imports/file_profile.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <vector>
 
 #include "base/text.h"
+#include "imports/cells.h"
 #include "imports/files.h"
 
 namespace tavro {
@@ -39,6 +42,7 @@ Json column_profiles(const CsvFile& csv) {
 }  // namespace
 
 Json csv_profile(std::string_view file, std::string_view name, const CsvFile& csv) {
+    const auto mark = number_format(csv).decimal_mark();
     Json sample = Json::array();
     for (std::size_t i = 0; i < std::min(csv.row_count(), kSampleRows); ++i) {
         Json cells = Json::array();
@@ -54,8 +58,10 @@ Json csv_profile(std::string_view file, std::string_view name, const CsvFile& cs
         {"columns", column_profiles(csv)},
         {"sample", std::move(sample)},
         {"next",
-         "`import_run(file, table, key_columns, mode, columns={file column: table column}, decimal=',')` — a dry run "
-         "first"},
+         fmt::format(
+             "`import_run(file, table, key_columns, mode, columns={{file column: table column}}{})` — a dry run "
+             "first",
+             mark.empty() ? "" : fmt::format(", decimal='{}'", mark))},
     };
 }
 

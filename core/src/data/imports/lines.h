@@ -8,6 +8,7 @@
 
 #include "catalog/visible.h"
 #include "db/connection.h"
+#include "imports/cells.h"
 #include "imports/csv.h"
 #include "imports/settings.h"
 
@@ -19,8 +20,9 @@ struct ColumnMatch {
     std::string column;
 };
 
-// In the order of the file. Refuses settings that name columns which the file or the table lacks, and a file of which
-// no column matches.
+// In the order of the file. Without `columns` in the settings a column of the file feeds the table column of its name,
+// or of that name without accents and signs. Refuses settings that name columns which the file or the table lacks, and
+// a file of which no column matches.
 std::vector<ColumnMatch> match_columns(const std::vector<std::string>& header, const ImportSettings& settings,
                                        const std::vector<VisibleField>& fields);
 
@@ -38,9 +40,12 @@ class LineReader {
     // Sets the values of one line, one for each column. Gives the reason when the line cannot be imported.
     std::optional<std::string> read(std::size_t line, std::vector<db::Value>& values);
 
+    // The order of day and month in each column that has such dates: {column: "month first"}.
+    Json date_orders() const;
+
   private:
     struct Target {
-        std::string type;
+        CellFormat format;
         bool required;                        // NOT NULL
         std::optional<db::Statement> rule;    // whether a date column takes a value
         std::vector<std::size_t> cells = {};  // the positions of the file's columns that feed it
@@ -48,6 +53,8 @@ class LineReader {
 
     // The place of the column among those of a row; a new one when it has none yet.
     std::size_t place_of(const std::string& column);
+    // Numbers and dates are written alike all down a column, so all of it tells how to read each.
+    void learn_formats();
     std::optional<std::string> read_cells(std::size_t line, Target& target, db::Value& value);
 
     db::Connection& db_;
@@ -58,6 +65,7 @@ class LineReader {
     std::vector<std::string> columns_;
     std::vector<Target> targets_;
     std::vector<std::size_t> keys_;
+    std::optional<std::size_t> period_;
     std::optional<std::size_t> source_;
 };
 

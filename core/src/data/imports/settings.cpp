@@ -35,6 +35,8 @@ ImportSettings import_settings(const Json& merged) {
                         .period_column = settings.maybe_text("period_column")};
     if (read.table.empty()) throw Error("`table` (or a `recipe`) is required");
     if (std::ranges::find(kModes, read.mode) == kModes.end()) throw Error("mode: append | upsert | replace_period");
+    if (read.decimal.empty()) read.decimal = "auto";
+    if (read.decimal != "," && read.decimal != "." && read.decimal != "auto") throw Error("decimal: ',' | '.' | auto");
     return read;
 }
 

@@ -12,10 +12,10 @@ namespace tavro {
 // How a file is loaded. Agents give the settings with every import or save them as a recipe.
 struct ImportSettings {
     std::string table;
-    std::string mode;  // "upsert", "append" (which is the same) or "replace_period"
+    std::string mode;  // "upsert", "append" (which leaves stored rows as they are) or "replace_period"
     std::vector<std::string> key_columns;
     Json columns;         // {file column: table column}; empty to match them by name
-    std::string decimal;  // ",", "." or "auto"
+    std::string decimal;  // the decimal mark, "," or "."; "auto" for what each column shows
     std::string delimiter;
     std::optional<std::string> source_column;  // gets the name of the file
     std::optional<std::string> period_column;  // its values in the file are replaced in the table
@@ -26,7 +26,8 @@ struct ImportSettings {
 // The settings among the arguments of a call, laid over those of a recipe. Null leaves the recipe's.
 Json merge_import_settings(const Json& arguments, Json recipe = Json::object());
 
-// Refuses settings without a table or with an unknown mode. A member of the wrong kind counts as missing.
+// Refuses settings without a table, or with an unknown mode or decimal mark. A member of the wrong kind counts as
+// missing.
 ImportSettings import_settings(const Json& settings);
 
 }  // namespace tavro

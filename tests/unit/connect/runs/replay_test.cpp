@@ -75,10 +75,15 @@ TEST_F(Replay, ParsesCsv) {
     };
     const std::string text = "id; sum ;note\n007;1.234,5; a,b \n8;2.5\n";
     EXPECT_EQ(json_text(parse(text, R"({"decimal":","})")["sample"]),
-              R"([{"id":"007","sum":1234.5,"note":"a,b"},{"id":"8","sum":"2.5","note":""}])");
+              R"([{"id":"007","sum":"1.234,5","note":"a,b"},{"id":"8","sum":"2.5","note":""}])");
     EXPECT_EQ(parse(text, "{}")["sample"][0]["sum"], "1.234,5");
     EXPECT_EQ(json_text(parse("a|b,c\n1|2.50\n", R"({"delimiter":"|","decimal":"."})")["sample"]),
-              R"([{"a":"1","b,c":2.5}])");
+              R"([{"a":"1","b,c":"2.50"}])");
+    // A column of texts keeps each as it is. One of numbers gets what the file means.
+    const std::string versions = "id;size\n2024.1;1.234\n2024.10;12,00\n2024.100;0,5\n";
+    EXPECT_EQ(json_text(parse(versions, R"({"decimal":","})")["mapped_sample"]),
+              R"([{"id":"2024.1","name":null,"size":1234},{"id":"2024.10","name":null,"size":12},)"
+              R"({"id":"2024.100","name":null,"size":"0,5"}])");
     EXPECT_THAT(parse("a\n\"open", "{}")["error"].get<std::string>(), HasSubstr("quote"));
 }
 

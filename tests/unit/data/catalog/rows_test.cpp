@@ -25,14 +25,11 @@ class Rows : public testing::Test {
                       .primary_key = {"code"}});
     }
 
-    Json upsert(const char* rows, const Person& writer = full_person(), std::optional<Period> replaced = {},
-                bool dry_run = false) {
+    Json upsert(const char* rows, const Person& writer = full_person()) {
         const auto parsed = parse_json(rows).value();
-        return upsert_rows({space, writer}, {.table = "orders",
-                                             .rows = parsed.get_ref<const Json::array_t&>(),
-                                             .key_columns = {"code"},
-                                             .replaced = std::move(replaced),
-                                             .dry_run = dry_run});
+        return upsert_rows(
+            {space, writer},
+            {.table = "orders", .rows = parsed.get_ref<const Json::array_t&>(), .key_columns = {"code"}});
     }
     std::string refusal(const char* rows, const Person& writer = full_person()) {
         return error_of([&] { upsert(rows, writer); });
@@ -109,20 +106,6 @@ TEST_F(Rows, KeepToTheRightsOfThePerson) {
     EXPECT_EQ(refusal(R"([{"code":"a","paid":true}])", bo), "");
     EXPECT_EQ(refusal(R"([{"code":"a","Amount":1}])", bo), "row 0: column 'Amount' is not in your rights");
     EXPECT_THAT(refusal(R"([{"code":"a"}])", person({"write"}, {"orders"})), StartsWith("table 'orders' unknown"));
-    EXPECT_THAT(error_of([&] {
-                    upsert(R"([{"code":"a"}])", bo, Period{"code", {"a"}});
-                }),
-                StartsWith("right 'destructive' missing"));
-}
-
-TEST_F(Rows, ReplaceAPeriod) {
-    upsert(R"([{"code":"a","amount":1},{"code":"b","amount":2},{"code":"c"}])");
-    const Period period{"amount", {1, nullptr, 9}};
-    const auto before = history();
-    EXPECT_EQ(upsert(R"([{"code":"d","amount":1}])", full_person(), period, true)["rows_deleted"], 2);
-    EXPECT_EQ(history(), before);
-    EXPECT_EQ(upsert(R"([{"code":"d","amount":1}])", full_person(), period)["rows_deleted"], 2);
-    EXPECT_EQ(stored(), "b 2.0|d 1.0");
 }
 
 TEST_F(Rows, LeaveSealedTablesToTheirOwner) {

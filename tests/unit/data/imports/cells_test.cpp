@@ -3,13 +3,14 @@
 #include <gtest/gtest.h>
 
 #include "base/json.h"
+#include "base/text.h"
 
 namespace tavro {
 namespace {
 
 // The value as JSON text, so that 3, 3.0 and "3" differ; a refusal as its reason.
-std::string converted(std::string_view cell, std::string_view type, std::string_view decimal) {
-    const auto result = convert_import_cell(cell, type, decimal);
+std::string converted(std::string_view cell, const CellFormat& format) {
+    const auto result = convert_import_cell(cell, format);
     if (const auto* refusal = std::get_if<CellRefusal>(&result)) return refusal->reason;
     const auto to_json = [](const auto& value) -> Json {
         if constexpr (std::is_same_v<std::decay_t<decltype(value)>, db::Blob>)
@@ -18,6 +19,13 @@ std::string converted(std::string_view cell, std::string_view type, std::string_
             return value;
     };
     return json_text(std::visit(to_json, std::get<db::Value>(result)));
+}
+
+CellFormat format_of(const std::vector<std::string>& cells, const char* type, const char* decimal) {
+    CellFormat format{.column_type = type, .numbers = NumberFormat(decimal)};
+    if (format.learns())
+        for (const auto& cell : cells) format.learn(cell);
+    return format;
 }
 
 TEST(ImportCells, ConvertByColumnType) {
@@ -35,10 +43,10 @@ TEST(ImportCells, ConvertByColumnType) {
         {"1,234.5", "real", "auto", "1234.5"},
         {"1.234,5", "real", "auto", "1234.5"},
         {"1.234.567,5", "real", "auto", "1234567.5"},
-        {"1.234.567", "real", "auto", "'1.234.567' is not a number"},
+        {"1.234.567", "real", "auto", "1234567.0"},
         {"1.234,5", "real", ",", "1234.5"},
         {"1.000", "real", ",", "1000.0"},
-        {"1,5", "real", ".", "15.0"},
+        {"1,5", "real", ".", "'1,5' is not a number with decimal='.'"},
         {"NaN", "real", "auto", "null"},
         {"-Infinity", "real", "auto", "null"},
         {"1e400", "real", "auto", "'1e400' is not a number"},
@@ -80,10 +88,47 @@ TEST(ImportCells, ConvertByColumnType) {
          "'" + std::string(30, 'x') + "' is not a date (ISO 8601, or dd/mm/yyyy)"},
     };
     for (const auto& [cell, type, decimal, expected] : cases)
-        EXPECT_EQ(converted(cell, type, decimal), expected) << cell.substr(0, 50) << " as " << type << ", " << decimal;
+        EXPECT_EQ(converted(cell, format_of({cell}, type, decimal)), expected)
+            << cell.substr(0, 50) << " as " << type << ", " << decimal;
 
     for (const char* type : {"real", "integer", "boolean", "date", "datetime", "json", "text"})
-        EXPECT_EQ(converted(" \u00A0", type, "auto"), "null") << type;
+        EXPECT_EQ(converted(" \u00A0", format_of({}, type, "auto")), "null") << type;
+}
+
+TEST(ImportCells, AreReadAsTheirColumnIsWritten) {
+    const struct {
+        const char *type, *decimal, *cells, *expected;  // "?" for a refusal
+    } cases[] = {
+        {"integer", "auto", "1,000|25,000|999", "1000|25000|999"},
+        {"real", "auto", "1,234|12,000|950.25|1,234,567", "1234.0|12000.0|950.25|1234567.0"},
+        {"real", "auto", "1,234|12,50|7", "1.234|12.5|7.0"},
+        {"real", "auto", "1,234|0,125", "1.234|0.125"},
+        {"real", "auto", "1.234|2 500,75", "1234.0|2500.75"},
+        {"real", "auto", "1,234|25,000|999", "?|?|999.0"},
+        {"real", "auto", "1.234|999", "?|999.0"},
+        {"real", "auto", "12,50|950.25|1,234", "12.5|950.25|?"},
+        {"integer", "auto", "1.000|999", "?|999"},
+        {"integer", "auto", "3,0|1,000", "3|?"},
+        {"real", ",", "12.50|52.52|12.05.2024|1.234,50|1.234", "?|?|?|1234.5|1234.0"},
+        {"real", ".", "1,234|12,50|1,23,456|1234,567|012,345|1,234 567", "1234.0|?|?|?|?|?"},
+
+        {"date", "", "03/15/2024|03/05/2024", "2024-03-15|2024-03-05"},
+        {"date", "", "15/03/2024|03/05/2024", "2024-03-15|2024-05-03"},
+        {"date", "", "03/05/2024", "2024-05-03"},
+        {"date", "", "15/03/2024|03/15/2024|03/05/2024|05/05/2024", "2024-03-15|2024-03-15|?|2024-05-05"},
+    };
+    for (const auto& [type, decimal, cells, expected] : cases) {
+        const auto column = split(cells, '|');
+        const auto format = format_of(column, type, decimal);
+        std::vector<std::string> values;
+        for (const auto& cell : column) {
+            const auto value = replace_all(converted(cell, format), "\"", "");
+            values.push_back(value.starts_with('\'') ? "?" : value);
+        }
+        EXPECT_EQ(join(values, "|"), expected) << cells << " as " << type;
+    }
+    EXPECT_EQ(converted("1,234", format_of({"1,234"}, "real", "auto")),
+              "'1,234' has a comma or point that may group digits or begin a fraction: give `decimal`");
 }
 
 }  // namespace

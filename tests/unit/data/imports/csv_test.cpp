@@ -47,18 +47,28 @@ TEST(Csv, ReadsRecords) {
     for (const auto& [text, expected] : cases) EXPECT_EQ(read(text), expected) << text;
 }
 
-TEST(Csv, FallsBackToLatin1ForTheWholeFile) {
-    const auto csv = read_csv_file("caf\xE9,b\n\xC3\xA9,2");
+TEST(Csv, ReadsBytesThatAreNotUtf8AsWindows1252) {
+    const auto csv = read_csv_file("caf\xE9,b\nMüller,\x80 \x93Lu\x9A\x94\n");
     EXPECT_EQ(csv.encoding, "latin-1");
     EXPECT_EQ(csv.header[0], "café");
-    EXPECT_EQ(csv.cell(0, 0), "Ã©");
+    EXPECT_EQ(csv.cell(0, 0), "Müller");
+    EXPECT_EQ(csv.cell(0, 1), "€ “Luš”");
     EXPECT_EQ(read_csv_file("café").encoding, "utf-8");
 }
 
-TEST(Csv, FindsTheDelimiterInTheFirstLine) {
+TEST(Csv, FindsTheDelimiterInTheFirstRecord) {
     const std::pair<const char*, char> cases[] = {
-        {"a;b;c", ';'},  {"a,b;c", ','},      {"a\tb,c", ','}, {"a\tb\tc,d", '\t'},
-        {"a;b\tc", ';'}, {"a\n1;2;3\n", ','}, {"a", ','},
+        {"a;b;c", ';'},
+        {"a,b;c", ','},
+        {"a\tb,c", ','},
+        {"a\tb\tc,d", '\t'},
+        {"a;b\tc", ';'},
+        {"a\n1;2;3\n", ','},
+        {"a", ','},
+        {"\r\n\na;b\n", ';'},
+        {"\"Amount, net, in EUR\";b\n", ';'},
+        {"\"a\n,,\"\";,\";b\n", ';'},
+        {"5\" pipe;b;c\",\n", ';'},
     };
     for (const auto& [text, delimiter] : cases) EXPECT_EQ(read_csv_file(text).delimiter, delimiter) << text;
 }
@@ -102,6 +112,19 @@ TEST(Csv, ProfilesShortRowsBelowAVeryWideHeader) {
     EXPECT_LT(test::computing_time([&] { profile = csv_profile("f_1", "wide.csv", csv); }), std::chrono::seconds(2));
     EXPECT_EQ(json_text(profile["columns"][0]), R"({"column":"","filled":300000,"example":"1"})");
     EXPECT_EQ(json_text(profile["columns"][1]), R"({"column":"","filled":0,"example":null})");
+}
+
+TEST(Csv, ProfileRecommendsTheDecimalMarkThatTheFileShows) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"a;b\n1,50;x\n", ", decimal=',')"},
+        {"a;b\n1.50;2,5 kg\n", ", decimal='.')"},
+        {"a;b\n1.50;2,5\n", "column})"},
+        {"a;b\n1,500;x\n", "column})"},
+    };
+    for (const auto& [text, call] : cases) {
+        const auto next = csv_profile("f_1", "f.csv", read_csv_file(text))["next"].get<std::string>();
+        EXPECT_NE(next.find(std::string(call) + "`"), next.npos) << text << next;
+    }
 }
 
 TEST(Csv, ProfilesAFile) {

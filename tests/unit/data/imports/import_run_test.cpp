@@ -1,5 +1,6 @@
 #include "imports/import_run.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 #include "catalog/tables.h"
@@ -72,7 +73,8 @@ TEST_F(Imports, WriteNothingDryAndTheRowsThereafter) {
         json_text(dry),
         R"({"file":"f.csv","table":"sales","mode":"upsert","dry_run":true,"status":"ok","lines_in_file":2,)"
         R"("valid":2,"rejected":0,"rejects_sample":[],"rows_written":2,"rows_replaced_or_deleted":0,)"
-        R"("encoding":"utf-8","delimiter":";","note":"DRY RUN: nothing was written. Same call with dry_run=false )"
+        R"("repeated_keys":{"lines":0},"file_columns_not_used":["ignored"],"table_columns_not_filled":["source"],)"
+        R"("date_order":{"day":"day first"},"encoding":"utf-8","delimiter":";","note":"DRY RUN: nothing was written. Same call with dry_run=false )"
         R"(loads it (it must be the same file and settings)."})");
     EXPECT_EQ(stored(), "");
     EXPECT_EQ(count("SELECT count(*) FROM _tavro_history"), history);
@@ -165,6 +167,11 @@ TEST_F(Imports, MatchColumnsByNameOrAsTold) {
               "column '_loaded_at': maintained by Tavro, it cannot be written");
     load({{"columns", {{"Nr", "id"}, {"Client", "client"}}}, {"source_column", "source"}});
     EXPECT_EQ(stored(), "1 Ana f.csv");
+    put(",amount\n1,5\n");
+    EXPECT_EQ(refusal(true),
+              "no column of the file feeds 'id': give `columns` = {file column: table column}. File columns: "
+              R"(["","amount"])");
+    EXPECT_EQ(run(true, {{"columns", {{"", "id"}}}})["valid"], 1);
     put("a,b\n1,2\n");
     EXPECT_EQ(
         refusal(true),
@@ -177,6 +184,7 @@ TEST_F(Imports, SayWhatIsMissing) {
     const std::pair<Json, const char*> cases[] = {
         {{{"table", ""}}, "`table` (or a `recipe`) is required"},
         {{{"table", "none"}}, "table 'none' unknown. Tables in this space: sales."},
+        {{{"decimal", "comma"}}, "decimal: ',' | '.' | auto"},
         {{{"mode", "merge"}}, "mode: append | upsert | replace_period"},
         {{{"key_columns", "id"}}, "`key_columns` is required"},
         {{{"source_column", "file"}}, "source_column 'file' is not a column of sales"},
@@ -192,17 +200,102 @@ TEST_F(Imports, SayWhatIsMissing) {
     EXPECT_EQ(count("SELECT count(*) FROM _tavro_imports"), 0);
 }
 
-TEST_F(Imports, ReplaceThePeriodsOfTheFile) {
-    put("id,day,amount\n1,2024-01-01,1\n2,2024-02-01,2\n3,,3\n4,2024-03-01,4\n");
+TEST_F(Imports, MatchNamesWithoutAccentsAndSigns) {
+    table_define({space, full_person()},
+                 {.name = "clients",
+                  .columns = {{"id"}, {"prenom"}, {"amount_eur"}, {"groesse"}, {"strasse"}, {"a_b"}},
+                  .primary_key = {"id"}});
+    put("ID,Prénom,Amount (EUR),Größe,Straße,A  B,a_b,Total\n1,Zoé,5,L,Weg,no,yes,9\n");
+    const Json clients = {{"table", "clients"}};
+    const auto dry = run(true, clients);
+    EXPECT_EQ(json_text(dry["file_columns_not_used"]), R"(["A  B","Total"])") << "the exact name comes first";
+    EXPECT_EQ(json_text(dry["table_columns_not_filled"]), "[]");
+    run(false, clients);
+    EXPECT_EQ(count("SELECT count(*) FROM clients WHERE prenom='Zoé' AND amount_eur='5' AND groesse='L' AND "
+                    "strasse='Weg' AND a_b='yes'"),
+              1);
+}
+
+TEST_F(Imports, TellWhichLinesReplaceEarlierOnes) {
+    put("id,amount\n1,5\n2,6\nx,1\n1,7\n2,8\n1,9\n");
+    const Json partial = {{"accept_rejects", true}};
+    for (const bool dry_run : {true, false}) {
+        const auto answer = run(dry_run, partial);
+        EXPECT_EQ(answer["rows_written"], 2);
+        EXPECT_EQ(json_text(answer["repeated_keys"]),
+                  R"({"lines":3,"first":{"line":5,"key":{"id":1}},"kept":"the last line of each key"})");
+    }
+    EXPECT_EQ(stored(), "1 9.0|2 8.0");
+}
+
+TEST_F(Imports, AppendOnlyWhatIsNew) {
+    put("id,amount\n1,100\n");
     load();
-    put("id,day,amount\n5,2024-01-01,10\n6,,30\n7,2024-01-01,11\n");
-    const Json replace = {{"mode", "replace_period"}, {"period_column", "day"}};
+    put("id,amount\n1,55\n2,6\n2,7\n");
+    const auto real = load({{"mode", "append"}});
+    EXPECT_EQ(real["inserted"], 1);
+    EXPECT_EQ(real["updated"], 0);
+    EXPECT_EQ(real["rows_left_as_they_were"], 1);
+    EXPECT_EQ(real["repeated_keys"]["lines"], 1);
+    EXPECT_EQ(stored(), "1 100.0|2 6.0");
+}
+
+TEST_F(Imports, SayWhatCouldBeTheKey) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"client,amount\na,1\na,1\nb,2\n",
+         "No column of the file and no pair of columns tells its lines apart, so none can be the key: add a column to "
+         "the file that numbers its lines."},
+        {"client,amount,id\na,1,1\na,1,2\nb,2,\n",
+         "No column of the file and no pair of columns tells its lines apart, so none can be the key: add a column to "
+         "the file that numbers its lines."},
+        {"client,amount\na,1\na,2\nb,2\n", "The file's columns 'client' and 'amount' together tell its lines apart."},
+        {"client,id\na,1\na,2\nb,3\n", "The file's column 'id' tells its lines apart."},
+    };
+    for (const auto& [file, advice] : cases) {
+        put(file);
+        EXPECT_EQ(
+            refusal(true, {{"key_columns", {"client"}}}),
+            "a row of 'sales' is found by its whole primary key, or by all columns of a unique one. Such keys: id. " +
+                std::string(advice));
+    }
+}
+
+TEST_F(Imports, ReplaceThePeriodsOfTheFile) {
+    put("id,client,amount\n1,jan,1\n2,feb,2\n3,,3\n4,jan,4\n");
+    load();
+    put("id,client,amount\n5,jan,10\n6,,30\n7,mar,11\n8,jan,12\n");
+    const Json replace = {{"mode", "replace_period"}, {"period_column", "client"}, {"accept_rejects", true}};
     EXPECT_THAT(refusal(true, replace, person({"read", "write"})), StartsWith("right 'destructive' missing"));
-    EXPECT_EQ(run(true, replace)["rows_replaced_or_deleted"], 2);
-    const auto real = run(false, replace);
-    EXPECT_EQ(real["rows_replaced_or_deleted"], 2);
-    EXPECT_EQ(real["inserted"], 3);
-    EXPECT_EQ(stored(), "2 2024-02-01 2.0|4 2024-03-01 4.0|5 2024-01-01 10.0|6 30.0|7 2024-01-01 11.0");
+    for (const bool dry_run : {true, false}) {
+        const auto answer = run(dry_run, replace);
+        EXPECT_EQ(json_text(answer["rejects_sample"]), R"([{"line":3,"reason":"period 'client' is empty"}])");
+        EXPECT_EQ(json_text(answer["periods"]), R"([{"period":"jan","rows_deleted":2,"rows_written":2},)"
+                                                R"({"period":"mar","rows_deleted":0,"rows_written":1}])");
+        EXPECT_EQ(answer["rows_replaced_or_deleted"], 2);
+    }
+    EXPECT_EQ(stored(), "2 2.0 feb|3 3.0|5 10.0 jan|7 11.0 mar|8 12.0 jan");
+
+    std::string days = "id,client\n";
+    for (int i = 0; i <= 1000; ++i) days += fmt::format("{0},day {0}\n", i);
+    put(days);
+    EXPECT_THAT(refusal(true, replace), StartsWith("the file has more than 1000 different values for period_column"));
+}
+
+TEST_F(Imports, ReplaceWhatAFileOfThatNameBrought) {
+    const Json by_file = {{"mode", "replace_period"}, {"period_column", "source"}, {"source_column", "source"}};
+    put("id,amount\n1,1\n2,2\n");
+    load(by_file);
+    put("id,amount\n2,20\n3,30\n");
+    EXPECT_EQ(json_text(load(by_file)["periods"]), R"([{"period":"f.csv","rows_deleted":2,"rows_written":2}])");
+    EXPECT_EQ(stored(), "2 20.0 f.csv|3 30.0 f.csv");
+}
+
+TEST_F(Imports, TakeAFileWithMoreThanAHundredThousandLines) {
+    std::string file = "id\n";
+    for (int i = 0; i <= 100'000; ++i) file += std::to_string(i) + "\n";
+    const auto link = file_upload_request({space, full_person()}, "f.csv", "")["upload_url"].get<std::string>();
+    upload_receive(space, link.substr(link.rfind('/') + 1), "f.csv", file);
+    EXPECT_EQ(run(true)["rows_written"], 100'001);
 }
 
 TEST_F(Imports, OnAFullDiskLeaveNothing) {

@@ -100,6 +100,7 @@ constexpr const char* script_api = R"js((function (host, given) {
         csv: { parse: (text, { delimiter = '', decimal = '' } = {}) => host.csv(text, delimiter, decimal) },
         query: (sql, params = null) => host.query(sql, params),
         emit: host.emit,
+        moreRecords: reason => host.moreRecords(`${reason}`),
         log: (...values) => host.log(values),
     };
 }))js";

@@ -39,12 +39,16 @@ struct ScriptHost::Function {
     JSValue (ScriptHost::*call)(Arguments);
 };
 
-const ScriptHost::Function ScriptHost::functions[] = {
-    {"http", &ScriptHost::http},          {"overlook", &ScriptHost::overlook},
-    {"query", &ScriptHost::query},        {"csv", &ScriptHost::csv},
-    {"emit", &ScriptHost::emit},          {"log", &ScriptHost::log},
-    {"getState", &ScriptHost::get_state}, {"setState", &ScriptHost::set_state},
-    {"cancelled", &ScriptHost::cancelled}};
+const ScriptHost::Function ScriptHost::functions[] = {{"http", &ScriptHost::http},
+                                                      {"overlook", &ScriptHost::overlook},
+                                                      {"query", &ScriptHost::query},
+                                                      {"csv", &ScriptHost::csv},
+                                                      {"emit", &ScriptHost::emit},
+                                                      {"log", &ScriptHost::log},
+                                                      {"getState", &ScriptHost::get_state},
+                                                      {"setState", &ScriptHost::set_state},
+                                                      {"moreRecords", &ScriptHost::more_records},
+                                                      {"cancelled", &ScriptHost::cancelled}};
 
 ScriptHost::ScriptHost(Engine& engine, JSContext* js, const SandboxOptions& options)
     : engine_(engine), js_(js), options_(options), calls_left_(options.call_budget) {}
@@ -345,6 +349,13 @@ JSValue ScriptHost::set_state(Arguments arguments) {
     if (!state) return JS_HasException(js_) ? JS_EXCEPTION : throw_error(js_, "ctx.state.set takes a text or a value");
     if (!is_text) state = value_mark + *state;
     outcome_.state = std::move(state);
+    return JS_UNDEFINED;
+}
+
+JSValue ScriptHost::more_records(Arguments arguments) {
+    const auto reason = text_of(js_, arguments[0]);
+    if (!reason) return JS_EXCEPTION;
+    outcome_.more_records = shown(*reason);
     return JS_UNDEFINED;
 }
 

@@ -45,6 +45,7 @@ class ScriptHost {
     JSValue log(Arguments arguments);
     JSValue get_state(Arguments arguments);
     JSValue set_state(Arguments arguments);
+    JSValue more_records(Arguments arguments);
     JSValue cancelled(Arguments arguments);
 
     std::optional<HttpRequest> request_of(JSValueConst request);

@@ -75,6 +75,8 @@ struct Outcome {
     std::vector<std::string> log;      // the first 20 calls of ctx.log, each the JSON text of its arguments, cut
     std::optional<std::string> state;  // what the script set, even if it failed later
     bool complete = true;              // the script ran to its end
+    // Why the provider may have more records than the script could ask for, as the script said.
+    std::optional<std::string> more_records = {};
     std::optional<std::string> error;  // absent also where the call budget or the number of records ended the run
     unsigned calls = 0;
     std::map<int, unsigned> statuses;  // HTTP status to number of answers; 0 for calls that failed

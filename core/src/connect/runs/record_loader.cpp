@@ -74,12 +74,13 @@ const RunTally& RecordLoader::tally() {
 
 bool RecordLoader::dropped_rows() {
     const auto& all = tally();
-    return all.rows_written + all.rejected < all.fetched;
+    return all.rows_written + all.same_key + all.rejected < all.fetched;
 }
 
 void RecordLoader::count_records(const RowsResult& mapped) {
     tally_.fetched += mapped.count;
     for (std::size_t i = 0; i < mapped.misses.size(); ++i) tally_.mapping_misses[i] += mapped.misses[i];
+    tally_.key_missing += mapped.key_missing;
     if (mapped.key_missing > 0)
         reject(mapped.key_missing, {{"reason", "key missing from the record"}, {"count", mapped.key_missing}});
     if (mapped.cursor_max) keep_greater_cursor(tally_.watermark_candidate, *mapped.cursor_max);
@@ -128,10 +129,10 @@ void RecordLoader::write_chunk(std::span<const Json> rows) {
     try {
         while (!rows.empty() && !target_.cancel.stop_requested()) {
             const auto written = write(rows);
-            rows = rows.subspan(written.count);
             const std::lock_guard lock(mutex_);
-            tally_.rows_written += written.count;
+            count_written(rows.first(written.count));
             tally_.to_read_again += written.to_read_again;
+            rows = rows.subspan(written.count);
         }
     } catch (const RunIsOver&) {
         throw;
@@ -157,6 +158,14 @@ UpsertedRows RecordLoader::write(std::span<const Json> rows) {
                                  .owner = shape.owner(),
                                  .dry_run = target_.dry_run});
     return {rows.size()};
+}
+
+// A record overwrites the row of an earlier one that has the same key.
+void RecordLoader::count_written(std::span<const Json> rows) {
+    for (const auto& row : rows) {
+        const bool is_new = written_keys_.insert(std::hash<std::string>()(record_id(target_.run.shape, row))).second;
+        ++(is_new ? tally_.rows_written : tally_.same_key);
+    }
 }
 
 void RecordLoader::reject(std::size_t count, Json sample) {

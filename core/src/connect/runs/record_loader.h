@@ -9,6 +9,7 @@
 #include <span>
 #include <stop_token>
 #include <string>
+#include <unordered_set>
 #include <vector>
 
 #include "base/blocking_pool.h"
@@ -23,7 +24,9 @@ namespace tavro {
 struct RunTally {
     std::size_t fetched = 0;
     std::size_t rows_written = 0;
-    std::size_t rejected = 0;  // records without a key, and rows that the table refused
+    std::size_t same_key = 0;     // records whose key an earlier record of the run had, and whose row they overwrote
+    std::size_t key_missing = 0;  // records without a key
+    std::size_t rejected = 0;     // these, and rows that the table refused
     Json rejects_sample = Json::array();
     std::size_t to_read_again = 0;  // written back meanwhile, so that the next run must bring these records again
     std::optional<Json> watermark_candidate;
@@ -66,12 +69,14 @@ class RecordLoader {
     void write_waiting();
     void write_chunk(std::span<const Json> rows);
     UpsertedRows write(std::span<const Json> rows);
+    void count_written(std::span<const Json> rows);
     void reject(std::size_t count, Json sample);
 
     const Target target_;
     std::mutex mutex_;  // guards all below
     std::condition_variable written_;
     RunTally tally_;
+    std::unordered_set<std::size_t> written_keys_;  // as hashes
     std::vector<Json> waiting_;
     std::size_t waiting_size_ = 0;  // of the records' texts
     bool writing_ = false;

@@ -73,6 +73,12 @@ Json typed_text(std::string text, std::string_view type) {
     return text;
 }
 
+// SQLite writes a number into a text column with 15 digits or with 17, and the provider's may have 16.
+bool needs_more_digits(const Json& number) {
+    return number.is_number_float() &&
+           parse_number(fmt::format("{:.15g}", number.get<double>())) != number.get<double>();
+}
+
 // A number out of a file; any other text as it is.
 Json written_number(std::string text, std::string_view type, const NumberFormat& numbers) {
     const auto value = convert_import_cell(text, {.column_type = std::string(type), .numbers = numbers});
@@ -87,6 +93,7 @@ Json typed(const Json& found, std::string_view type, const std::optional<NumberF
     if (found.is_string()) return typed_text(found.get<std::string>(), type);
     if (found.is_structured()) return json_text(found);
     if (found.is_boolean() && type == "boolean") return found.get<bool>() ? 1 : 0;
+    if (type == "text" && needs_more_digits(found)) return json_text(found);
     return found;
 }
 

@@ -55,7 +55,7 @@ void store_run_finish(Store& store, const std::string& actor, const RunResult& r
             "UPDATE _tavro_connector_runs SET status=?, elapsed_ms=?, http_calls=?, pages=?, fetched=?, inserted=?, "
             "rejected=?, complete=?, error=?, retries=?, rate_limited=?, waited_ms=? WHERE id=?",
             status_word(run.status), run.elapsed_ms, run.script.calls, run.script.calls, run.tally.fetched,
-            run.tally.rows_written, run.tally.rejected, run.script.complete, run.script.error, run.net.retries,
+            run.tally.rows_written, run.tally.rejected, run.is_complete(), run.script.error, run.net.retries,
             run.net.rate_limited, run.net.waited_ms, run.id);
     });
 }

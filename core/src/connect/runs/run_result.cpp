@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/text.h"
 #include "runs/connector_code.h"
 
 namespace tavro {
@@ -65,8 +66,38 @@ Json watermark_json(const RunResult& result) {
     return nullptr;
 }
 
+bool reached_limit(const RunResult& result) {
+    return !result.dry_run && !result.script.complete && !result.script.error &&
+           result.script.calls >= result.call_budget;
+}
+
+std::string limit_sentence(const RunResult& result) {
+    return fmt::format(
+        "the run ended after {} calls, the most that it may make: with `max_pages`, up to 1000, or with larger pages it "
+        "reads more. The next run begins where this one did, so read a longer backlog in slices "
+        "(`workspace_guide(topic='connectors')`)",
+        result.call_budget);
+}
+
+std::string more_records_sentence(const RunResult& result) {
+    return fmt::format("the provider may have more records, so none was marked deleted: {}",
+                       *result.script.more_records);
+}
+
+std::string same_key_sentence(const RunResult& result) {
+    return fmt::format(
+        "{} record(s) had the key of an earlier record of this run and took its row: `key_columns` ({}) do not tell all "
+        "records apart",
+        result.tally.same_key, join(result.key_columns, ", "));
+}
+
 // The members that only some answers have.
 void add_remarks(Json& answer, const RunResult& result) {
+    if (result.script.more_records) answer["more_records"] = more_records_sentence(result);
+    if (const auto count = result.tally.same_key; count > 0) {
+        answer["same_key"] = count;
+        answer["same_key_note"] = same_key_sentence(result);
+    }
     if (result.script.error) answer["error"] = *result.script.error;
     if (result.sealed_table) answer["sealed_table"] = sealed_table_json(*result.sealed_table);
     if (!result.script.log.empty()) answer["code_log"] = result.script.log;
@@ -78,13 +109,7 @@ void add_remarks(Json& answer, const RunResult& result) {
         return;
     }
     if (result.state_saved) answer["state_saved"] = true;
-    if (!result.script.complete && !result.script.error && result.script.calls >= result.call_budget) {
-        answer["limit_reached"] = fmt::format(
-            "the run ended after {} calls, the most that it may make: with `max_pages`, up to 1000, or with larger pages "
-            "it reads more. The next run begins where this one did, so read a longer backlog in slices "
-            "(`workspace_guide(topic='connectors')`)",
-            result.call_budget);
-    }
+    if (reached_limit(result)) answer["limit_reached"] = limit_sentence(result);
     if (!result.script.complete) {
         answer["written_before_stop"] =
             "what was read before the stop IS written (batches); only the watermark stays behind";
@@ -115,7 +140,7 @@ Json run_answer(const RunResult& result) {
                    {"rows_written", tally.rows_written},
                    {"rejected", tally.rejected},
                    {"rejects_sample", result.untrusted ? json_shorten(tally.rejects_sample) : tally.rejects_sample},
-                   {"complete", result.script.complete},
+                   {"complete", result.is_complete()},
                    {"watermark_used", or_null(result.watermark_before)},
                    {"watermark_candidate", tally.watermark_candidate.value_or(nullptr)},
                    {"mapping_never_matched", result.mapping_never_matched},
@@ -124,6 +149,17 @@ Json run_answer(const RunResult& result) {
                    {"efficiency", efficiency_report(tally.fetched, result.script.calls, result.batching_strategy)}};
     add_remarks(answer, result);
     return answer;
+}
+
+std::vector<std::string> missing_records(const RunResult& result) {
+    std::vector<std::string> sentences;
+    if (result.script.more_records) sentences.push_back(more_records_sentence(result));
+    if (reached_limit(result)) sentences.push_back(limit_sentence(result));
+    if (result.tally.same_key > 0) sentences.push_back(same_key_sentence(result));
+    if (const auto count = result.tally.key_missing; count > 0)
+        sentences.push_back(
+            fmt::format("{} record(s) have no key ({}) and got no row", count, join(result.key_columns, ", ")));
+    return sentences;
 }
 
 Json rate_limit_json(std::optional<std::int64_t> limit, std::optional<std::int64_t> remaining,

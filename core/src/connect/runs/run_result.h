@@ -35,6 +35,7 @@ struct RunResult {
     bool dry_run;
     bool untrusted;                 // the records come from a remote MCP server
     std::string batching_strategy;  // as the stream declares it, or empty
+    std::vector<std::string> key_columns;
     std::int64_t id;
     std::optional<std::string> watermark_before;
     unsigned call_budget;
@@ -56,7 +57,13 @@ struct RunResult {
     // that needs one.
     Json tool_drift = nullptr;
     std::optional<std::string> server_sentence = {};
+
+    // Whether the provider has nothing that the run did not ask for.
+    bool is_complete() const { return script.complete && !script.more_records; }
 };
+
+// A sentence for each way in which the table may lack records that the provider has.
+std::vector<std::string> missing_records(const RunResult& result);
 
 // The answer for an agent.
 Json run_answer(const RunResult& result);

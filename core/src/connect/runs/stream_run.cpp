@@ -161,7 +161,9 @@ class Run {
     }
 
     // A script with a cursor or a state may have asked only for what changed.
-    bool is_full_read() const { return !before_.watermark && !before_.state && !result_.script.state; }
+    bool is_full_read() const {
+        return !before_.watermark && !before_.state && !result_.script.state && !result_.script.more_records;
+    }
 
     // Many services answer a caller whose key was revoked like any stranger: with 200 and their public records. The
     // others would count as deleted, and a watermark would skip them for good.
@@ -275,6 +277,7 @@ class Run {
                       .dry_run = request_.dry_run,
                       .untrusted = is_mcp_connector(plan_.snapshot.spec()),
                       .batching_strategy = JsonView(plan_.stream)["batching"].text("strategy"),
+                      .key_columns = plan_.shape.key_columns,
                       .id = run_.id,
                       .watermark_before = before_.watermark,
                       .call_budget = plan_.call_budget};

@@ -20,6 +20,8 @@ TEST(RecordMapping, BringsEachValueToTheTypeOfItsColumn) {
         {"text", "v", R"({"v":"\\ud83c cut \ud83d\ude00 \ude00"})", "\"\\\\ud83c cut 😀 \uFFFD\""},
         {"text", "@odata.etag", R"({"@odata":{"etag":1},"@odata.etag":"W/2"})", R"("W/2")"},
         {"text", "v", R"({"v":true})", "true"},
+        {"text", "v", R"({"v":5.123456789012346})", R"("5.123456789012346")"},
+        {"text", "v", R"({"v":0.1})", "0.1"},
         {"json", "v", R"({"v":{"b":1,"a":[2]}})", R"("{\"b\":1,\"a\":[2]}")"},
         {"json", "v", R"({"v":"123"})", R"("\"123\"")"},
         {"json", "v", R"({"v":true})", R"("true")"},

@@ -424,11 +424,28 @@ TEST_F(StreamRuns, AStreamOfThePageLaneAsksForTheCompanion) {
               R"(signed in to Tavro"])");
 }
 
+TEST_F(StreamRuns, RecordsThatShareAKeyAreCountedApartFromTheRows) {
+    prepare("for (let i = 0; i < 30; i++) ctx.emit({id: i % 10, name: 'n' + i})");
+    const Json answer = run();
+    EXPECT_EQ(members(answer, {"status", "fetched", "rows_written", "same_key"}), R"(["ok",30,10,20])");
+    EXPECT_THAT(bare_text(answer["same_key_note"]), testing::HasSubstr("`key_columns` (id) do not tell"));
+}
+
+TEST_F(StreamRuns, ARunThatMayNotHaveReadAllMarksNothingDeleted) {
+    prepare("ctx.emit([{id: 1}, {id: 2}])");
+    run();
+    prepare("ctx.emit({id: 1}); ctx.moreRecords('only the first page')");
+    const Json answer = run();
+    EXPECT_EQ(members(answer, {"status", "complete", "sealed_table"}),
+              R"(["ok",false,{"seen":1,"marked_deleted":0,"full_read":false}])");
+    EXPECT_THAT(bare_text(answer["more_records"]), testing::HasSubstr("only the first page"));
+}
+
 TEST_F(StreamRuns, APlainTableGetsKeyedRowsAndNoSettlement) {
     call("table_define", json(R"({"name":"items","primary_key":["id"],
         "columns":[{"name":"id"},{"name":"name"},{"name":"size","type":"integer"}]})"));
     prepare("ctx.emit([{id: 'a', size: '1'}, {id: 'b', size: 'x'}, {id: 'a', size: 2}])");
-    EXPECT_EQ(members(run(), {"rows_written", "rejected", "sealed_table"}), "[2,1,null]");
+    EXPECT_EQ(members(run(), {"rows_written", "same_key", "rejected", "sealed_table"}), "[1,1,1,null]");
     EXPECT_EQ(rows("SELECT id, size FROM items"), "a,2");
 }
 

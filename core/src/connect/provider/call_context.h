@@ -25,12 +25,13 @@ struct WriteContext {
     std::optional<Json> dry_answer = {};
 };
 
-// A context's session with its MCP server, and the names of the tools as they were last listed.
+// A context's session with its MCP server, and the tools as they were last listed.
 struct McpSessionSlot {
     std::mutex mutex;
     std::unique_ptr<McpClientSession> session;
-    std::optional<std::set<std::string, std::less<>>> tool_names;
-    bool unanswered = false;  // the server gave no answer to the last operation
+    std::optional<std::map<std::string, bool, std::less<>>> tools;  // by name: whether the tool only reads
+    bool has_more_tools = false;                                    // the server has more than were listed
+    bool unanswered = false;                                        // the server gave no answer to the last operation
 };
 
 // What a provider has said of the stored secret that the calls of a context carry (provider/secret_trial.h).

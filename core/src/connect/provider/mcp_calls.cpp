@@ -6,6 +6,7 @@
 #include "provider/provider_call.h"
 #include "provider/requests.h"
 #include "provider/secret_trial.h"
+#include "remote_mcp/reading_tools.h"
 #include "remote_mcp/state.h"
 #include "remote_mcp/tokens.h"
 
@@ -32,21 +33,27 @@ class SessionTurn {
     // The next operation then asks for a new token.
     void forget_token() { context_.providers.connectors.tokens.forget_refused(context_.net_key, token_); }
 
+    // The next operation then opens another session.
+    void forget_session() { slot_.session.reset(); }
+
     Json list_tools() {
-        if (!slot_.session) slot_.session = open_session();
-        Json tools = slot_.session->list_tools();
-        auto& names = slot_.tool_names.emplace();
+        Json tools = session().list_tools();
+        slot_.has_more_tools = session().has_more_tools();
+        auto& known = slot_.tools.emplace();
         for (JsonView tool : tools)
-            if (auto name = tool.maybe_text("name")) names.insert(std::move(*name));
+            if (auto name = tool.maybe_text("name")) known.emplace(std::move(*name), mcp_tool_reads(tool));
         return tools;
     }
 
-    Json call_tool(std::string_view tool, Json arguments) {
-        if (!slot_.tool_names) list_tools();
-        if (!slot_.tool_names->contains(tool))
-            throw Error(fmt::format("the server has no tool '{}': `connector_mcp_tools` lists them",
-                                    first_chars(tool, kLongestToolName)));
-        return slot_.session->call_tool(tool, std::move(arguments));
+    Json call_tool(std::string_view name, Json arguments) {
+        if (!slot_.tools) list_tools();
+        const auto tool = slot_.tools->find(name);
+        if (tool == slot_.tools->end())
+            throw Error(fmt::format("the server has no tool '{}'{}: `connector_mcp_tools` lists them",
+                                    first_chars(name, kLongestToolName),
+                                    slot_.has_more_tools ? " among the first of its long list" : ""));
+        if (!tool->second) throw Error(writing_tool_refusal(name));
+        return session().call_tool(name, std::move(arguments));
     }
 
   private:
@@ -56,6 +63,11 @@ class SessionTurn {
     }
 
     net::Headers credentials() const { return definable_headers(auth_header_for(context_.snapshot, token_)); }
+
+    McpClientSession& session() {
+        if (!slot_.session) slot_.session = open_session();
+        return *slot_.session;
+    }
 
     std::unique_ptr<McpClientSession> open_session() {
         auto session = std::make_unique<McpClientSession>(
@@ -77,11 +89,23 @@ class SessionTurn {
     std::string token_;  // empty for the kinds that send a stored secret, or nothing
 };
 
+// A person who signs in again is asked for the scopes that the sign-in lacks.
+void note_missing_scopes(const ProviderCallContext& context, const McpRefusal& refusal) {
+    const auto& missing = refusal.missing_scopes();
+    if (!missing || sign_in_kind(context.snapshot.spec()) != SignInKind::mcp_oauth) return;
+    update_mcp_state(context.store, context.snapshot, [&](McpState& state) {
+        state.add_missing_scopes(*missing);
+        state.apply(McpEvent::needs_sign_in);
+    });
+}
+
+// No operation changes anything at the server, so one that was refused, or whose session the server has forgotten, may
+// run again.
 Json in_session(ProviderCallContext& context, const auto& operation) {
     SecretTrial trial(context);  // before the session's turn, which others may hold while they wait for theirs
     SessionTurn turn(context);
     context.mcp.unanswered = false;
-    for (bool renewed = false;; renewed = true) {
+    for (bool renewed = false, reopened = false;;) {
         try {
             auto answer = operation(turn);
             trial.judge(200);
@@ -89,11 +113,14 @@ Json in_session(ProviderCallContext& context, const auto& operation) {
         } catch (const McpNoAnswer&) {
             context.mcp.unanswered = true;
             throw;
+        } catch (const McpSessionForgotten&) {
+            turn.forget_session();
+            if (std::exchange(reopened, true)) throw;
         } catch (const McpRefusal& refusal) {
-            // The server has done nothing of what it refuses, so the operation may run again even if its tool writes.
-            if (!renewed && refusal.status() == 401 && turn.renew_token()) continue;
+            if (!std::exchange(renewed, true) && refusal.status() == 401 && turn.renew_token()) continue;
             turn.forget_token();
             trial.judge(refusal.status());
+            note_missing_scopes(context, refusal);
             throw;
         }
     }
@@ -149,7 +176,6 @@ Json connector_mcp_list(ProviderCallContext& context) {
 }
 
 McpToolAnswer connector_mcp_call(ProviderCallContext& context, std::string_view tool, Json arguments) {
-    context.may_have_acted = true;
     Json result = in_session(context, [&](SessionTurn& turn) { return turn.call_tool(tool, arguments); });
     const auto mask = context.mask();
     Json structured = take_structured(result);

@@ -23,7 +23,8 @@ struct McpToolAnswer {
     bool is_error;    // the tool's own failure, which is for the caller to judge
 };
 
-// Refuses a tool that the server does not list. The list is read at the context's first call.
+// Refuses a tool that the server does not list, and one that may change something there. The list is read at the
+// context's first call.
 McpToolAnswer connector_mcp_call(ProviderCallContext& context, std::string_view tool, Json arguments);
 
 }  // namespace tavro

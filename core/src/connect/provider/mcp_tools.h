@@ -12,10 +12,8 @@
 // The ways to look at the tools of a remote MCP server: an agent's, by connector, and the window's, by address.
 namespace tavro {
 
-// The refusal of a tool that may change data; absent for one that only reads, by its annotations or else by its name.
-std::optional<std::string> mcp_tool_read_only_check(JsonView tool);
-
 // Lists the tools and takes them as the ones that were last looked at. The person must see every stream whole.
+// `more_tools` tells that the server has more of them than it was asked for.
 Json connector_mcp_tools(Providers& providers, const Caller& caller, std::string_view connector,
                          std::string_view connection, std::stop_token cancel);
 

@@ -9,6 +9,7 @@
 #include "base/text.h"
 #include "net/http.h"
 #include "net/url.h"
+#include "remote_mcp/refusals.h"
 #include "remote_mcp/session.h"
 
 namespace tavro {
@@ -21,16 +22,6 @@ struct BuiltinClient {
 };
 // A public client id is no secret. A provider that also demands a client secret cannot be listed here.
 constexpr std::array<BuiltinClient, 0> builtin_client_ids = {};
-
-std::optional<std::string> resource_metadata_of(std::string_view header) {
-    constexpr std::string_view kParameter = "resource_metadata=";
-    const auto start = header.find(kParameter);
-    if (start == header.npos) return std::nullopt;
-    header.remove_prefix(start + kParameter.size());
-    if (!header.starts_with('"')) return std::string(header.substr(0, header.find_first_of(" ,")));
-    header.remove_prefix(1);
-    return std::string(header.substr(0, header.find('"')));
-}
 
 // The first of the addresses that answers with JSON.
 std::optional<Json> first_document(const AuthClient& client, const std::vector<std::string>& candidates) {
@@ -47,7 +38,7 @@ std::optional<Json> first_document(const AuthClient& client, const std::vector<s
 std::optional<Json> resource_document(const AuthClient& client, const net::Url& server, const net::Response& refusal) {
     const auto well_known = server.origin() + "/.well-known/oauth-protected-resource";
     std::vector<std::string> candidates = {well_known + net::without_trailing_slashes(server.path()), well_known};
-    if (auto named = resource_metadata_of(net::visible_header(refusal.headers, "www-authenticate").value_or("")))
+    if (auto named = challenge_parameter(refusal, "resource_metadata"))
         candidates.insert(candidates.begin(), std::move(*named));
     return first_document(client, candidates);
 }

@@ -1,6 +1,6 @@
 #include "remote_mcp/rpc_answer.h"
 
-#include <algorithm>
+#include <utility>
 
 #include "base/error.h"
 #include "base/text.h"
@@ -14,50 +14,67 @@ bool match_rpc_response(const Json& message, std::uint64_t id) {
     return own.is_number_integer() && own == id && (message.contains("result") || !member(message, "error").is_null());
 }
 
-// The text is one message or a batch of them.
-std::optional<Json> response_in(std::string_view text, std::uint64_t id) {
-    auto value = parse_json(text);
-    if (!value) return std::nullopt;
-    if (!value->is_array()) return match_rpc_response(*value, id) ? std::move(value) : std::nullopt;
-    for (auto& message : *value)
-        if (match_rpc_response(message, id)) return std::move(message);
-    return std::nullopt;
-}
-
-std::string_view take_line(std::string_view& stream) {
-    auto line = stream.substr(0, stream.find('\n'));
-    stream.remove_prefix(std::min(line.size() + 1, stream.size()));
-    if (line.ends_with('\r')) line.remove_suffix(1);
-    return line;
-}
-
-// Takes the next event off the stream and gives its `data:` lines as one text.
-std::string event_data_lines(std::string_view& stream) {
-    constexpr std::string_view kField = "data:";
-    std::string data;
-    for (auto line = take_line(stream); !line.empty(); line = take_line(stream)) {
-        if (!line.starts_with(kField)) continue;
-        if (!data.empty()) data += '\n';
-        data += trim(line.substr(kField.size()));
-    }
-    return data;
-}
-
-Json response_in_events(std::string_view stream, std::uint64_t id) {
-    while (!stream.empty()) {
-        const auto data = event_data_lines(stream);
-        if (data.empty()) continue;
-        if (auto response = response_in(data, id)) return std::move(*response);
-    }
-    throw Error("the server's event stream carried no answer to the request");
+bool is_request(const Json& message) {
+    return member(message, "method").is_string() && !member(message, "id").is_null();
 }
 
 }  // namespace
 
-Json read_rpc_answer(std::string_view content_type, std::string_view body, std::uint64_t id) {
-    if (ascii_lower(content_type).find("text/event-stream") != std::string::npos) return response_in_events(body, id);
-    if (auto response = response_in(body, id)) return std::move(*response);
-    throw Error("the server's answer is not a JSON-RPC response");
+void RpcAnswerReader::begin(std::string_view content_type) {
+    in_events_ = ascii_lower(content_type).find("text/event-stream") != std::string::npos;
+}
+
+void RpcAnswerReader::add(std::string_view piece) {
+    while (in_events_ && !piece.empty()) {
+        const auto end = piece.find('\n');
+        rest_ += piece.substr(0, end);
+        if (end == piece.npos) return;
+        piece.remove_prefix(end + 1);
+        take_line();
+    }
+    rest_ += piece;
+}
+
+Json RpcAnswerReader::response() {
+    if (in_events_) {
+        take_line();
+        take_event();
+    } else {
+        take_messages(rest_);
+    }
+    if (response_) return std::move(*response_);
+    throw Error(in_events_ ? "the server's event stream carried no answer to the request"
+                           : "the server's answer is not a JSON-RPC response");
+}
+
+// An empty line ends an event, whose `data:` lines are one text.
+void RpcAnswerReader::take_line() {
+    constexpr std::string_view kField = "data:";
+    auto line = std::exchange(rest_, {});
+    if (line.ends_with('\r')) line.pop_back();
+    if (line.empty()) return take_event();
+    if (!line.starts_with(kField)) return;
+    if (!event_.empty()) event_ += '\n';
+    event_ += trim(std::string_view(line).substr(kField.size()));
+}
+
+void RpcAnswerReader::take_event() { take_messages(std::exchange(event_, {})); }
+
+// The text is one message or a batch of them.
+void RpcAnswerReader::take_messages(std::string_view text) {
+    auto value = valid_utf8(text) ? parse_json(text) : parse_json(clean_utf8(text));
+    if (!value) return;
+    if (!value->is_array()) return take_message(std::move(*value));
+    for (auto& message : *value) take_message(std::move(message));
+}
+
+void RpcAnswerReader::take_message(Json message) {
+    if (response_) return;
+    if (match_rpc_response(message, id_)) {
+        response_ = std::move(message);
+    } else if (is_request(message)) {
+        on_request_(message);
+    }
 }
 
 }  // namespace tavro

@@ -135,7 +135,9 @@ std::optional<ConnectionSnapshot> mcp_server_connection(Store& store, std::strin
 
 bool mcp_signed_in(TokenCache& tokens, Store& store, std::string_view address) {
     const auto connection = mcp_server_connection(store, address);
-    return connection && signs_in_from_window(connection->spec()) &&
+    if (!connection || !signs_in_from_window(connection->spec())) return false;
+    const Json record = McpState(*store_reader(store), connection->connector.name, connection->connection).record();
+    return member(record, "state") != "needs_sign_in" &&
            is_connected(tokens, connection_key(store, *connection), connection->spec(), connection->secrets);
 }
 

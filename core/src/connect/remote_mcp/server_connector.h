@@ -23,7 +23,8 @@ std::string mcp_connector_name(db::Connection& db, std::string_view address);
 // The connection "default" of the server's connector; absent when there is none.
 std::optional<ConnectionSnapshot> mcp_server_connection(Store& store, std::string_view address);
 
-// Whether the server's connector has a sign-in from the window: a good access token or a stored refresh token.
+// Whether the server's connector has a sign-in from the window that serves: a good access token or a stored refresh
+// token, to which the server gave all that was asked for.
 bool mcp_signed_in(TokenCache& tokens, Store& store, std::string_view address);
 
 // The `secrets` and `auth` of a definition for a server that takes that token; for an empty one, that needs nothing.

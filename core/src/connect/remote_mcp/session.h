@@ -12,18 +12,32 @@
 #include "base/error.h"
 #include "base/json.h"
 #include "net/client.h"
+#include "remote_mcp/rpc_answer.h"
+#include "remote_mcp/server_requests.h"
 
-// The client of a remote MCP server, over the Streamable HTTP transport. Nothing is retried.
+// The client of a remote MCP server, over the Streamable HTTP transport. Nothing is retried. While a call is under way,
+// the server learns that this client is there (`ping`) and that it offers nothing else.
 namespace tavro {
 
 // The server answered 401 or 403.
 class McpRefusal : public Error {
   public:
-    explicit McpRefusal(int status);
+    // `reason` is the server's own, masked.
+    McpRefusal(int status, std::string_view reason, std::optional<std::string> missing_scopes = {});
     int status() const { return status_; }
+    // Given when the credentials are good but lack a right. The text names the scopes that the server asks for, and is
+    // empty when it names none.
+    const std::optional<std::string>& missing_scopes() const { return missing_scopes_; }
 
   private:
     int status_;
+    std::optional<std::string> missing_scopes_;
+};
+
+// The server has forgotten the session, as after its restart. A new one can be opened.
+class McpSessionForgotten : public Error {
+  public:
+    using Error::Error;
 };
 
 // The server could not be reached, or was silent until the time limit.
@@ -76,20 +90,24 @@ class McpClientSession {
     McpClientSession& operator=(const McpClientSession&) = delete;
 
     // Sends these credentials from now on.
-    void sign_in_with(net::Headers credentials) { options_.credentials = std::move(credentials); }
+    void sign_in_with(net::Headers credentials);
 
     // Comes before the other two, once.
     void open();
     // The descriptions of the first 20 pages, as the server sent them.
     Json list_tools();
+    // Whether the last list ended before the server's did.
+    bool has_more_tools() const { return has_more_tools_; }
     // The result as the server sent it.
     Json call_tool(std::string_view name, Json arguments);
 
   private:
     Json mcp_rpc_call(std::string_view method, Json params);
-    net::Response mcp_rpc_post(const Json& message);
+    // Gives a successful answer's body to the reader, where there is one.
+    void mcp_rpc_post(const Json& message, RpcAnswerReader* reader = nullptr);
     net::Headers request_headers() const;
     bool take_head(const net::Response& head);
+    void check_status(const net::Response& answer, bool in_session);
 
     net::HttpClient& http_;
     McpSessionCloser& closer_;
@@ -98,6 +116,8 @@ class McpClientSession {
     std::optional<std::string> session_id_;
     std::uint64_t counter_ = 0;
     std::uint64_t bytes_answered_ = 0;
+    bool has_more_tools_ = false;
+    std::optional<ServerListener> listener_;
 };
 
 }  // namespace tavro

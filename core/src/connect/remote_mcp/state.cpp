@@ -10,6 +10,7 @@
 #include "base/time.h"
 #include "connectors/stream_progress.h"
 #include "net/url.h"
+#include "remote_mcp/reading_tools.h"
 
 namespace tavro {
 
@@ -17,7 +18,7 @@ namespace {
 
 // The values stand among the states of streams, under names that no stream can have.
 constexpr const char *kRecordKey = "__mcp_conn", *kSnapshotKey = "__mcp_tools", *kDriftKey = "__mcp_drift",
-                     *kKeptKey = "__mcp_kept";
+                     *kKeptKey = "__mcp_kept", *kReadingKey = "__mcp_reading", *kScopesKey = "__mcp_scopes";
 
 constexpr std::int64_t kMostCountedFailures = 1'000'000'000;
 constexpr std::size_t kFingerprintDigits = 12;
@@ -111,6 +112,14 @@ Json mcp_tool_drift(const ToolSnapshot& previous, const ToolSnapshot& current) {
     return drift;
 }
 
+// The stored values of one kind, without those of servers that a person has disconnected, and of connectors that were
+// removed: these own no table any more.
+constexpr const char* kStatesInUse = R"sql(
+SELECT s.connector, s.value, c.spec FROM _tavro_connector_state s JOIN _tavro_connectors c ON c.name=s.connector
+LEFT JOIN _tavro_connector_state r ON r.connector=s.connector AND r.connection=s.connection AND r.stream=?2
+WHERE s.stream=?1 AND r.value->>'$.state' IS NOT 'disconnected' AND EXISTS(
+    SELECT 1 FROM _tavro_tables WHERE owner BETWEEN 'connector:'||s.connector||'/' AND 'connector:'||s.connector||'0'))sql";
+
 }  // namespace
 
 Json McpState::record() const {
@@ -132,9 +141,32 @@ Json McpState::drift_of(const Json& tools) const {
     return is_snapshot(stored) ? mcp_tool_drift(stored.get<ToolSnapshot>(), mcp_tool_snapshot(tools)) : Json();
 }
 
-void McpState::save_snapshot(const Json& tools) { save(kSnapshotKey, mcp_tool_snapshot(tools)); }
+void McpState::save_snapshot(const Json& tools) {
+    save(kSnapshotKey, mcp_tool_snapshot(tools));
+    std::map<std::string, bool> reading;
+    for (JsonView tool : tools)
+        if (const auto name = tool.maybe_text("name")) reading[*name] = mcp_tool_reads(tool);
+    save(kReadingKey, reading);
+}
 
 void McpState::save_drift(const Json& drift) { save(kDriftKey, drift.is_null() ? Json::object() : drift); }
+
+std::optional<bool> McpState::tool_reads(std::string_view tool) const {
+    const Json reading = read(kReadingKey);
+    return JsonView(reading).maybe_flag(tool);
+}
+
+std::optional<std::string> McpState::missing_scopes() const {
+    const Json scopes = read(kScopesKey);
+    return scopes.is_string() ? std::optional(scopes.get<std::string>()) : std::nullopt;
+}
+
+void McpState::add_missing_scopes(std::string_view scopes) {
+    auto all = split(missing_scopes().value_or(""), ' ');
+    for (auto& scope : split(scopes, ' '))
+        if (!contains(all, scope)) all.push_back(std::move(scope));
+    save(kScopesKey, scopes.empty() ? "" : trim(join(all, " ")));
+}
 
 Json McpState::kept_address() const { return read(kKeptKey); }
 
@@ -185,17 +217,16 @@ std::optional<std::string> mcp_state_sentence(std::string_view label, JsonView r
 
 Json mcp_pending_drifts(db::Connection& db) {
     Json drifts = Json::array();
-    for (auto& row :
-         db.query("SELECT connector, value FROM _tavro_connector_state WHERE stream=? AND value <> '{}'", kDriftKey))
-        drifts.push_back({{"connector", row.json(0)}, {"tools", parse_json(row.view(1)).value_or(nullptr)}});
+    for (auto& row : db.query(kStatesInUse, kDriftKey, kRecordKey)) {
+        const auto drift = parse_json(row.view(1)).value_or(nullptr);
+        if (drift != Json::object()) drifts.push_back({{"connector", row.json(0)}, {"tools", drift}});
+    }
     return drifts;
 }
 
 Json mcp_troubled_servers(db::Connection& db) {
     Json servers = Json::array();
-    for (auto& row : db.query("SELECT s.connector, s.value, c.spec FROM _tavro_connector_state s "
-                              "LEFT JOIN _tavro_connectors c ON c.name=s.connector WHERE s.stream=?",
-                              kRecordKey)) {
+    for (auto& row : db.query(kStatesInUse, kRecordKey, kRecordKey)) {
         const auto record = parse_json(row.view(1)).value_or(nullptr);
         const auto spec = parse_json(row.view(2)).value_or(nullptr);
         if (const auto sentence = mcp_state_sentence(mcp_server_label(row.view(0), spec), record))

@@ -35,6 +35,14 @@ class McpState {
     // The drift that nobody has looked at, which the health report lists; null for none.
     void save_drift(const Json& drift);
 
+    // Whether a tool of the snapshot only reads; absent for one that nobody has looked at.
+    std::optional<bool> tool_reads(std::string_view tool) const;
+
+    // The scopes that the sign-ins lacked so far, by the server's own word and with a blank between them. Empty when it
+    // named none; absent when nothing was missing.
+    std::optional<std::string> missing_scopes() const;
+    void add_missing_scopes(std::string_view scopes);
+
     // The address at which a person connected the server without a browser sign-in; null when nobody did.
     Json kept_address() const;
     void save_kept_address(std::string_view address);

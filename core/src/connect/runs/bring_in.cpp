@@ -1,12 +1,17 @@
 #include "runs/bring_in.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 
 #include "base/text.h"
 #include "connectors/connections.h"
 #include "connectors/definitions.h"
 #include "provider/mcp_calls.h"
+#include "remote_mcp/reading_tools.h"
 #include "remote_mcp/server_connector.h"
+#include "runs/connector_code.h"
+#include "runs/provider_binding.h"
 #include "runs/stream_run.h"
 #include "runs/tool_stream.h"
 
@@ -14,13 +19,62 @@ namespace tavro {
 
 namespace {
 
-Json sample_of(ProviderCallContext& context, const std::string& name) {
+constexpr std::size_t kLongestReason = 300;
+
+[[noreturn]] void leave_to_agent(std::string_view reason) {
+    throw Error(fmt::format("{}: ask your agent to write a stream for it", reason));
+}
+
+Json reading_tool(ProviderCallContext& context, const std::string& name) {
     const Json tools = connector_mcp_list(context);
     const auto tool =
         std::find_if(tools.begin(), tools.end(), [&](JsonView listed) { return listed.maybe_text("name") == name; });
     if (tool == tools.end()) throw Error("the server has no such tool");
-    if (const auto refusal = mcp_tool_read_only_check(*tool)) throw Error(*refusal);
-    return connector_mcp_call(context, name, Json::object()).structured;
+    if (!mcp_tool_reads(*tool)) throw Error(writing_tool_refusal(name));
+    if (const auto needed = JsonView(*tool)["inputSchema"].texts("required"); !needed.empty())
+        leave_to_agent(fmt::format("this tool answers only when it is given: {}", abridged(join(needed, ", "), 200)));
+    return *tool;
+}
+
+std::string text_of(const McpToolAnswer& answer) {
+    for (JsonView item : answer.content)
+        if (const auto text = item.text("text"); !is_blank(text)) return abridged(fold_space(text), kLongestReason);
+    return "it gave no text";
+}
+
+RecordsPlace place_of_records(ProviderCallContext& context, const std::string& tool) {
+    const auto answer = connector_mcp_call(context, tool, Json::object());
+    if (answer.is_error) throw Error(fmt::format("the tool answered an error: {}", text_of(answer)));
+    const auto place = find_records(answer);
+    if (!place)
+        leave_to_agent(fmt::format("this tool's answer has no list of records, or an empty one ({})", text_of(answer)));
+    return *place;
+}
+
+// As many as a dry run gets.
+std::vector<Json> first_records(ProviderCallContext& context, const std::string& code) {
+    auto options = provider_options(context);
+    options.call_budget = kTrialCalls;
+    options.dry_run = true;
+    const auto outcome = run_connector_code(code, std::move(options));
+    if (outcome.error) throw Error(*outcome.error);
+    std::vector<Json> records;
+    for (const auto& text : outcome.records)
+        if (auto record = parse_json(text); record && record->is_object()) records.push_back(std::move(*record));
+    return records;
+}
+
+Json stream_for_tool(Store& store, ProviderCallContext& context, const std::string& connector,
+                     const std::string& name) {
+    const Json tool = reading_tool(context, name);
+    const auto code = tool_stream_code(tool, place_of_records(context, name));
+    const auto records = first_records(context, code);
+    const auto names = names_for_tool(*store_reader(store), connector, name);
+    try {
+        return tool_stream(names, code, records);
+    } catch (const Error& refusal) {
+        leave_to_agent(refusal.what());
+    }
 }
 
 Json new_connector_spec(const McpServerAccess& server, const Json& stream) {
@@ -56,10 +110,11 @@ Json run_twice(const RunServices& services, Store& store, const std::string& con
     answer.update({{"status", status_word(real.status)},
                    {"fetched", real.tally.fetched},
                    {"rows_written", real.tally.rows_written},
-                   {"complete", real.script.complete},
+                   {"complete", real.is_complete()},
                    {"error", or_null(real.script.error)}});
     for (const auto& [column, path] : stream.object("mapping").items()) answer["columns"].push_back(column);
-    answer["key"] = stream.list("key_columns")[0];
+    answer["key"] = join(stream.texts("key_columns"), ", ");
+    if (const auto missing = missing_records(real); !missing.empty()) answer["note"] = join(missing, ". ");
     return answer;
 }
 
@@ -68,9 +123,8 @@ Json run_twice(const RunServices& services, Store& store, const std::string& con
 Json mcp_bring_in_tool(const RunServices& services, Store& store, const McpServerAccess& server,
                        const std::string& tool, const std::stop_token& cancel) {
     auto context = mcp_server_call_context(services.providers, store, server, cancel);
-    const Json sample = sample_of(*context, tool);
     const auto connector = mcp_connector_name(*store_reader(store), server.address);
-    const Json stream = stream_for_tool(connector, tool, sample);
+    const Json stream = stream_for_tool(store, *context, connector, tool);
     // The sample's session ends before the runs open theirs.
     context.reset();
 

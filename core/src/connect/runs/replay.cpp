@@ -10,6 +10,8 @@
 #include "net/url.h"
 #include "provider/call_rules.h"
 #include "provider/requests.h"
+#include "remote_mcp/reading_tools.h"
+#include "remote_mcp/state.h"
 #include "runs/connector_code.h"
 #include "runs/record_mapping.h"
 
@@ -63,7 +65,8 @@ struct Target {
 // Stands in for the provider. `ctx.http.many` calls it from several threads.
 class Fixtures {
   public:
-    Fixtures(const Json& spec, const Json& fixtures) : spec_(spec), fixtures_(fixtures) {}
+    Fixtures(Store& store, const Connector& connector, const Json& fixtures)
+        : store_(store), connector_(connector), fixtures_(fixtures) {}
 
     sandbox::HttpAnswer answer(const sandbox::HttpRequest& request) {
         Target target(request.path);
@@ -72,10 +75,7 @@ class Fixtures {
         const auto call = request.method + " " + target.path;
         std::lock_guard lock(mutex_);
         calls_.push_back(call);
-        if (!is_mcp_connector(spec_)) {
-            const auto url = allowed_address(spec_, request.method, request.path, /*may_write=*/false);
-            refuse_mutation(url.with_query_fields(form_fields(query)), request_part("body", request.body));
-        }
+        require_reading(request, query);
         if (const auto* fixture = find(request.method, target)) return fixture_answer(request.method, *fixture);
         unmatched_.push_back(call);
         return http_answer(404, "", Json::object());
@@ -86,6 +86,19 @@ class Fixtures {
     const std::vector<std::string>& unmatched() const { return unmatched_; }
 
   private:
+    // What a run would refuse is refused here too.
+    void require_reading(const sandbox::HttpRequest& request, const Json& query) const {
+        if (!is_mcp_connector(connector_.spec)) {
+            const auto url = allowed_address(connector_.spec, request.method, request.path, /*may_write=*/false);
+            refuse_mutation(url.with_query_fields(form_fields(query)), request_part("body", request.body));
+        } else if (request.method == "MCP") {
+            const Json undeclared = {{"name", request.path}};
+            const auto known =
+                McpState(*store_reader(store_), connector_.name, kDefaultConnection).tool_reads(request.path);
+            if (!known.value_or(mcp_tool_reads(undeclared))) throw Error(writing_tool_refusal(request.path));
+        }
+    }
+
     // A key is a path, maybe after a method, and maybe with a part of the query. Null when none fits; the most exact
     // one wins.
     const Json* find(const std::string& method, const Target& target) const {
@@ -104,7 +117,9 @@ class Fixtures {
         return found;
     }
 
-    const Json &spec_, &fixtures_;
+    Store& store_;
+    const Connector& connector_;
+    const Json& fixtures_;
     std::mutex mutex_;
     std::vector<std::string> calls_, unmatched_;
 };
@@ -130,7 +145,7 @@ Json connector_test(const Caller& caller, const Replay& replay, std::stop_token 
     require_connector_whole(caller.sight(), connector);
     const Json& stream = stream_by_name(connector.spec, replay.stream);
 
-    Fixtures fixtures(connector.spec, replay.fixtures);
+    Fixtures fixtures(caller.store, connector, replay.fixtures);
     std::optional<NumberFormat> file_numbers;
     const auto outcome = run_connector_code(JsonView(stream).text("code"),
                                             {.connection = kDefaultConnection,

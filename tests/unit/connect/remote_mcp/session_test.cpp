@@ -37,7 +37,13 @@ TEST(RpcAnswer, FindsTheResponseOfItsRequestOrSaysThatThereIsNone) {
     };
     for (const auto& [type, body, expected] : cases) {
         std::string result;
-        const auto error = error_of([&] { result = read_rpc_answer(type, body, 1).at("result"); });
+        const auto error = error_of([&] {
+            RpcAnswerReader reader(1, [](const Json&) {});
+            reader.begin(type);
+            // A piece may end anywhere.
+            for (std::size_t at = 0; at < body.size(); at += 5) reader.add(std::string_view(body).substr(at, 5));
+            result = reader.response().at("result");
+        });
         EXPECT_EQ(result + error, expected) << body.substr(0, 200);
     }
 }
@@ -75,8 +81,8 @@ TEST_F(McpSession, CarriesTheNewestSessionIdAndEndsWithADelete) {
         open.open();
         remote.queue({Reply::status(500).header("mcp-session-id", "second")});
         EXPECT_EQ(error_of([&] { open.list_tools(); }), "the MCP server answered HTTP 500");
-        remote.queue({Reply::status(404).header("mcp-session-id", "caf\xc3\xa9")});
-        EXPECT_EQ(error_of([&] { open.list_tools(); }), "the MCP server answered HTTP 404");
+        remote.queue({Reply::status(503).header("mcp-session-id", "caf\xc3\xa9")});
+        EXPECT_EQ(error_of([&] { open.list_tools(); }), "the MCP server answered HTTP 503");
     }
     const auto requests = remote.wait_for_requests(5);
     EXPECT_EQ(sent(), "1,, null,first,2025-06-18 2,first,2025-06-18 3,second,2025-06-18 null,second, ");
@@ -104,6 +110,45 @@ TEST_F(McpSession, EndsAnEndlessToolListAfterTwentyPages) {
     EXPECT_EQ(json_text(tools[0]) + json_text(tools[19]), R"({}{"cursor":"more"})");
 }
 
+TEST_F(McpSession, AnswersWhatTheServerAsksInTheMiddleOfACall) {
+    const std::string asked =
+        "data: {\"jsonrpc\":\"2.0\",\"id\":\"p\",\"method\":\"ping\"}\n\n"
+        "data: {\"jsonrpc\":\"2.0\",\"id\":7,\"method\":\"roots/list\"}\n\n";
+    auto open = session();
+    open.open();
+    remote.forget_requests();
+    remote.on("/mcp", [&](const KeptRequest& request) {
+        const Json message = request.json();
+        if (message.contains("method"))
+            return Reply::stream({asked, "data: {\"id\":2,\"result\":\"done\"}\n\n"})
+                .header("content-type", "text/event-stream");
+        return Reply::status(202);
+    });
+    EXPECT_EQ(open.call_tool("slow", {}), "done");
+    const auto requests = remote.requests();
+    ASSERT_EQ(requests.size(), 3U);
+    EXPECT_EQ(requests[1].body, R"({"jsonrpc":"2.0","id":"p","result":{}})");
+    EXPECT_EQ(json_text(requests[2].json().at("error").at("code")), "-32601");
+}
+
+TEST_F(McpSession, AnswersWhatTheServerAsksOutsideOfTheCall) {
+    remote.session_id = "one";
+    Gate answered;
+    remote.on("/mcp", [&](const KeptRequest& request) {
+        if (request.method == "GET")
+            return Reply::stream({"data: {\"id\":1,\"method\":\"ping\"}\n\n"})
+                .header("content-type", "text/event-stream")
+                .then_silence();
+        const Json message = request.json();
+        if (message.contains("result")) answered.release();
+        return member(message, "method") == "tools/call" ? remote.answer(request).held_by(answered)
+                                                         : remote.answer(request);
+    });
+    auto open = session();
+    open.open();
+    EXPECT_TRUE(open.call_tool("slow", Json::object()).contains("structuredContent"));
+}
+
 TEST_F(McpSession, SaysHowTheServerMisbehaved) {
     const auto rpc_error = [](const Json& error) { return Reply::json({{"id", 1}, {"error", error}}); };
     const std::string too_large =
@@ -114,8 +159,10 @@ TEST_F(McpSession, SaysHowTheServerMisbehaved) {
         {Reply::status(307).header("location", remote.url("/elsewhere")),
          "the MCP server redirected the request: redirects are refused (give the final address)"},
         {Reply::status(403),
-         "the MCP server refused the credentials (HTTP 403): check the secret; a server that needs OAuth sign-in "
-         "cannot be connected yet"},
+         "the MCP server refused the credentials (HTTP 403): check the secret. A server with a sign-in of its own is "
+         "connected by a person, in the Tavro window (Company servers)"},
+        {Reply::json({{"error", {{"code", -32600}, {"message", "the-secret\n is old"}}}}, 400),
+         "the MCP server answered HTTP 400 (*** is old)"},
         {Reply::endless(std::string(65'536, ' ')), too_large},
         {Reply::text(std::string(4'000'001, ' '), 401), too_large},
         {Reply::text(std::string(4'000'000, ' ')), kNoResponse},
@@ -132,10 +179,11 @@ TEST_F(McpSession, KeepsItsTimeLimit) {
     timeout = std::chrono::milliseconds::max();
     EXPECT_EQ(error_of([&] { session().open(); }), "");
     timeout = std::chrono::milliseconds(0);
-    EXPECT_EQ(failure_of(Reply::silence()), "the MCP server did not answer in time");
+    EXPECT_EQ(failure_of(Reply::silence()), "the MCP server did not answer in time: a call may take 0 s");
     timeout = std::chrono::milliseconds(1500);
     const auto stays_open = Reply::stream({"data: {\"id\":1,\"result\":{}}\n\n"}).then_silence();
-    EXPECT_EQ(failure_of(stays_open.header("content-type", "text/event-stream")), "the MCP server's answer was cut");
+    EXPECT_EQ(failure_of(stays_open.header("content-type", "text/event-stream")),
+              "the MCP server did not answer in time: a call may take 1.5 s");
 }
 
 TEST_F(McpSession, SendsNothingWithABrokenTokenOrToAPrivateAddress) {

@@ -3,10 +3,9 @@
 #include "base/text.h"
 #include "provider/mcp_calls.h"
 #include "provider/mcp_tools.h"
+#include "remote_mcp/reading_tools.h"
 #include "remote_mcp/state.h"
 #include "remote_space.h"
-#include "runs/tool_stream.h"
-#include "support/governed_space.h"
 
 namespace tavro::test {
 namespace {
@@ -49,9 +48,10 @@ TEST_F(McpCalls, AnAnswerHasCleanContentAndTheFirstStructure) {
 
 TEST_F(McpCalls, ANumberBeyondADoublePassesDigitForDigitBothWays) {
     remote.tool_result = [](const Json& arguments) {
-        return json(arguments.empty() ? R"({"structuredContent":{"items":[{"id":9007199254740992},)"
-                                        R"({"id":9007199254740993}],"nextCursor":9007199254740995}})"
-                                      : R"({"content":[{"type":"text","text":"[{\"id\":18446744073709551615}]"}]})");
+        return json(arguments.empty()
+                        ? R"({"structuredContent":{"items":[{"id":9007199254740992},)"
+                          R"({"id":9007199254740993}],"nextCursor":9007199254740995}})"
+                        : R"({"content":[{"type":"text","text":"{\"items\":[{\"id\":18446744073709551615}]}"}]})");
     };
     EXPECT_EQ(bring_in()["rows_written"], 3);
     EXPECT_EQ(rows("SELECT id FROM mcp_s127_0_0_1_list_items ORDER BY rowid"),
@@ -77,10 +77,40 @@ TEST_F(McpCalls, ARunHasOneSessionAndClosesItAlsoAfterAFailure) {
     define_remote("ctx.emit(ctx.mcp.call('list_items').structured); ctx.mcp.call('List_items');");
     EXPECT_THAT(members(dry_run(), {"status", "fetched", "untrusted", "error"}),
                 testing::MatchesRegex(R"(\["failed",2,true,.*the server has no tool 'List_items'.*)"));
-    const auto requests = remote.wait_for_requests(5);
+    const auto requests = remote.wait_for_requests(6);
     EXPECT_EQ(remote.messages("initialize").size() + remote.messages("tools/list").size(), 2);
     EXPECT_EQ(requests.back().method + " " + requests.back().header("authorization"),
               fmt::format("DELETE Bearer {}", kToken));
+}
+
+TEST_F(McpCalls, NoReadingCodeReachesAToolThatWrites) {
+    remote.tools = json(R"([{"name":"list_items"},{"name":"delete_record"},)"
+                        R"({"name":"tidy","annotations":{"destructiveHint":true}}])");
+    for (const char* tool : {"delete_record", "tidy"}) {
+        define_remote(fmt::format("ctx.mcp.call('{}', {{id: 1}})", tool));
+        call("connector_mcp_tools", {{"connector", "crm"}});
+        const Json test =
+            call("connector_test", {{"connector", "crm"}, {"stream", "items"}, {"fixtures", {{tool, {}}}}});
+        for (const Json& error : {dry_run()["error"], test["error"]})
+            EXPECT_THAT(bare_text(error), HasSubstr("is not read-only")) << tool;
+    }
+    EXPECT_TRUE(remote.messages("tools/call").empty());
+}
+
+TEST_F(McpCalls, ASessionThatTheServerForgotIsOpenedAnew) {
+    remote.session_id = "one";
+    define_remote("for (const call of [1, 2]) ctx.emit(ctx.mcp.call('list_items').structured)");
+    const Reply forgotten[] = {
+        Reply::status(404), Reply::json({{"error", {{"message", "Bad Request: No valid session ID provided"}}}}, 400)};
+    for (const auto& refusal : forgotten) {
+        remote.forget_requests();
+        remote.on("/mcp", [&, calls = 0](const KeptRequest& request) mutable {
+            const bool is_second_call = member(request.json(), "method") == "tools/call" && ++calls == 2;
+            return is_second_call ? refusal : remote.answer(request);
+        });
+        EXPECT_EQ(members(dry_run(), {"status", "fetched"}), R"(["ok",4])");
+        EXPECT_EQ(remote.messages("initialize").size(), 2U);
+    }
 }
 
 TEST_F(McpCalls, ARefusedPasswordIsSentOnce) {
@@ -122,7 +152,7 @@ TEST_F(McpCalls, AnAgentsListIsBoundedAndMasked) {
     ASSERT_EQ(answer["tools"].size(), 200);
     EXPECT_EQ(json_text(answer["tools"][0]["input_schema"]), R"({"properties":["z","b"],"truncated":true})");
     EXPECT_EQ(json_text(answer["tools"][1]), R"({"name":"b","description":"","input_schema":null,)"
-                                             R"("annotations":{"title":"***"},"read_only":false,"untrusted":true})");
+                                             R"("annotations":{"title":"***"},"read_only":true,"untrusted":true})");
 }
 
 TEST_F(McpCalls, NoMemberOfAToolAndNoDriftCanFloodAnAgent) {
@@ -166,14 +196,25 @@ TEST(McpReadOnly, AnnotationsDecideBeforeTheName) {
         {R"({"name":"get","annotations":{"readOnlyHint":true,"destructiveHint":true}})", false},
         {R"({"name":"get","annotations":{"readOnlyHint":false}})", false},
         {R"({"name":"delete_item","annotations":{"readOnlyHint":true}})", true},
-        {R"({"name":"Search_People"})", true},
-        {R"({"name":"list-items"})", true},
-        {R"({"name":"getter"})", false},
+        {R"({"name":"delete_item","annotations":{"title":"Delete"}})", false},
     };
     for (const auto& [text, reads] : cases) {
         const Json tool = *parse_json(text);
-        EXPECT_EQ(!mcp_tool_read_only_check(tool), reads) << text;
+        EXPECT_EQ(mcp_tool_reads(tool), reads) << text;
     }
+}
+
+TEST(McpReadOnly, ANameInAnySpellingTellsThatSomethingIsChanged) {
+    const auto reads = [](const char* name) {
+        const Json tool = {{"name", name}};
+        return mcp_tool_reads(tool);
+    };
+    for (const auto* name : {"Search_People", "list-items", "customers", "getUpdate", "deleted_records", "post_search",
+                             "updates", "settings", "", "Клиенты"})
+        EXPECT_TRUE(reads(name)) << name;
+    for (const auto* name : {"deleteRecord", "record-delete", "HTTPDelete", "DELETE_RECORD", "slack_post_message",
+                             "get_or_create", "list_update", "crm.record.add", "delete2", "sendMail"})
+        EXPECT_FALSE(reads(name)) << name;
 }
 
 TEST(McpStates, FollowTheirEvents) {
@@ -258,66 +299,6 @@ TEST_F(McpDrift, AnErrorThatOnlySpeaksOfAFailedServerSaysNothingOfThisOne) {
     remote.queue({Reply::json({{"jsonrpc", "2.0"}, {"id", 1}, {"error", {{"code", 1}, {"message", kText}}}})});
     EXPECT_THAT(bare_text(tools()), HasSubstr(kText));
     EXPECT_EQ(McpState(*store_reader(store), kConnector, "default").record()["fails"], 0);
-}
-
-TEST(ToolStream, TakesItsColumnsAndKeyFromTheSample) {
-    const std::pair<const char*, const char*> cases[] = {
-        {R"([{"ID":1,"id":2,"User Name":null,"2fa":true,"tags":[],"a.b":1},{"ID":1,"User Name":"x"}])",
-         R"([["id"],{"id":"ID","s2fa":"2fa","user_name":"User Name"}])"},
-        {R"([{"n":1,"paid":true,"customer_id":7,"uuid":"a"},{"n":2,"customer_id":"7","uuid":"b"}])",
-         R"([["uuid"],{"n":"n","paid":"paid","customer_id":"customer_id","uuid":"uuid"}])"},
-        {R"({"total":2,"data":[{"team_id":1,"n":1},{"team_id":1,"n":2}]})", R"([["n"],{"team_id":"team_id","n":"n"}])"},
-        {R"([{"n":1},{"n":1}])", "the records have no field that tells them apart: ask your agent"},
-        {R"({"meta":{},"errors":[],"data":[{"id":1}]})", "has no list of records"},
-        {R"([{"tags":[],"owner":{}},7])", "have no simple fields"},
-    };
-    for (const auto& [sample, expected] : cases) {
-        std::string made;
-        const auto error = error_of([&] {
-            made = members(stream_for_tool("mcp_x", "list", *parse_json(sample)), {"key_columns", "mapping"});
-        });
-        EXPECT_THAT(made + error, HasSubstr(expected));
-    }
-}
-
-using McpBringIn = RemoteSpace;
-
-TEST_F(McpBringIn, NamesFromTheServerAreDataInTheGeneratedCode) {
-    const std::string tool = "List \"); throw 1; //", list = "rows\"]) || 1; //";
-    remote.tools = {{{"name", tool}, {"annotations", {{"readOnlyHint", true}}}}};
-    remote.tool_result = [&](const Json& arguments) {
-        const int page = arguments.value("cursor", 0);
-        return Json{{"structuredContent", {{list, {{{"id", page}}}}, {"nextCursor", page + 1}}}};
-    };
-    EXPECT_EQ(members(bring_in({{"tool", tool}}), {"table", "status", "rows_written"}),
-              R"(["mcp_s127_0_0_1_list_throw_1","ok",100])");
-    EXPECT_EQ(bring_in(), "the server has no such tool");
-}
-
-TEST_F(McpBringIn, AFailedDryRunKeepsTheStreamAndWritesNothing) {
-    remote.tool_result = [calls = 0](const Json&) mutable {
-        return Json{{"structuredContent", {{{"id", 1}}}}, {"isError", ++calls == 2}};
-    };
-    EXPECT_THAT(members(bring_in(), {"status", "step", "error"}),
-                testing::MatchesRegex(R"(\["failed","dry run",.*the tool answered an error.*)"));
-    EXPECT_EQ(rows("SELECT dry_run FROM _tavro_connector_runs"), "1");
-    EXPECT_EQ(bring_in()["rows_written"], 1);
-    EXPECT_EQ(rows("SELECT version, json_array_length(spec, '$.streams') FROM _tavro_connectors"), "2,1");
-}
-
-TEST_F(McpBringIn, TablesMadeFromTheWindowAreHeldAgainstThePolicies) {
-    const Person governor = person({"govern"});
-    define("");
-    policy_propose({store, governor}, {"bots", "client", "bot", "What this client may read of the tables",
-                                       json(R"({"tables":{"items":"hide"}})")});
-    ASSERT_EQ(policy_test({store, governor}, "bots")["passed"], true);
-    policy_decide(store, GovernedSpace::link(policy_request_activation({store, governor}, "bots", "http://here")));
-
-    const auto tasks = [&] { return rows("SELECT reason FROM _tavro_tasks"); };
-    sign_in();
-    EXPECT_THAT(tasks(), HasSubstr("'probe_s127_0_0_1' appeared"));
-    ASSERT_EQ(bring_in()["status"], "ok");
-    EXPECT_THAT(tasks(), HasSubstr("'mcp_s127_0_0_1_list_items' appeared"));
 }
 
 }  // namespace

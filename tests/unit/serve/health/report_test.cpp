@@ -66,6 +66,8 @@ TEST(WorkspaceHealth, NamesEveryTrouble) {
     with_writer(space.store, "x", [](db::Connection& db) {
         for (const char* table : {"deals", "calls", "notes", "fresh"})
             sealed_table_create(db, {.connector = "crm", .name = table, .target_table = table});
+        for (const std::string server : {"mcp_notes_app", "mcp_left_app"})
+            sealed_table_create(db, {.connector = server, .name = "probe", .target_table = server});
         db.batch(R"sql(
 INSERT INTO calls(_source_id, _seen_at) VALUES('a', datetime('now', '-30 minutes'));
 INSERT INTO notes(_source_id, _seen_at) VALUES('a', datetime('now', '-30 minutes'));
@@ -83,11 +85,14 @@ INSERT INTO _tavro_connectors(name, spec) VALUES
         {"name":"leads","target_table":"leads"}, {"name":"gone","target_table":"gone"},
         {"name":"none","target_table":"none"}]}'),
     ('mcp_notes_app', '{"mcp_url":"https://mcp.notes.example/v1","auth":{"kind":"oauth2"}}'),
+    ('mcp_left_app', '{"mcp_url":"https://left.example"}'), ('mcp_old_app', '{"mcp_url":"https://old.example"}'),
     ('odd', 'oops'), ('open', '{"auth":{"kind":"none"}}');
 INSERT INTO _tavro_connector_state(connector, stream, connection, value) VALUES
     ('mcp_notes_app', '__mcp_drift', 'a', '{"new":["x"]}'), ('mcp_notes_app', '__mcp_drift', 'b', '{}'),
     ('mcp_notes_app', '__mcp_conn', 'a', '{"state":"unreachable","last_ok_at":"then"}'),
-    ('mcp_old_app', '__mcp_conn', 'a', '{"state":"needs_sign_in"}'), ('mcp_old_app', '__mcp_conn', 'b', '{"state":"ok"}');
+    ('mcp_notes_app', '__mcp_conn', 'b', '{"state":"needs_sign_in"}'),
+    ('mcp_left_app', '__mcp_conn', 'a', '{"state":"disconnected"}'), ('mcp_left_app', '__mcp_drift', 'a', '{"new":["x"]}'),
+    ('mcp_old_app', '__mcp_conn', 'a', '{"state":"needs_sign_in"}'), ('mcp_old_app', '__mcp_drift', 'a', '{"new":["x"]}');
 INSERT INTO _tavro_checks(name, severity) VALUES('totals', 'error'), ('style', 'warning'), ('mended', 'error');
 INSERT INTO _tavro_checks(name, sql) VALUES('per_city', 'SELECT * FROM map');
 INSERT INTO _tavro_check_results(check_name, ok) VALUES('totals', 1), ('totals', 0), ('style', 0), ('mended', 0), ('mended', 1);
@@ -96,14 +101,15 @@ INSERT INTO _tavro_connector_runs(connector, stream, dry_run, status, started) V
 INSERT INTO _tavro_tasks(kind, reason) VALUES('policy_review', 'r'))sql");
     });
     const auto report = workspace_health_report({space, full_person()}, {});
-    EXPECT_EQ(report["problems"],
-              Json({"stale_sealed_tables: deals, calls", "objects_with_a_missing_source: map, per_city",
-                    "it took too long, or failed, to look whether these sealed tables are stale: lost",
-                    "checks failing: totals", "no backup yet",
-                    "the tool list of an MCP server changed since it was last looked at: mcp_notes_app "
-                    "(`connector_mcp_tools` shows it and acknowledges it)",
-                    "mcp.notes.example could not be reached (last success then)", "old.app needs you to sign in again",
-                    "1 access policy review task(s) open: `policy_list`"}));
+    EXPECT_EQ(
+        report["problems"],
+        Json({"stale_sealed_tables: deals, calls", "objects_with_a_missing_source: map, per_city",
+              "it took too long, or failed, to look whether these sealed tables are stale: lost",
+              "checks failing: totals", "no backup yet",
+              "the tool list of an MCP server changed since it was last looked at: mcp_notes_app "
+              "(`connector_mcp_tools` shows it and acknowledges it)",
+              "mcp.notes.example could not be reached (last success then)",
+              "mcp.notes.example needs you to sign in again", "1 access policy review task(s) open: `policy_list`"}));
     EXPECT_EQ(json_text(report["sealed_tables"]["stale_sealed_tables"][0]),
               R"({"table":"deals","stream":"crm/deals","newest_seen_at":null,"schedule_every_minutes":60,)"
               R"("state":"never synced cleanly"})");

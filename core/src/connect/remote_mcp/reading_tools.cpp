@@ -1,0 +1,77 @@
+#include "remote_mcp/reading_tools.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <vector>
+
+#include "base/ascii.h"
+#include "base/text.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr std::size_t kLongestToolName = 60;
+
+// These say that something is changed wherever they stand in a name.
+constexpr std::string_view kChangingWords[] = {
+    "accept",    "activate",   "add",         "append",    "approve", "assign",   "attach",   "cancel",    "commit",
+    "create",    "deactivate", "decline",     "delete",    "deploy",  "destroy",  "detach",   "disable",   "drop",
+    "duplicate", "edit",       "enable",      "erase",     "execute", "grant",    "insert",   "install",   "invite",
+    "merge",     "modify",     "move",        "overwrite", "publish", "purge",    "refund",   "reject",    "remove",
+    "rename",    "reopen",     "replace",     "reply",     "reset",   "restart",  "restore",  "revoke",    "save",
+    "send",      "submit",     "subscribe",   "terminate", "trigger", "truncate", "unassign", "uninstall", "unlink",
+    "unlock",    "unpublish",  "unsubscribe", "update",    "upload",  "upsert",   "write"};
+// These are nouns too: `post_message` changes something, `search_blog_post` and `data_set_list` do not.
+constexpr std::string_view kChangingWordsOrNouns[] = {
+    "archive", "charge", "clear", "close", "copy",     "fork",     "import", "link",  "lock",  "mark", "patch",
+    "pay",     "post",   "push",  "put",   "register", "schedule", "set",    "share", "start", "stop", "transfer"};
+constexpr std::string_view kReadingWords[] = {"count", "describe", "fetch", "find", "get",
+                                              "list",  "lookup",   "query", "read", "search"};
+
+// None of these is a noun, so what follows them is what the tool reads: `get_update`, but not `list_update`. Only a
+// joining word can bring a second verb: `get_or_create`.
+constexpr std::string_view kReadingVerbs[] = {"describe", "fetch", "find", "get", "read"};
+constexpr std::string_view kJoiningWords[] = {"and", "or", "then"};
+
+// "deleteRecord", "record-delete" and "HTTPDelete" all hold the word "delete".
+std::vector<std::string> words_of(std::string_view name) {
+    const auto is_upper = [&](std::size_t at) { return at < name.size() && is_alpha(name[at]) && !is_lower(name[at]); };
+    std::vector<std::string> words(1);
+    for (std::size_t i = 0; i < name.size(); ++i) {
+        const bool begins =
+            is_upper(i) && i > 0 && (!is_upper(i - 1) || (i + 1 < name.size() && is_lower(name[i + 1])));
+        if ((begins || !is_alpha(name[i])) && !words.back().empty()) words.emplace_back();
+        if (is_alpha(name[i])) words.back() += ascii_lower(name.substr(i, 1));
+    }
+    return words;
+}
+
+bool holds_one_of(const std::vector<std::string>& words, const auto& wanted) {
+    return std::ranges::any_of(words, [&](const auto& word) { return std::ranges::count(wanted, word) > 0; });
+}
+
+bool reads_by_name(std::string_view name) {
+    const auto words = words_of(name);
+    if (std::ranges::count(kReadingVerbs, words.front()) > 0 && !holds_one_of(words, kJoiningWords)) return true;
+    return !holds_one_of(words, kChangingWords) &&
+           (!holds_one_of(words, kChangingWordsOrNouns) || holds_one_of(words, kReadingWords));
+}
+
+}  // namespace
+
+bool mcp_tool_reads(JsonView tool) {
+    const auto hints = tool["annotations"];
+    if (hints.flag("destructiveHint")) return false;
+    return hints.maybe_flag("readOnlyHint").value_or(reads_by_name(tool.text("name")));
+}
+
+std::string writing_tool_refusal(std::string_view name) {
+    return fmt::format(
+        "tool '{}' is not read-only: it may change data at the server, so no reading code can call it, and there is no "
+        "way yet for a person to approve such a call. A server declares a tool that only reads with `readOnlyHint`",
+        first_chars(name, kLongestToolName));
+}
+
+}  // namespace tavro

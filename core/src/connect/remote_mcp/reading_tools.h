@@ -1,0 +1,18 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "base/json_view.h"
+
+// Code that reads may call no tool that changes something at its server. Whoever calls a tool or lists one asks here.
+namespace tavro {
+
+// What the server declares of the tool decides. A tool that declares nothing is judged by its name: it reads unless a
+// word of the name says that something is changed.
+bool mcp_tool_reads(JsonView tool);
+
+// The refusal of a tool that does not only read.
+std::string writing_tool_refusal(std::string_view name);
+
+}  // namespace tavro

@@ -1,0 +1,41 @@
+#include "remote_mcp/refusals.h"
+
+#include <fmt/format.h>
+
+#include "base/json_view.h"
+#include "base/text.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr std::size_t kLongestReason = 200;
+
+}  // namespace
+
+std::optional<std::string> challenge_parameter(const net::Response& answer, std::string_view name) {
+    const auto header = net::visible_header(answer.headers, "www-authenticate").value_or("");
+    const auto wanted = fmt::format("{}=", name);
+    auto start = header.find(wanted);
+    while (start != header.npos && start > 0 && header[start - 1] != ' ' && header[start - 1] != ',')
+        start = header.find(wanted, start + 1);
+    if (start == header.npos) return std::nullopt;
+    const auto value = header.substr(start + wanted.size());
+    if (!value.starts_with('"')) return std::string(value.substr(0, value.find_first_of(" ,")));
+    return std::string(value.substr(1, value.substr(1).find('"')));
+}
+
+std::string reason_in(std::string_view body) {
+    const Json answer = parse_json(clean_utf8(body)).value_or(nullptr);
+    const JsonView members = answer;
+    for (const auto& reason : {members.text("error_description"), members["error"].text("message"),
+                               members.text("message"), members.text("error")})
+        if (!is_blank(reason)) return fold_space(reason);
+    return "";
+}
+
+std::string bracketed_reason(std::string_view reason) {
+    return reason.empty() ? "" : fmt::format(" ({})", abridged(reason, kLongestReason));
+}
+
+}  // namespace tavro

@@ -1,0 +1,20 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "net/http.h"
+
+// What another server says of a request that it refused.
+namespace tavro {
+
+// A parameter of the answer's `www-authenticate` header, such as `scope` in: Bearer scope="read write".
+std::optional<std::string> challenge_parameter(const net::Response& answer, std::string_view name);
+
+// The server's own words from the JSON of a body; empty when it gives none.
+std::string reason_in(std::string_view body);
+// The same in brackets, cut, to follow what was refused: " (Required scope: write)".
+std::string bracketed_reason(std::string_view reason);
+
+}  // namespace tavro

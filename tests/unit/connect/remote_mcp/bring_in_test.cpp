@@ -1,0 +1,266 @@
+#include <fmt/format.h>
+
+#include "base/text.h"
+#include "remote_space.h"
+#include "runs/tool_key.h"
+#include "runs/tool_stream.h"
+#include "support/governed_space.h"
+
+namespace tavro::test {
+namespace {
+
+using testing::HasSubstr;
+
+Json text_part(const Json& value) { return {{"type", "text"}, {"text", bare_text(value)}}; }
+Json structured(const Json& value) { return {{"structuredContent", value}}; }
+
+Json slice(const Json& records, std::size_t from, std::size_t count) {
+    Json page = Json::array();
+    for (std::size_t i = from; i < std::min(records.size(), from + count); ++i) page.push_back(records[i]);
+    return page;
+}
+
+// A server that holds records, and lists them as one of these servers would.
+struct Listing {
+    const char* what;
+    const char* arguments;  // with their defaults
+    Json (*answer)(const Json& records, JsonView arguments);
+    bool is_complete = true;
+};
+
+constexpr int kPage = 3;
+
+const Listing kListings[] = {
+    {"a shorter list stands first", "{}",
+     [](const Json& records, JsonView) {
+         return structured({{"links", {{{"href", "a"}}, {{"href", "b"}}}}, {"data", {{"items", records}}}});
+     }},
+    {"each record is a text", "{}",
+     [](const Json& records, JsonView) {
+         Json content = Json::array();
+         for (const auto& record : records) content.push_back(text_part(record));
+         return Json{{"content", content}};
+     }},
+    {"the list is a text of JSON", "{}",
+     [](const Json& records, JsonView) {
+         return structured({{"result", json_text(records)}});
+     }},
+    {"pages by a token", R"({"pageToken":null,"pageSize":3})",
+     [](const Json& records, JsonView arguments) {
+         const auto from = parse_integer(arguments.text("pageToken")).value_or(0);
+         Json answer = {{"items", slice(records, from, kPage)}};
+         if (from + kPage < std::ssize(records)) answer["nextPageToken"] = std::to_string(from + kPage);
+         return structured(answer);
+     }},
+    {"pages by a cursor in an object", R"({"cursor":null,"limit":3})",
+     [](const Json& records, JsonView arguments) {
+         const auto from = arguments.count("cursor", 0);
+         const bool more = from + kPage < std::ssize(records);
+         return structured({{"items", slice(records, from, kPage)},
+                            {"pagination", {{"next_cursor", more ? Json(from + kPage) : Json()}}}});
+     }},
+    {"numbered pages whose first number is not told", R"({"page":null})",
+     [](const Json& records, JsonView arguments) {
+         return structured({{"items", slice(records, (arguments.count("page", 1) - 1) * kPage, kPage)},
+                            {"total_pages", (records.size() + kPage - 1) / kPage}});
+     }},
+    {"a connection with edges", R"({"first":3,"after":null})",
+     [](const Json& records, JsonView arguments) {
+         const auto end = parse_integer(arguments.text("after")).value_or(0) + kPage;
+         const Json page = {{"hasNextPage", end < std::ssize(records)}, {"endCursor", std::to_string(end)}};
+         return structured({{"people", {{"nodes", slice(records, end - kPage, kPage)}, {"pageInfo", page}}}});
+     }},
+    {"an offset and no word of the end", R"({"limit":3,"offset":0})",
+     [](const Json& records, JsonView arguments) {
+         return structured({{"items", slice(records, arguments.count("offset", 0), kPage)}});
+     }},
+    {"a limit alone", R"({"limit":50})",
+     [](const Json& records, JsonView) {
+         return structured({{"items", slice(records, 0, 50)}});
+     },
+     false},
+    {"a total without a way on", "{}",
+     [](const Json& records, JsonView) {
+         return structured({{"items", records}, {"total", 100}});
+     },
+     false},
+    {"an offset that is ignored", R"({"offset":0})",
+     [](const Json& records, JsonView) {
+         return structured({{"items", records}});
+     },
+     false},
+};
+
+struct McpBringIn : RemoteSpace {
+    Json records = json(R"([{"id":1,"name":"a"},{"id":2,"name":"b"},{"id":3,"name":"c"},{"id":4,"name":"d"},)"
+                        R"({"id":5,"name":"e"},{"id":6,"name":"f"},{"id":7,"name":"g"}])");
+
+    void describe(const std::string& name, const Json& arguments) {
+        Json properties = Json::object();
+        for (const auto& [argument, value] : arguments.items()) properties[argument]["default"] = value;
+        remote.tools = {{{"name", name}, {"inputSchema", {{"properties", properties}}}}};
+    }
+    std::string active(const Json& answer) {
+        return rows(fmt::format("SELECT id || name FROM {}_active ORDER BY id", bare_text(answer.at("table"))));
+    }
+};
+
+TEST_F(McpBringIn, TheTableHoldsWhatTheServerHoldsWhateverTheFormOfItsList) {
+    int number = 0;
+    for (const auto& listing : kListings) {
+        SCOPED_TRACE(listing.what);
+        const auto tool = fmt::format("list_{}", ++number);
+        const auto before = records;
+        describe(tool, json(listing.arguments));
+        remote.tool_result = [&](const Json& arguments) { return listing.answer(records, arguments); };
+        const Json brought = bring_in({{"tool", tool}});
+        EXPECT_EQ(members(brought, {"status", "rows_written", "complete", "key"}),
+                  json_text({"ok", 7, listing.is_complete, "id"}));
+        EXPECT_EQ(brought.contains("note"), !listing.is_complete);
+        EXPECT_EQ(active(brought), "1a 2b 3c 4d 5e 6f 7g");
+
+        records.erase(1);
+        records[1]["name"] = "C";
+        records.push_back({{"id", 8}, {"name", "h"}});
+        const Json run = call("connector_run", {{"connector", kConnector}, {"stream", tool}, {"dry_run", false}});
+        EXPECT_EQ(members(run, {"status", "complete"}), json_text({"ok", listing.is_complete}));
+        EXPECT_EQ(active(brought), listing.is_complete ? "1a 3C 4d 5e 6f 7g 8h" : "1a 2b 3C 4d 5e 6f 7g 8h");
+        records = before;
+    }
+}
+
+TEST_F(McpBringIn, AnAnswerWithoutAListDeletesNothingAndAnEmptyListAll) {
+    remote.serve_structured({{"items", records}});
+    const Json brought = bring_in();
+    const std::pair<Json, const char*> cases[] = {
+        {{{"content", {text_part("Come back later.")}}}, R"(["ok",false,"1a 2b 3c 4d 5e 6f 7g"])"},
+        {structured({{"items", nullptr}}), R"(["ok",true,""])"},
+    };
+    for (const auto& [answer, expected] : cases) {
+        remote.tool_result = [&](const Json&) { return answer; };
+        const Json run = run_items();
+        EXPECT_EQ(json_text({run["status"], run["complete"], active(brought)}), expected);
+    }
+}
+
+TEST_F(McpBringIn, ARefusalGivesTheServersOwnReason) {
+    const auto failing = [&](const Json& result) {
+        remote.tool_result = [result](const Json&) { return result; };
+        return bare_text(bring_in());
+    };
+    EXPECT_EQ(failing({{"isError", true}, {"content", {text_part("The database is closed:\n ask Bob")}}}),
+              "the tool answered an error: The database is closed: ask Bob");
+    EXPECT_THAT(failing({{"content", {text_part("Nothing here.")}}}), HasSubstr("or an empty one (Nothing here.)"));
+    remote.tools = json(R"([{"name":"list_items","inputSchema":{"required":["team","year"]}},{"name":"drop_items"}])");
+    EXPECT_EQ(bring_in(),
+              "this tool answers only when it is given: team, year: ask your agent to write a stream for it");
+    EXPECT_THAT(bare_text(bring_in({{"tool", "drop_items"}})), HasSubstr("is not read-only"));
+    EXPECT_EQ(bring_in({{"tool", "other"}}), "the server has no such tool");
+}
+
+TEST_F(McpBringIn, RecordsWithoutAKeyOfTheirOwnAreToldOf) {
+    const auto page = [](int from) { return Json{{{"id", from}}, {{"id", from + 1}}}; };
+    remote.tool_result = [&](const Json& arguments) {
+        const auto at = arguments.value("cursor", 0);
+        const Json later = {{{"id", 1}}, {{"name", "no id"}}};
+        return structured({{"items", at < 2 ? page(10 * at) : later}, {"next", at < 2 ? Json(at + 1) : Json()}});
+    };
+    const Json brought = bring_in();
+    EXPECT_EQ(members(brought, {"status", "fetched", "rows_written"}), R"(["partial",6,4])");
+    EXPECT_THAT(bare_text(brought["note"]), testing::AllOf(HasSubstr("1 record(s) had the key of an earlier record"),
+                                                           HasSubstr("1 record(s) have no key (id)")));
+}
+
+TEST_F(McpBringIn, DifferentToolsHaveDifferentStreamsAndKeepThem) {
+    remote.serve_structured({{{"id", 1}}});
+    const std::string stem = "list_customers_of_the_whole_company";
+    const std::vector<std::string> tools = {stem + "_north", stem + "_south", "list-items", "list_items", "Заказы"};
+    for (const auto& tool : tools) remote.tools.push_back({{"name", tool}});
+    for (int round = 0; round < 2; ++round) {
+        std::string tables;
+        for (const auto& tool : tools) tables += bare_text(bring_in({{"tool", tool}}).at("table")) + " ";
+        EXPECT_EQ(tables,
+                  "mcp_s127_0_list_customers_of_the_whole_co mcp_s127_0_list_customers_of_the_whole_2 "
+                  "mcp_s127_0_0_1_list_items mcp_s127_0_0_1_list_items_2 mcp_s127_0_0_1_zakazy ");
+    }
+    EXPECT_EQ(rows("SELECT json_array_length(spec, '$.streams') FROM _tavro_connectors"), "5");
+}
+
+TEST(ToolNames, ALongHostLeavesRoomForTheTool) {
+    Space space;
+    const auto table = [&](const char* tool) {
+        return names_for_tool(*store_reader(space), "mcp_mcp_internal_tools_of_the_company", tool).table;
+    };
+    EXPECT_EQ(table("list_orders"), "mcp_mcp_internal_tools_of_the_list_orders");
+    EXPECT_EQ(table("list_clients"), "mcp_mcp_internal_tools_of_th_list_clients");
+}
+
+TEST(ToolKey, TellsAllRecordsApart) {
+    const std::pair<const char*, const char*> cases[] = {
+        {R"([{"n":1,"paid":true,"customer_id":7,"uuid":"a"},{"n":2,"customer_id":"7","uuid":"b"}])", "uuid"},
+        {R"([{"id":1,"line":1},{"id":1,"line":2},{"id":2,"line":1}])", "id line"},
+        {R"([{"amount":1.5,"updated_at":"x","email":"a"},{"amount":2.5,"updated_at":"y","email":"b"}])", "email"},
+        {R"([{"id":1},{"id":null}])", ""},
+        {R"([{"n":1},{"n":1}])", ""},
+    };
+    for (const auto& [records, expected] : cases) {
+        std::vector<ToolColumn> columns;
+        const Json list = *parse_json(records);
+        for (const auto& [name, value] : list[0].items()) columns.push_back({name, name});
+        EXPECT_EQ(join(choose_key(columns, list.get<std::vector<Json>>()), " "), expected) << records;
+    }
+}
+
+TEST(ToolStream, EachSimpleFieldHasAColumnOfItsOwn) {
+    const auto mapping = [](const char* records) {
+        return member(tool_stream({"s", "t"}, "", parse_json(records)->get<std::vector<Json>>()), "mapping");
+    };
+    EXPECT_EQ(json_text(mapping(
+                  R"([{"ID":1,"id":2,"User Name":null,"2fa":true,"tags":[],"a.b":1},{"ID":2,"User Name":"x"}])")),
+              R"({"id":"ID","id_2":"id","s2fa":"2fa","a_b":"a.b","user_name":"User Name"})");
+    EXPECT_EQ(
+        json_text(mapping(R"([{"id":1,"Имя":"a","Город":"b","城市":"c","email":"d","Email":"e","🙂":1}])")),
+        R"({"id":"id","ima":"Имя","gorod":"Город","cheng_shi":"城市","email":"email","email_2":"Email","s":"🙂"})");
+    EXPECT_THAT(error_of([&] { mapping(R"([{"tags":[],"owner":{}}])"); }), HasSubstr("have no simple fields"));
+}
+
+TEST_F(McpBringIn, NamesFromTheServerAreDataInTheGeneratedCode) {
+    const std::string tool = "List \"); throw 1; //", list = "rows\"]) || 1; //";
+    remote.tools = {{{"name", tool}, {"annotations", {{"readOnlyHint", true}}}}};
+    remote.tool_result = [&](const Json& arguments) {
+        const int page = arguments.value("cursor", 0);
+        return Json{{"structuredContent", {{list, {{{"id", page}}}}, {"nextCursor", page + 1}}}};
+    };
+    EXPECT_EQ(members(bring_in({{"tool", tool}}), {"table", "status", "rows_written"}),
+              R"(["mcp_s127_0_0_1_list_throw_1","partial",1000])");
+    EXPECT_EQ(bring_in(), "the server has no such tool");
+}
+
+TEST_F(McpBringIn, AFailedDryRunKeepsTheStreamAndWritesNothing) {
+    remote.tool_result = [calls = 0](const Json&) mutable {
+        return Json{{"structuredContent", {{{"id", 1}}}}, {"isError", ++calls == 3}};
+    };
+    EXPECT_THAT(members(bring_in(), {"status", "step", "error"}),
+                testing::MatchesRegex(R"(\["failed","dry run",.*the tool answered an error.*)"));
+    EXPECT_EQ(rows("SELECT dry_run FROM _tavro_connector_runs"), "1");
+    EXPECT_EQ(bring_in()["rows_written"], 1);
+    EXPECT_EQ(rows("SELECT version, json_array_length(spec, '$.streams') FROM _tavro_connectors"), "2,1");
+}
+
+TEST_F(McpBringIn, TablesMadeFromTheWindowAreHeldAgainstThePolicies) {
+    const Person governor = person({"govern"});
+    define("");
+    policy_propose({store, governor}, {"bots", "client", "bot", "What this client may read of the tables",
+                                       json(R"({"tables":{"items":"hide"}})")});
+    ASSERT_EQ(policy_test({store, governor}, "bots")["passed"], true);
+    policy_decide(store, GovernedSpace::link(policy_request_activation({store, governor}, "bots", "http://here")));
+
+    const auto tasks = [&] { return rows("SELECT reason FROM _tavro_tasks"); };
+    sign_in();
+    EXPECT_THAT(tasks(), HasSubstr("'probe_s127_0_0_1' appeared"));
+    ASSERT_EQ(bring_in()["status"], "ok");
+    EXPECT_THAT(tasks(), HasSubstr("'mcp_s127_0_0_1_list_items' appeared"));
+}
+
+}  // namespace
+}  // namespace tavro::test

@@ -39,6 +39,22 @@ test("every failure ends in the banner, with its reason", () => onConnectors({},
     assert.deepEqual(outcomes, Array(4).fill("mcp_connect error"));
 }));
 
+test("a refused sign-in shows the server's own reason", () => onConnectors(SIGN_IN, async (page, host) => {
+    await press(page, "Connect Notion");
+    await reads(page, "#srv-panel-state", "Waiting for you to sign in at Notion…");
+    host.replies.mcp_probe = { last: "refused", why: "no such scope" };
+    await pass(page, 2000);
+    await reads(page, "#srv-panel-state", "Notion refused the sign-in (no such scope)");
+
+    // This one went through, but gives too few rights.
+    const connections = [{ ...SERVERS[0], state: "needs_sign_in" }];
+    const probe = { kind: "oauth_auto", signed_in: true };
+    Object.assign(host.replies, { mcp_probe: probe, mcp_server: failing("HTTP 403"), mcp_connections: { connections } });
+    await press(page, "Connect Notion");
+    await reads(page, "#srv-panel-state", "Notion refused the sign-in (HTTP 403)");
+    await press(page, "Sign in again");
+}));
+
 test("a late answer of a replaced or cancelled attempt changes no banner and opens no browser", () => {
     const [probe, start] = [gate(), gate()];
     const replies = {

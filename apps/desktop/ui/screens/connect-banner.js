@@ -6,7 +6,7 @@ import { displayName, idle, openable, POLL_MAX_MS, POLL_MS, reduce, shouldPoll }
 import { announce, listen } from "../model.js";
 import { refocus } from "../redraw.js";
 import { releaseButtons, whileBusy } from "../widgets/buttons.js";
-import { loadServers } from "./servers.js";
+import { loadServers, serverRows } from "./servers.js";
 
 const DETAIL_MAX = 200;
 
@@ -80,7 +80,9 @@ async function verify(event, { keep } = {}) {
     try {
         await readTools({ keep });
     } catch (error) {
-        return fail("down", error);
+        // A server that wants more rights than the sign-in gave says so here, and its card then offers another one.
+        await answers.hold(loadServers());
+        return fail(serverRows().get(flow.server.url)?.state === "needs_sign_in" ? "refused" : "down", error);
     }
     track("mcp_connect");
     advance({ type: "tools" }, { verifying: false });
@@ -95,7 +97,7 @@ async function waitForSignIn() {
         const answer = await send("mcp_probe", { url: flow.server.url }).catch(() => null);
         const event = { type: "poll", last: answer?.last };
         if (event.last === "ok") return verify(event);
-        advance(event);
+        advance(event, { detail: cut(answer?.why) });
     }
     track("mcp_connect", "error");
 }

@@ -6,6 +6,7 @@
 #include "connectors/addresses.h"
 #include "net/public_address.h"
 #include "net/url.h"
+#include "remote_mcp/refusals.h"
 
 namespace tavro {
 
@@ -108,10 +109,11 @@ net::ClientRequest AuthClient::post(const net::Url& url, const char* accept, con
 Json AuthClient::read_provider_json(net::ClientRequest request) const {
     request.on_head = [](const net::Response& head) {
         if (head.status / 100 == 3) throw Error("a provider redirected a request: redirects are refused");
-        if (head.status / 100 != 2) throw Error(fmt::format("a provider answered HTTP {}", head.status));
         return true;
     };
-    return json_of(whole_answer(http_, request, "a provider's"), "a provider's");
+    const auto answer = whole_answer(http_, request, "a provider's");
+    if (!net::is_success(answer)) throw ProviderRefusal(answer.status, reason_in(answer.body));
+    return json_of(answer, "a provider's");
 }
 
 bool issuer_matches(std::string_view expected, std::string_view candidate) {

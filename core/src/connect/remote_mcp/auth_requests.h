@@ -1,5 +1,7 @@
 #pragma once
 
+#include <fmt/format.h>
+
 #include <stop_token>
 #include <string>
 #include <string_view>
@@ -18,6 +20,18 @@ namespace tavro {
 class NoTokenAnswer : public Error {
   public:
     NoTokenAnswer() : Error("the provider could not be reached") {}
+};
+
+// A provider answered a request with another status than 2xx.
+class ProviderRefusal : public Error {
+  public:
+    ProviderRefusal(int status, std::string reason)
+        : Error(fmt::format("a provider answered HTTP {}", status)), reason_(std::move(reason)) {}
+    // The provider's own; empty when it gave none.
+    const std::string& reason() const { return reason_; }
+
+  private:
+    std::string reason_;
 };
 
 class AuthClient {

@@ -2,6 +2,9 @@
 
 #include <spdlog/spdlog.h>
 
+#include <algorithm>
+
+#include "base/text.h"
 #include "base/time.h"
 #include "remote_mcp/server_connector.h"
 
@@ -42,19 +45,26 @@ std::optional<McpOAuthState> store_mcp_oauth_state_take(Store& store, std::strin
     });
 }
 
-std::optional<ClientIdentity> read_mcp_client(Store& store, std::string_view issuer) {
+std::optional<ClientIdentity> read_mcp_client(Store& store, std::string_view issuer,
+                                              const std::vector<std::string>& scopes) {
     auto db = store_reader(store);
-    for (auto& row : db->query("SELECT client_id, client_secret FROM _tavro_mcp_clients WHERE issuer=? AND "
+    for (auto& row : db->query("SELECT client_id, client_secret, scopes FROM _tavro_mcp_clients WHERE issuer=? AND "
                                "(issuer, client_id) NOT IN (SELECT issuer, client_id FROM _tavro_mcp_oauth_states)",
-                               issuer))
-        return ClientIdentity{row.text(0), row.text(1)};
+                               issuer)) {
+        const auto registered = split(row.text(2), ' ');
+        if (std::ranges::all_of(scopes, [&](const auto& scope) { return contains(registered, scope); }))
+            return ClientIdentity{row.text(0), row.text(1)};
+    }
     return std::nullopt;
 }
 
-void store_mcp_client_save(Store& store, std::string_view issuer, const ClientIdentity& client) {
+void store_mcp_client_save(Store& store, std::string_view issuer, const ClientIdentity& client,
+                           const std::vector<std::string>& scopes) {
     with_writer(store, "system", [&](db::Connection& db) {
-        db.run("INSERT OR REPLACE INTO _tavro_mcp_clients(issuer, client_id, client_secret) VALUES(?,?,nullif(?,''))",
-               issuer, client.id, client.secret);
+        db.run(
+            "INSERT OR REPLACE INTO _tavro_mcp_clients(issuer, client_id, client_secret, scopes) "
+            "VALUES(?,?,nullif(?,''),?)",
+            issuer, client.id, client.secret, join(scopes, " "));
     });
 }
 

@@ -4,6 +4,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "remote_mcp/tokens.h"
 #include "store/store.h"
@@ -33,9 +34,12 @@ struct ClientIdentity {
 };
 
 // One for each authorization server. It is absent while one of its sign-ins has not come back: a server that has lost a
-// client says so on a page of its own, and never sends the browser back.
-std::optional<ClientIdentity> read_mcp_client(Store& store, std::string_view issuer);
-void store_mcp_client_save(Store& store, std::string_view issuer, const ClientIdentity& client);
+// client says so on a page of its own, and never sends the browser back. So it is when the client was not registered
+// for all of these scopes, which it could not ask for.
+std::optional<ClientIdentity> read_mcp_client(Store& store, std::string_view issuer,
+                                              const std::vector<std::string>& scopes);
+void store_mcp_client_save(Store& store, std::string_view issuer, const ClientIdentity& client,
+                           const std::vector<std::string>& scopes);
 // The next sign-in then registers anew.
 void store_mcp_client_delete(db::Connection& db, std::string_view issuer);
 // Does so when the authorization server's refusal says that it does not know the client. Never fails.

@@ -12,7 +12,7 @@ namespace tavro {
 // only. Safe to share between threads.
 class ServerNotes {
   public:
-    // The text is empty after a probe that had nothing to tell.
+    // Why the last probe or sign-in failed; empty when it had nothing to tell.
     void record_server_failure(std::string_view address, std::string_view text);
     std::string last_server_failure(std::string_view address) const;
 

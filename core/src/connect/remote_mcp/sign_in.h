@@ -45,6 +45,7 @@ Json start_mcp_sign_in(const SignInServices& services, GatewayLink* link, const 
 struct SignInEnd {
     net::Response page;
     std::string_view outcome;  // "ok", "cancelled", "refused" or "unreachable"
+    std::string reason;        // the provider's own for a refusal; empty when it gave none
 };
 
 // Takes the query of the browser's return. Its `state` is the only key, and is spent whatever the outcome.

@@ -9,6 +9,7 @@
 #include "net/url.h"
 #include "remote_mcp/auth_requests.h"
 #include "remote_mcp/pending_sign_ins.h"
+#include "remote_mcp/refusals.h"
 #include "remote_mcp/server_connector.h"
 #include "remote_mcp/sign_in.h"
 
@@ -16,22 +17,29 @@ namespace tavro {
 
 namespace {
 
-constexpr const char* kProviderRefused = "The provider refused the sign-in. Nothing was connected.";
-
 // Ends a sign-in with the sentence and the status of its page.
 class NotConnected : public Error {
   public:
-    NotConnected(int status, const std::string& sentence) : Error(sentence), status_(status) {}
+    NotConnected(int status, const std::string& sentence, std::string reason = "")
+        : Error(sentence), status_(status), reason_(std::move(reason)) {}
 
     SignInEnd end() const {
         auto page = oauth_result_response({.title = "Not connected", .message = what()});
         page.status = status_;
-        return {std::move(page), status_ == 200 ? "cancelled" : status_ == 502 ? "unreachable" : "refused"};
+        return {std::move(page), status_ == 200 ? "cancelled" : status_ == 502 ? "unreachable" : "refused", reason_};
     }
 
   private:
     int status_;
+    std::string reason_;
 };
+
+// The reason is the provider's own.
+NotConnected provider_refused(int status, std::string_view reason) {
+    const auto sentence =
+        fmt::format("The provider refused the sign-in{}. Nothing was connected.", bracketed_reason(reason));
+    return {status, sentence, std::string(reason)};
+}
 
 std::optional<std::string> parameter(const net::FormFields& query, std::string_view name) {
     const auto found = std::ranges::find(query, name, &net::FormFields::value_type::first);
@@ -48,7 +56,11 @@ std::optional<McpOAuthState> take_pending(Store& store, const net::FormFields& q
 std::string checked_code(const McpOAuthState& pending, const net::FormFields& query) {
     if (pending.expires < unix_seconds())
         throw NotConnected(400, "This sign-in took too long. Go back to Tavro and start again.");
-    if (parameter(query, "error")) throw NotConnected(200, "The sign-in was cancelled. Nothing was connected.");
+    if (const auto error = parameter(query, "error")) {
+        if (error->empty() || *error == "access_denied")
+            throw NotConnected(200, "The sign-in was cancelled. Nothing was connected.");
+        throw provider_refused(403, parameter(query, "error_description").value_or(*error));
+    }
     const auto issuer = parameter(query, "iss");
     if (issuer && net::without_trailing_slashes(*issuer) != net::without_trailing_slashes(pending.grant.issuer))
         throw NotConnected(400, "The sign-in answer came from an unexpected server. Nothing was connected.");
@@ -70,10 +82,10 @@ AccessToken exchange_code(const SignInServices& services, const McpOAuthState& p
             AuthClient(services.http, services.cancel).provider_token_request(grant.token_endpoint, fields);
         return mcp_tokens_in(answer);
     } catch (const NoTokenAnswer&) {
-        throw NotConnected(502, kProviderRefused);
+        throw provider_refused(502, "");
     } catch (const Error& error) {
         forget_unknown_client(services.store, grant.issuer, error.what());
-        throw NotConnected(403, kProviderRefused);
+        throw provider_refused(403, error.what());
     }
 }
 
@@ -94,7 +106,7 @@ SignInEnd connect(const SignInServices& services, const McpOAuthState& pending, 
     save(services, pending, token);
     const auto host = host_of(pending.url).value_or("");
     const auto message = fmt::format("Tavro is now connected to {}.", host);
-    return {oauth_result_response({host, true, "You're connected", message, true}), "ok"};
+    return {oauth_result_response({host, true, "You're connected", message, true}), "ok", ""};
 } catch (const NotConnected& failure) {
     return failure.end();
 }
@@ -107,6 +119,7 @@ SignInEnd finish_mcp_sign_in(const SignInServices& services, const net::FormFiel
         return NotConnected(400, "This sign-in link is not valid any more. Go back to Tavro and start again.").end();
     forget_unknown_client(services.store, pending->grant.issuer, parameter(query, "error").value_or(""));
     auto end = connect(services, *pending, query);
+    services.notes.record_server_failure(pending->url, end.reason);
     services.notes.record_sign_in_outcome(pending->url, std::string(end.outcome));
     return end;
 }

@@ -5,12 +5,16 @@
 
 #include "base/text.h"
 #include "base/vendor.h"
+#include "connectors/connections.h"
 #include "link/gateway_link.h"
 #include "link/pkce.h"
 #include "net/url.h"
 #include "remote_mcp/pending_sign_ins.h"
 #include "remote_mcp/probe.h"
+#include "remote_mcp/refusals.h"
+#include "remote_mcp/server_connector.h"
 #include "remote_mcp/sign_in.h"
+#include "remote_mcp/state.h"
 
 namespace tavro {
 
@@ -42,39 +46,56 @@ void require_oauth(std::string_view kind) {
     throw Error("this server could not be reached or does not follow the sign-in rules");
 }
 
-Json registration_answer(const AuthClient& client, const net::Url& endpoint, const std::string& redirect) try {
-    return client.post_provider_json(endpoint, {{"client_name", "Tavro"},
-                                                {"client_uri", vendor::kWebSite},
-                                                {"redirect_uris", {redirect}},
-                                                {"grant_types", {"authorization_code", "refresh_token"}},
-                                                {"response_types", {"code"}},
-                                                {"token_endpoint_auth_method", "none"}});
+// Some providers grant a client only the scopes that it was registered for.
+Json registration_answer(const AuthClient& client, const net::Url& endpoint, const std::string& redirect,
+                         const std::vector<std::string>& scopes) try {
+    Json registration = {{"client_name", "Tavro"},      {"client_uri", vendor::kWebSite},
+                         {"redirect_uris", {redirect}}, {"grant_types", {"authorization_code", "refresh_token"}},
+                         {"response_types", {"code"}},  {"token_endpoint_auth_method", "none"}};
+    if (!scopes.empty()) registration["scope"] = join(scopes, " ");
+    return client.post_provider_json(endpoint, registration);
 } catch (const net::ClientError&) {
     throw Error("the provider could not be reached to register Tavro");
+} catch (const ProviderRefusal& refusal) {
+    throw Error("the provider refused to register Tavro" + bracketed_reason(refusal.reason()));
 } catch (const Error&) {
     throw Error("the provider refused to register Tavro");
 }
 
-ClientIdentity registered_client(const AuthClient& client, const SignInServices& services, const ProviderMeta& meta) {
-    if (auto known = read_mcp_client(services.store, meta.issuer)) return std::move(*known);
+ClientIdentity registered_client(const AuthClient& client, const SignInServices& services, const ProviderMeta& meta,
+                                 const std::vector<std::string>& scopes) {
+    if (auto known = read_mcp_client(services.store, meta.issuer, scopes)) return std::move(*known);
     const Json answer = registration_answer(client, client.oauth_check_provider_address(meta.registration_endpoint),
-                                            services.addresses.redirect);
+                                            services.addresses.redirect, scopes);
     const ClientIdentity identity{JsonView(answer).text("client_id"), JsonView(answer).text("client_secret")};
     if (identity.id.empty() || char_count(identity.id) > kLongestClientId)
         throw Error("the provider gave no client id");
     try {
-        store_mcp_client_save(services.store, meta.issuer, identity);
+        store_mcp_client_save(services.store, meta.issuer, identity, scopes);
     } catch (const Error& error) {
         spdlog::warn("a registered client is not stored, so the next sign-in registers again: {}", error.what());
     }
     return identity;
 }
 
-ClientIdentity client_identity(const AuthClient& client, const SignInServices& services, const ProviderMeta& meta) {
+ClientIdentity client_identity(const AuthClient& client, const SignInServices& services, const ProviderMeta& meta,
+                               const std::vector<std::string>& scopes) {
     if (meta.cimd) return {services.addresses.client_metadata};
-    if (!meta.registration_endpoint.empty()) return registered_client(client, services, meta);
+    if (!meta.registration_endpoint.empty()) return registered_client(client, services, meta, scopes);
     if (auto id = builtin_client_id(meta.issuer)) return {std::move(*id)};
     throw NeedsSetup();
+}
+
+// What an earlier sign-in lacked is asked for too: by the names that the server gave, else with all that it offers. The
+// provider's page shows them to the person.
+std::vector<std::string> wanted_scopes(Store& store, const std::string& address, const ProviderMeta& meta) {
+    const auto connector = mcp_connector_name(*store_reader(store), address);
+    const auto missing = McpState(*store_reader(store), connector, kDefaultConnection).missing_scopes();
+    if (missing && missing->empty()) return meta.scopes;
+    auto scopes = sign_in_scopes(meta.scopes);
+    for (auto& scope : split(missing.value_or(""), ' '))
+        if (!scope.empty() && !contains(scopes, scope)) scopes.push_back(std::move(scope));
+    return scopes;
 }
 
 std::string service_refusal(std::string_view address, int status) {
@@ -101,12 +122,12 @@ void announce_state(GatewayLink* link, const std::string& state_hash) {
 }
 
 net::FormFields authorization_query(const ProviderMeta& meta, const std::string& redirect, const std::string& client_id,
-                                    const std::string& state, const std::string& challenge) {
+                                    const std::string& state, const std::string& challenge,
+                                    const std::vector<std::string>& scopes) {
     net::FormFields query = {
         {"response_type", "code"},     {"client_id", client_id},          {"redirect_uri", redirect}, {"state", state},
         {"code_challenge", challenge}, {"code_challenge_method", "S256"}, {"resource", meta.resource}};
-    if (const auto scopes = sign_in_scopes(meta.scopes); !scopes.empty())
-        query.emplace_back("scope", join(scopes, " "));
+    if (!scopes.empty()) query.emplace_back("scope", join(scopes, " "));
     return query;
 }
 
@@ -118,7 +139,8 @@ Json start_mcp_sign_in(const SignInServices& services, GatewayLink* link, const 
     require_oauth(meta.kind);
     services.notes.record_sign_in_outcome(address, std::nullopt);
 
-    const auto identity = client_identity(client, services, meta);
+    const auto scopes = wanted_scopes(services.store, address, meta);
+    const auto identity = client_identity(client, services, meta, scopes);
     const auto pkce = make_pkce(kVerifierBytes);
     const auto state = random_token(kStateBytes);
     const auto state_hash = hex(sha256(state));
@@ -129,7 +151,7 @@ Json start_mcp_sign_in(const SignInServices& services, GatewayLink* link, const 
     store_mcp_oauth_state_save(services.store, state_hash, {address, pkce.verifier, grant, meta.iss_param});
 
     const auto url = endpoint.with_query_fields(
-        authorization_query(meta, services.addresses.redirect, identity.id, state, pkce.challenge));
+        authorization_query(meta, services.addresses.redirect, identity.id, state, pkce.challenge, scopes));
     return {{"authorization_url", url.text()}, {"kind", meta.kind}, {"expires_in", kSignInSeconds}};
 }
 

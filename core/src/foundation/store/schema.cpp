@@ -117,7 +117,8 @@ CREATE TABLE IF NOT EXISTS _tavro_workspaces(name TEXT PRIMARY KEY, owner TEXT,
     created_at TEXT DEFAULT (datetime('now')));
 -- remote_mcp/probe.cpp: what an address answered, and when, in Unix seconds.
 CREATE TABLE IF NOT EXISTS _tavro_mcp_probe(url TEXT PRIMARY KEY, at INTEGER NOT NULL, result TEXT NOT NULL);
--- remote_mcp/pending_sign_ins.cpp: as whom this server is registered at each authorization server.
+-- remote_mcp/pending_sign_ins.cpp: as whom this server is registered at each authorization server, and for which
+-- scopes, with a blank between them.
 CREATE TABLE IF NOT EXISTS _tavro_mcp_clients(issuer TEXT PRIMARY KEY, client_id TEXT NOT NULL,
     client_secret TEXT);
 -- remote_mcp/pending_sign_ins.cpp: the sign-ins to remote MCP servers that are under way. expires is in Unix seconds;
@@ -268,6 +269,7 @@ constexpr Migration kMigrations[] = {
     {"_tavro_metric_points", "outdated", "INTEGER NOT NULL DEFAULT 0"},
     {"_tavro_check_results", "outdated", "INTEGER NOT NULL DEFAULT 0"},
     {"_tavro_connector_schedule", "unfinished", "INTEGER NOT NULL DEFAULT 0"},
+    {"_tavro_mcp_clients", "scopes", "TEXT"},
 };
 
 bool has_column(db::Connection& db, const char* table, const char* column) {

@@ -100,9 +100,9 @@ Answer mcp_sign_in_start(RouteCall& call) {
 
 Answer mcp_sign_in_callback(RouteCall& call) {
     if (!call.server.settings.local) return net::status_only(404);
-    auto [page, outcome] = finish_mcp_sign_in(sign_in_services(call), net::form_decode(call.request.query));
-    call.server.telemetry.app_action("mcp_oauth", outcome);
-    return std::move(page);
+    auto end = finish_mcp_sign_in(sign_in_services(call), net::form_decode(call.request.query));
+    call.server.telemetry.app_action("mcp_oauth", end.outcome);
+    return std::move(end.page);
 }
 
 Answer mcp_action(RouteCall& call) {

@@ -63,6 +63,7 @@ TEST_F(McpSignIn, LeavesAConnectorWithItsSecretsAndTheAccessTokenInMemory) {
               "response_type client_id redirect_uri state code_challenge code_challenge_method resource scope ");
     EXPECT_EQ(remote.requests("/register").at(0).json()["redirect_uris"],
               json(R"(["https://back.example/oauth/mcp/callback"])"));
+    EXPECT_EQ(remote.requests("/register").at(0).json()["scope"], "read");
     const auto query = remote.approve(url);
     EXPECT_EQ(rows("SELECT state_hash FROM _tavro_mcp_oauth_states"), hex(sha256(*net::query_value(query, "state"))));
 
@@ -89,8 +90,10 @@ TEST_F(McpSignIn, StartsOnlyWhereItCanEnd) {
     remote.queue({Reply::status(500)});
     EXPECT_EQ(start(), "this server could not be reached or does not follow the sign-in rules");
     remote.require_sign_in();
-    remote.queue("/register", {Reply::status(400), Reply::json({{"client_id", std::string(500, 'c')}})});
-    EXPECT_EQ(start(), "the provider refused to register Tavro");
+    remote.queue("/register",
+                 {Reply::json({{"error", "invalid_client_metadata"}, {"error_description", "no such scope"}}, 400),
+                  Reply::json({{"client_id", std::string(500, 'c')}})});
+    EXPECT_EQ(start(), "the provider refused to register Tavro (no such scope)");
     EXPECT_EQ(start(), "the provider gave no client id");
     settings.mcp_sign_in.announced = true;
     EXPECT_EQ(start(), "Sign in to Tavro first.");
@@ -114,6 +117,11 @@ TEST_F(McpSignIn, EveryFailedReturnSpendsItsStateAndConnectsNothing) {
         const char *sentence, *outcome;
     } cases[] = {
         {"&error=&iss=x&code=the-code", {}, 200, "was cancelled", "cancelled"},
+        {"&error=invalid_scope&error_description=read+is+unknown",
+         {},
+         403,
+         "refused the sign-in (read is unknown).",
+         "refused"},
         {"&iss=https://other.example", {}, 400, "came from an unexpected server", "refused"},
         {"&code=the-code", {}, 400, "was incomplete", "refused"},
         {issuer + "&code=", {}, 400, "had no code", "refused"},
@@ -135,6 +143,34 @@ TEST_F(McpSignIn, EveryFailedReturnSpendsItsStateAndConnectsNothing) {
     execute("UPDATE _tavro_mcp_oauth_states SET expires=expires-601");
     EXPECT_THAT(callback(late + "&error=denied").body, HasSubstr("took too long"));
     EXPECT_EQ(rows("SELECT count(*) FROM _tavro_connectors"), "0");
+}
+
+TEST_F(McpSignIn, ARightThatItLacksIsAskedForAtTheNextOne) {
+    const auto asked_scopes = [&] {
+        const std::string url = route(api::mcp_sign_in_start).at("authorization_url");
+        const auto scopes = *net::query_value(net::Url::parse(url)->query().value(), "scope");
+        EXPECT_EQ(remote.requests("/register").back().json()["scope"], scopes);
+        callback(remote.approve(url));
+        return scopes;
+    };
+    remote.require_sign_in();
+    remote.resource_changes = {{"scopes_supported", {"read", "write", "openid"}}};
+    EXPECT_EQ(asked_scopes(), "read");
+    const std::pair<const char*, const char*> cases[] = {
+        {R"(Bearer error="insufficient_scope", scope="files:all write")", "read files:all write"},
+        {R"(Bearer error="insufficient_scope", error_description="Required scope: openid")", "read write openid"},
+    };
+    for (const auto& [challenge, expected] : cases) {
+        remote.queue(
+            "/mcp",
+            {Reply::json({{"error_description", "Required scope"}}, 403).header("www-authenticate", challenge)});
+        EXPECT_THAT(bare_text(tools()), HasSubstr("refused the credentials (HTTP 403: Required scope)"));
+        EXPECT_EQ(window_entry()["state"], "needs_sign_in");
+        EXPECT_EQ(route(api::local_mcp_probe)["signed_in"], false);
+        EXPECT_EQ(asked_scopes(), expected);
+        EXPECT_EQ(window_entry()["state"], "connected");
+        EXPECT_EQ(tools()["count"], 1);
+    }
 }
 
 TEST_F(McpSignIn, RegistersAnewOnceTheProviderMayHaveLostTheClient) {

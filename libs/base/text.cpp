@@ -4,6 +4,8 @@
 #include <unicode/casemap.h>
 #include <unicode/normalizer2.h>
 #include <unicode/uchar.h>
+#include <unicode/ucnv.h>
+#include <unicode/unistr.h>
 #include <unicode/utf8.h>
 
 #include <algorithm>
@@ -218,6 +220,21 @@ std::string text_of_bytes(std::string bytes) {
             text.append(bytes, start, at - start);
         }
     }
+    return text;
+}
+
+std::string text_in_charset(std::string bytes, std::string_view charset) {
+    constexpr std::string_view kMark = "\xEF\xBB\xBF";
+    if (bytes.starts_with(kMark)) return text_of_bytes(bytes.substr(kMark.size()));
+    if (bytes.starts_with("\xFF\xFE") || bytes.starts_with("\xFE\xFF")) charset = "utf-16";
+    UErrorCode status = U_ZERO_ERROR;
+    const auto* known = ucnv_getStandardName(std::string(charset).c_str(), "IANA", &status);
+    const std::string name = ascii_lower(known ? known : "");
+    if (name.empty() || name == "utf-8" || name == "us-ascii") return text_of_bytes(std::move(bytes));
+    // What calls itself Latin-1 is Windows-1252 on the web, which only adds characters.
+    const auto encoding = name == "iso-8859-1" ? "windows-1252" : name;
+    std::string text;
+    icu::UnicodeString(bytes.data(), static_cast<std::int32_t>(bytes.size()), encoding.c_str()).toUTF8String(text);
     return text;
 }
 

@@ -38,6 +38,21 @@ TEST_F(ProviderCalls, SendPathQueryBodyAndHeaders) {
     EXPECT_EQ(provider.connections(), 1U);
 }
 
+TEST_F(ProviderCalls, ReadTextsInTheEncodingOfTheirService) {
+    define("{}");
+    const std::tuple<const char*, std::string, const char*> cases[] = {
+        {"application/json; charset=ISO-8859-1", "{\"n\":\"M\xFCller \x80\"}", "Müller €"},
+        {"application/json", "{\"n\":\"M\xFCller, M\xC3\xBCnchen\"}", "Müller, München"},
+        {"application/json;charset=utf-8", "\xEF\xBB\xBF{\"n\":\"Łódź\"}", "Łódź"},
+        {"text/json; charset=\"windows-1251\"", "{\"n\":\"\xCC\xE8\xF0\"}", "Мир"},
+        {"application/json; charset=none", "{\"n\":\"é\"}", "é"},
+    };
+    for (const auto& [type, body, name] : cases) {
+        provider.otherwise(Reply::text(body).header("content-type", type));
+        EXPECT_EQ(call()["json"]["n"], name) << type;
+    }
+}
+
 TEST_F(ProviderCalls, OnlyReadBelowTheBaseAddress) {
     define("{}", "/api");
     const std::tuple<const char*, const char*, const char*> cases[] = {
@@ -159,7 +174,7 @@ TEST_F(ProviderCalls, SurviveABrokenProvider) {
     provider.otherwise(Reply::text("a\xff"
                                    "b")
                            .header("content-type", "application/json"));
-    EXPECT_EQ(call()["text"], "a\uFFFDb");
+    EXPECT_EQ(call()["text"], "aÿb");
     provider.otherwise(Reply::text(std::string(1'000'000, '[')));
     const Json answer = call();
     EXPECT_EQ(answer.at("text"), std::string(20'000, '['));

@@ -1,6 +1,7 @@
 #include "provider/requests.h"
 
 #include <fmt/format.h>
+#include <re2/re2.h>
 
 #include <algorithm>
 
@@ -55,6 +56,13 @@ void throw_if_final(const net::ClientError& error, net::LocalAddresses local) {
 
 std::string valid_text(std::string bytes) { return valid_utf8(bytes) ? std::move(bytes) : clean_utf8(bytes); }
 
+std::string charset_of(std::string_view content_type) {
+    static const RE2 charset(R"((?i);\s*charset\s*=\s*"?([\w.:+-]+))");
+    std::string name;
+    RE2::PartialMatch(content_type, charset, &name);
+    return name;
+}
+
 ProviderResponse masked_response(ProviderCallContext& context, const net::Response& response) {
     const auto header = [&](std::string_view name) {
         return context.masked(net::visible_header(response.headers, name).value_or(""));
@@ -98,8 +106,9 @@ bool says_json(std::string_view content_type, std::string_view text) {
 
 std::string shown_body(ProviderCallContext& context, std::string_view content_type, std::string_view body) {
     if (body.size() > kLongestBody) throw Error(kTooLong);
-    const bool is_json = says_json(content_type, body);
-    auto text = valid_text(context.masked_answer(body, is_json));
+    const auto received = text_in_charset(std::string(body), charset_of(content_type));
+    const bool is_json = says_json(content_type, received);
+    auto text = context.masked_answer(received, is_json);
     return is_json ? with_whole_characters(std::move(text)) : text;
 }
 

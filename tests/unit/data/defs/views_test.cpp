@@ -6,8 +6,10 @@
 #include <fstream>
 #include <future>
 
+#include "base/cancel.h"
 #include "defs/drops.h"
 #include "guard/read.h"
+#include "support/eventually.h"
 #include "unit/data/defs/shop.h"
 
 namespace tavro {
@@ -168,6 +170,27 @@ TEST_F(Views, AnEndlessPersistedViewIsStopped) {
     EXPECT_EQ(shop.json_rows("SELECT * FROM numbers"), "[[1]]");
     // Nothing of the limit stays on the writer.
     EXPECT_EQ(define("later", "SELECT * FROM orders a, orders b, orders c", true)["rows"], 27);
+}
+
+TEST_F(Views, AnEndlessPersistedViewHoldsUpNobodyAndEndsWithItsCaller) {
+    CancelFlag gone;
+    const Caller waiting(shop, ana, gone.token());
+    auto defined = std::async(std::launch::async, [&] {
+        return error_of([&] {
+            view_define(waiting, {.name = "endless",
+                                  .sql = "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n) SELECT i FROM n",
+                                  .persisted = true});
+        });
+    });
+    const auto folder = shop.store.file().parent_path();
+    const auto files = [&] { return std::distance(std::filesystem::directory_iterator(folder), {}); };
+    const auto usual = files();
+    ASSERT_TRUE(test::eventually([&] { return files() > usual; }));
+    shop.execute("UPDATE orders SET amount=amount+1");
+    EXPECT_EQ(defined.wait_for(std::chrono::seconds(0)), std::future_status::timeout);
+    gone.raise();
+    EXPECT_EQ(defined.get(), "persisted view refused: cancelled");
+    EXPECT_EQ(files(), usual);
 }
 
 TEST_F(Views, DropsTakeABackupAndNameWhatFails) {

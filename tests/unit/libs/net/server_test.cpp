@@ -5,6 +5,7 @@
 #include <future>
 #include <thread>
 
+#include "base/cancel.h"
 #include "base/files.h"
 #include "support/eventually.h"
 #include "support/raw_socket.h"
@@ -87,6 +88,10 @@ class ServerTest : public testing::Test {
         }
         if (request.path == "/large") return text_answer(std::string(kLarge, 'x'));
         if (request.path == "/upload") return text_answer(std::to_string(request.body.size()));
+        if (request.path == "/patient") {
+            started_.set_value();
+            abandoned_.set_value(!sleep_for(request.abandoned, 60s));
+        }
         if (request.path == "/waits") {
             started_.set_value();
             release_.get_future().wait();
@@ -108,6 +113,7 @@ class ServerTest : public testing::Test {
     ByteBudget budget_{8};
     std::promise<void> started_;
     std::promise<void> release_;
+    std::promise<bool> abandoned_;
     BlockingPool pool_;
     const std::chrono::milliseconds idle_time_;
     Server server_{
@@ -115,6 +121,15 @@ class ServerTest : public testing::Test {
         pool_,
         [this](const Request& head) { return plan(head); }};
 };
+
+TEST_F(ServerTest, TellsAHandlerThatItsPeerIsGone) {
+    {
+        RawSocket peer(server_.port());
+        EXPECT_TRUE(peer.send("GET /patient HTTP/1.1\r\n\r\n"));
+        started_.get_future().wait();
+    }
+    EXPECT_TRUE(abandoned_.get_future().get());
+}
 
 struct ImpatientServer : ServerTest {
     ImpatientServer() : ServerTest(kIdleTime) {}

@@ -1,8 +1,10 @@
 #include "mcp/endpoint.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 #include <cstdlib>
+#include <future>
 
 #include "base/version.h"
 #include "support/server_state.h"
@@ -124,6 +126,32 @@ TEST_F(Endpoint, AnswersToolCallsAsTextAndValue) {
         answer_queries_with(value);
         EXPECT_EQ(body(call("sql_query")), std::string(R"({"jsonrpc":"2.0","id":1,"result":)") + result + "}");
     }
+}
+
+TEST_F(Endpoint, EndsWhatAClientGaveUp) {
+    std::promise<void> started;
+    for (Tool& tool : tools) {
+        if (tool.name != "sql_query") continue;
+        tool.handler = [&](ToolCall& call) -> Json {
+            started.set_value();
+            return sleep_for(call.caller.cancel, std::chrono::seconds(60)) ? "slept" : "cancelled";
+        };
+    }
+    const McpEndpoint endpoint(server, tools);
+    const Sender ana = {.workspace = "default", .identity = "ana@example.com", .client = "claude"};
+    auto waiting = std::async(std::launch::async, [&] { return endpoint.answer(call("sql_query"), ana).body; });
+    started.get_future().wait();
+    const auto cancel = [&](const char* number, const Sender& sender) {
+        endpoint.answer(fmt::format(R"({{"method":"notifications/cancelled","params":{{"requestId":{}}}}})", number),
+                        sender);
+    };
+    auto bo = ana;
+    bo.identity = "bo@example.com";
+    cancel("2", ana);
+    cancel("1", bo);
+    EXPECT_EQ(waiting.wait_for(std::chrono::milliseconds(50)), std::future_status::timeout);
+    cancel("1", ana);
+    EXPECT_THAT(waiting.get(), HasSubstr("cancelled"));
 }
 
 TEST_F(Endpoint, ARefusalIsAResult) {

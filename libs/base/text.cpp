@@ -228,7 +228,7 @@ std::string text_in_charset(std::string bytes, std::string_view charset) {
     if (bytes.starts_with(kMark)) return text_of_bytes(bytes.substr(kMark.size()));
     if (bytes.starts_with("\xFF\xFE") || bytes.starts_with("\xFE\xFF")) charset = "utf-16";
     UErrorCode status = U_ZERO_ERROR;
-    const auto* known = ucnv_getStandardName(std::string(charset).c_str(), "IANA", &status);
+    const auto* known = ucnv_getAlias(std::string(charset).c_str(), 0, &status);
     const std::string name = ascii_lower(known ? known : "");
     if (name.empty() || name == "utf-8" || name == "us-ascii") return text_of_bytes(std::move(bytes));
     // What calls itself Latin-1 is Windows-1252 on the web, which only adds characters.

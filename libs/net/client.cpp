@@ -74,17 +74,9 @@ Url checked_url(const ClientRequest& request) {
     return std::move(*url);
 }
 
-// The variables that libcurl reads. This machine's own servers are never asked through a proxy.
-bool environment_names_proxy(const Url& url) {
-    const auto named = [](const char* variable) { return !env_or(variable, "").empty(); };
-    if (url.host_is_loopback()) return false;
-    return named("all_proxy") || named("ALL_PROXY") ||
-           (url.scheme() == "http" ? named("http_proxy") : named("https_proxy") || named("HTTPS_PROXY"));
-}
-
 Route route_of(const ClientRequest& request, LocalAddresses local) {
     auto url = checked_url(request);
-    const bool proxied = environment_names_proxy(url);
+    const bool proxied = goes_through_proxy(url);
     return {std::move(url), proxied, request.public_only && local == LocalAddresses::refused};
 }
 
@@ -128,8 +120,7 @@ class Exchange {
         check_limits();
         if (request_.silence_timeout <= milliseconds(0)) throw timed_out();
         if (route_.public_only && route_.proxied)
-            check_public_host(route_.url.host(), route_.url.port(), LocalAddresses::refused, request_.cancel,
-                              next_deadline());
+            check_public_host(route_.url, LocalAddresses::refused, request_.cancel, next_deadline());
     }
 
     // Leaves the channel ready for another request.

@@ -8,6 +8,7 @@
 #include <array>
 #include <span>
 
+#include "base/env.h"
 #include "net/internal/outbound.h"
 
 namespace tavro::net {
@@ -44,11 +45,23 @@ std::optional<Url> parse_secure_address(std::string_view text, LocalAddresses lo
     return url->scheme() == "https" || (this_machine && local == LocalAddresses::allowed) ? url : std::nullopt;
 }
 
-void check_public_host(std::string_view host, std::uint16_t port, LocalAddresses local, const std::stop_token& cancel,
-                       Deadline deadline) {
+bool goes_through_proxy(const Url& url) {
+    const auto named = [](const char* variable) { return !env_or(variable, "").empty(); };
+    if (url.host_is_loopback()) return false;
+    return named("all_proxy") || named("ALL_PROXY") ||
+           (url.scheme() == "http" ? named("http_proxy") : named("https_proxy") || named("HTTPS_PROXY"));
+}
+
+void check_public_host(const Url& url, LocalAddresses local, const std::stop_token& cancel, Deadline deadline) {
     if (local == LocalAddresses::allowed) return;
-    for (const auto& address : look_up(host, port, cancel, deadline))
-        if (!is_public_address(reinterpret_cast<const sockaddr&>(address))) throw private_address_refusal(host);
+    try {
+        for (const auto& address : look_up(url.host(), url.port(), cancel, deadline))
+            if (!is_public_address(reinterpret_cast<const sockaddr&>(address)))
+                throw private_address_refusal(url.host());
+    } catch (const ClientError& error) {
+        // Behind a proxy a machine often knows the names of its own network alone.
+        if (error.kind() != Failure::UnknownHost || !goes_through_proxy(url)) throw;
+    }
 }
 
 bool is_public_address(const sockaddr& address) {

@@ -104,9 +104,9 @@ TEST(Start, NamesTheWorkspacesThatALostDefaultOneNoLongerLists) {
     EXPECT_THAT(server.output(), HasSubstr("workspace 'shop' lies in the data folder, but is neither served"));
 }
 
-TEST(Start, NamesAMisspeltRightOfNewcomers) {
+TEST(Start, RefusesAMisspeltRightOfNewcomers) {
     ServerProcess server(Environment{{"CORE_DEFAULT_RIGHTS", "read write"}});
-    ASSERT_TRUE(server.healthy()) << server.output();
+    EXPECT_FALSE(server.healthy());
     EXPECT_THAT(server.output(), HasSubstr("CORE_DEFAULT_RIGHTS: unknown right 'read write'"));
 }
 

@@ -30,7 +30,7 @@ std::string check_address(std::string_view given, std::string_view label, net::L
     const auto text = trim(given);
     const auto url = check_written_address(text, label, local);
     try {
-        net::check_public_host(url.host(), url.port(), local, cancel, deadline_after(kLookUpLimit));
+        net::check_public_host(url, local, cancel, deadline_after(kLookUpLimit));
     } catch (const net::ClientError& error) {
         if (error.kind() != net::Failure::AddressRefused) throw;
         throw Error(fmt::format("{}{}", error.what(), kHowToAllow));

@@ -201,7 +201,9 @@ Json connector_stream_remove(LiveConnectors& live, const Caller& caller, std::st
     return change_streams(live, caller, connector, std::move(cancel), [&](Json& streams) -> std::string_view {
         const auto named = find_named(streams, stream);
         if (named == streams.end()) throw Error(fmt::format("unknown stream '{}'", stream));
-        if (streams.size() == 1) throw Error("a connector keeps at least one stream: drop the connector instead");
+        if (streams.size() == 1)
+            throw Error(
+                "a connector keeps at least one stream: to remove the whole connector, use `connector_detach` with mode purge");
         streams.erase(named);
         return "removed";
     });

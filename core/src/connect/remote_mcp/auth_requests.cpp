@@ -43,7 +43,7 @@ net::Url AuthClient::oauth_check_provider_address(std::string_view address) cons
     const auto url = net::parse_secure_address(address, http_.local_addresses());
     if (!url || url->fragment()) throw Error("a provider address must be https, public, without credentials");
     try {
-        net::check_public_host(url->host(), url->port(), http_.local_addresses(), cancel_, deadline_after(kTimeLimit));
+        net::check_public_host(*url, http_.local_addresses(), cancel_, deadline_after(kTimeLimit));
     } catch (const net::ClientError& refusal) {
         // Callers take a ClientError for a request that was sent and failed.
         throw Error(refusal.what());

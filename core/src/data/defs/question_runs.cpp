@@ -138,8 +138,9 @@ Json question_history(const Caller& caller, const std::string& name, std::int64_
                           {"by", row.json(5)},
                           {"sight", sight_of(row.view(5), row.view(6))}});
     }
-    return {
-        {"question", name}, {"points", std::move(points)}, {"note", "points exist only where a run used record=true"}};
+    return {{"question", name},
+            {"points", std::move(points)},
+            {"note", "points exist only where `question_record` recorded them"}};
 }
 
 }  // namespace tavro

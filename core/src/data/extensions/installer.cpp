@@ -31,7 +31,7 @@ void check_files(const ExtensionEntry& entry, net::LocalAddresses local, const s
         if (!is_plain_file_name(file.name) || !url || !download_url_allowed(*url, local) || file.sha256.size() != 64 ||
             file.bytes <= 0)
             throw Error(kNotAvailable);
-        net::check_public_host(url->host(), url->port(), local, cancel);
+        net::check_public_host(*url, local, cancel);
     }
 }
 

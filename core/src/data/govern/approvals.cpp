@@ -66,7 +66,7 @@ Json request_approval(const Caller& caller, const std::string& policy, std::stri
     return {{"policy", policy},
             {"version", version},
             {"requested", action},
-            {"active", false},
+            {"active", action == "retire"},
             {"approval_link",
              fmt::format("{}/console#policy={}/{}/{}/{}", address, net::percent_encode(caller.store.workspace()),
                          net::percent_encode(policy), version, token)},

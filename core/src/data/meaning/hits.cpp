@@ -110,7 +110,7 @@ class HitCollector {
             if (row == readable.end()) continue;
             const auto [text, first_passage] = texts.try_emplace(found->row_key);
             if (first_passage) text->second.text = text_with_digest(found->row_key, row->second.text_digest);
-            if (is_current(found->passage, text->second)) add(*found, row->second, text->second.text);
+            if (is_current(found->passage, text->second)) add(*found, row->second, text->second);
         }
     }
 
@@ -146,25 +146,33 @@ class HitCollector {
         return digest == hex(sha256(text)) ? text : "";
     }
 
-    // A transcript's speaker and time lie outside the passage's range, so its hash does not tell of an edit to them.
     bool is_current(const Passage& passage, RowText& row) const {
         if (passage.b0 > passage.b1 || passage.b1 > row.text.size()) return false;
         if (passage_hash(passage.text_in(row.text)) != passage.hash) return false;
         const bool shows_marks =
             (passage.speaker && !definition_.speaker_column) || (passage.t_start && !definition_.time_column);
-        if (!shows_marks) return true;
+        return !shows_marks || has_marks_of_text(passage, row);
+    }
+
+    // Whether the passage's speaker and time stand in the row's text. They lie outside the passage's range, so its hash
+    // does not tell of an edit to them, and they may also come from a column that is hidden from the caller.
+    static bool has_marks_of_text(const Passage& passage, RowText& row) {
         if (!row.transcript) row.transcript = split_passages(row.text, "", "");
         return std::ranges::find(*row.transcript, passage) != row.transcript->end();
     }
 
-    void add(const FoundPassage& found, const ReadableRow& row, std::string_view row_text) {
+    void add(const FoundPassage& found, const ReadableRow& row, RowText& text) {
         const Passage& passage = found.passage;
+        const bool marked = (passage.speaker || passage.t_start) && has_marks_of_text(passage, text);
+        const auto told = [&](const Json& in_column, const std::optional<std::string>& in_text) {
+            return in_column.is_null() && marked ? or_null(in_text) : in_column;
+        };
         hits_.push_back({{"table", definition_.table},
                          {"row_key", found.row_key},
                          {"column", definition_.text_column},
-                         {"text", clean_utf8(passage.text_in(row_text))},
-                         {"speaker", definition_.speaker_column ? row.speaker : or_null(passage.speaker)},
-                         {"t_start", definition_.time_column ? row.time : or_null(passage.t_start)},
+                         {"text", clean_utf8(passage.text_in(text.text))},
+                         {"speaker", told(row.speaker, passage.speaker)},
+                         {"t_start", told(row.time, passage.t_start)},
                          {"score", std::round(found.score * 10000.0) / 10000.0},
                          {"link", {{"table", definition_.table}, {"row_key", found.row_key}}}});
     }

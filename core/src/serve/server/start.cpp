@@ -89,11 +89,12 @@ void save_local_owner(ServerState& state) {
 }
 
 // Newcomers keep the rights that they begin with, so a misspelt one must show before they come.
-void name_unknown_rights(const Settings& settings) {
+void refuse_unknown_rights(const Settings& settings) {
     try {
         check_rights(settings.default_rights);
     } catch (const Error& error) {
-        spdlog::warn("CORE_DEFAULT_RIGHTS: {}", error.what());
+        throw Error(fmt::format("CORE_DEFAULT_RIGHTS: {}. Write them with commas between them, as in read,write",
+                                error.what()));
     }
 }
 
@@ -192,6 +193,7 @@ void serve(const Settings& settings) {
     ::signal(SIGPIPE, SIG_IGN);
     start_logging(settings.log_levels);
     check_public_address(settings.public_base_url);
+    refuse_unknown_rights(settings);
 
     const auto master_key = load_master_key(settings.data_dir, settings.local);
     const auto data_folder_lock = lock_data_folder(settings.data_dir);
@@ -199,7 +201,6 @@ void serve(const Settings& settings) {
     ServerState state(settings, master_key);
     auto service_token = read_tokens(state);
     name_unserved_workspaces(state);
-    name_unknown_rights(settings);
     if (settings.local) {
         save_local_owner(state);
         state.link.emplace(GatewayLink::Settings{.data_dir = settings.data_dir,

@@ -129,6 +129,14 @@ TEST_F(MeaningTools, TakeSpeakerAndTimeFromATranscript) {
     EXPECT_EQ(Json::array({hit["text"], hit["speaker"], hit["t_start"]}), Json({"Good morning", "Ann", "00:01"}));
     EXPECT_THAT(found(boss, "Hi", "speaker", 1), ElementsAre("Bob"));
 
+    // A row whose speaker column is empty has them in its text all the same.
+    define({"notes", "body", "who", "at"});
+    index();
+    EXPECT_THAT(found(boss, "Good morning", "speaker", 1), ElementsAre("Ann"));
+    EXPECT_THAT(found(person({"read"}, {"notes.who"}), "Good morning", "t_start", 1), ElementsAre("00:01"));
+    define();
+    index();
+
     execute("UPDATE notes SET body=replace(body,'Ann','Xxx')");
     EXPECT_THAT(found(boss, "Good morning", "speaker"), UnorderedElementsAre("Bob", "null", "null", "null"));
 }

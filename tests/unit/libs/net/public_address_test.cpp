@@ -2,24 +2,29 @@
 
 #include <gtest/gtest.h>
 
+#include "base/text.h"
+#include "support/variable.h"
+
 namespace tavro::net {
 namespace {
 
+// "<host>" in the message stands for the host.
 std::string refusal(const std::string& host, LocalAddresses local = LocalAddresses::refused) {
+    const auto url = Url::parse("https://" + host).value();
     try {
-        check_public_host(host, 443, local);
+        check_public_host(url, local);
         return "";
     } catch (const ClientError& error) {
-        return error.what();
+        return replace_all(error.what(), "'" + url.host() + "'", "<host>");
     }
 }
 
 TEST(PublicAddress, RefusesPrivateRangesUpToTheirEdges) {
     for (const std::string host :
          {"0.0.0.0", "10.255.255.255", "100.64.0.0", "100.127.255.255", "127.0.0.1", "169.254.169.254", "172.16.0.0",
-          "172.31.255.255", "192.168.0.1", "[::]", "[::1]", "fc00::", "fdff::1", "[fe80::1]", "[febf::1]",
+          "172.31.255.255", "192.168.0.1", "[::]", "[::1]", "[fc00::]", "[fdff::1]", "[fe80::1]", "[febf::1]",
           "[::ffff:127.0.0.1]", "[::ffff:a00:1]", "localhost", "2130706433"})
-        EXPECT_EQ(refusal(host), "host '" + host + "' resolves to a private or local address: refused");
+        EXPECT_EQ(refusal(host), "host <host> resolves to a private or local address: refused") << host;
     for (const auto host : {"0.0.0.1", "11.0.0.0", "100.63.255.255", "100.128.0.1", "172.15.255.255", "172.32.0.1",
                             "192.169.0.1", "224.0.0.1", "[::2]", "[fe00::1]", "[fec0::1]", "[::ffff:192.0.2.1]"})
         EXPECT_EQ(refusal(host), "") << host;
@@ -28,7 +33,12 @@ TEST(PublicAddress, RefusesPrivateRangesUpToTheirEdges) {
 TEST(PublicAddress, RefusesWhatDoesNotResolveUnlessSwitchedOff) {
     // No name server is asked for a label of this length.
     const auto host = std::string(64, 'a') + ".invalid";
-    EXPECT_EQ(refusal(host), "host '" + host + "' does not resolve");
+    EXPECT_EQ(refusal(host), "host <host> does not resolve");
+    {
+        const test::Variable proxy("https_proxy", "http://127.0.0.1:1");
+        EXPECT_EQ(refusal(host), "");
+        EXPECT_EQ(refusal("10.0.0.1"), "host <host> resolves to a private or local address: refused");
+    }
     EXPECT_EQ(refusal(host, LocalAddresses::allowed), "");
     EXPECT_EQ(refusal("127.0.0.1", LocalAddresses::allowed), "");
 }

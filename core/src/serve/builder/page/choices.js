@@ -3,7 +3,7 @@
 import { el } from "@tavro/ui/dom.js";
 import { icon } from "@tavro/ui/icons.js";
 
-import { actions, badge, button, link, muted, row, rows, section } from "./parts.js";
+import { actions, badge, button, link, muted, row, rows, rowsClass, section } from "./parts.js";
 
 // The input is named by the label alone; the details describe it.
 function choice(id, input, label, details, aside) {
@@ -14,7 +14,7 @@ function choice(id, input, label, details, aside) {
             el("div", { id: `${id}-details`, class: "grow" }, details)));
 }
 
-const group = (role, children) => el("div", { "class": "rows", role, "aria-labelledby": "status" }, children);
+const group = (role, items) => el("div", { "class": rowsClass(items), role, "aria-labelledby": "status" }, items);
 
 function methodChoice(session, method, index) {
     const checked = index === (session.draft.method ?? 0);

@@ -10,9 +10,13 @@ export const badge = (text, tone = "") => el("span", { "class": `badge ${tone}`,
 
 export const section = (key, ...children) => el("section", { "class": "stack", "data-key": key }, children);
 
-// A long list scrolls, for which the keyboard has to reach it.
+// More rows than this scroll: few ones are all shown, so that none is overlooked.
+const MOST_SHOWN = 8;
+export const rowsClass = (items) => (items.length > MOST_SHOWN ? "rows long" : "rows");
+
+// The keyboard has to reach a list that scrolls.
 export const rows = (items) =>
-    items.length > 0 && el("ul", { class: "rows", tabindex: items.length > 5 ? 0 : null }, items);
+    items.length > 0 && el("ul", { class: rowsClass(items), tabindex: items.length > MOST_SHOWN ? 0 : null }, items);
 
 // One entry of `rows`: a symbol, a title with a badge at the right edge, and details below them.
 export function row(symbol, title, aside, ...details) {

@@ -44,6 +44,7 @@ struct SiteBuilder : testing::Test {
 TEST_F(SiteBuilder, GetsThePersonsBrowserReady) {
     std::filesystem::create_directories(home.path() / "Applications/Vivaldi.app");
     EXPECT_EQ(json_text(app()["browser"]), R"({"connected":false,"installed":["Vivaldi"],"can_open":true})");
+    EXPECT_EQ(step(R"({"do":{"op":"site_start"}})"), "the person opens the site in the screen");
     EXPECT_EQ(app(R"({"op":"open_browser","name":"Terminal"})"), "`name`: one of the browsers the screen lists");
     EXPECT_THAT(text_or_empty(app(R"({"op":"open_browser","name":"Arc"})")), StartsWith("could not open Arc: "));
     EXPECT_EQ(app(R"({"op":"install_extension"})"), "this build has no copy of the extension to install");
@@ -60,6 +61,14 @@ TEST_F(SiteBuilder, GetsThePersonsBrowserReady) {
 
     std::filesystem::remove(home.path() / "open");
     EXPECT_EQ(app(R"({"op":"install_extension"})"), Json({{"folder", folder}, {"revealed", false}}));
+}
+
+TEST_F(SiteBuilder, TheAgentOpensTheSiteWhereNoScreenShows) {
+    EXPECT_EQ(step("{}")["task"]["kind"], "browser");
+    Companion browser(server.url(""), "ana@example.com");
+    EXPECT_EQ(step(R"({"do":{"op":"site_start"}})")["result"]["result"]["opened"], "shop.localhost");
+    EXPECT_EQ(browser.receive()["goal"], "Create the connector for Shop");
+    EXPECT_EQ(step("{}")["task"]["kind"], "learn");
 }
 
 TEST_F(SiteBuilder, BuildsFromADemonstrationThatWasBegunTwice) {

@@ -101,8 +101,9 @@ test("an API is connected, and a wrong secret can be typed again", async (t) => 
         await buildEntities(session, provider);
         await typeToken(screen, "wrong-4711");
         await heading(screen, "Checking the connection");
-        await report("verify", { status: "failed", note: "The service answers 401." });
-        await heading(screen, "The check failed");
+        const refused = await report("verify", { status: "failed", note: "The service answers 401." });
+        assert.equal(refused.waiting_for, "the person to type the secrets in the screen");
+        await heading(screen, "The access was refused");
         await shown(screen, "The service answers 401.");
         assert.equal(await screen.getByText("The agent is at work").count(), 0);
         await typeToken(screen, "right-4711");

@@ -68,8 +68,12 @@ export const STATES = {
     build: api("build", 3, "Working on tickets",
         { current: "tickets", entity_status: { contacts, deals, tickets: todo, notes: todo } }),
     secrets: api("secrets", 4, "Connect: type your access", { slots, oauth_sign_in_in_window: true, paused: true }),
+    refused: api("secrets", 4, "Connect: type your access", {
+        slots: slots.map((slot) => ({ ...slot, filled: true })),
+        verify: { status: "failed", note: "401 invalid key" },
+    }),
     verify: api("verify", 5, "Checking the connection",
-        { slots, entity_status: { contacts }, verify: { status: "failed", note: "HTTP 401 from the service." } }),
+        { slots, entity_status: { contacts }, verify: { status: "failed", note: "The page of deals is cut off." } }),
     browser: site("browser", 0, "Get your browser ready", { browser: browser(false), docs_url: "" }),
     learn: site("learn", 1, "Show me Acme CRM once",
         { learn: { phase: "recording", gestures: 1, exchanges: 37, notes } }),

@@ -19,6 +19,7 @@ struct Outcome {
     std::optional<bool> ok;  // absent when there is nothing to check with
     std::string detail;
     Json account = nullptr;
+    bool credentials_refused = false;
 };
 
 bool is_accepted(JsonView check, int status) {
@@ -37,7 +38,11 @@ Outcome accepted(int status, Json account = nullptr) {
     return {true, fmt::format("accepted (HTTP {})", status), std::move(account)};
 }
 
-Outcome refused(int status) { return {false, fmt::format("refused by the service (HTTP {})", status)}; }
+Outcome refused(int status) {
+    return {.ok = false,
+            .detail = fmt::format("refused by the service (HTTP {})", status),
+            .credentials_refused = status == 401 || status == 403};
+}
 
 Outcome ask_web_api(ProviderCallContext& context) {
     const auto check = context.snapshot.spec()["auth_check"];
@@ -69,7 +74,7 @@ Outcome check_outcome(Providers& providers, Store& store, const ConnectionSnapsh
         const auto context = connection_call_context(providers, store, snapshot, cancel);
         return is_mcp ? ask_mcp_server(*context) : ask_web_api(*context);
     } catch (const SignInRefused& refusal) {
-        return {false, refusal.what()};
+        return {.ok = false, .detail = refusal.what(), .credentials_refused = true};
     } catch (const Error& error) {
         // A stop of the server says nothing about the connection.
         if (cancel.stop_requested()) throw;
@@ -77,12 +82,22 @@ Outcome check_outcome(Providers& providers, Store& store, const ConnectionSnapsh
     }
 }
 
+Outcome recorded_check(Providers& providers, Store& store, const ConnectionSnapshot& snapshot, std::stop_token cancel) {
+    if (!snapshot.exists) throw Error(no_connection_text(snapshot.connector.name, snapshot.connection));
+    auto outcome = check_outcome(providers, store, snapshot, std::move(cancel));
+    if (outcome.ok) store_connection_check_record(store, snapshot, *outcome.ok, outcome.detail);
+    return outcome;
+}
+
 }  // namespace
 
+bool connection_is_refused(Providers& providers, Store& store, const ConnectionSnapshot& snapshot,
+                           std::stop_token cancel) {
+    return recorded_check(providers, store, snapshot, std::move(cancel)).credentials_refused;
+}
+
 Json connection_check(Providers& providers, Store& store, const ConnectionSnapshot& snapshot, std::stop_token cancel) {
-    if (!snapshot.exists) throw Error(no_connection_text(snapshot.connector.name, snapshot.connection));
-    const auto outcome = check_outcome(providers, store, snapshot, std::move(cancel));
-    if (outcome.ok) store_connection_check_record(store, snapshot, *outcome.ok, outcome.detail);
+    const auto outcome = recorded_check(providers, store, snapshot, std::move(cancel));
     return {{"connector", snapshot.connector.name},
             {"connection", snapshot.connection},
             {"checked", outcome.ok.has_value()},

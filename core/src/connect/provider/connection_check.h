@@ -13,6 +13,10 @@ namespace tavro {
 // provider's data: not every caller may see it.
 Json connection_check(Providers& providers, Store& store, const ConnectionSnapshot& snapshot, std::stop_token cancel);
 
+// The same check, for whoever only asks whether the provider refuses the secrets or the sign-in of the connection.
+bool connection_is_refused(Providers& providers, Store& store, const ConnectionSnapshot& snapshot,
+                           std::stop_token cancel);
+
 // `store_connection_save`, and under `check` the check of the connection when secrets were given.
 Json connection_save(Providers& providers, Store& store, std::string_view connector, const ConnectionForm& form,
                      std::string_view actor, std::stop_token cancel);

@@ -6,6 +6,7 @@
 #include "api/workspaces.h"
 #include "base/html.h"
 #include "base/text.h"
+#include "builder/access.h"
 #include "builder/overview.h"
 #include "connectors/connection_changes.h"
 #include "connectors/connections.h"
@@ -33,10 +34,19 @@ void hide_unseen_account(Json& check, const RouteCall& call, Store& store) {
 }
 
 Json save(RouteCall& call, Store& store) {
+    const auto connector = call.body.text("connector");
     const ConnectionForm form{call.body.maybe_text("connection"), call.body.text("label"), call.body.object("values")};
-    Json answer = connection_save(call.server.providers, store, call.body.text("connector"), form,
-                                  call.requester.actor(), call.server.stop.token());
+    Json answer = connection_save(call.server.providers, store, connector, form, call.requester.actor(),
+                                  call.server.stop.token());
+    if (!form.values.empty()) builder_secrets_stored(store, call.server.builder_signal, connector);
     hide_unseen_account(answer["check"], call, store);
+    return answer;
+}
+
+Json save_secrets(RouteCall& call, Store& store, const std::string& connector, const std::string& connection) {
+    Json answer = connector_secrets_set(tokens(call), store, connector, connection, call.body.object("values"),
+                                        call.requester.actor());
+    builder_secrets_stored(store, call.server.builder_signal, connector);
     return answer;
 }
 
@@ -109,16 +119,14 @@ Answer local_connector_overview(RouteCall& call) {
 }
 
 Answer secrets_save(RouteCall& call) {
-    return connector_secrets_set(tokens(call), *call.store, call.path[0], connection_or_default(call),
-                                 call.body.object("values"), call.requester.actor());
+    return save_secrets(call, *call.store, call.path[0], connection_or_default(call));
 }
 
 Answer local_secrets_save(RouteCall& call) {
     Store& store = local_store(call, call.body.text("workspace"));
     const auto connector = call.body.text("connector");
     const auto connection = default_connection(*store_reader(store), connector);
-    return connector_secrets_set(tokens(call), store, connector, connection, call.body.object("values"),
-                                 call.requester.actor());
+    return save_secrets(call, store, connector, connection);
 }
 
 Answer connection_action(RouteCall& call) { return connections_action(call, *call.store); }

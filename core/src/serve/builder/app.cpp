@@ -2,16 +2,16 @@
 
 #include "base/error.h"
 #include "base/text.h"
+#include "builder/access.h"
+#include "builder/answers.h"
 #include "builder/browsers.h"
 #include "builder/builder.h"
-#include "builder/built_connector.h"
 #include "builder/screen_state.h"
 #include "connectors/connection_changes.h"
 #include "connectors/connections.h"
 #include "connectors/whole_sight.h"
 #include "hub/companion_folder.h"
 #include "provider/providers.h"
-#include "site_learning/site_learn.h"
 
 namespace tavro {
 
@@ -25,34 +25,6 @@ struct ScreenCall : BuilderCall {
         store_audit(caller.store, caller.person.email, action, "ok", session.connector + std::string(details));
     }
 };
-
-void choose_sign_in(BuilderSession& session, JsonView args) {
-    const auto& methods = session.view().list("auth_methods");
-    const auto index = args.maybe_count("index");
-    if (!index || *index >= std::ssize(methods)) throw Error("`index`: one of the listed ways to authenticate");
-    const Json method = methods.at(static_cast<std::size_t>(*index));
-    session.log("Chosen: " + JsonView(method).text("label"));
-    session.state["auth_choice"] = method;
-    session.state["phase"] = "entities";
-}
-
-void choose_entities(BuilderSession& session, JsonView args) {
-    std::vector<std::string> listed, chosen;
-    for (JsonView entity : session.view().list("entities")) listed.push_back(entity.text("name"));
-    Json statuses = Json::object();
-    for (const auto& name : args.texts("names")) {
-        if (!contains(listed, name) || contains(chosen, name)) continue;
-        chosen.push_back(name);
-        statuses[name] = {{"state", "todo"}};
-    }
-    if (chosen.empty()) throw Error("`names`: at least one of the listed entities");
-    session.state["entity_choice"] = chosen;
-    session.state["queue"] = chosen;
-    session.state["current"] = chosen.front();
-    session.state["entity_status"] = std::move(statuses);
-    session.state["phase"] = "build";
-    session.log("Chosen: " + join(chosen, ", "));
-}
 
 void note_screen(db::Connection&, BuilderSession& session) { session.state["has_screen"] = true; }
 
@@ -74,15 +46,6 @@ Json take_answer(const ScreenCall& call) {
     return builder_screen_state(call, answered);
 }
 
-void verify_once_secrets_are_complete(db::Connection& db, BuilderSession& session) {
-    // What the last check said was about the access before.
-    if (session.is_in("verify")) session.state["verify"] = nullptr;
-    if (!session.is_in("secrets") || !builder_secrets_complete(db, session.connector)) return;
-    session.state["phase"] = "verify";
-    session.log("Access saved");
-    session.state["paused"] = false;
-}
-
 Json take_secrets(const ScreenCall& call) {
     if (!call.session.takes_secrets()) throw Error("the secrets are asked once the streams are built");
     Json values = call.args.object("values");
@@ -93,7 +56,8 @@ Json take_secrets(const ScreenCall& call) {
     connector_secrets_set(call.runs.providers.connectors.tokens, call.caller.store, call.session.connector,
                           kDefaultConnection, values, "admin");
     call.audit("connector_builder_secrets", fmt::format(" ({} value(s), via the screen)", values.size()));
-    return builder_screen_state(call, builder_session_change(call, call.session.id, verify_once_secrets_are_complete));
+    builder_secrets_stored(call.caller.store, call.signal, call.session.connector);
+    return builder_screen_state(call, builder_session_read(call, call.session.id));
 }
 
 Json open_browser(const ScreenCall& call) {
@@ -113,24 +77,8 @@ Json install_extension(const ScreenCall& call) {
     return {{"folder", folder->string()}, {"revealed", revealed}};
 }
 
-void require_ready_to_learn(BrowserHub& hub, const BuilderSession& session) {
-    const auto last = learn_session_brief(hub, session.created_by, session.view().text("learn_id"));
-    const bool was_cancelled = session.is_in("learn") && JsonView(last).text("phase") == "cancelled";
-    if (!session.is_in("browser") && !was_cancelled) throw Error("the site is opened once the browser is ready");
-}
-
-// The browser is told outside the transaction. Of two calls at once the hub refuses the second.
 Json start_learning(const ScreenCall& call) {
-    require_ready_to_learn(call.hub, call.session);
-    const auto started =
-        site_learn_start(call.hub, call.caller.person.email, "https://" + call.session.domain,
-                         "Create the connector for " + call.session.name, call.session.connector, call.open);
-    const auto learning = builder_session_change(call, call.session.id, [&](db::Connection&, BuilderSession& session) {
-        session.state["learn_id"] = started.at("session");
-        session.state["phase"] = "learn";
-        session.log(session.domain + " opened in your browser");
-        session.state["paused"] = false;
-    });
+    const auto learning = start_demonstration(call, call.session);
     call.audit("connector_builder_learn_start");
     return builder_screen_state(call, learning);
 }

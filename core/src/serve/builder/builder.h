@@ -1,6 +1,7 @@
 #pragma once
 
 #include <chrono>
+#include <functional>
 #include <stop_token>
 #include <string>
 
@@ -31,6 +32,8 @@ struct BuilderCall {
     const std::string& home;
     const OpenCommand& open;
     const CompanionFolders& companion;
+    // The arguments as the schema of the tool wants them. Refuses those of the wrong kind.
+    std::function<Json(std::string_view tool, JsonView arguments)> checked_arguments;
 };
 
 // Creates a session and gives its first step. Blocks while the site's icon is looked up.

@@ -5,7 +5,10 @@
 #include "base/text.h"
 #include "builder/builder.h"
 #include "builder/built_connector.h"
+#include "builder/overview.h"
+#include "builder/ownership.h"
 #include "builder/tasks.h"
+#include "builder/texts.h"
 #include "connectors/connections.h"
 #include "connectors/whole_sight.h"
 #include "favicon/icon_formats.h"
@@ -109,9 +112,7 @@ BuilderSession new_session(const BuilderCall& call, JsonView arguments) {
     session.state = first_state(source, arguments);
     if (source == "site") session.log("Waiting for the person to connect their browser");
     if (session.modifies()) {
-        const auto connector = connector_to_modify(call, session.connector);
-        session.state["auth_choice"] = {{"kind", "(unchanged)"}, {"label", "Keeping the current authentication"}};
-        session.state["existing_streams"] = stream_names(connector.spec);
+        turn_into_change(session, connector_to_modify(call, session.connector));
         session.log("Opened to modify " + session.connector);
     } else {
         session.connector = free_connector_name(call.caller.store, arguments, session.name);
@@ -125,6 +126,7 @@ BuilderSession new_session(const BuilderCall& call, JsonView arguments) {
 Json builder_open(const BuilderCall& call, JsonView arguments) {
     auto session = new_session(call, arguments);
     session.logo = call.icons.favicon_for_domain(session.domain);
+    const bool has_rival = connector_is_being_built(*store_reader(call.caller.store), session.connector);
     builder_session_create(call, session);
     store_audit(call.caller.store, call.caller.person.email, "connector_builder_open", "ok",
                 session.connector + " " + session.mode);
@@ -141,8 +143,10 @@ Json builder_open(const BuilderCall& call, JsonView arguments) {
             "is something to do.";
     }
     answer["screen"] =
-        "The person sees a screen (an MCP App) that follows this session. Do not describe it: just do each task and "
-        "call connector_builder_step with the result.";
+        "Where the chat program shows MCP Apps, the person sees a screen that follows this session. Do not describe "
+        "it: just do each task and call connector_builder_step with the result. Where no screen opens, the tasks tell "
+        "you what to ask the person in the chat.";
+    if (has_rival) answer["other_session"] = builder_text("other_session", {{"connector", session.connector}});
     return answer;
 }
 

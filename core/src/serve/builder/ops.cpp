@@ -6,10 +6,15 @@
 
 #include "base/error.h"
 #include "base/text.h"
+#include "builder/access.h"
+#include "builder/answers.h"
+#include "builder/built_connector.h"
+#include "builder/ownership.h"
 #include "builder/texts.h"
 #include "connectors/connections.h"
 #include "connectors/definitions.h"
 #include "connectors/templates.h"
+#include "connectors/whole_sight.h"
 #include "guide/guide.h"
 #include "provider/providers.h"
 #include "provider/single_call.h"
@@ -29,6 +34,12 @@ struct OpCall : BuilderCall {
     std::string connection() const {
         return resolve_connection(*store_reader(caller.store), session.connector, kDefaultConnection);
     }
+    // The demonstration holds what the site answered, without any mask.
+    std::string demonstration() const {
+        require_site_whole(caller, "https://" + session.domain);
+        return session.learn_id();
+    }
+    void note(const SessionChange& change) const { builder_session_change(*this, session.id, change); }
 };
 
 Json read_guide(const OpCall& call) {
@@ -47,17 +58,36 @@ Json define(const OpCall& call) {
         throw Error("auth.kind mcp_oauth is made by the person in the Tavro window: you cannot create it");
     if (kind != SignInKind::none && !is_mcp_connector(spec) && !spec.has("auth_check"))
         throw Error(builder_text("auth_check_needed"));
-    return connector_define(call.live(), call.caller, call.session.connector, spec.json(),
-                            call.args.text("description"), call.stop);
+    const auto stored = find_connector(*store_reader(call.caller.store), call.session.connector).value_or(Connector());
+    require_connector_whole(definition_sight(call.caller), stored);
+    refuse_loss_of_streams(call.session, stored, spec);
+    Json answer = connector_define(call.live(), call.caller, call.session.connector, spec.json(),
+                                   call.args.text("description"), call.stop, replaceable_version(call.session, stored));
+    call.note([&](db::Connection& db, BuilderSession& session) {
+        note_saved_streams(session, stream_names(spec.json()));
+        // Another way to sign in can need other secrets, or none any more.
+        if (session.is_in("secrets") || session.is_in("verify")) check_or_ask_for_secrets(db, session);
+    });
+    return answer;
 }
 
 Json set_stream(const OpCall& call) {
-    return connector_stream_set(call.live(), call.caller, call.session.connector, call.args.json("stream"), call.stop);
+    const Json& stream = call.args.json("stream");
+    Json answer = connector_stream_set(call.live(), call.caller, call.session.connector, stream, call.stop);
+    call.note([&](db::Connection&, BuilderSession& session) {
+        note_saved_streams(session, {JsonView(stream).text("name")});
+    });
+    return answer;
 }
 
 Json remove_stream(const OpCall& call) {
-    return connector_stream_remove(call.live(), call.caller, call.session.connector, call.args.text("stream"),
-                                   call.stop);
+    const auto name = call.args.text("stream");
+    Json answer = connector_stream_remove(call.live(), call.caller, call.session.connector, name, call.stop);
+    call.note([&](db::Connection&, BuilderSession& session) {
+        for (auto& status : session.state["entity_status"])
+            if (built_stream(status) == name) status = {{"state", "failed"}, {"note", "Its stream was removed."}};
+    });
+    return answer;
 }
 
 Json test_stream(const OpCall& call) {
@@ -86,65 +116,78 @@ Json read_provider(const OpCall& call) {
     return connector_call(call.runs.providers, call.caller, request, call.stop);
 }
 
+Json start_site(const OpCall& call) {
+    if (!call.session.lacks_screen()) throw Error("the person opens the site in the screen");
+    const auto learning = start_demonstration(call, call.session);
+    return {{"opened", learning.domain}, {"learning", learning.learn_id()}};
+}
+
 Json follow_site(const OpCall& call) {
-    return site_learn_status(call.hub, call.caller.person.email, call.session.learn_id(), true, call.stop);
+    return site_learn_status(call.hub, call.caller.person.email, call.demonstration(), true, call.stop);
 }
 
 template <Json (*operation)(BrowserHub&, const std::string&, const std::string&, JsonView)>
 Json on_demonstration(const OpCall& call) {
-    return operation(call.hub, call.caller.person.email, call.session.learn_id(), call.args);
+    return operation(call.hub, call.caller.person.email, call.demonstration(), call.args);
 }
 
 Json try_site(const OpCall& call) {
-    return site_learn_try(call.hub, call.caller.person.email, call.session.learn_id(), call.args, call.stop);
+    return site_learn_try(call.hub, call.caller.person.email, call.demonstration(), call.args, call.stop);
 }
+
+using Phases = std::array<std::string_view, 4>;
 
 struct Op {
     std::string_view name;
+    std::string_view tool;  // for which the op stands, and whose arguments it takes
     Json (*run)(const OpCall&);
-    std::array<std::string_view, 3> phases = {};  // that allow it; none named: all but "done"
-    std::string_view reason = {};                 // why the others don't
+    Phases phases = {};            // that allow it; none named: all but "done"
+    std::string_view reason = {};  // why the others don't
 };
 
-constexpr std::array<std::string_view, 3> kBuilding = {"build", "verify", "site_build"};
-constexpr std::array<std::string_view, 3> kOnSite = {"learn", "site_build"};
+// While the secrets are asked for again, the agent may find that it sends them wrongly.
+constexpr Phases kBuilding = {"build", "secrets", "verify", "site_build"};
+constexpr Phases kOnSite = {"learn", "site_build"};
 constexpr std::string_view kSiteReason =
     "the demonstration is followed while the person shows the site, and tried once they pressed Done";
 
 // clang-format off
 constexpr Op kOps[] = {
-    {"guide", read_guide},
-    {"scaffold", scaffold},
-    {"define", define, kBuilding, "the connector is created while a stream is built"},
-    {"stream_set", set_stream, kBuilding, "a stream is saved while it is built or fixed"},
-    {"stream_remove", remove_stream, kBuilding, "a stream is removed while the connector is built or fixed"},
-    {"test", test_stream, kBuilding, "a stream is tested while it is built or fixed"},
-    {"run", dry_run, {"verify", "site_build"}, "a dry run needs the access the person types in the screen"},
-    {"call", read_provider, {"verify"}, "a read of the API needs the access the person types in the screen"},
-    {"site_status", follow_site, kOnSite, kSiteReason},
-    {"site_calls", on_demonstration<site_learn_calls>, kOnSite, kSiteReason},
-    {"site_call", on_demonstration<site_learn_call>, kOnSite, kSiteReason},
-    {"site_note", on_demonstration<site_learn_note>, kOnSite, kSiteReason},
-    {"site_try", try_site, {"site_build"}, kSiteReason},
+    {"guide", "workspace_guide", read_guide},
+    {"scaffold", "connector_scaffold", scaffold},
+    {"define", "connector_define", define, kBuilding, "the connector is created while a stream is built"},
+    {"stream_set", "connector_stream_set", set_stream, kBuilding, "a stream is saved while it is built or fixed"},
+    {"stream_remove", "connector_stream_remove", remove_stream, kBuilding,
+     "a stream is removed while the connector is built or fixed"},
+    {"test", "connector_test", test_stream, kBuilding, "a stream is tested while it is built or fixed"},
+    {"run", "connector_run", dry_run, {"verify", "site_build"}, "a dry run needs the access that the person types"},
+    {"call", "connector_call", read_provider, {"verify"}, "a read of the API needs the access that the person types"},
+    {"site_start", "site_learn_start", start_site, {"browser", "learn"}, "the site is opened at its first step"},
+    {"site_status", "site_learn_status", follow_site, kOnSite, kSiteReason},
+    {"site_calls", "site_learn_calls", on_demonstration<site_learn_calls>, kOnSite, kSiteReason},
+    {"site_call", "site_learn_call", on_demonstration<site_learn_call>, kOnSite, kSiteReason},
+    {"site_note", "site_learn_note", on_demonstration<site_learn_note>, kOnSite, kSiteReason},
+    {"site_try", "site_learn_try", try_site, {"site_build"}, kSiteReason},
 };
 // clang-format on
 
 const Op& op_named(std::string_view name) {
     constexpr std::string_view kList =
-        "guide | scaffold | define | stream_set | stream_remove | test | run | call (a site: site_status | site_calls "
-        "| site_call | site_note | site_try)";
+        "guide | scaffold | define | stream_set | stream_remove | test | run | call (a site: site_start | site_status "
+        "| site_calls | site_call | site_note | site_try)";
     if (name.empty()) throw Error(fmt::format("`do` needs an `op`: {}", kList));
     const auto op = std::ranges::find(kOps, name, &Op::name);
     if (op == std::end(kOps)) throw Error(fmt::format("unknown op '{}': {}", name, kList));
     return *op;
 }
 
-void builder_op_gate(const Op& op, const BuilderPhase& phase) {
+void builder_op_gate(const Op& op, const BuilderSession& session) {
+    const auto phase = session.phase().name;
     if (op.phases.front().empty()) {
-        if (phase.name == "done") throw Error("the session is over");
-    } else if (phase.name.empty() || std::ranges::count(op.phases, phase.name) == 0) {
+        if (phase == "done") throw Error("the session is over");
+    } else if (phase.empty() || std::ranges::count(op.phases, phase) == 0) {
         throw Error(fmt::format("`{}` is not available now: {} (the task is '{}')", op.name, op.reason,
-                                phase.task_or_waiting()));
+                                session.task_or_waiting()));
     }
 }
 
@@ -158,8 +201,9 @@ Json builder_op(const BuilderCall& call, const BuilderSession& session, JsonView
                         "replace the whole connector)",
                         session.connector));
     }
-    builder_op_gate(op, session.phase());
-    return op.run({call, session, action});
+    builder_op_gate(op, session);
+    const Json arguments = call.checked_arguments(op.tool, action);
+    return op.run({call, session, arguments});
 }
 
 }  // namespace tavro

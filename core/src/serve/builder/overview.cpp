@@ -39,6 +39,10 @@ std::map<std::string, Build> builds_by_connector(db::Connection& db) {
 
 }  // namespace
 
+bool connector_is_being_built(db::Connection& db, const std::string& connector) {
+    return builds_by_connector(db).contains(connector);
+}
+
 Json connectors_overview_with_builds(TokenCache& tokens, Store& store) {
     auto overview = connectors_overview(tokens, store);
     auto& entries = overview["connectors"].get_ref<Json::array_t&>();

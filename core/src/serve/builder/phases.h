@@ -14,8 +14,6 @@ struct BuilderPhase {
     std::string_view waiting_for = "the person";
 
     bool is_agents_turn() const { return !task.empty(); }
-    // For sentences that say what the task is.
-    std::string_view task_or_waiting() const { return is_agents_turn() ? task : "waiting for the person"; }
 };
 
 // clang-format off

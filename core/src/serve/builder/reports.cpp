@@ -4,8 +4,11 @@
 
 #include "base/error.h"
 #include "base/text.h"
+#include "builder/access.h"
+#include "builder/answers.h"
 #include "builder/built_connector.h"
 #include "builder/research_reports.h"
+#include "builder/texts.h"
 #include "connectors/connections.h"
 #include "connectors/whole_sight.h"
 #include "provider/providers.h"
@@ -25,11 +28,13 @@ struct Report {
     db::Connection& db;
     BuilderSession& session;
     JsonView result;
+    const std::optional<ConnectionSnapshot>& refused;  // by the provider, when a check failed
 };
 
 struct Outcome {
     std::optional<std::string> reply = {};
     std::optional<std::string> refusal = {};  // given after the session is saved
+    bool is_persons_choice = false;
 };
 
 // Refusals and the screen name the connector's tables, columns and counts. The person may have lost the sight of them
@@ -127,7 +132,7 @@ Outcome go_to_next_entity(db::Connection& db, BuilderSession& session) {
         session.state["phase"] = "entity_choice";
         return {.reply = "Nothing could be built: the person chooses again (or gives up)."};
     }
-    session.state["phase"] = builder_secrets_complete(db, session.connector) ? "verify" : "secrets";
+    check_or_ask_for_secrets(db, session);
     return {};
 }
 
@@ -183,18 +188,44 @@ std::string batch_first_refusal(const std::vector<std::string>& slow) {
         join(slow, "; "));
 }
 
+// What was built may have been removed since, and a report may name what never was there.
+void require_checked_streams(const Report& report) {
+    std::vector<std::string> checked;
+    for (JsonView status : report.session.view().object("entity_status"))
+        if (const auto name = built_stream(status)) checked.push_back(*name);
+    if (checked.empty()) throw Error("no stream is built, so there is nothing that was checked");
+    for (JsonView entry : report.result.list("streams"))
+        if (entry.text("status") != "failed") checked.push_back(entry.text("stream"));
+
+    const auto connector = reported_connector(report);
+    for (const auto& name : checked) {
+        if (connector && find_stream(connector->spec, name)) continue;
+        throw Error(fmt::format(
+            "the connector '{}' has no stream '{}': save it (`do: {{op: 'stream_set', ...}}`) and check it, "
+            "then report",
+            report.session.connector, name));
+    }
+}
+
 Outcome take_verify(const Report& report) {
     auto& session = report.session;
     const auto status = report.result.text("status");
     if (status != "ok" && status != "partial" && status != "failed")
         throw Error("result.status: ok, partial or failed");
     if (status != "failed") {
+        require_checked_streams(report);
         if (const auto slow = measure_efficiency(report); !slow.empty()) return {.refusal = batch_first_refusal(slow)};
     }
     session.state["verify"] = {{"status", status},
                                {"note", first_chars(report.result.text("note"), kLongestNote)},
                                {"streams", report.result.json("streams")}};
     session.log("Check: " + status);
+    // The person may have typed other secrets by now.
+    if (report.refused && still_current(report.db, *report.refused)) {
+        session.state["phase"] = "secrets";
+        const auto mend = session.modifies() ? "" : " " + builder_text("wrong_sign_in");
+        return {.reply = builder_text("secrets_refused", {{"name", session.name}, {"mend", mend}})};
+    }
     if (status == "failed") {
         return {.reply =
                     "The check failed: fix the stream (`do: {op: 'stream_set', ...}`), run the dry run again, and "
@@ -247,6 +278,12 @@ Outcome take_research(const Report& report) {
     return {};
 }
 
+template <void (*choose)(BuilderSession&, JsonView)>
+Outcome take_choice(const Report& report) {
+    choose(report.session, report.result);
+    return {.is_persons_choice = true};
+}
+
 Outcome take_documentation(const Report& report) {
     take_docs(report.session, report.result, report.call.runs.providers.http.local_addresses());
     return {};
@@ -260,7 +297,9 @@ struct ReportKind {
 constexpr ReportKind kReports[] = {
     {"docs", take_documentation},
     {"auth_methods", take_research<take_auth_methods>},
+    {"auth_choice", take_choice<choose_sign_in>},
     {"entities", take_research<take_entities>},
+    {"entity_choice", take_choice<choose_entities>},
     {"entity", take_entity},
     {"verify", take_verify},
     {"learn", take_learn},
@@ -268,24 +307,34 @@ constexpr ReportKind kReports[] = {
 };
 
 Outcome take_report(const Report& report, std::string_view kind) {
-    const auto phase = report.session.phase();
-    if (!phase.is_agents_turn() || kind != phase.task) {
+    const auto expected = std::ranges::find(kReports, report.session.task(), &ReportKind::kind);
+    if (expected == std::end(kReports) || kind != expected->kind) {
         return {.reply = fmt::format("That report was not expected now (the task is '{}'): nothing changed.",
-                                     phase.task_or_waiting())};
+                                     report.session.task_or_waiting())};
     }
-    return std::ranges::find(kReports, kind, &ReportKind::kind)->take(report);
+    return expected->take(report);
+}
+
+bool tells_of_failed_check(const BuilderSession& session, JsonView report) {
+    return session.is_in("verify") && report.text("kind") == "verify" && report["result"].text("status") == "failed";
 }
 
 }  // namespace
 
-std::optional<std::string> builder_advance(const BuilderCall& call, std::string_view id, JsonView report) {
+std::optional<std::string> builder_advance(const BuilderCall& call, const BuilderSession& reported, JsonView report) {
     const auto sight = definition_sight(call.caller);
+    // The provider is asked before the transaction.
+    const auto refused = tells_of_failed_check(reported, report) ? refused_connection(call, reported) : std::nullopt;
     Outcome outcome;
-    builder_session_change(call, id, [&](db::Connection& db, BuilderSession& session) {
-        outcome = take_report({call, sight, db, session, report["result"]}, report.text("kind"));
+    builder_session_change(call, reported.id, [&](db::Connection& db, BuilderSession& session) {
+        outcome = take_report({call, sight, db, session, report["result"], refused}, report.text("kind"));
         if (!outcome.refusal) session.polls = 0;
     });
     if (outcome.refusal) throw Error(*outcome.refusal);
+    if (outcome.is_persons_choice) {
+        store_audit(call.caller.store, call.caller.person.email, "connector_builder_answer", "ok",
+                    fmt::format("{} {}, via the chat", reported.connector, report.text("kind")));
+    }
     return outcome.reply;
 }
 

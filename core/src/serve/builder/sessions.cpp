@@ -11,11 +11,10 @@ namespace {
 
 constexpr std::size_t kMostLogLines = 30;
 
-BuilderSession session_of(db::Connection& db, const Person& person, std::string_view id) {
+BuilderSession stored_session(db::Connection& db, std::string_view id) {
     for (auto& row : db.query("SELECT mode, connector, name, domain, docs_url, logo, created_by, polls, state "
                               "FROM _tavro_builder WHERE id=?",
                               id)) {
-        if (row.view(6) != person.email) throw Error("this builder session belongs to another person");
         auto state = parse_json(row.view(8));
         return {.id = std::string(id),
                 .mode = row.text(0),
@@ -31,7 +30,33 @@ BuilderSession session_of(db::Connection& db, const Person& person, std::string_
     throw Error(fmt::format("no builder session '{}': `connector_builder_open` starts one", id));
 }
 
+BuilderSession session_of(db::Connection& db, const Person& person, std::string_view id) {
+    auto session = stored_session(db, id);
+    if (session.created_by != person.email) throw Error("this builder session belongs to another person");
+    return session;
+}
+
+void apply(const SessionChange& change, db::Connection& db, BuilderSession& session) {
+    change(db, session);
+    db.run(
+        "UPDATE _tavro_builder SET state=?1, polls=?2, docs_url=?3, mode=?4, updated_at=datetime('now') "
+        "WHERE id=?5 AND (state, polls, docs_url, mode) <> (?1, ?2, ?3, ?4)",
+        json_text(session.state), session.polls, session.docs_url, session.mode, session.id);
+}
+
+std::vector<std::string> sessions_of_connector(db::Connection& db, std::string_view connector) {
+    std::vector<std::string> ids;
+    for (auto& row : db.query("SELECT id FROM _tavro_builder WHERE connector=?", connector)) ids.push_back(row.text(0));
+    return ids;
+}
+
 }  // namespace
+
+std::string_view BuilderSession::task() const {
+    const auto now = phase();
+    const bool asks_in_chat = lacks_screen() && now.name != "done";
+    return now.task.empty() && asks_in_chat ? now.name : now.task;
+}
 
 void BuilderSession::log(std::string line) {
     Json lines = view().list("log");
@@ -67,15 +92,24 @@ BuilderSession builder_session_read(const BuilderCall& call, std::string_view id
 BuilderSession builder_session_change(const BuilderCall& call, std::string_view id, const SessionChange& change) {
     auto changed = with_writer(call.caller.store, call.caller.person.email, [&](db::Connection& db) {
         auto session = session_of(db, call.caller.person, id);
-        change(db, session);
-        db.run(
-            "UPDATE _tavro_builder SET state=?1, polls=?2, docs_url=?3, updated_at=datetime('now') "
-            "WHERE id=?4 AND (state, polls, docs_url) <> (?1, ?2, ?3)",
-            json_text(session.state), session.polls, session.docs_url, id);
+        apply(change, db, session);
         return session;
     });
     call.signal.notify(changed.id);
     return changed;
+}
+
+void builder_sessions_change(Store& store, BuilderSignal& signal, std::string_view connector,
+                             const SessionChange& change) {
+    const auto ids = sessions_of_connector(*store_reader(store), connector);
+    if (ids.empty()) return;
+    with_writer(store, "system", [&](db::Connection& db) {
+        for (const auto& id : ids) {
+            auto session = stored_session(db, id);
+            apply(change, db, session);
+        }
+    });
+    for (const auto& id : ids) signal.notify(id);
 }
 
 void store_builder_agent_seen(Store& store, const std::string& id) {

@@ -27,6 +27,13 @@ struct BuilderSession {
     BuilderPhase phase() const { return builder_phase(view().text("phase")); }
     bool is_in(std::string_view phase) const { return view().text("phase") == phase; }
     bool modifies() const { return mode == "modify"; }
+    // Known once the agent has waited for the person and no screen had asked for the session until then.
+    bool lacks_screen() const { return !view().flag("has_screen", /*fallback=*/true); }
+    // The kind of the agent's task; empty while the person acts on the screen. Where there is none, the agent asks them
+    // in the chat instead, and the task is named after the phase.
+    std::string_view task() const;
+    // For sentences that say what the task is.
+    std::string_view task_or_waiting() const { return task().empty() ? "waiting for the person" : task(); }
     // A secret that proves wrong can be typed again in the later phases.
     bool takes_secrets() const { return is_in("secrets") || is_in("verify") || is_in("done"); }
 
@@ -49,6 +56,9 @@ BuilderSession builder_session_read(const BuilderCall& call, std::string_view id
 // is written.
 using SessionChange = std::function<void(db::Connection& db, BuilderSession& session)>;
 BuilderSession builder_session_change(const BuilderCall& call, std::string_view id, const SessionChange& change);
+// The same for every session of a connector, whoever opened it.
+void builder_sessions_change(Store& store, BuilderSignal& signal, std::string_view connector,
+                             const SessionChange& change);
 
 // Notes that the agent is there. Never fails and never waits for the writer.
 void store_builder_agent_seen(Store& store, const std::string& id);

@@ -3,6 +3,7 @@
 #include "builder/builder.h"
 #include "builder/change_signal.h"
 #include "builder/ops.h"
+#include "builder/ownership.h"
 #include "builder/reports.h"
 #include "builder/tasks.h"
 #include "builder/texts.h"
@@ -14,8 +15,9 @@ namespace {
 // So many waits in a row without an answer pause the session, so that no agent calls for ever.
 constexpr std::int64_t kMostWaits = 6;
 
-bool has_something_for_the_agent(const BuilderSession& session) {
-    return session.phase().is_agents_turn() || session.is_in("done");
+// The secrets come from the person alone, also where the agent has to ask for them in the chat.
+bool awaits_person(const BuilderSession& session) {
+    return session.is_in("secrets") || (session.task().empty() && !session.is_in("done"));
 }
 
 void resume(db::Connection&, BuilderSession& session) {
@@ -23,9 +25,15 @@ void resume(db::Connection&, BuilderSession& session) {
     session.state["paused"] = false;
 }
 
-// The person may have answered at the last moment, so the phase is looked at again here.
+// The person may have answered at the last moment, so the phase is looked at again here. A screen shows itself by
+// asking for the session, so the first empty wait also tells that there is none.
 void count_empty_wait(db::Connection&, BuilderSession& session) {
-    if (has_something_for_the_agent(session) || ++session.polls < kMostWaits) return;
+    if (!awaits_person(session)) return;
+    if (!session.view().has("has_screen")) {
+        session.state["has_screen"] = false;
+        return;
+    }
+    if (++session.polls < kMostWaits) return;
     session.polls = 0;
     session.state["paused"] = true;
 }
@@ -36,7 +44,7 @@ BuilderSession wait_for_the_person(const BuilderCall& call, const std::string& i
     // The watch begins before the first read, so that a change between a read and the wait still wakes this call.
     BuilderSignal::Watch watch(call.signal, id);
     for (bool changed = true; changed;) {
-        if (auto session = builder_session_read(call, id); has_something_for_the_agent(session)) return session;
+        if (auto session = builder_session_read(call, id); !awaits_person(session)) return session;
         changed = watch.wait(deadline, call.stop);
         store_builder_agent_seen(call.caller.store, id);
     }
@@ -44,11 +52,11 @@ BuilderSession wait_for_the_person(const BuilderCall& call, const std::string& i
 }
 
 Json answer_to_op(const BuilderSession& session, std::string_view op, Json result) {
-    const auto phase = session.phase();
+    const auto task = session.task();
     const auto reminder = fmt::format(
         "You are on the task {}: act again with `do`, or call connector_builder_step with `report` when it is "
         "finished.",
-        json_text(phase.is_agents_turn() ? Json(phase.task) : Json()));
+        json_text(task.empty() ? Json() : Json(task)));
     return {{"session", session.id},
             {"status", "task"},
             {"result", {{"op", op}, {"result", std::move(result)}}},
@@ -56,47 +64,49 @@ Json answer_to_op(const BuilderSession& session, std::string_view op, Json resul
             {"next", builder_next_call(session)}};
 }
 
-// The screen shows itself by asking for the session, which a chat program without MCP Apps never does.
-Json answer_without_screen(Store& store, const BuilderSession& session) {
-    auto answer = builder_next_step(store, session, builder_text("no_screen"));
-    answer["next"] = {{"tool", "workspace_guide"}, {"arguments", {{"topic", "connectors"}}}};
-    return answer;
-}
-
 Json answer_to_empty_wait(Store& store, const BuilderSession& session) {
-    if (!session.view().flag("has_screen")) return answer_without_screen(store, session);
     if (session.view().flag("paused")) {
+        const auto* act = session.lacks_screen() ? "type the secrets in the console" : "choose in the connector screen";
         return {{"session", session.id},
                 {"status", "paused"},
                 {"message",
-                 "The person has not answered yet. STOP calling tools now. Tell them in one sentence: choose in the "
-                 "connector screen, then write \"continue the session\" here and you will go on. When they do, call "
-                 "connector_builder_step again with this session."},
+                 fmt::format("The person has not answered yet. STOP calling tools now. Tell them in one sentence: {}, "
+                             "then write \"continue the session\" here and you will go on. When they do, call "
+                             "connector_builder_step again with this session.",
+                             act)},
                 {"next", builder_next_call(session)}};
     }
+    const auto* meanwhile = session.lacks_screen()
+                                ? "If you have not told the person yet what to type where, do so first."
+                                : "Do not write anything to the person meanwhile.";
     return builder_next_step(
         store, session,
         fmt::format("The person has not answered yet (wait {} of {}). Call connector_builder_step again, with the same "
-                    "session and no report. Do not write anything to the person meanwhile.",
-                    session.polls, kMostWaits));
+                    "session and no report. {}",
+                    session.polls, kMostWaits, meanwhile));
 }
 
 }  // namespace
 
 Json builder_step(const BuilderCall& call, JsonView arguments) {
-    const auto session = builder_session_read(call, arguments.text("session"));
-    store_builder_agent_seen(call.caller.store, session.id);
+    auto& store = call.caller.store;
+    auto session = builder_session_read(call, arguments.text("session"));
+    store_builder_agent_seen(store, session.id);
+    if (const auto joined = join_connector_of_others(call, session))
+        return builder_next_step(store, *joined, builder_text("joined", {{"connector", joined->connector}}));
 
     const auto action = arguments["do"], report = arguments["report"];
     const bool acts = action.json().is_object(), reports = report.json().is_object();
     auto result = acts ? builder_op(call, session, action) : Json();
     if (session.view().flag("paused")) builder_session_change(call, session.id, resume);
+    if (acts) session = builder_session_read(call, session.id);
     if (acts && !reports) return answer_to_op(session, action.text("op"), std::move(result));
-
-    const auto reply = reports ? builder_advance(call, session.id, report) : std::nullopt;
-    const auto now = wait_for_the_person(call, session.id);
-    if (has_something_for_the_agent(now)) return builder_next_step(call.caller.store, now, reply);
-    return answer_to_empty_wait(call.caller.store, now);
+    const auto reply = reports ? builder_advance(call, session, report) : std::nullopt;
+    // Without a screen it is the agent who tells the person what is asked of them, before it waits.
+    const bool tells_person = reports && session.lacks_screen();
+    const auto now = tells_person ? builder_session_read(call, session.id) : wait_for_the_person(call, session.id);
+    if (tells_person || !awaits_person(now)) return builder_next_step(store, now, reply);
+    return answer_to_empty_wait(store, now);
 }
 
 }  // namespace tavro

@@ -16,8 +16,10 @@ namespace {
 struct Task {
     Json heading;  // its title, and what else stands before the instructions
     TextValues values;
-    Json result;  // the shape of its report
+    Json result;  // the shape of its report; null when it ends without one
 };
+
+std::string place_of_secrets(const BuilderSession& session) { return session.lacks_screen() ? "console" : "screen"; }
 
 Task docs_task(db::Connection& db, const BuilderSession& session) {
     std::string modify;
@@ -49,6 +51,48 @@ Task auth_methods_task(db::Connection&, const BuilderSession&) {
             {{"methods", Json::array({method})}}};
 }
 
+Task auth_choice_task(db::Connection&, const BuilderSession& session) {
+    std::vector<std::string> methods;
+    for (JsonView method : session.view().list("auth_methods")) {
+        const auto scopes = method.texts("scopes");
+        methods.push_back(fmt::format("{} = {} ({} {}{})", methods.size(), method.text("label"),
+                                      method.text("how_to_get_summary"), method.text("how_to_get_url"),
+                                      scopes.empty() ? "" : ", with the permissions " + join(scopes, ", ")));
+    }
+    return {{{"title", "Ask how to authenticate"}}, {{"methods", join(methods, " | ")}}, {{"index", 0}}};
+}
+
+Task entity_choice_task(db::Connection&, const BuilderSession& session) {
+    std::vector<std::string> entities;
+    for (JsonView entity : session.view().list("entities"))
+        entities.push_back(fmt::format("{} ({})", entity.text("name"), entity.text("description")));
+    const auto preselected = session.view().texts("preselected");
+    const auto wanted = preselected.empty() ? "" : " They already said they want: " + join(preselected, ", ") + ".";
+    return {{{"title", "Ask what to bring in"}},
+            {{"entities", join(entities, " | ")}, {"wanted", wanted}},
+            {{"names", Json::array({"names from this list"})}}};
+}
+
+Task secrets_task(db::Connection& db, const BuilderSession& session) {
+    std::vector<std::string> labels;
+    if (const auto connector = built_connector(db, session.connector))
+        for (JsonView secret : JsonView(connector->spec).list("secrets"))
+            labels.push_back(secret.maybe_text("label").value_or(secret.text("name")));
+    const auto help = session.view()["auth_choice"].maybe_text("how_to_get_url");
+    const bool is_refused = session.view()["verify"].text("status") == "failed";
+    const auto reason = is_refused ? session.name + " refused the access that was typed, so it is typed again."
+                                   : "The access to " + session.name + " is still needed.";
+    return {{{"title", "Ask for the access"}},
+            {{"reason", reason},
+             {"labels", join(labels, ", ")},
+             {"help", help ? " They find out how to get it at " + *help + "." : ""}},
+            nullptr};
+}
+
+Task browser_task(db::Connection&, const BuilderSession&) {
+    return {{{"title", "Have the person show the site"}}, {}, nullptr};
+}
+
 Task entities_task(db::Connection&, const BuilderSession& session) {
     const auto built = session.view().texts("existing_streams"), wanted = session.view().texts("wanted");
     TextValues values = {{"built", ")"}, {"wanted", "."}};
@@ -62,14 +106,17 @@ Task entities_task(db::Connection&, const BuilderSession& session) {
 
 // The first stream of a new connector comes with its definition.
 std::string how_to_save_stream(db::Connection& db, const BuilderSession& session) {
-    if (session.modifies() || built_connector(db, session.connector))
-        return builder_text("further_stream", {{"connector", session.connector}});
+    const auto connector = built_connector(db, session.connector);
+    if (connector && find_stream(connector->spec, session.view().text("current")))
+        return builder_text("existing_stream", {{"connector", session.connector}});
+    if (connector || session.modifies()) return builder_text("further_stream", {{"connector", session.connector}});
     const auto choice = session.view()["auth_choice"];
     const auto kind = choice.maybe_text("kind").value_or("token");
     const auto* row = find_auth_kind(kind);
     return builder_text("first_stream", {{"connector", session.connector},
                                          {"label", choice.maybe_text("label").value_or(kind)},
-                                         {"hint", std::string(row ? row->fragment : "auth {kind:'none'}")}});
+                                         {"hint", std::string(row ? row->fragment : "auth {kind:'none'}")},
+                                         {"place", place_of_secrets(session)}});
 }
 
 Task entity_task(db::Connection& db, const BuilderSession& session) {
@@ -128,27 +175,32 @@ struct TaskKind {
 constexpr TaskKind kTasks[] = {
     {"docs", docs_task},
     {"auth_methods", auth_methods_task},
+    {"auth_choice", auth_choice_task},
     {"entities", entities_task},
+    {"entity_choice", entity_choice_task},
     {"entity", entity_task},
+    {"secrets", secrets_task},
     {"verify", verify_task},
+    {"browser", browser_task},
     {"learn", learn_task},
     {"site_build", site_build_task},
 };
 
-// The session is in a phase that has a task.
+// The session has a task.
 Json builder_task_text(db::Connection& db, const BuilderSession& session) {
-    const auto kind = session.phase().task;
+    const auto kind = session.task();
     auto [heading, values, result] = std::ranges::find(kTasks, kind, &TaskKind::kind)->make(db, session);
     const auto api = session.view().maybe_text("api_base_url");
     values.insert({{"name", session.name},
                    {"domain", session.domain},
                    {"docs_url", session.docs_url},
                    {"api", api ? "; the API answers at " + *api : ""},
-                   {"connector", session.connector}});
+                   {"connector", session.connector},
+                   {"place", place_of_secrets(session)}});
     Json task = {{"kind", kind}};
     task.update(heading);
     task["instructions"] = builder_text(kind, values);
-    task["report"] = {{"kind", kind}, {"result", std::move(result)}};
+    if (!result.is_null()) task["report"] = {{"kind", kind}, {"result", std::move(result)}};
     return task;
 }
 
@@ -169,12 +221,12 @@ Json builder_next_step(Store& store, const BuilderSession& session, const std::o
         if (!message) step["message"] = builder_text("closing", {{"connector", session.connector}});
         return step;
     }
-    if (const auto phase = session.phase(); phase.is_agents_turn()) {
+    if (!session.task().empty()) {
         step["status"] = "task";
         step["task"] = builder_task_text(*store_reader(store), session);
     } else {
         step["status"] = "waiting";
-        step["waiting_for"] = phase.waiting_for;
+        step["waiting_for"] = session.phase().waiting_for;
     }
     step["next"] = builder_next_call(session);
     return step;

@@ -1,4 +1,6 @@
 #include "builder/builder.h"
+#include "mcp/arguments.h"
+#include "mcp/tool_catalog.h"
 #include "mcp/tool_table.h"
 #include "state/server_state.h"
 
@@ -9,6 +11,9 @@ namespace {
 Handler in_builder(Json (*operation)(const BuilderCall&, JsonView)) {
     return [operation](ToolCall& call) {
         auto& server = call.server;
+        const auto checked = [&catalog = call.catalog](std::string_view tool, JsonView arguments) {
+            return checked_arguments(catalog.properties(*catalog.find(tool)), arguments);
+        };
         return operation({.caller = call.caller,
                           .signal = server.builder_signal,
                           .runs = server.run_services(),
@@ -19,7 +24,8 @@ Handler in_builder(Json (*operation)(const BuilderCall&, JsonView)) {
                           .wait = server.settings.builder_wait,
                           .home = server.settings.home,
                           .open = server.settings.open,
-                          .companion = server.settings.companion},
+                          .companion = server.settings.companion,
+                          .checked_arguments = checked},
                          call.args);
     };
 }

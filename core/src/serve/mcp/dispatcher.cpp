@@ -79,7 +79,7 @@ Json ToolDispatcher::run_in_workspace(const Sender& sender, const std::string& n
         require_why();
         throw Error(fmt::format("tool '{}' unknown in the core (tools: {})", name, catalog_.names()));
     }
-    ToolCall call{*tool, server_, caller, arguments};
+    ToolCall call{*tool, catalog_, server_, caller, arguments};
     Json checked;
     try {
         require_why();

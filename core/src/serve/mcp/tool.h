@@ -11,10 +11,12 @@ namespace tavro {
 
 struct ServerState;  // state/server_state.h
 struct Tool;
+class ToolCatalog;  // mcp/tool_catalog.h
 
 // One call of one tool. Before the handler runs, only the right that the tool's row names has been checked.
 struct ToolCall {
     const Tool& tool;
+    const ToolCatalog& catalog;
     ServerState& server;
     const Caller& caller;
     JsonView args;

@@ -33,6 +33,7 @@ constexpr const char* kMethod =
 struct Builder : testing::Test, test::Server {
     test::Peer provider{test::Reply::json(*parse_json(R"([{"id":1,"name":"Ada"}])"))};
     Json id;
+    bool has_screen = true;
 
     Builder() : Server(test::peer_settings()) {
         client = "chat";
@@ -43,6 +44,7 @@ struct Builder : testing::Test, test::Server {
     Json open(std::string_view changes = "{}") {
         auto answer = call("connector_builder_open", changed({{"name", "Crm"}, {"domain", "crm.localhost"}}, changes));
         if (answer.is_object()) id = answer["session"];
+        if (answer.is_object() && has_screen) app();
         return answer;
     }
     Json step(std::string_view more = "{}") { return call("connector_builder_step", changed({{"session", id}}, more)); }
@@ -72,9 +74,11 @@ struct Builder : testing::Test, test::Server {
         spec["target_table"] = "crm_" + name;
         return changed(spec, changes);
     }
+    Json connector_of(const Json& stream, std::string_view changes = "{}") {
+        return changed({{"base_url", provider.url()}, {"streams", Json::array({stream})}}, changes);
+    }
     Json define(const Json& stream, std::string_view changes = "{}") {
-        return act({{"op", "define"},
-                    {"spec", changed({{"base_url", provider.url()}, {"streams", Json::array({stream})}}, changes)}});
+        return act({{"op", "define"}, {"spec", connector_of(stream, changes)}});
     }
 
     std::string stored(const std::string& sql) { return store_reader(store)->find<std::string>(sql).value_or(""); }
@@ -330,8 +334,7 @@ TEST_F(Builder, AllowsEachOpInItsPhases) {
              {R"({"op":"Run"})", "unknown op 'Run': guide | scaffold"},
              {R"({"op":"guide","topic":"publish"})", "`topic`: connectors | modeling | sealed | sync | writes"},
              {R"({"op":"run"})",
-              "`run` is not available now: a dry run needs the access the person types in the screen (the task is "
-              "'entity')"},
+              "`run` is not available now: a dry run needs the access that the person types (the task is 'entity')"},
              {R"({"op":"call"})", "`call` is not available now"},
              {R"({"op":"site_try"})", "`site_try` is not available now"},
              {R"({"op":"define","spec":{"auth":{"kind":"mcp_oauth"}}})", "auth.kind mcp_oauth is made by the person"},
@@ -367,13 +370,87 @@ TEST_F(Builder, HasThePoliciesCheckedAgainstItsTables) {
     EXPECT_THAT(subjects(), HasSubstr("crm_leads"));
 }
 
-TEST_F(Builder, AWaitWithoutAScreenNamesTheRoadWithoutOne) {
-    reach_auth_choice();
-    const auto alone = step();
-    EXPECT_THAT(text_or_empty(alone["message"]), StartsWith("No screen has opened for this session"));
-    EXPECT_EQ(alone["next"]["tool"], "workspace_guide");
+TEST_F(Builder, TheAgentPassesChoicesOnOnlyWhereNoScreenShows) {
+    has_screen = false;
+    reach_auth_choice(R"({"wanted":["deals"]})");
+    const std::string first = R"({"index":0})";
+    EXPECT_THAT(instructions(step()),
+                testing::AllOf(StartsWith("No screen has opened"), HasSubstr("0 = App token (Click. https://docs.")));
     app();
-    EXPECT_THAT(text_or_empty(step()["message"]), StartsWith("The person has not answered yet"));
+    EXPECT_EQ(report("auth_choice", first)["waiting_for"], "the person to choose how to authenticate");
+
+    reach_auth_choice(R"({"name":"Crm 2"})");
+    EXPECT_EQ(report("auth_choice", R"({"index":1})"), "`index`: one of the listed ways to authenticate");
+    EXPECT_EQ(report("auth_choice", first)["task"]["kind"], "entities");
+    EXPECT_THAT(
+        instructions(report("entities", R"({"entities":[{"name":"deals","description":"Sales"},{"name":"a"}]})")),
+        HasSubstr("deals (Sales) | a ()."));
+    EXPECT_THAT(instructions(report("entity_choice", R"({"names":["deals"]})")),
+                HasSubstr("the person types them in the console"));
+    EXPECT_EQ(stored("SELECT group_concat(summary, '|') FROM _tavro_audit WHERE tool='connector_builder_answer'"),
+              "crm_2 auth_choice, via the chat|crm_2 entity_choice, via the chat");
+}
+
+TEST_F(Builder, AnOpJudgesItsArgumentsLikeItsTool) {
+    reach_build();
+    const auto spec = connector_of(stream("deals"));
+    EXPECT_EQ(act({{"op", "define"}, {"spec", 7}}), "argument `spec` must be an object, not 7: nothing was done");
+    EXPECT_TRUE(act({{"op", "define"}, {"spec", json_text(spec)}}).is_object());
+    report_built("deals");
+    EXPECT_EQ(act({{"op", "run"}, {"stream", "deals"}, {"dry_run", "false"}}),
+              "argument `dry_run` must be true or false, not a text: nothing was done");
+    EXPECT_EQ(act({{"op", "call"}, {"path", "/deals"}, {"query", Json::array({"top"})}}),
+              "argument `query` must be an object, not a list: nothing was done");
+}
+
+// Ana and Bob connect the same tool at the same time.
+TEST_F(Builder, ASecondBuilderChangesTheConnectorOfTheFirst) {
+    reach_build();
+    const auto anas = id;
+    caller = "bob@example.com";
+    reach_auth_choice();
+    EXPECT_THAT(text_or_empty(open()["other_session"]), StartsWith("Another session, perhaps an abandoned one"));
+    reach_build("leads");
+    const auto bobs = id;
+
+    caller = "ana@example.com";
+    id = anas;
+    define(stream("deals"));
+    EXPECT_EQ(report_built("deals")["task"]["kind"], "verify");
+    report("verify", R"({"status":"ok"})");
+    const auto version = stored("SELECT max(version) FROM _tavro_connectors WHERE name='crm'");
+
+    caller = "bob@example.com";
+    id = bobs;
+    EXPECT_THAT(text_or_empty(define(stream("leads"))["message"]), StartsWith("Somebody else has created"));
+    EXPECT_THAT(text_or_empty(define(stream("leads"))), StartsWith("the connector 'crm' exists: add or replace one"));
+    EXPECT_EQ(stored("SELECT max(version) FROM _tavro_connectors WHERE name='crm'"), version);
+    ASSERT_TRUE(act({{"op", "stream_set"}, {"stream", stream("leads")}}).is_object());
+    EXPECT_EQ(report_built("leads")["task"]["kind"], "verify");
+    EXPECT_EQ(stored("SELECT group_concat(value ->> 'name') FROM _tavro_connectors, json_each(spec, '$.streams')"),
+              "deals,leads");
+}
+
+TEST_F(Builder, ADefinitionRemovesNoStreamOfOthers) {
+    reach_build();
+    define(stream("misnamed"));
+    define(stream("deals"));
+    call("connector_stream_set", {{"connector", "crm"}, {"stream", stream("leads")}});
+    EXPECT_THAT(text_or_empty(define(stream("deals"))),
+                StartsWith("this definition would remove what others have added to 'crm': put the streams leads into"));
+}
+
+TEST_F(Builder, ACheckIsBelievedOnlyForStreamsThatExist) {
+    reach_build();
+    define(stream("deals"));
+    report_built("deals");
+    const std::string missing = "the connector 'crm' has no stream '";
+    EXPECT_THAT(text_or_empty(report("verify", R"({"status":"ok","streams":[{"stream":"leads","status":"ok"}]})")),
+                StartsWith(missing + "leads'"));
+    call("connector_stream_set", {{"connector", "crm"}, {"stream", stream("leads")}});
+    call("connector_stream_remove", {{"connector", "crm"}, {"stream", "deals"}});
+    EXPECT_THAT(text_or_empty(report("verify", R"({"status":"ok"})")), StartsWith(missing + "deals'"));
+    EXPECT_EQ(app()["phase"], "verify");
 }
 
 TEST_F(Builder, TheSixthEmptyWaitPausesAndTheNextCallResumes) {
@@ -440,7 +517,7 @@ TEST_F(Builder, TheLogKeepsItsLastThirtyLines) {
 TEST_F(Builder, TheOverviewShowsWhatIsBeingBuilt) {
     call("connector_define", {{"name", "shop"}, {"spec", test::connector_spec()}});
     open(R"({"name":"Old"})");
-    execute("UPDATE _tavro_builder SET created_at=datetime('now','-4 days')");
+    execute("UPDATE _tavro_builder SET updated_at=datetime('now','-4 days')");
     open();
     EXPECT_EQ(json_text(overview()["connectors"][0]),
               R"({"name":"crm","label":"Crm","version":null,"connected":false,"host":"crm.localhost","docs_host":null,)"

@@ -43,17 +43,25 @@ const CHECKS = {
     partial: { tone: "warn", symbol: "alert", title: "The check passed in part" },
 };
 
-// The heading tells that the check failed, so the note only tells why.
-export const hasFailedCheck = ({ phase, verify }) => phase === "verify" && verify?.status === "failed";
+// What a failed check needs, by the phase to which it led: the secrets were refused, or something else is wrong.
+const FAILURES = {
+    secrets: { heading: "The access was refused", advice: "Type it again, and the agent goes on." },
+    verify: {
+        heading: "The check failed",
+        advice: "The agent looks for the cause. Type the access again only if it was wrong.",
+    },
+};
 
-function failureNote({ verify }) {
-    return note("bad", icon("alert"),
-        verify.note && el("p", { text: verify.note }),
-        el("p", { text: "Type the access again if it was wrong. The agent looks for any other cause." }));
+export const failedCheck = ({ phase, verify }) => verify?.status === "failed" && FAILURES[phase];
+
+// The heading tells that the check failed, so the note only tells why.
+function failureNote({ verify }, { advice }) {
+    return note("bad", icon("alert"), verify.note && el("p", { text: verify.note }), el("p", { text: advice }));
 }
 
 export function checkNote({ state }) {
-    if (hasFailedCheck(state)) return failureNote(state);
+    const failure = failedCheck(state);
+    if (failure) return failureNote(state, failure);
     const check = CHECKS[state.verify?.status];
     if (!check) return null;
     const { note: text } = state.verify;

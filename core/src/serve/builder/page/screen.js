@@ -5,12 +5,12 @@ import { icon, spinner } from "@tavro/ui/icons.js";
 
 import { authChoice, entitiesChoice } from "./choices.js";
 import { atWork, button, link, muted, note, section } from "./parts.js";
-import { checkNote, closingWords, entityProgress, hasFailedCheck } from "./progress.js";
+import { checkNote, closingWords, entityProgress, failedCheck } from "./progress.js";
 import { secretInputs } from "./secrets.js";
 import { browserSetup, demonstration, learnedNotes } from "./site.js";
 
 const working = (task) => (session) =>
-    !hasFailedCheck(session.state) && atWork(session, `The agent is at work: ${task}.`);
+    !failedCheck(session.state) && atWork(session, `The agent is at work: ${task}.`);
 
 const PHASES = new Map(Object.entries({
     docs: [working("it searches for the official documentation")],
@@ -19,7 +19,7 @@ const PHASES = new Map(Object.entries({
     entities: [working("it lists what the service offers")],
     entity_choice: [entitiesChoice],
     build: [entityProgress],
-    secrets: [secretInputs],
+    secrets: [checkNote, secretInputs],
     verify: [working("it tries each table without storing anything"), entityProgress, checkNote, secretInputs],
     browser: [browserSetup],
     learn: [demonstration, learnedNotes],
@@ -79,7 +79,7 @@ export function drawScreen(session) {
     return el("main", {},
         header(session),
         steps(state),
-        heading(hasFailedCheck(state) ? "The check failed" : state.status_line),
+        heading(failedCheck(state) ? failedCheck(state).heading : state.status_line),
         resumeNote(session),
         (PHASES.get(state.phase) ?? []).map((part) => part(session)),
         problems(session),

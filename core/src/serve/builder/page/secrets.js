@@ -4,6 +4,7 @@ import { el } from "@tavro/ui/dom.js";
 import { icon } from "@tavro/ui/icons.js";
 
 import { actions, badge, button, link, muted, note, section } from "./parts.js";
+import { failedCheck } from "./progress.js";
 
 const filledInputs = () => [...document.querySelectorAll(".slot input")].filter((input) => input.value.trim() !== "");
 
@@ -17,11 +18,13 @@ async function save(session) {
 }
 
 function slotField(session, { name, label, secret, filled }) {
+    const isRefused = session.state.phase === "secrets" && failedCheck(session.state);
+    const saved = filled && !isRefused && badge("Saved", "ok");
     const id = `slot-${name}`;
     // The frame may not submit a form, so the Enter key is handled here.
     const keydown = (event) => event.key === "Enter" && !event.isComposing && save(session);
     return el("div", { "class": "slot", "data-key": name },
-        el("div", { class: "inline" }, el("label", { for: id, text: label }), filled && badge("Saved", "ok")),
+        el("div", { class: "inline" }, el("label", { for: id, text: label }), saved),
         el("input", {
             id,
             name,
@@ -42,7 +45,7 @@ function signInNote({ state }) {
 export function secretInputs(session) {
     const slots = session.state.slots ?? [];
     if (slots.length === 0) return section("secrets", signInNote(session));
-    const primary = session.state.phase === "secrets" || session.state.verify?.status === "failed";
+    const primary = session.state.phase === "secrets";
     return section("secrets",
         muted("What you type here goes to Tavro. The agent never sees it."),
         slots.map((slot) => slotField(session, slot)),

@@ -1,0 +1,46 @@
+#include "builder/access.h"
+
+#include "builder/built_connector.h"
+#include "connectors/connections.h"
+#include "connectors/secrets.h"
+#include "provider/connection_check.h"
+
+namespace tavro {
+
+namespace {
+
+void go_on_with_new_secrets(db::Connection& db, BuilderSession& session) {
+    if (!session.is_in("secrets") && !session.is_in("verify")) return;
+    // What the last check said was about the secrets before.
+    session.state["verify"] = nullptr;
+    if (!session.is_in("secrets")) return;
+    check_or_ask_for_secrets(db, session);
+    if (session.is_in("secrets")) return;
+    session.log("Access saved");
+    session.state["paused"] = false;
+}
+
+}  // namespace
+
+void check_or_ask_for_secrets(db::Connection& db, BuilderSession& session) {
+    session.state["phase"] = builder_secrets_complete(db, session.connector) ? "verify" : "secrets";
+}
+
+void builder_secrets_stored(Store& store, BuilderSignal& signal, std::string_view connector) {
+    builder_sessions_change(store, signal, connector, go_on_with_new_secrets);
+}
+
+std::optional<ConnectionSnapshot> refused_connection(const BuilderCall& call, const BuilderSession& session) {
+    auto& store = call.caller.store;
+    const auto connector = built_connector(*store_reader(store), session.connector);
+    // A sign-in that a person finishes in the console is asked for by the task of the check itself.
+    if (!connector || JsonView(connector->spec).list("secrets").empty() || needs_authorization(connector->spec))
+        return std::nullopt;
+    const auto code = resolve_connection(*store_reader(store), session.connector, kDefaultConnection);
+    auto connection = read_connection(store, session.connector, code);
+    const bool is_refused =
+        connection.exists && connection_is_refused(call.runs.providers, store, connection, call.stop);
+    return is_refused ? std::optional(std::move(connection)) : std::nullopt;
+}
+
+}  // namespace tavro

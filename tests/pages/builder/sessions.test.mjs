@@ -142,7 +142,8 @@ test("a site is shown, on the second try, and built", (t) =>
         const calls = [1, 2].map((t0) => ({ t0, kind: "fetch", method: "GET", url: "https://shop.localhost/orders" }));
         companion.tell({ t: "phase", session, phase: "recording" });
         companion.tell({ t: "rec", session, calls, events: [{ t0: 1, event: { type: "click", label: "Orders" } }] });
-        await act("site_note", { actions: [{ name: "orders", title: "List the orders", description: "All orders" }] });
+        const actions = [{ name: "orders", title: "List the orders", description: "All orders" }];
+        await eventually(() => act("site_note", { actions }));
         for (const text of ["1 gesture", "2 exchanges", "List the orders"]) await shown(screen, text);
 
         companion.tell({ t: "phase", session, phase: "done" });

@@ -1,14 +1,20 @@
 // Move a space.
 
 import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
+import { join } from "node:path";
 
-import { exportSpace } from "../../support/js/server.mjs";
+import { tempFolder } from "../../support/js/paths.mjs";
 import { consoleTest, expectText, press, refusal } from "./driver.mjs";
 import { createBranch, createCustomers } from "./workspace.mjs";
 
 consoleTest("an export arrives in the workspace that is shown", async ({ ui, server }) => {
     await createCustomers(server);
-    const { file, key } = await exportSpace(server);
+    await ui.open();
+    const command = await (await ui.tab("Move a space")).locator("code, pre").first().innerText();
+    const home = tempFolder();
+    const told = execFileSync("bash", ["-c", command], { env: { ...process.env, ...server.env, HOME: home }, encoding: "utf8" });
+    const [file, key] = [join(home, "tavro-space.export"), told.match(/[0-9a-f]{64}/)[0]];
     await server.tool("sql_execute", { sql: "UPDATE customers SET name='Since the export' WHERE id=1" });
     const branch = await createBranch(server);
     await createCustomers(server, branch);

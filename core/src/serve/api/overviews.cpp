@@ -1,6 +1,12 @@
 #include "api/overviews.h"
 
+#include <fmt/format.h>
+
+#include <filesystem>
+
 #include "api/workspaces.h"
+#include "base/platform.h"
+#include "base/text.h"
 #include "console/demo.h"
 #include "console/overview.h"
 
@@ -15,12 +21,27 @@ Json data_part(const RouteCall& call, Store& store) {
                         net::query_value(call.request.query, "table"));
 }
 
+// What writes the workspace into a file, in a terminal of this server's machine. The script of a checkout also finds
+// the master key.
+std::string export_command(const std::filesystem::path& data, std::string_view workspace) {
+    const auto program = platform::program_path();
+    const auto script = program.parent_path().parent_path() / "tools/run";
+    std::error_code error;
+    const auto run = std::filesystem::exists(script, error) ? script.string() : "CORE_LOCAL=1 " + program.string();
+    return fmt::format("TAVRO_DATA_DIR='{}' CORE_WORKSPACE={} {} export-space ~/tavro-space.export",
+                       replace_all(std::filesystem::absolute(data).lexically_normal().string(), "'", "'\\''"),
+                       workspace, run);
+}
+
 }  // namespace
 
 Answer admin_overview(RouteCall& call) {
     const auto reader = call.reader(*call.store);
     const auto& backups = call.server.daily_backups;
-    return call.requester.manages() ? console_admin_overview(reader, backups) : console_summary(reader, backups);
+    if (!call.requester.manages()) return console_summary(reader, backups);
+    Json overview = console_admin_overview(reader, backups);
+    overview["export_command"] = export_command(call.store->data_dir(), call.store->workspace());
+    return overview;
 }
 
 Answer local_overview(RouteCall& call) {

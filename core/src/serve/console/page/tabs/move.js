@@ -36,7 +36,7 @@ export const moveTab = {
         card("Move a space from a Mac to this server",
             step("1. On the Mac, run the exporter (the Tavro app bundles it): it writes the space re-encrypted with " +
                 "a one-time transfer key and prints the key.",
-                codeBlock("CORE_LOCAL=1 tavro-core export-space ~/tavro-space.export")),
+                codeBlock(space.overview.export_command)),
             step("2. Pick the file and enter the transfer key. Existing tables of the same name are never merged " +
                 "silently.",
                 importForm(space))),

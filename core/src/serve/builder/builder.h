@@ -32,7 +32,7 @@ struct BuilderCall {
     const std::string& home;
     const OpenCommand& open;
     const CompanionFolders& companion;
-    // The arguments as the schema of the tool wants them. Refuses those of the wrong kind.
+    // The arguments as the schema of the tool wants them. Refuses those of the wrong kind, and unknown ones.
     std::function<Json(std::string_view tool, JsonView arguments)> checked_arguments;
 };
 

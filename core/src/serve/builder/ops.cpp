@@ -202,7 +202,9 @@ Json builder_op(const BuilderCall& call, const BuilderSession& session, JsonView
                         session.connector));
     }
     builder_op_gate(op, session);
-    const Json arguments = call.checked_arguments(op.tool, action);
+    Json arguments = action.json();
+    arguments.erase("op");
+    arguments = call.checked_arguments(op.tool, arguments);
     return op.run({call, session, arguments});
 }
 

@@ -74,8 +74,9 @@ Json checked_contents(const Json& schema, const Json& value, const std::string& 
 Json checked(const Json& schema, const Json& value, const std::string& path) {
     const auto kinds = kinds_of(schema);
     const auto fits = [&](const Json& candidate, bool from_text) {
-        return std::ranges::any_of(
-            kinds, [&](const auto* kind) { return kind->holds(candidate) && (!from_text || kind->readable_from_text); });
+        return std::ranges::any_of(kinds, [&](const auto* kind) {
+            return kind->holds(candidate) && (!from_text || kind->readable_from_text);
+        });
     };
     if (kinds.empty() || fits(value, false)) return checked_contents(schema, value, path);
     if (value.is_string()) {
@@ -89,14 +90,26 @@ Json checked(const Json& schema, const Json& value, const std::string& path) {
                             value.is_number() ? json_text(value) : given->called));
 }
 
+// A misspelt argument would otherwise count as a missing one, and its default give another answer than was asked for.
+void refuse_unknown(const Json& properties, const std::string& name) {
+    if (name == "why" || properties.contains(name)) return;
+    std::vector<std::string> known;
+    for (const auto& property : properties.items()) known.push_back(property.key());
+    throw Error(fmt::format("argument `{}` unknown: nothing was done. This tool takes: {}", name,
+                            known.empty() ? "no arguments" : join(known, ", ")));
+}
+
 }  // namespace
 
 Json checked_arguments(const Json& properties, JsonView arguments) {
     if (arguments.json().is_null()) return Json::object();
     if (!arguments.json().is_object()) throw Error("`arguments` must be an object: nothing was done");
     Json given = Json::object();
-    for (const auto& [name, value] : arguments.json().items())
-        if (!value.is_null()) given[name] = value;
+    for (const auto& [name, value] : arguments.json().items()) {
+        if (value.is_null()) continue;
+        refuse_unknown(properties, name);
+        given[name] = value;
+    }
     return checked_members(properties, given, "");
 }
 

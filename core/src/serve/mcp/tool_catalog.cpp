@@ -61,7 +61,8 @@ ToolCatalog::ToolCatalog(std::vector<Tool> tools) {
         const auto tool = std::ranges::find(tools, name, &Tool::name);
         if (tool == tools.end()) throw Error(fmt::format("tool '{}' has no row in the tool table", name));
         tools_.push_back(std::move(*tool));
-        properties_.push_back(entry.at("properties"));
+        auto& properties = properties_.emplace_back(entry.at("properties"));
+        properties.update(entry.value("unlisted", Json::object()));
         tools.erase(tool);
     }
     if (!tools.empty()) throw Error(fmt::format("tool '{}' has no description", tools.front().name));

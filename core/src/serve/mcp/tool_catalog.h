@@ -22,8 +22,11 @@ class ToolCatalog {
 
     // Null for an unknown name; names match to the letter.
     const Tool* find(std::string_view name) const;
-    // What the tool takes: a JSON schema for each argument by its name.
-    const Json& properties(const Tool& tool) const { return properties_[static_cast<std::size_t>(&tool - tools_.data())]; }
+    // What the tool takes: a JSON schema for each argument by its name. With the unlisted ones, which earlier callers
+    // give and agents are no longer told of.
+    const Json& properties(const Tool& tool) const {
+        return properties_[static_cast<std::size_t>(&tool - tools_.data())];
+    }
     // Joined by ", ".
     std::string names() const;
 

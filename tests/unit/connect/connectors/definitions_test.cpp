@@ -483,9 +483,10 @@ TEST_F(BuiltUpon, ADetachNamesOnlyVisibleDefinitions) {
 
 TEST_F(BuiltUpon, OnlyWhoSeesEveryStreamWholeReadsOrChangesTheConnector) {
     const auto expect_refused = [&](const std::string& why) {
-        for (const auto* tool : {"connector_get", "connector_define", "connector_stream_set", "connector_stream_remove",
-                                 "connector_detach"})
-            EXPECT_EQ(told(tool, R"({"name":"shop","connector":"shop"})"), kPartlySeen) << tool << " " << why;
+        for (const auto* tool : {"connector_get", "connector_define"})
+            EXPECT_EQ(told(tool, R"({"name":"shop"})"), kPartlySeen) << tool << " " << why;
+        for (const auto* tool : {"connector_stream_set", "connector_stream_remove", "connector_detach"})
+            EXPECT_EQ(told(tool, R"({"connector":"shop"})"), kPartlySeen) << tool << " " << why;
     };
     for (const auto* hidden : {"items.name", "items"}) {
         become_ana({hidden});

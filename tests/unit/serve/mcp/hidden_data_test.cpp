@@ -342,17 +342,17 @@ TEST_F(HiddenData, IsNotToldToAPersonWithoutRights) {
 
 TEST_F(HiddenData, ComesFromTheProviderOnlyToThoseWhoSeeItsTables) {
     person_set(store, "ana@example.com", Texts{"read", "write", "schema"}, Texts{"zeta_leads"});
-    const Json call = {{"connector", "crm"}, {"path", "/leads"}};
+    const Json crm = {{"connector", "crm"}}, call = {{"connector", "crm"}, {"path", "/leads"}};
     EXPECT_THAT(ask("ana@example.com", "connector_call", call).refusal.value_or(""),
                 StartsWith("connector 'crm' reads data that your rights or your access policy keep from you"));
     EXPECT_TRUE(provider.requests().empty());
     for (const char* tool :
          {"connector_test", "connector_run", "connector_schedule_request_enable", "connector_publish_request"})
-        EXPECT_THAT(ask("ana@example.com", tool, call).refusal.value_or(""), StartsWith("connector 'crm' reads data"));
+        EXPECT_THAT(ask("ana@example.com", tool, crm).refusal.value_or(""), StartsWith("connector 'crm' reads data"));
     EXPECT_THAT(ask("ana@example.com", "site_learn_start", {{"site", "https://127.0.0.1/"}}).refusal.value_or(""),
                 StartsWith("connector 'crm' reads data"));
-    EXPECT_EQ(ask("ana@example.com", "connection_check", call).answer["ok"], true);
-    EXPECT_EQ(ask("boss@example.com", "connection_check", call).answer["account"], "omicron");
+    EXPECT_EQ(ask("ana@example.com", "connection_check", crm).answer["ok"], true);
+    EXPECT_EQ(ask("boss@example.com", "connection_check", crm).answer["account"], "omicron");
     // The call is a read, so it answers while somebody holds the writer.
     const WriterLock busy(store, "system");
     EXPECT_EQ(ask("boss@example.com", "connector_call", call).answer["json"]["zeta_owner"], "omicron");

@@ -27,6 +27,15 @@ TEST_F(TableTools, ReadArgumentsThatCameAsText) {
                 HasSubstr(R"("sample":{"columns":["code")"));
 }
 
+TEST_F(TableTools, RefuseArgumentsThatTheyDoNotHave) {
+    told("question_define", R"j({"name":"month","base":"SELECT :month AS m","measures":{"m":"max(m)"},
+                                "params":{"month":1}})j");
+    EXPECT_EQ(told("question_run", R"({"why":"the close","name":"month","month":2})"),
+              "argument `month` unknown: nothing was done. This tool takes: name, shape, by, at, params, limit, each");
+    EXPECT_THAT(told("question_run", R"({"why":"the close","name":"month","params":{"month":2}})"),
+                HasSubstr(R"("values":{"rows_in_base":1,"m":2})"));
+}
+
 TEST_F(TableTools, RefuseWhatTableDefinitionsCannotDoYet) {
     EXPECT_EQ(told("table_define", R"({"name":"t","preset":"source"})"),
               "`source` and `entity` presets: not yet in the core (POC)");

@@ -1,9 +1,11 @@
 #include "base/numbers.h"
 
 #include <unicode/uchar.h>
+#include <unicode/ucurr.h>
 #include <unicode/utf8.h>
 
 #include <algorithm>
+#include <array>
 #include <cstdint>
 
 #include "base/ascii.h"
@@ -36,10 +38,44 @@ std::optional<std::string> ungrouped(std::string_view digits, char decimal_mark)
     return joined;
 }
 
+// Accountants write a negative number in parentheses, or with the sign behind it. What remains is the number alone.
+bool take_accounting_minus(std::string_view& number) {
+    if (number.starts_with('(') && number.ends_with(')')) {
+        number = trim(number.substr(1, number.size() - 2));
+        return true;
+    }
+    if (!number.ends_with('-')) return false;
+    number = trim(number.substr(0, number.size() - 1));
+    return true;
+}
+
 bool is_exponent(std::string_view text) {
     text.remove_prefix(1);
     if (text.starts_with('-') || text.starts_with('+')) text.remove_prefix(1);
     return !text.empty() && all_digits(text);
+}
+
+// A percent sign, or a currency by its sign or by its code, such as EUR.
+bool is_unit(std::string_view word) {
+    if (word.size() == 3 && std::ranges::all_of(word, [](char c) { return c >= 'A' && c <= 'Z'; })) {
+        const std::array<UChar, 4> code = {UChar(word[0]), UChar(word[1]), UChar(word[2]), 0};
+        UErrorCode status = U_ZERO_ERROR;
+        return ucurr_isAvailable(code.data(), U_DATE_MIN, U_DATE_MAX, &status) != 0;
+    }
+    UChar32 sign;
+    U8_GET(reinterpret_cast<const std::uint8_t*>(word.data()), 0, 0, static_cast<std::int64_t>(word.size()), sign);
+    return sign == '%' || (sign >= 0 && u_charType(sign) == U_CURRENCY_SYMBOL);
+}
+
+std::string without_units(std::string_view part) {
+    std::string kept;
+    while (!part.empty()) {
+        const auto letters = static_cast<std::size_t>(std::ranges::find_if_not(part, is_alpha) - part.begin());
+        const auto word = letters > 0 ? part.substr(0, letters) : first_chars(part, 1);
+        if (!is_unit(word)) kept += word;
+        part.remove_prefix(word.size());
+    }
+    return kept;
 }
 
 }  // namespace
@@ -49,7 +85,9 @@ std::optional<std::string> plain_number(std::string_view text, char decimal_mark
     const auto written = with_ascii_marks(text);
     std::string_view rest = written;
     std::string number;
-    if (rest.starts_with('-') || rest.starts_with('+')) {
+    if (take_accounting_minus(rest)) {
+        number = "-";
+    } else if (rest.starts_with('-') || rest.starts_with('+')) {
         if (rest[0] == '-') number = "-";
         rest.remove_prefix(rest.substr(1).starts_with(' ') ? 2 : 1);
     }
@@ -71,21 +109,9 @@ std::string without_unit(std::string_view text) {
     constexpr std::string_view kDigits = "0123456789";
     const auto first = text.find_first_of(kDigits), last = text.find_last_of(kDigits);
     if (first == text.npos) return std::string(text);
-    const auto without_signs = [](std::string_view part) {
-        std::string kept;
-        const auto size = static_cast<std::int64_t>(part.size());
-        for (std::int64_t at = 0; at < size;) {
-            const auto start = at;
-            UChar32 c;
-            U8_NEXT(reinterpret_cast<const std::uint8_t*>(part.data()), at, size, c);
-            const bool is_sign = c == '%' || (c >= 0 && u_charType(c) == U_CURRENCY_SYMBOL);
-            if (!is_sign) kept += part.substr(static_cast<std::size_t>(start), static_cast<std::size_t>(at - start));
-        }
-        return kept;
-    };
-    return without_signs(text.substr(0, first))
+    return without_units(text.substr(0, first))
         .append(text.substr(first, last + 1 - first))
-        .append(without_signs(text.substr(last + 1)));
+        .append(without_units(text.substr(last + 1)));
 }
 
 NumberFormat::NumberFormat(std::string_view decimal_mark)

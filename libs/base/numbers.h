@@ -8,11 +8,11 @@
 namespace tavro {
 
 // Such a number in the form that parse_number takes. Before its decimal mark, which is "," or ".", its digits may stand
-// in groups of three, with the other of the two marks, a blank or an apostrophe between them. Absent for any other
-// text.
+// in groups of three, with the other of the two marks, a blank or an apostrophe between them. A minus sign behind the
+// number, or parentheses around it, make it negative. Absent for any other text.
 std::optional<std::string> plain_number(std::string_view text, char decimal_mark);
 
-// The text without the percent and currency signs that stand before its first or behind its last digit.
+// The text without the percent signs and currencies ("€", "EUR") that stand before its first or behind its last digit.
 std::string without_unit(std::string_view text);
 
 // How the numbers of one column or file are written. "1,234" alone may be either of two numbers; the others beside it

@@ -238,6 +238,30 @@ std::string text_in_charset(std::string bytes, std::string_view charset) {
     return text;
 }
 
+namespace {
+
+// Unicode takes these apart no further, and yet people write them as what stands beside them.
+struct PlainForm {
+    char32_t character;
+    std::string_view plain;
+};
+
+constexpr std::array kPlainForms = {
+    PlainForm{U'ß', "ss"}, PlainForm{U'ẞ', "SS"}, PlainForm{U'æ', "ae"}, PlainForm{U'Æ', "AE"}, PlainForm{U'œ', "oe"},
+    PlainForm{U'Œ', "OE"}, PlainForm{U'ø', "o"},  PlainForm{U'Ø', "O"},  PlainForm{U'ł', "l"},  PlainForm{U'Ł', "L"},
+    PlainForm{U'đ', "d"},  PlainForm{U'Đ', "D"},  PlainForm{U'ð', "d"},  PlainForm{U'Ð', "D"},  PlainForm{U'þ', "th"},
+    PlainForm{U'Þ', "TH"}, PlainForm{U'ħ', "h"},  PlainForm{U'Ħ', "H"},  PlainForm{U'ı', "i"},  PlainForm{U'‘', "'"},
+    PlainForm{U'’', "'"},  PlainForm{U'ʼ', "'"},  PlainForm{U'‐', "-"},  PlainForm{U'–', "-"},  PlainForm{U'—', "-"},
+};
+
+// Empty for any other character.
+std::string_view plain_form(UChar32 c) {
+    const auto* form = std::ranges::find(kPlainForms, static_cast<char32_t>(c), &PlainForm::character);
+    return form == kPlainForms.end() ? std::string_view() : form->plain;
+}
+
+}  // namespace
+
 std::string plain_letters(std::string_view text) {
     UErrorCode status = U_ZERO_ERROR;
     const std::string parts = normalize(*icu::Normalizer2::getNFKDInstance(status), text);
@@ -246,6 +270,11 @@ std::string plain_letters(std::string_view text) {
     for (std::size_t at = 0; at < parts.size();) {
         const std::size_t start = at;
         const auto c = next_char(parts, at);
+        if (const auto plain = c > 0x7F ? plain_form(c) : ""; !plain.empty()) {
+            kept += plain;
+            accented = false;
+            continue;
+        }
         const bool is_accent = (U_GET_GC_MASK(c) & U_GC_M_MASK) != 0;
         if (!is_accent) accented = c > 0x7F && is_letter_or_digit(c);
         if (accented || is_space(c) || (c >= 0 && c <= 0x7F)) kept.append(parts, start, at - start);

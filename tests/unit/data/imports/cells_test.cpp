@@ -52,6 +52,8 @@ TEST(ImportCells, ConvertByColumnType) {
         {"1e400", "real", "auto", "'1e400' is not a number"},
         {"0x10", "real", "auto", "'0x10' is not a number"},
         {"12 €", "real", "auto", "'12 €' is not a number"},
+        {"(16,375.40)", "real", "auto", "-16375.4"},
+        {"1.887,05-", "real", "auto", "-1887.05"},
 
         {"1234567890123456789", "integer", "auto", "1234567890123456789"},
         {"-9 223 372 036 854 775 808", "integer", "auto", "-9223372036854775808"},

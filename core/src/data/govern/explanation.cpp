@@ -4,6 +4,7 @@
 
 #include "base/text.h"
 #include "govern/compilation.h"
+#include "govern/teams.h"
 #include "policy/effective.h"
 #include "policy/views.h"
 
@@ -11,12 +12,16 @@ namespace tavro {
 
 namespace {
 
-// A person by their address, else whoever is in the team.
+// A person by their address, else whoever is in the team. With an agent client alone, whoever comes through it.
 Caller explained_caller(Store& store, std::string_view who, const std::string& client) {
     Person subject = sample_member();
     subject.client = lower(client);
-    if (who.find('@') == who.npos) return {store, subject, {.teams = std::vector{std::string(who)}}};
+    if (who.find('@') == who.npos) {
+        if (!who.empty() || client.empty()) require_team(*store_reader(store), std::string(who));
+        return {store, subject, {.teams = std::vector{std::string(who)}}};
+    }
     subject.email = lower(who);
+    subject.hidden = stored_person(store, subject.email).hidden;
     return {store, subject};
 }
 

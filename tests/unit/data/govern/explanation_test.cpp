@@ -52,6 +52,15 @@ TEST_F(Explanation, OfAPersonWithoutAPolicy) {
     EXPECT_EQ(table(person, "badges"),
               R"j({"table":"badges","columns":[{"column":"id","access":"allow"},{"column":"code","access":"allow"}],)j"
               R"j("rows":["all rows (no team policy applies)"]})j");
+
+    person_set(space, "bo@example.com", std::vector<std::string>{"read"}, std::vector<std::string>{"badges"});
+    EXPECT_EQ(table(explain("bo@example.com"), "badges"),
+              R"({"table":"badges","visible":false,"why":"hidden by the client policy or the person's rights"})");
+}
+
+TEST_F(Explanation, OfNobodyIsRefused) {
+    for (const char* who : {"", "Marketing"}) EXPECT_THROW(explain(who), Error) << who;
+    EXPECT_EQ(explain("", "chat")["governed"], false);
 }
 
 }  // namespace

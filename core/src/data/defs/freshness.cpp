@@ -31,13 +31,30 @@ Json hours_since(std::string_view time) {
     return std::round(static_cast<double>(minutes) / 6) / 10;
 }
 
+// The tables and persisted views whose rows the caller gets. A persisted view is computed anew for whoever is bound by
+// a policy, so its own sources stand in its place.
+std::set<std::string> data_sources(db::Connection& db, const Sight& sight, const std::string& sql) {
+    // SQL that runs under a policy may fail to compile here. Its words, even those in a text, then stand for tables.
+    auto sources = sources_of(db, sql, [&](std::string_view table) { return sight.sees(table); });
+    if (!sight.bound_by_policy()) return sources;
+    std::set<std::string> read;
+    for (const auto& source : sources) {
+        const auto view = db.find<std::string>("SELECT sql FROM _tavro_matviews WHERE name=?", source);
+        if (view) {
+            read.merge(data_sources(db, sight, *view));
+        } else {
+            read.insert(source);
+        }
+    }
+    return read;
+}
+
 }  // namespace
 
 Json freshness(db::Connection& db, const Sight& sight, const std::string& sql) {
     Json sources = Json::object();
     std::string latest;
-    // SQL that runs under a policy may fail to compile here. Its words, even those in a text, then stand for tables.
-    for (const auto& source : sources_of(db, sql, [&](std::string_view table) { return sight.sees(table); })) {
+    for (const auto& source : data_sources(db, sight, sql)) {
         const auto time = last_change(db, source);
         if (!time) continue;
         sources[source] = *time;

@@ -240,6 +240,9 @@ TEST_F(Questions, AreAsFreshAsTheirSources) {
     shop.execute("INSERT INTO _tavro_history(table_name,at) VALUES('customers','2024-01-01 00:00:00')");
     EXPECT_EQ(of("SELECT * FROM customers")["data_as_of"], "2025-01-01 00:00:00");
     EXPECT_EQ(json_text(of("SELECT 1")), R"({"data_as_of":null,"age_hours":null,"sources":{}})");
+
+    shop.bind_by_policy(ana);
+    EXPECT_EQ(of("SELECT * FROM kept"), of("SELECT * FROM orders")) << "computed anew for whoever is bound";
 }
 
 }  // namespace

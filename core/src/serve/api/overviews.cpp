@@ -40,7 +40,9 @@ Answer admin_overview(RouteCall& call) {
     const auto& backups = call.server.daily_backups;
     if (!call.requester.manages()) return console_summary(reader, backups);
     Json overview = console_admin_overview(reader, backups);
-    overview["export_command"] = export_command(call.store->data_dir(), call.store->workspace());
+    // It runs with the master key, which nobody else may use.
+    if (call.requester.administrator())
+        overview["export_command"] = export_command(call.store->data_dir(), call.store->workspace());
     return overview;
 }
 

@@ -26,6 +26,9 @@ function importForm(space) {
         inline(submitButton("Import", send)));
 }
 
+const exporter = (command) =>
+    (command ? codeBlock(command) : muted("The administrator finds the command at this place."));
+
 const step = (text, content) => part(null, el("p", { text }), content);
 
 export const moveTab = {
@@ -36,7 +39,7 @@ export const moveTab = {
         card("Move a space from a Mac to this server",
             step("1. On the Mac, run the exporter (the Tavro app bundles it): it writes the space re-encrypted with " +
                 "a one-time transfer key and prints the key.",
-                codeBlock(space.overview.export_command)),
+                exporter(space.overview.export_command)),
             step("2. Pick the file and enter the transfer key. Existing tables of the same name are never merged " +
                 "silently.",
                 importForm(space))),

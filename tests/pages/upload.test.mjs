@@ -12,7 +12,7 @@ import { startServer } from "../support/js/server.mjs";
 test("an impatient person's file is stored once and never called a failure", async (t) => {
     const [server, browser] = await Promise.all([startServer(), launchBrowser()]);
     after(() => Promise.all([server.stop(), browser.close()]));
-    const { upload_url: link } = await server.tool("file_upload_request", { purpose: "sales" });
+    const { upload_url: link } = await server.tool("file_upload_request", {});
     await withPage(browser, { viewport: { width: 720, height: 480 } }, async (page) => {
         await page.goto(server.url(new URL(link, server.url()).pathname));
         const message = page.getByRole("status");

@@ -2,6 +2,7 @@
 
 #include <thread>
 
+#include "base/crypto.h"
 #include "link/pkce.h"
 #include "net/url.h"
 #include "support/provider_server.h"
@@ -56,9 +57,12 @@ struct SignIns : ProviderServer {
 
     std::string last_authorization() { return provider.requests("/items").back().header("authorization"); }
 
-    std::string start_sign_in() {
-        const auto link = admin("POST", "/admin/oauth/crm/start", Json::object()).at("authorize_url");
-        return net::query_value(net::Url::parse(link.get<std::string>())->query().value(), "state").value();
+    static std::string in_link(const std::string& link, const char* name) {
+        return net::query_value(net::Url::parse(link)->query().value(), name).value_or("");
+    }
+    std::string start_sign_in(const char* connection = "default") {
+        const auto link = admin("POST", "/admin/oauth/crm/start", {{"connection", connection}}).at("authorize_url");
+        return in_link(link, "state");
     }
     net::Response callback(const std::string& state, const std::string& answer = "code=the%20code") {
         return server.send("GET", "/oauth/callback?" + answer + "&state=" + state, "");
@@ -128,7 +132,7 @@ TEST_F(SignIns, ARefusedTokenIsReplacedOnceAndStaysMasked) {
     EXPECT_EQ(provider.requests("/items").size(), 2U);
     EXPECT_EQ(last_authorization(), "Bearer access-2");
     EXPECT_EQ(provider.requests("/token").at(0).body,
-              "grant_type=client_credentials&client_id=the+id&client_secret=client-secret&scope=read+offline");
+              "grant_type=client_credentials&scope=read+offline&client_id=the+id&client_secret=client-secret");
     EXPECT_EQ(tool("connector_authenticate")["status"], "connected");
 }
 
@@ -186,10 +190,7 @@ TEST_F(SignIns, APersonConnectsAnAccount) {
                 testing::MatchesRegex(".*/authorize\\?tenant=7&response_type=code&client_id=the%20id&" + redirect +
                                       "&state=default\\.[0-9a-f]{36}&code_challenge=[0-9A-Za-z_-]{43}&"
                                       "code_challenge_method=S256&scope=read%20offline"));
-    const auto in_link = [query = net::Url::parse(link)->query().value()](const char* name) {
-        return net::query_value(query, name).value();
-    };
-    const auto state = in_link("state");
+    const auto state = in_link(link, "state");
     const auto page = callback(state);
     EXPECT_EQ(page.status, 200);
     EXPECT_EQ(page.headers.find("referrer-policy"), "no-referrer");
@@ -201,17 +202,121 @@ TEST_F(SignIns, APersonConnectsAnAccount) {
     ASSERT_EQ(provider.requests("/token").size(), 1U);
     const auto exchange = provider.requests("/token")[0];
     const auto verifier = exchange.field("code_verifier");
-    EXPECT_EQ(pkce_challenge(verifier), in_link("code_challenge"));
+    EXPECT_EQ(pkce_challenge(verifier), in_link(link, "code_challenge"));
     EXPECT_EQ(exchange.body, "grant_type=authorization_code&code=the+code&" + redirect + "&code_verifier=" + verifier +
                                  "&client_id=the+id&client_secret=client-secret");
     EXPECT_EQ(set_secrets(Json::object())["secrets_set"], json(R"(["__refresh_token","client_id","client_secret"])"));
+}
+
+// A provider takes the secret of each client in one place, and forgets what came before it with every renewal.
+TEST_F(SignIns, AClientProvesItselfWhereItsProviderLooks) {
+    const Json odd_client = {{"client_id", "the id"}, {"client_secret", "a+b:c=d"}};
+    const auto in_header = [](const KeptRequest& request) {
+        return request.header("authorization") == "Basic " + base64("the+id:a%2Bb%3Ac%3Dd") &&
+               request.field("client_secret").empty();
+    };
+    const auto in_body = [](const KeptRequest& request) {
+        return request.header("authorization").empty() && request.field("client_secret") == "a+b:c=d";
+    };
+    const std::tuple<std::function<bool(const KeptRequest&)>, Reply, std::size_t> cases[] = {
+        {in_header, Reply::status(401), 2},
+        {in_body, Reply::json({{"error", "invalid_client"}}, 400), 2},
+        {in_header, Reply::json({{"error", "invalid_client"}}, 400), 2}};
+    lifetime = 0;
+    define(oauth2("authorization_code"));
+    set_secrets(odd_client);
+    for (const auto& [accepts, refusal, requests] : cases) {
+        provider.on("/token",
+                    [&, this](const KeptRequest& request) { return accepts(request) ? next_tokens() : refusal; });
+        provider.forget_requests();
+        EXPECT_EQ(callback(start_sign_in()).status, 200);
+        EXPECT_EQ(provider.requests("/token").size(), requests);
+        provider.forget_requests();
+        EXPECT_EQ(call()["status"], 200);
+        for (const auto& request : provider.requests("/token")) EXPECT_TRUE(accepts(request)) << "it is remembered";
+    }
+
+    set_secrets({{"client_secret", "another"}});
+    const auto wrong = "HTTP 400 from the token endpoint: the client id or the client secret was refused";
+    EXPECT_THAT(callback(start_sign_in()).body, HasSubstr(wrong));
+    EXPECT_THAT(json_text(call()), testing::AllOf(HasSubstr(wrong), HasSubstr("enters its secrets again")));
+}
+
+TEST_F(SignIns, APublicClientSendsNoSecret) {
+    define(oauth2("client_credentials"));
+    EXPECT_THAT(json_text(set_secrets({{"client_id", "the id"}, {"client_secret", ""}})),
+                HasSubstr("a non-empty text"));
+    define(oauth2("authorization_code"));
+    for (const Json& secrets : {Json{{"client_id", "the id"}}, Json{{"client_id", "the id"}, {"client_secret", ""}}}) {
+        set_secrets(secrets);
+        provider.forget_requests();
+        EXPECT_EQ(callback(start_sign_in()).status, 200);
+        const auto exchange = provider.requests("/token").at(0);
+        EXPECT_THAT(exchange.body, testing::EndsWith("&client_id=the+id"));
+        EXPECT_FALSE(exchange.field("code_verifier").empty());
+        EXPECT_EQ(call()["status"], 200);
+    }
+}
+
+TEST_F(SignIns, WithoutARefreshTokenAConnectionLastsAsLongAsItsAccessToken) {
+    define_oauth2("authorization_code");
+    callback(start_sign_in());
+    provider.on("/token", Reply::json({{"access_token", "for-days"}, {"expires_in", 2 * 24 * 3600}}));
+    EXPECT_THAT(callback(start_sign_in()).body,
+                testing::ContainsRegex("is connected until 2[0-9-]* [0-9:]* UTC, and needs a new sign-in then"));
+    // The entered secrets have every cached token dropped, as a restart does.
+    set_secrets(client);
+    provider.forget_requests();
+    call();
+    EXPECT_EQ(last_authorization(), "Bearer for-days");
+    EXPECT_TRUE(provider.requests("/token").empty());
+    EXPECT_TRUE(connections()[0]["signed_in_until"].is_string());
+    EXPECT_THAT(json_text(agent.call("workspace_health", Json::object())["problems"]),
+                HasSubstr("the sign-in of connection 'default' of 'crm' ends"));
+
+    provider.on("/token", Reply::json({{"access_token", "for-ever"}}));
+    EXPECT_THAT(callback(start_sign_in()).body, HasSubstr("crm (default) is connected. You"));
+    call();
+    EXPECT_EQ(last_authorization(), "Bearer for-ever");
+    EXPECT_THAT(json_text(agent.call("workspace_health", Json::object())["problems"]),
+                Not(HasSubstr("the sign-in of")));
+}
+
+TEST_F(SignIns, TheSecondAccountIsChosenAndNamed) {
+    define_oauth2("authorization_code");
+    set_secrets(client, "second");
+    const auto id_token = "e30." + base64url(R"({"email":"bea@example.com"})") + ".c2ln";
+    provider.on("/token", Reply::json({{"access_token", "a"}, {"refresh_token", "r"}, {"id_token", id_token}}));
+    EXPECT_THAT(callback(start_sign_in()).body, HasSubstr("crm (default) is connected as bea@example.com."));
+
+    auto link = admin("POST", "/admin/oauth/crm/start", {{"connection", "second"}})["authorize_url"].get<std::string>();
+    for (const char* prompt : {"select_account", "login", ""}) {
+        EXPECT_EQ(in_link(link, "prompt"), prompt);
+        const auto page = callback(in_link(link, "state"), *prompt ? "error=invalid_request" : "code=c");
+        EXPECT_EQ(page.status, *prompt ? 303 : 200);
+        link = page.headers.find("location").value_or("");
+    }
+    EXPECT_EQ(connections()[1]["connected"], true);
+}
+
+TEST_F(SignIns, OneRenewalServesAllWhoWait) {
+    lifetime = 20;
+    define_oauth2("client_credentials");
+    Gate answer;
+    provider.on("/token", next_tokens().held_by(answer));
+    std::vector<std::jthread> callers;
+    for (int i = 0; i < 8; ++i) callers.emplace_back([&] { EXPECT_EQ(call()["status"], 200); });
+    provider.wait_for_requests(1);
+    answer.release();
+    callers.clear();
+    EXPECT_EQ(provider.requests("/token").size(), 1U);
 }
 
 TEST_F(SignIns, AFailedExchangeSpendsItsState) {
     define_oauth2("authorization_code");
     const std::pair<Reply, const char*> cases[] = {
         {Reply::status(400), "HTTP 400 from the token endpoint: the code was refused"},
-        {Reply::json({{"access_token", "t"}}),
+        {Reply::json({{"access_token", "t"}, {"expires_in", 3600}}),
          "offline access in the scopes; an OpenID provider may also need `prompt=consent` in"},
         {Reply::drop(), "<p>the token request failed</p>"}};
     for (const auto& [reply, text] : cases) {

@@ -105,7 +105,7 @@ consoleTest("a secret typed while the same card is saved is the next draft", asy
     await card.getByLabel("Client id").fill("the-id");
     await card.getByLabel("Client id").press("Enter");
     await card.getByLabel("Client secret").pressSequentially("typed while it is saved", { delay: 80 });
-    await expectText(card, /^books Not saved yet.*Client id set.*Client secret missing/);
+    await expectText(card, /^books Not saved yet.*Client id set.*Client secret optional/);
     assert.equal(await card.getByLabel("Client id").inputValue(), "");
     await press(card, "Save secrets");
     await expectText(card, /Client secret set/);

@@ -50,7 +50,7 @@ consoleTest("a sign-in is for the chosen account, and opens web addresses only",
     const card = ui.card("books");
     await expectText(card, /Client id set.*Client secret set/);
     await card.getByLabel("Or a new connection code").fill("sales_eu");
-    await expectText(card, /Client id missing.*Client secret missing/);
+    await expectText(card, /Client id missing.*Client secret optional/);
     await card.getByLabel("Client id").fill("second");
     await card.getByLabel("Client secret").fill("two");
     await press(card, "Save secrets");
@@ -75,6 +75,15 @@ consoleTest("a sign-in is for the chosen account, and opens web addresses only",
     await press(card, "Connect the account (OAuth)");
     await ui.toast("The sign-in address is not an http or https address", { bad: true });
     assert.equal(page.context().pages().length, 2);
+
+    // Without a refresh token the account has to be connected again, so the page says when.
+    provider.on("/token", { json: { access_token: "the-token", expires_in: 864000 } });
+    const back = `/oauth/callback?code=the-code&state=${request.query.get("state")}`;
+    assert.equal((await fetch(server.url(back))).status, 200);
+    await ui.open();
+    await ui.tab("Connectors");
+    await card.getByRole("combobox").selectOption("sales_eu");
+    await expectText(card, /Signed in until \d{4}-\d\d-\d\d \d\d:\d\d\. Connect the account again before then/);
 });
 
 consoleTest("write-back is enabled only for the dry run that was read", async ({ ui, server, provider }) => {

@@ -125,7 +125,8 @@ ConnectorSecrets checked_secrets(const Connector& connector, const Json& values)
         if (!contains(declared, name))
             throw Error(fmt::format("unknown secret '{}': declared secrets are {}", name, quoted_names(declared)));
         const auto text = text_or_empty(value);
-        if (text.empty() || char_count(text) > kLongestSecret)
+        const bool may_be_empty = value.is_string() && is_optional_secret(connector.spec, name);
+        if ((text.empty() && !may_be_empty) || char_count(text) > kLongestSecret)
             throw Error(fmt::format("secret '{}': a non-empty text of at most {} characters", name, kLongestSecret));
         secrets[name] = text;
     }
@@ -205,6 +206,17 @@ Json connection_set_default(Store& store, std::string_view connector, std::strin
 void store_connection_check_record(Store& store, const ConnectionSnapshot& checked, bool ok, std::string_view detail) {
     with_writer(store, "system", [&](db::Connection& db) {
         if (still_current(db, checked)) record_check(db, checked, ok, detail);
+    });
+}
+
+void store_connection_works(Store& store, const ConnectionSnapshot& proven) {
+    const auto failed = [&](db::Connection& db) {
+        return db.count("SELECT count(*) FROM _tavro_connections WHERE connector=? AND connection=? AND check_ok=0",
+                        proven.connector.name, proven.connection) > 0;
+    };
+    if (!failed(*store_reader(store))) return;
+    with_writer(store, "system", [&](db::Connection& db) {
+        if (still_current(db, proven)) sign_in_renewed(db, proven.connector.name, proven.connection);
     });
 }
 

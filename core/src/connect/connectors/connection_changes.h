@@ -33,7 +33,8 @@ Json connection_remove(TokenCache& tokens, Store& store, std::string_view connec
 Json connection_set_default(Store& store, std::string_view connector, std::string_view connection,
                             std::string_view actor);
 
-// The values as secrets. Refuses a name that the connector does not declare, and a text that is empty or too long.
+// The values as secrets. Refuses a name that the connector does not declare, and a text that is too long, or empty
+// where the secret is not optional.
 ConnectorSecrets checked_secrets(const Connector& connector, const Json& values);
 
 // Inside a write: merges the secrets and notes the kind of sign-in that they are for. A connection that is new leaves
@@ -41,11 +42,14 @@ ConnectorSecrets checked_secrets(const Connector& connector, const Json& values)
 ConnectorSecrets store_entered_secrets(db::Connection& db, const Connector& connector, std::string_view connection,
                                        const ConnectorSecrets& secrets);
 
-// What can end a refusal: only a person, or a changed definition too.
-enum class MendedBy { person, definition };
+// What can end a refusal: a person who signs in again or enters other secrets, new secrets alone, or a changed
+// definition too.
+enum class MendedBy { person, new_secrets, definition };
 
-// These two store nothing when their snapshot is no longer current. A refusal is a failed check too.
+// These three store nothing when their snapshot is no longer current. A refusal is a failed check too, and what works
+// after a failed check ends that.
 void store_connection_check_record(Store& store, const ConnectionSnapshot& checked, bool ok, std::string_view detail);
+void store_connection_works(Store& store, const ConnectionSnapshot& proven);
 void store_sign_in_refusal(Store& store, const ConnectionSnapshot& refused, std::string_view text, MendedBy mended_by);
 
 // A person has renewed the sign-in: the connection may sign in again after a refusal, and what waits in the outbox for

@@ -37,6 +37,15 @@ ConnectionSnapshot read_connection(Store& store, std::string_view connector, std
     return read_connection(*store_reader(store), connector, connection);
 }
 
+std::string not_signed_in_text(const ConnectionSnapshot& snapshot) {
+    const auto end = sign_in_end(snapshot.secrets);
+    return fmt::format(
+        "connection '{}' of '{}' is not connected{}: the administrator clicks “Connect” in the console to authorize the "
+        "account",
+        snapshot.connection, snapshot.connector.name,
+        end ? fmt::format(" any more, since its sign-in ended at {} UTC", *end) : " yet");
+}
+
 Digest sign_in_basis(const ConnectionSnapshot& snapshot) {
     const auto spec = snapshot.spec();
     return sha256(

@@ -31,19 +31,21 @@ class Reading {
 };
 
 // `check_name` is the name of the member that holds the last check.
-Json connection_entry(JsonView spec, const StoredConnection& connection, bool is_default, bool connected,
-                      const char* check_name) {
+Json connection_entry(JsonView spec, const StoredConnection& connection, const ConnectorSecrets& secrets,
+                      bool is_default, bool connected, const char* check_name) {
     const auto kind = spec["auth"].text("kind");
     const auto type = connection.auth_kind.value_or(kind);
     const auto& check = connection.last_check;
-    return {{"connection", connection.code},
-            {"label", connection.label},
-            {"default", is_default},
-            {"type", type},
-            {"connected", connected},
-            {"needs_review", type != kind},
-            {check_name, check ? Json{{"at", check->at}, {"ok", check->ok}, {"detail", check->detail}} : Json()},
-            {"can_check", spec.has("auth_check") || is_mcp_connector(spec)}};
+    Json entry = {{"connection", connection.code},
+                  {"label", connection.label},
+                  {"default", is_default},
+                  {"type", type},
+                  {"connected", connected},
+                  {"needs_review", type != kind},
+                  {check_name, check ? Json{{"at", check->at}, {"ok", check->ok}, {"detail", check->detail}} : Json()},
+                  {"can_check", spec.has("auth_check") || is_mcp_connector(spec)}};
+    if (const auto end = sign_in_end(secrets)) entry["signed_in_until"] = *end;
+    return entry;
 }
 
 Json listed_connections(Reading& reading, const Connector& connector) {
@@ -51,7 +53,8 @@ Json listed_connections(Reading& reading, const Connector& connector) {
     Json entries = Json::array();
     for (const auto& connection : connections) {
         const auto secrets = connection_secrets(reading.db(), connector.name, connection.code);
-        entries.push_back(connection_entry(connector.spec, connection, &connection == &default_among(connections),
+        entries.push_back(connection_entry(connector.spec, connection, secrets,
+                                           &connection == &default_among(connections),
                                            reading.connected(connector, connection, secrets), "last_check"));
     }
     return {{"connector", connector.name}, {"connections", std::move(entries)}};
@@ -71,7 +74,7 @@ OverviewConnections overview_connections(Reading& reading, const Connector& conn
         const auto secrets = connection_secrets(reading.db(), connector.name, connection.code);
         const bool connected = reading.connected(connector, connection, secrets);
         const bool is_default = &connection == &default_among(connections);
-        Json entry = connection_entry(connector.spec, connection, is_default, connected, "check");
+        Json entry = connection_entry(connector.spec, connection, secrets, is_default, connected, "check");
         entry["secrets"] = declared_secrets(connector.spec, secrets);
         if (is_default) overview.default_secrets = entry["secrets"];
         overview.any_connected |= connected;
@@ -197,11 +200,13 @@ Json connection_list(TokenCache& tokens, const Caller& caller, const std::option
 
 Json declared_secrets(JsonView spec, const ConnectorSecrets& stored) {
     Json entries = Json::array();
-    for (JsonView secret : spec.list("secrets"))
+    for (JsonView secret : spec.list("secrets")) {
         entries.push_back({{"name", secret.text("name")},
                            {"label", secret.json("label")},
                            {"help", secret.json("help")},
                            {"set", stored.contains(secret.text("name"))}});
+        if (is_optional_secret(spec, secret.text("name"))) entries.back()["optional"] = true;
+    }
     return entries;
 }
 

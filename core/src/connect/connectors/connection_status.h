@@ -20,7 +20,8 @@ Json connector_authenticate(LiveConnectors& live, Store& store, std::string_view
 // Of one connector or of all. Needs `read`.
 Json connection_list(TokenCache& tokens, const Caller& caller, const std::optional<std::string>& connector);
 
-// [{name, label, help, set}] for each secret that the definition declares.
+// [{name, label, help, set}] for each secret that the definition declares; `optional` is true for one that may be
+// missing.
 Json declared_secrets(JsonView spec, const ConnectorSecrets& stored);
 
 inline constexpr std::size_t kMostInOverview = 100;

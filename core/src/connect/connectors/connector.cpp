@@ -98,12 +98,22 @@ SignInKind sign_in_kind(JsonView spec) {
     return found == std::end(kSignInWords) ? SignInKind::none : SignInKind(found - kSignInWords);
 }
 
+bool needs_authorization(JsonView spec) {
+    const auto kind = sign_in_kind(spec);
+    return kind == SignInKind::mcp_oauth ||
+           (kind == SignInKind::oauth2 && spec["auth"].text("grant") == "authorization_code");
+}
+
+bool is_optional_secret(JsonView spec, std::string_view secret) {
+    return needs_authorization(spec) && spec["auth"].maybe_text("client_secret_secret") == secret;
+}
+
 std::vector<std::string> needed_secrets(const Json& spec) {
     const auto auth = JsonView(spec)["auth"];
     std::vector<std::string> names;
     for (const auto* key : {"secret", "user_secret", "password_secret", "client_id_secret", "client_secret_secret"}) {
         auto name = auth.maybe_text(key);
-        if (name && !contains(names, *name)) names.push_back(std::move(*name));
+        if (name && !contains(names, *name) && !is_optional_secret(spec, *name)) names.push_back(std::move(*name));
     }
     return names;
 }

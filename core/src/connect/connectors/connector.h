@@ -53,6 +53,11 @@ std::string_view sign_in_word(SignInKind kind);
 // A specification without `auth`, or with an unknown kind, signs in nowhere.
 SignInKind sign_in_kind(JsonView spec);
 
+// Whether a person must sign in at the provider.
+bool needs_authorization(JsonView spec);
+
+// A client secret beside a person's sign-in: the clients of many providers have none.
+bool is_optional_secret(JsonView spec, std::string_view secret);
 // The secrets that `auth` names and a person has to enter. A session needs none: a browser shares it.
 std::vector<std::string> needed_secrets(const Json& spec);
 

@@ -40,6 +40,12 @@ class SignInRefused : public CredentialsRefused {
     using CredentialsRefused::CredentialsRefused;
 };
 
+// The provider refused the client's id or secret, whoever signs in with it.
+class ClientRefused : public SignInRefused {
+  public:
+    using SignInRefused::SignInRefused;
+};
+
 // The provider accepted the sign-in, but its answer has no token where the definition looks for one. A changed
 // definition may find it (`sign_in_redefined`).
 class TokenNotFound : public SignInRefused {

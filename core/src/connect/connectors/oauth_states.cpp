@@ -8,9 +8,9 @@ std::string store_oauth_state_save(db::Connection& db, std::string_view workspac
     auto state = std::string(workspace) + "." + random_hex(18);
     db.run("DELETE FROM _tavro_oauth_states WHERE expires_at < datetime('now')");
     db.run(
-        "INSERT INTO _tavro_oauth_states(state,connector,connection,verifier,expires_at) "
-        "VALUES(?,?,?,?,datetime('now','+10 minutes'))",
-        state, sign_in.connector, sign_in.connection, sign_in.verifier);
+        "INSERT INTO _tavro_oauth_states(state,connector,connection,verifier,prompt,expires_at) "
+        "VALUES(?,?,?,?,?,datetime('now','+10 minutes'))",
+        state, sign_in.connector, sign_in.connection, sign_in.verifier, sign_in.prompt);
     return state;
 }
 
@@ -22,9 +22,9 @@ bool store_oauth_state_known(db::Connection& db, std::string_view state) {
 std::optional<PendingSignIn> store_oauth_state_take(db::Connection& db, std::string_view state) {
     std::optional<PendingSignIn> sign_in;
     for (auto& row : db.query("DELETE FROM _tavro_oauth_states WHERE state=? AND expires_at >= datetime('now') "
-                              "RETURNING connector, connection, verifier",
+                              "RETURNING connector, connection, verifier, prompt",
                               state))
-        sign_in = {row.text(0), row.text(1), row.text(2)};
+        sign_in = {row.text(0), row.text(1), row.text(2), row.text(3)};
     return sign_in;
 }
 

@@ -14,6 +14,7 @@ struct PendingSignIn {
     std::string connector;
     std::string connection;
     std::string verifier;  // proves to the provider that whoever sends the code is who asked for it
+    std::string prompt;    // what the provider is to ask the person; empty to leave that to it
 };
 
 // Gives a new state: the workspace's name, a dot and 18 random bytes. Runs inside a write, as the taking does.

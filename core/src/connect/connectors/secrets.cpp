@@ -1,6 +1,9 @@
 #include "connectors/secrets.h"
 
+#include <fmt/format.h>
+
 #include "base/text.h"
+#include "base/time.h"
 #include "connectors/connector.h"
 #include "connectors/sessions.h"
 
@@ -65,16 +68,35 @@ std::vector<std::string> missing_secrets(JsonView spec, const ConnectorSecrets& 
     return missing;
 }
 
-bool needs_authorization(JsonView spec) {
-    const auto kind = sign_in_kind(spec);
-    return kind == SignInKind::mcp_oauth ||
-           (kind == SignInKind::oauth2 && spec["auth"].text("grant") == "authorization_code");
+bool holds_sign_in(const ConnectorSecrets& secrets) {
+    if (secrets.contains(kRefreshToken)) return true;
+    return secrets.contains(kAccessToken) && sign_in_end(secrets).value_or("9999") > utc_text();
+}
+
+std::optional<std::string> sign_in_end(const ConnectorSecrets& secrets) {
+    const auto end = secrets.find(kAccessEnd);
+    return end == secrets.end() ? std::nullopt : std::optional(end->second);
+}
+
+std::vector<std::string> ending_sign_ins(db::Connection& db) {
+    constexpr const char* kEnding =
+        "SELECT connector, connection, iif(json_valid(vals), vals, '{}') ->> ? AS ending "
+        "FROM _tavro_connector_secrets WHERE ending < datetime('now', '+3 days') ORDER BY connector, connection";
+    std::vector<std::string> texts;
+    for (auto& row : db.query(kEnding, kAccessEnd)) {
+        const auto end = row.text(2);
+        texts.push_back(fmt::format(
+            "the sign-in of connection '{}' of '{}' {} at {} UTC: an administrator clicks “Connect” in the console to "
+            "sign in again",
+            row.text(1), row.text(0), end > utc_text() ? "ends" : "ended", end));
+    }
+    return texts;
 }
 
 bool is_connected(TokenCache& tokens, const ConnectionKey& key, JsonView spec, const ConnectorSecrets& secrets) {
     if (sign_in_kind(spec) == SignInKind::mcp_oauth && tokens.has_good_token(key)) return true;
     if (uses_session(spec)) return holds_session(spec, secrets);
-    return missing_secrets(spec, secrets).empty() && (!needs_authorization(spec) || secrets.contains(kRefreshToken));
+    return missing_secrets(spec, secrets).empty() && (!needs_authorization(spec) || holds_sign_in(secrets));
 }
 
 }  // namespace tavro

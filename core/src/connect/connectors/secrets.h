@@ -1,6 +1,7 @@
 #pragma once
 
 #include <map>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -18,14 +19,19 @@ using ConnectorSecrets = std::map<std::string, std::string, std::less<>>;
 // The server's own entries among them. No declared secret's name begins with "__".
 inline constexpr const char *kRefreshToken = "__refresh_token", *kClientId = "__client_id",
                             *kClientSecret = "__client_secret";
+// An access token that came without a refresh token, and until when it is good, as "2027-01-31 09:30" in UTC. Not every
+// provider tells the end.
+inline constexpr const char *kAccessToken = "__access_token", *kAccessEnd = "__access_end";
+// Where the token endpoint takes the client's secret (link/token_client.h).
+inline constexpr const char* kClientMethod = "__client_method";
 // The lane of a session connector, and the person who shared its session.
 inline constexpr const char *kLaneEntry = "__lane", *kOwnerEntry = "__owner";
 // The servers of a sign-in.
 inline constexpr const char *kIssuer = "__issuer", *kResource = "__resource", *kTokenEndpoint = "__token_endpoint",
                             *kRevocationEndpoint = "__revocation_endpoint";
 // These are no secrets. Masking them would spoil records.
-inline constexpr std::string_view kOpenEntries[] = {kLaneEntry, kOwnerEntry,    kIssuer,
-                                                    kResource,  kTokenEndpoint, kRevocationEndpoint};
+inline constexpr std::string_view kOpenEntries[] = {kLaneEntry,     kOwnerEntry,         kIssuer,    kResource,
+                                                    kTokenEndpoint, kRevocationEndpoint, kAccessEnd, kClientMethod};
 
 // Empty when the connection has none.
 ConnectorSecrets connection_secrets(db::Connection& db, std::string_view connector, std::string_view connection);
@@ -47,11 +53,15 @@ bool connection_secrets_remove(db::Connection& db, std::string_view connector, s
 // connections stay. The caller also drops the tokens (`TokenCache::forget_connector`).
 void forget_connector_secrets(db::Connection& db, std::string_view connector);
 
-// The secrets that the definition's `auth` names and that are not among these. A session needs none.
+// The secrets that the definition's `auth` needs and that are not among these. A session needs none.
 std::vector<std::string> missing_secrets(JsonView spec, const ConnectorSecrets& secrets);
 
-// Whether a person must sign in at the provider, which leaves a refresh token.
-bool needs_authorization(JsonView spec);
+// Whether a person has signed in at the provider, and that still holds.
+bool holds_sign_in(const ConnectorSecrets& secrets);
+// Until when it holds, where it ends by itself.
+std::optional<std::string> sign_in_end(const ConnectorSecrets& secrets);
+// For the health report: what a person does about each sign-in that ends within three days, or has ended.
+std::vector<std::string> ending_sign_ins(db::Connection& db);
 
 // No secret is missing, and a sign-in or a session that the definition needs is stored. For a sign-in to a remote MCP
 // server, which may have left no refresh token, a good access token in the cache is enough.

@@ -1,25 +1,71 @@
 #include "link/token_answer.h"
 
 #include <algorithm>
+#include <charconv>
+#include <optional>
+
+#include "base/crypto.h"
+#include "base/text.h"
+#include "base/time.h"
 
 namespace tavro {
 
 namespace {
 
 constexpr double kUsualLifetime = 3600, kLongestLifetime = 365 * 24 * 3600;
+constexpr std::chrono::minutes kLongestMargin{1};
+
+// What a signed token says; null for any other token.
+Json claims_of(std::string_view token) {
+    const auto parts = split(token, '.');
+    if (parts.size() != 3) return nullptr;
+    return parse_json(unbase64url(parts[1]).value_or("")).value_or(nullptr);
+}
+
+// Where a token tells when it was made, that clock counts, and not ours. A new token has not ended: when it says so,
+// the two clocks differ, and nobody knows by how much.
+std::optional<double> claimed_lifetime(std::string_view token) {
+    const auto json = claims_of(token);
+    const JsonView claims = json;
+    const auto end = claims.maybe_number("exp");
+    if (!end) return std::nullopt;
+    const auto lifetime = *end - claims.maybe_number("iat").value_or(static_cast<double>(unix_seconds()));
+    return lifetime > 0 ? std::optional(lifetime) : std::nullopt;
+}
+
+// Some providers write the number as a text.
+std::optional<double> announced_lifetime(JsonView answer) {
+    if (const auto number = answer.maybe_number("expires_in")) return number;
+    const auto text = answer.text("expires_in");
+    double seconds = 0;
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), seconds);
+    return error == std::errc() && end == text.data() + text.size() ? std::optional(seconds) : std::nullopt;
+}
+
+std::string account_in(std::string_view id_token) {
+    const auto claims = claims_of(id_token);
+    for (const auto* name : {"email", "preferred_username", "name"})
+        if (auto account = JsonView(claims).text(name); !account.empty()) return account;
+    return "";
+}
 
 }  // namespace
 
-Deadline TokenAnswer::usable_until(std::chrono::seconds margin) const {
-    return deadline_after(lifetime - std::min<std::chrono::duration<double>>(lifetime / 5, margin));
+Deadline TokenAnswer::usable_until() const {
+    return deadline_after(lifetime - std::min<std::chrono::duration<double>>(lifetime / 10, kLongestMargin));
 }
 
-TokenAnswer read_token_answer(JsonView answer) {
-    const double lifetime =
-        std::clamp(answer.maybe_number("expires_in").value_or(kUsualLifetime), 0., kLongestLifetime);
-    return {.access_token = answer.text("access_token"),
+TokenAnswer read_token_answer(JsonView answer) { return read_token_answer(answer, answer.text("access_token")); }
+
+TokenAnswer read_token_answer(JsonView answer, std::string access_token) {
+    const auto announced = announced_lifetime(answer), claimed = claimed_lifetime(access_token);
+    const auto earlier = std::min(announced.value_or(kLongestLifetime), claimed.value_or(kLongestLifetime));
+    const bool end_known = announced || claimed;
+    return {.access_token = std::move(access_token),
             .refresh_token = answer.text("refresh_token"),
-            .lifetime = std::chrono::duration<double>(lifetime)};
+            .lifetime = std::chrono::duration<double>(end_known ? std::max(earlier, 0.) : kUsualLifetime),
+            .end_known = end_known,
+            .account = account_in(answer.text("id_token"))};
 }
 
 }  // namespace tavro

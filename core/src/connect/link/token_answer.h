@@ -8,16 +8,20 @@
 
 namespace tavro {
 
-// What a token endpoint grants. A token that its answer lacks is empty.
+// What a token endpoint grants. A text that its answer lacks is empty.
 struct TokenAnswer {
     std::string access_token;
     std::string refresh_token;
-    std::chrono::duration<double> lifetime;  // of the access token: an hour unless the answer says, at most a year
+    std::chrono::duration<double> lifetime;  // of the access token, at most a year; an hour when nothing tells it
+    bool end_known;                          // whether the answer or the token itself told the lifetime
+    std::string account;                     // who has signed in, by the name that an OpenID provider tells
 
-    // When to replace the access token: this much before its end, so that it does not end on its way to the provider.
-    // The margin takes at most a fifth of the lifetime, or a short-lived token would be replaced at every call.
-    Deadline usable_until(std::chrono::seconds margin) const;
+    // When to replace the access token, so that it does not end on its way to the provider: a tenth of its lifetime
+    // before its end, and a minute at most.
+    Deadline usable_until() const;
 };
 TokenAnswer read_token_answer(JsonView answer);
+// For an answer that has the access token in another place.
+TokenAnswer read_token_answer(JsonView answer, std::string access_token);
 
 }  // namespace tavro

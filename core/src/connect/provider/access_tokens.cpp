@@ -1,10 +1,10 @@
 #include "provider/access_tokens.h"
 
 #include <fmt/format.h>
+#include <spdlog/spdlog.h>
 
 #include <algorithm>
 
-#include "base/crypto.h"
 #include "base/text.h"
 #include "base/time.h"
 #include "connectors/connection_changes.h"
@@ -16,8 +16,8 @@ namespace tavro {
 
 namespace {
 
-constexpr std::chrono::seconds kMargin{60};  // of `TokenAnswer::usable_until`
-constexpr std::int64_t kLongestLifetime = 365 * 24 * 3600;
+// Without a refresh token, a sign-in has to last a day. Some providers announce a second less than they grant.
+constexpr std::chrono::minutes kShortestSignIn{24 * 60 - 1};
 
 // With these, and with 3xx, it is not where the definition looks for it, or not now.
 constexpr int kMissingStatuses[] = {404, 405, 410};
@@ -67,6 +67,8 @@ TokenRequest asked_until_refused(TokenRequest request) {
             return request_until_final(request, context, cut);
         } catch (const TokenNotFound& failure) {
             throw SignInRefused(keep_refusal(context, failure.what(), MendedBy::definition));
+        } catch (const ClientRefused& refusal) {
+            throw SignInRefused(keep_refusal(context, refusal.what(), MendedBy::new_secrets));
         } catch (const SignInRefused& refusal) {
             throw SignInRefused(keep_refusal(context, refusal.what(), MendedBy::person));
         }
@@ -113,18 +115,10 @@ Json accepted_answer(const SignInAnswer& answer, std::string_view endpoint, std:
     throw SignInRefused(text + std::string(refusal));
 }
 
-// How long a signed token says that it is good for; absent for any other token. Where it tells when it was made, that
-// clock counts, and not ours.
-std::optional<std::chrono::seconds> jwt_lifetime(std::string_view token) {
-    const auto parts = split(token, '.');
-    if (parts.size() != 3) return std::nullopt;
-    const auto claims = parse_json(unbase64url(parts[1]).value_or("")).value_or(nullptr);
-    const auto end = JsonView(claims).maybe_number("exp");
-    if (!end) return std::nullopt;
-    const auto start = JsonView(claims).maybe_number("iat").value_or(static_cast<double>(unix_seconds()));
-    // A new token has not ended: the two clocks differ, and nobody knows by how much.
-    const auto lifetime = std::min(static_cast<std::int64_t>(*end - start), kLongestLifetime);
-    return lifetime > 0 ? std::optional(std::chrono::seconds(lifetime)) : std::nullopt;
+// A token that the answer lacks is empty, and asked for anew.
+AccessToken cacheable(TokenAnswer answer) {
+    const auto until = answer.access_token.empty() ? Deadline::min() : answer.usable_until();
+    return {std::move(answer.access_token), until, std::move(answer.refresh_token), answer.end_known};
 }
 
 AccessToken log_in(ProviderCallContext& context, std::stop_token cut) {
@@ -138,51 +132,72 @@ AccessToken log_in(ProviderCallContext& context, std::stop_token cut) {
     const Json* token = json_at_path(json, auth.text("token_path"));
     if (!token || !token->is_string() || *token == "")
         throw TokenNotFound("token not found at auth.token_path in the login response");
-    auto tokens = read_token_answer(json);
-    const auto lifetime = jwt_lifetime(token->get<std::string>());
-    if (lifetime) tokens.lifetime = *lifetime;
-    return {.value = token->get<std::string>(),
-            .usable_until = tokens.usable_until(kMargin),
-            .end_known = lifetime || json.contains("expires_in")};
+    return cacheable(read_token_answer(json, token->get<std::string>()));
 }
 
-net::FormFields with_client(net::FormFields fields, const ConnectionSnapshot& snapshot) {
-    fields.emplace_back("client_id", snapshot.auth_secret("client_id_secret"));
-    fields.emplace_back("client_secret", snapshot.auth_secret("client_secret_secret"));
-    return fields;
+// Where the provider takes the client's secret is stored, so that it gets no refused request again. The tokens that it
+// has given already are worth more than that.
+void remember_method(const ProviderCallContext& context, const std::string& method) try {
+    with_writer(context.store, "system", [&](db::Connection& db) {
+        const auto& snapshot = context.snapshot;
+        if (still_current(db, snapshot))
+            connection_secrets_merge(db, snapshot.connector.name, snapshot.connection, {{kClientMethod, method}});
+    });
+} catch (const Error& error) {
+    spdlog::warn("where '{}' takes its client's secret is not stored: {}", context.net_key.connector, error.what());
 }
 
-// A token that the answer lacks is empty. `offered` names what the endpoint refuses with another status than 2xx.
-AccessToken tokens_in(const SignInAnswer& answer, std::string_view offered) {
+std::string client_refusal(const TokenClient& client, int status) {
+    return fmt::format("HTTP {} from the token endpoint: {}", status,
+                       client.secret.empty() ? "the client id was refused, or the client needs a secret"
+                                             : "the client id or the client secret was refused");
+}
+
+// `offered` names what the endpoint refuses when it accepts the client.
+TokenAnswer ask_token_endpoint(ProviderCallContext& context, const net::FormFields& fields, decltype(token_request) ask,
+                               std::string_view offered, std::stop_token cut) {
+    const auto& snapshot = context.snapshot;
+    const auto known_method = secret_value(snapshot.secrets, kClientMethod);
+    TokenClient client{snapshot.auth_secret("client_id_secret"), snapshot.auth_secret("client_secret_secret"),
+                       known_method};
+    const auto answer = ask_as_client(client, fields, [&](const auto& sent, const net::Headers& headers) {
+        return ask(context, snapshot.auth().text("token_url"), headers, sent, cut);
+    });
+    if (refuses_client(answer)) throw ClientRefused(client_refusal(client, answer.status));
     const auto json = accepted_answer(answer, "token", fmt::format(": {} refused", offered));
-    auto tokens = read_token_answer(json);
-    const auto until = tokens.access_token.empty() ? Deadline::min() : tokens.usable_until(kMargin);
-    return {std::move(tokens.access_token), until, std::move(tokens.refresh_token)};
+    if (client.method != known_method) remember_method(context, client.method);
+    return read_token_answer(json);
 }
 
-AccessToken ask_token_endpoint(ProviderCallContext& context, const net::FormFields& fields, std::stop_token cut) {
-    return tokens_in(token_request(context, context.snapshot.auth().text("token_url"), fields, std::move(cut)),
-                     "the credentials or the authorization were");
+AccessToken ask_for_token(ProviderCallContext& context, const net::FormFields& fields, std::stop_token cut) {
+    return cacheable(ask_token_endpoint(context, fields, token_request, "the credentials or the authorization were",
+                                        std::move(cut)));
 }
 
 AccessToken client_credentials_grant(ProviderCallContext& context, std::stop_token cut) {
-    auto fields = with_client({{"grant_type", "client_credentials"}}, context.snapshot);
+    net::FormFields fields = {{"grant_type", "client_credentials"}};
     if (auto scopes = context.snapshot.auth().text("scopes"); !scopes.empty()) fields.emplace_back("scope", scopes);
-    return ask_token_endpoint(context, fields, std::move(cut));
+    return ask_for_token(context, fields, std::move(cut));
+}
+
+// For a sign-in that left no refresh token.
+AccessToken stored_token(const ConnectionSnapshot& snapshot, const ConnectorSecrets& secrets) {
+    if (!holds_sign_in(secrets)) throw CredentialsRefused(not_signed_in_text(snapshot));
+    const auto end = parse_moment(sign_in_end(secrets).value_or(""));
+    return {.value = secret_value(secrets, kAccessToken),
+            .usable_until = end ? deadline_after(*end - Clock::now()) : Deadline::max(),
+            .end_known = end.has_value()};
 }
 
 AccessToken refresh_grant(ProviderCallContext& context, std::stop_token cut) {
     const auto& snapshot = context.snapshot;
     auto& refresh_tokens = context.providers.connectors.refresh_tokens;
-    const auto stored = secret_value(current_secrets(*store_reader(context.store), snapshot), kRefreshToken);
-    if (stored.empty())
-        throw CredentialsRefused(
-            "this connection is not connected yet: the administrator clicks “Connect” in the console to authorize the "
-            "account");
+    const auto secrets = current_secrets(*store_reader(context.store), snapshot);
+    const auto stored = secret_value(secrets, kRefreshToken);
+    if (stored.empty()) return stored_token(snapshot, secrets);
     const auto used = refresh_tokens.newest(context.net_key, stored);
     context.also_mask(used);
-    auto token = ask_token_endpoint(
-        context, with_client({{"grant_type", "refresh_token"}, {"refresh_token", used}}, snapshot), std::move(cut));
+    auto token = ask_for_token(context, {{"grant_type", "refresh_token"}, {"refresh_token", used}}, std::move(cut));
     refresh_tokens.replace(context.store, snapshot, stored, token.refresh_token);
     return token;
 }
@@ -194,19 +209,32 @@ AccessToken oauth2_grant(ProviderCallContext& context, std::stop_token cut) {
     return token;
 }
 
-AccessToken code_grant(ProviderCallContext& context, const net::FormFields& fields, std::stop_token cut) {
-    const auto& snapshot = context.snapshot;
-    auto token = tokens_in(
-        authorization_code_request(context, snapshot.auth().text("token_url"), fields, std::move(cut)), "the code was");
-    if (token.refresh_token.empty())
+// What of an answer is stored: the sign-in lasts as long as the refresh token, or else as the access token.
+ConnectorSecrets lasting_tokens(const TokenAnswer& answer) {
+    if (!answer.refresh_token.empty()) return {{kRefreshToken, answer.refresh_token}};
+    if (answer.access_token.empty() || (answer.end_known && answer.lifetime < kShortestSignIn))
         throw Error(
             "the provider returned no refresh token (ask for offline access in the scopes; an OpenID provider may also "
             "need `prompt=consent` in the query of auth.authorize_url)");
+    ConnectorSecrets tokens = {{kAccessToken, answer.access_token}};
+    if (answer.end_known) {
+        const auto end = Clock::now() + std::chrono::floor<std::chrono::seconds>(answer.lifetime);
+        tokens[kAccessEnd] = utc_text(end).substr(0, std::string_view("2027-01-31 09:30").size());
+    }
+    return tokens;
+}
+
+TokenAnswer code_grant(ProviderCallContext& context, const net::FormFields& fields, std::stop_token cut) {
+    const auto& snapshot = context.snapshot;
+    auto answer = ask_token_endpoint(context, fields, authorization_code_request, "the code was", std::move(cut));
+    const auto tokens = lasting_tokens(answer);
     with_writer(context.store, "system", [&](db::Connection& db) {
         require_current(db, snapshot);
-        store_entered_secrets(db, snapshot.connector, snapshot.connection, {{kRefreshToken, token.refresh_token}});
+        connection_secrets_remove(db, snapshot.connector.name, snapshot.connection,
+                                  {kRefreshToken, kAccessToken, kAccessEnd});
+        store_entered_secrets(db, snapshot.connector, snapshot.connection, tokens);
     });
-    return token;
+    return answer;
 }
 
 }  // namespace
@@ -219,16 +247,19 @@ std::string oauth2_access_token(ProviderCallContext& context, std::optional<std:
     return cached_or_new(context, oauth2_grant, refused);
 }
 
-void oauth2_redeem_code(ProviderCallContext& context, const AuthorizationCode& code) {
-    const auto fields = with_client({{"grant_type", "authorization_code"},
-                                     {"code", code.code},
-                                     {"redirect_uri", code.redirect_uri},
-                                     {"code_verifier", code.verifier}},
-                                    context.snapshot);
-    const auto exchange = [fields](ProviderCallContext& own, std::stop_token cut) {
-        return code_grant(own, fields, std::move(cut));
+std::string oauth2_redeem_code(ProviderCallContext& context, const AuthorizationCode& code) {
+    const net::FormFields fields = {{"grant_type", "authorization_code"},
+                                    {"code", code.code},
+                                    {"redirect_uri", code.redirect_uri},
+                                    {"code_verifier", code.verifier}};
+    const auto account = std::make_shared<std::string>();
+    const auto exchange = [fields, account](ProviderCallContext& own, std::stop_token cut) {
+        auto answer = code_grant(own, fields, std::move(cut));
+        *account = answer.account;
+        return cacheable(std::move(answer));
     };
     context.providers.connectors.tokens.renew(sign_in_by(context, exchange), context.cancel);
+    return *account;
 }
 
 }  // namespace tavro

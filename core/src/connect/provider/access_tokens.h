@@ -24,7 +24,8 @@ struct AuthorizationCode {
     std::string redirect_uri;  // as in the link that the person followed
     std::string verifier;      // of that link's challenge
 };
-// Exchanges the code, stores the refresh token and caches the access token.
-void oauth2_redeem_code(ProviderCallContext& context, const AuthorizationCode& code);
+// Exchanges the code, stores what keeps the connection signed in, and caches the access token. Gives the name of the
+// account, empty when the provider does not tell it.
+std::string oauth2_redeem_code(ProviderCallContext& context, const AuthorizationCode& code);
 
 }  // namespace tavro

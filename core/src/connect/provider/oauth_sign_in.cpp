@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "base/text.h"
 #include "connectors/connection_code.h"
 #include "connectors/connections.h"
@@ -9,12 +11,15 @@
 #include "link/pkce.h"
 #include "net/url.h"
 #include "provider/access_tokens.h"
+#include "provider/connection_check.h"
 
 namespace tavro {
 
 namespace {
 
 constexpr std::size_t kVerifierBytes = 32, kMostRefusalCharacters = 500;
+// Values of the parameter `prompt`.
+constexpr const char *kChooseAccount = "select_account", *kSignInAnew = "login";
 
 void require_ready_for_sign_in(const ConnectionSnapshot& snapshot) {
     if (sign_in_kind(snapshot.spec()) != SignInKind::oauth2 || !needs_authorization(snapshot.spec()))
@@ -25,15 +30,60 @@ void require_ready_for_sign_in(const ConnectionSnapshot& snapshot) {
             "set the client id and client secret of this connection first (Connectors and secrets), then click Connect");
 }
 
+// Once another account is signed in, a provider that knows the browser would connect that one again, unasked.
+std::string prompt_for(db::Connection& db, const ConnectionSnapshot& snapshot) {
+    const auto& connector = snapshot.connector.name;
+    const auto codes = connection_codes(db, connector);
+    const bool has_other = std::ranges::any_of(codes, [&](const std::string& code) {
+        return code != snapshot.connection && holds_sign_in(connection_secrets(db, connector, code));
+    });
+    return has_other ? kChooseAccount : "";
+}
+
+// Not every provider knows the first one, and a few refuse any.
+std::string milder_prompt(std::string_view refused) { return refused == kChooseAccount ? kSignInAnew : ""; }
+
+// What the definition has the provider ask stays, and a query may name a prompt only once.
+net::Url with_prompt(const net::Url& url, const std::string& prompt) {
+    auto fields = net::form_decode(url.query().value_or(""));
+    const auto own = std::ranges::find(fields, "prompt", &net::FormFields::value_type::first);
+    if (prompt.empty() || own == fields.end())
+        return prompt.empty() ? url : url.with_query_fields({{"prompt", prompt}});
+    if (!contains(split(own->second, ' '), prompt)) own->second += " " + prompt;
+    return net::Url::parse(url.origin() + url.path()).value().with_query_fields(fields);
+}
+
 std::string authorize_url(const ConnectionSnapshot& snapshot, const std::string& redirect_uri, const std::string& state,
-                          const std::string& challenge) {
+                          const std::string& challenge, const std::string& prompt) {
     const auto url = net::Url::parse(snapshot.auth().text("authorize_url"));
     if (!url) throw Error("auth.authorize_url: an https address without credentials");
     net::FormFields fields = {{"response_type", "code"},      {"client_id", snapshot.auth_secret("client_id_secret")},
                               {"redirect_uri", redirect_uri}, {"state", state},
                               {"code_challenge", challenge},  {"code_challenge_method", "S256"}};
     if (const auto scopes = snapshot.auth().maybe_text("scopes")) fields.emplace_back("scope", *scopes);
-    return url->with_query_fields(fields).text();
+    return with_prompt(*url, prompt).with_query_fields(fields).text();
+}
+
+// Makes the state of a new sign-in and the link that begins it.
+std::string new_link(db::Connection& db, const Store& store, const ConnectionSnapshot& snapshot,
+                     const std::string& redirect_uri, const std::string& prompt) {
+    const auto pkce = make_pkce(kVerifierBytes);
+    const auto state = store_oauth_state_save(db, store.workspace(),
+                                              {snapshot.connector.name, snapshot.connection, pkce.verifier, prompt});
+    return authorize_url(snapshot, redirect_uri, state, pkce.challenge, prompt);
+}
+
+// The name of the account shows the person when they have signed in with another than they meant.
+std::string connected_text(ProviderCallContext& context, std::string account) {
+    const auto now = read_connection(context.store, context.net_key.connector, context.net_key.connection);
+    if (account.empty() && now.spec()["auth_check"].has("account_path")) {
+        const auto check = connection_check(context.providers, context.store, now, context.cancel);
+        account = JsonView(check).text("account");
+    }
+    const auto end = sign_in_end(now.secrets);
+    return fmt::format("{} ({}) is connected{}{}. You can close this page.", context.net_key.connector,
+                       context.net_key.connection, account.empty() ? "" : " as " + account,
+                       end ? fmt::format(" until {} UTC, and needs a new sign-in then", *end) : "");
 }
 
 }  // namespace
@@ -47,10 +97,7 @@ Json connector_oauth_start(Store& store, std::string_view connector, std::string
     const auto link = with_writer(store, "system", [&](db::Connection& db) {
         const auto snapshot = read_connection(db, connector, code_as_stored(db, connector, connection));
         require_ready_for_sign_in(snapshot);
-        const auto pkce = make_pkce(kVerifierBytes);
-        const auto state = store_oauth_state_save(db, store.workspace(),
-                                                  {snapshot.connector.name, snapshot.connection, pkce.verifier});
-        return authorize_url(snapshot, redirect_uri, state, pkce.challenge);
+        return new_link(db, store, snapshot, redirect_uri, prompt_for(db, snapshot));
     });
     return {
         {"authorize_url", link},
@@ -58,27 +105,33 @@ Json connector_oauth_start(Store& store, std::string_view connector, std::string
         {"note", "the redirect address must be registered at the provider; open the link with the account to connect"}};
 }
 
-std::string connector_oauth_callback(Providers& providers, Store& store, const OAuthCallback& callback,
-                                     std::stop_token cancel) {
+OAuthOutcome connector_oauth_callback(Providers& providers, Store& store, const OAuthCallback& callback,
+                                      std::stop_token cancel) {
     if (!store_oauth_state_known(*store_reader(store), callback.state)) throw Error(kUnknownAuthorizationLink);
     // State and definition are read together, so that the code goes to no address that was stored after the start.
-    std::string verifier;
+    PendingSignIn pending;
+    std::string next_link;
     auto snapshot = with_writer(store, "system", [&](db::Connection& db) {
-        const auto pending = store_oauth_state_take(db, callback.state);
-        if (!pending) throw Error(kUnknownAuthorizationLink);
-        verifier = pending->verifier;
-        return read_connection(db, pending->connector, pending->connection);
+        auto taken = store_oauth_state_take(db, callback.state);
+        if (!taken) throw Error(kUnknownAuthorizationLink);
+        pending = std::move(*taken);
+        auto own = read_connection(db, pending.connector, pending.connection);
+        if (callback.error == "invalid_request" && !pending.prompt.empty())
+            next_link = new_link(db, store, own, callback.redirect_uri, milder_prompt(pending.prompt));
+        return own;
     });
+    if (!next_link.empty()) return {.sentence = "", .next_link = next_link};
     // Only now, because anybody could put a text on the page of a link that nobody asked for.
-    if (!callback.refusal.empty())
-        throw Error(fmt::format("the provider refused: {}", abridged(callback.refusal, kMostRefusalCharacters)));
+    if (!callback.error.empty())
+        throw Error(fmt::format(
+            "the provider refused: {}",
+            abridged(callback.refusal.empty() ? callback.error : callback.refusal, kMostRefusalCharacters)));
     require_ready_for_sign_in(snapshot);
     const auto context =
         std::make_shared<ProviderCallContext>(providers, store, std::move(snapshot), std::move(cancel));
-    oauth2_redeem_code(*context, {callback.code, callback.redirect_uri, verifier});
-    const auto& key = context->net_key;
-    store_audit(store, "system", "oauth_connected", "ok", key.connector + "/" + key.connection);
-    return fmt::format("{} ({}) is connected. You can close this page.", key.connector, key.connection);
+    auto account = oauth2_redeem_code(*context, {callback.code, callback.redirect_uri, pending.verifier});
+    store_audit(store, "system", "oauth_connected", "ok", pending.connector + "/" + pending.connection);
+    return {.sentence = connected_text(*context, std::move(account)), .next_link = ""};
 }
 
 }  // namespace tavro

@@ -26,11 +26,17 @@ struct OAuthCallback {
     std::string state;
     std::string code;
     std::string redirect_uri;
-    std::string refusal;  // why the provider gave no code, in its own words; empty when it gave one
+    std::string error;    // the code of the provider's refusal; empty when it gave a code
+    std::string refusal;  // the same in the provider's own words, if it has any
 };
 
-// Gives the sentence for the person. The state is spent also when the provider refused or the exchange fails.
-std::string connector_oauth_callback(Providers& providers, Store& store, const OAuthCallback& callback,
-                                     std::stop_token cancel);
+struct OAuthOutcome {
+    std::string sentence;   // for the person
+    std::string next_link;  // in place of the sentence: where the browser goes on with the sign-in
+};
+
+// The state is spent also when the provider refused or the exchange fails.
+OAuthOutcome connector_oauth_callback(Providers& providers, Store& store, const OAuthCallback& callback,
+                                      std::stop_token cancel);
 
 }  // namespace tavro

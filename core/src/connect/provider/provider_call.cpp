@@ -41,10 +41,7 @@ void require_usable(TokenCache& tokens, Store& store, const ConnectionSnapshot& 
                         "Tables already brought in stay.",
                         name));
     }
-    throw CredentialsRefused(
-        fmt::format("connection '{}' of '{}' is not connected yet: the administrator clicks “Connect” in the console "
-                    "to authorize the account",
-                    snapshot.connection, name));
+    throw CredentialsRefused(not_signed_in_text(snapshot));
 }
 
 // Absent for the kinds that send a stored secret, or nothing.

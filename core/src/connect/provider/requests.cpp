@@ -142,15 +142,16 @@ SignInAnswer login_request(ProviderCallContext& context, const std::string& url,
     return post_sign_in(context, "login", url, headers, kFormType, net::form_encode(form_fields(body)), std::move(cut));
 }
 
-SignInAnswer token_request(ProviderCallContext& context, const std::string& url, const net::FormFields& fields,
-                           std::stop_token cut) {
-    return post_sign_in(context, "token", url, {}, kFormType, net::form_encode(fields), std::move(cut));
+SignInAnswer token_request(ProviderCallContext& context, const std::string& url, const net::Headers& headers,
+                           const net::FormFields& fields, std::stop_token cut) {
+    return post_sign_in(context, "token", url, headers, kFormType, net::form_encode(fields), std::move(cut));
 }
 
 SignInAnswer authorization_code_request(ProviderCallContext& context, const std::string& url,
-                                        const net::FormFields& fields, std::stop_token cut) {
+                                        const net::Headers& headers, const net::FormFields& fields,
+                                        std::stop_token cut) {
     try {
-        return token_request(context, url, fields, std::move(cut));
+        return token_request(context, url, headers, fields, std::move(cut));
     } catch (const TemporaryFailure&) {
         throw TemporaryFailure("the token request failed");
     }

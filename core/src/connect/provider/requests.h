@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "connectors/failures.h"
+#include "link/token_client.h"
 #include "net/url.h"
 #include "provider/call_context.h"
 
@@ -44,23 +45,15 @@ inline ProviderResponse cloud_lane_request(ProviderCallContext& context, std::st
     return provider_request(context, method, url, std::move(headers), body);
 }
 
-// The answer of a login or token endpoint. It is not masked, since the token is read from it. That of a refusal is
-// empty when it broke off.
-struct SignInAnswer {
-    int status = 0;
-    std::string text;
-
-    bool accepted() const { return status >= 200 && status <= 299; }
-};
-
 // These end with `cut` in place of the context's token, because they go on when their caller is cancelled.
 SignInAnswer login_request(ProviderCallContext& context, const std::string& url, const net::Headers& headers,
                            bool as_form, const Json& body, std::stop_token cut);
-SignInAnswer token_request(ProviderCallContext& context, const std::string& url, const net::FormFields& fields,
-                           std::stop_token cut);
+SignInAnswer token_request(ProviderCallContext& context, const std::string& url, const net::Headers& headers,
+                           const net::FormFields& fields, std::stop_token cut);
 // Its failure gives no details, because it is shown on a page that needs no token.
 SignInAnswer authorization_code_request(ProviderCallContext& context, const std::string& url,
-                                        const net::FormFields& fields, std::stop_token cut);
+                                        const net::Headers& headers, const net::FormFields& fields,
+                                        std::stop_token cut);
 
 // Without those that the HTTP client sets itself.
 net::Headers definable_headers(const net::Headers& headers);

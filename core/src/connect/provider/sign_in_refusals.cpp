@@ -15,11 +15,11 @@ void require_unrefused_sign_in(const ProviderCallContext& context) {
 
 std::string keep_refusal(const ProviderCallContext& context, std::string_view reason, MendedBy mended_by) {
     const auto& snapshot = context.snapshot;
-    auto text = fmt::format(
-        "{}. Connection '{}' of '{}' stays unused until {}an administrator {} in the console", reason,
-        snapshot.connection, snapshot.connector.name,
-        mended_by == MendedBy::definition ? "the connector's `auth` is corrected, or " : "",
-        needs_authorization(snapshot.spec()) ? "clicks “Connect” to sign in again" : "enters its secrets again");
+    const bool by_signing_in = mended_by != MendedBy::new_secrets && needs_authorization(snapshot.spec());
+    auto text = fmt::format("{}. Connection '{}' of '{}' stays unused until {}an administrator {} in the console",
+                            reason, snapshot.connection, snapshot.connector.name,
+                            mended_by == MendedBy::definition ? "the connector's `auth` is corrected, or " : "",
+                            by_signing_in ? "clicks “Connect” to sign in again" : "enters its secrets again");
     store_sign_in_refusal(context.store, snapshot, text, mended_by);
     return text;
 }

@@ -30,8 +30,8 @@ net::ClientResponse whole_answer(net::HttpClient& http, const net::ClientRequest
     }
 }
 
-Json json_of(const net::Response& answer, std::string_view whose) {
-    auto json = parse_json(clean_utf8(answer.body));
+Json json_of(std::string_view body, std::string_view whose) {
+    auto json = parse_json(clean_utf8(body));
     if (!json) throw Error(fmt::format("{} answer is not JSON", whose));
     return std::move(*json);
 }
@@ -61,14 +61,20 @@ Json AuthClient::post_provider_json(const net::Url& url, const Json& body) const
     return read_provider_json(post(url, kJsonType, kJsonType, json_text(body)));
 }
 
-Json AuthClient::provider_token_request(std::string_view endpoint, const net::FormFields& fields) const try {
-    auto request = post(oauth_check_provider_address(endpoint), kJsonType, kFormType, net::form_encode(fields));
-    request.on_head = [](const net::Response& head) {
-        if (head.status / 100 == 3) throw Error("the provider redirected the token request: refused");
-        return true;
-    };
-    const auto answer = whole_answer(http_, request, "the provider's");
-    Json json = json_of(answer, "the provider's");
+Json AuthClient::provider_token_request(std::string_view endpoint, const net::FormFields& fields,
+                                        TokenClient& client) const try {
+    const auto url = oauth_check_provider_address(endpoint);
+    const auto answer = ask_as_client(client, fields, [&](const auto& sent, const net::Headers& headers) {
+        auto request = post(url, kJsonType, kFormType, net::form_encode(sent));
+        for (const auto& [name, value] : headers) request.headers.add(name, value);
+        request.on_head = [](const net::Response& head) {
+            if (head.status / 100 == 3) throw Error("the provider redirected the token request: refused");
+            return true;
+        };
+        auto reply = whole_answer(http_, request, "the provider's");
+        return SignInAnswer{reply.status, std::move(reply.body)};
+    });
+    Json json = json_of(answer.text, "the provider's");
     if (answer.status < 400) return json;
     throw Error(std::string(first_chars(JsonView(json).maybe_text("error").value_or("refused"), kLongestErrorCode)));
 } catch (const net::ClientError&) {
@@ -81,9 +87,10 @@ net::Response AuthClient::post_for_head(const net::Url& url, const Json& body, c
     return http_.send(request);
 }
 
-net::Response AuthClient::post_form_for_head(const net::Url& url, const net::FormFields& fields,
-                                             std::chrono::seconds timeout) const {
+net::Response AuthClient::post_form_for_head(const net::Url& url, const net::Headers& headers,
+                                             const net::FormFields& fields, std::chrono::seconds timeout) const {
     auto request = post(url, kJsonType, kFormType, net::form_encode(fields));
+    for (const auto& [name, value] : headers) request.headers.add(name, value);
     request.timeout = timeout;
     request.on_head = skip_body;
     return http_.send(request);
@@ -113,7 +120,7 @@ Json AuthClient::read_provider_json(net::ClientRequest request) const {
     };
     const auto answer = whole_answer(http_, request, "a provider's");
     if (!net::is_success(answer)) throw ProviderRefusal(answer.status, reason_in(answer.body));
-    return json_of(answer, "a provider's");
+    return json_of(answer.body, "a provider's");
 }
 
 bool issuer_matches(std::string_view expected, std::string_view candidate) {

@@ -9,6 +9,7 @@
 #include "base/cancel.h"
 #include "base/error.h"
 #include "base/json_view.h"
+#include "link/token_client.h"
 #include "net/client.h"
 #include "net/url.h"
 
@@ -48,11 +49,11 @@ class AuthClient {
 
     // A grant at a token endpoint. The text of a refusal is the provider's error code, such as "invalid_grant". Fails
     // with NoTokenAnswer when there is none.
-    Json provider_token_request(std::string_view endpoint, const net::FormFields& fields) const;
+    Json provider_token_request(std::string_view endpoint, const net::FormFields& fields, TokenClient& client) const;
 
     // These two read no more than the head of the answer, and fail with a ClientError.
     net::Response post_for_head(const net::Url& url, const Json& body, const char* accept) const;
-    net::Response post_form_for_head(const net::Url& url, const net::FormFields& fields,
+    net::Response post_form_for_head(const net::Url& url, const net::Headers& headers, const net::FormFields& fields,
                                      std::chrono::seconds timeout) const;
 
     bool cancelled() const { return cancel_.stop_requested(); }

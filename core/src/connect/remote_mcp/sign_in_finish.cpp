@@ -71,15 +71,18 @@ std::string checked_code(const McpOAuthState& pending, const net::FormFields& qu
     return code;
 }
 
-AccessToken exchange_code(const SignInServices& services, const McpOAuthState& pending, const std::string& code) {
-    const auto& grant = pending.grant;
-    net::FormFields fields = {{"grant_type", "authorization_code"},          {"code", code},
-                              {"redirect_uri", services.addresses.redirect}, {"client_id", grant.client_id},
-                              {"code_verifier", pending.verifier},           {"resource", grant.resource}};
-    add_client_secret(fields, grant);
+AccessToken exchange_code(const SignInServices& services, McpOAuthState& pending, const std::string& code) {
+    auto& grant = pending.grant;
+    const net::FormFields fields = {{"grant_type", "authorization_code"},
+                                    {"code", code},
+                                    {"redirect_uri", services.addresses.redirect},
+                                    {"code_verifier", pending.verifier},
+                                    {"resource", grant.resource}};
+    auto client = grant.client();
     try {
         const Json answer =
-            AuthClient(services.http, services.cancel).provider_token_request(grant.token_endpoint, fields);
+            AuthClient(services.http, services.cancel).provider_token_request(grant.token_endpoint, fields, client);
+        grant.client_method = client.method;
         return mcp_tokens_in(answer);
     } catch (const NoTokenAnswer&) {
         throw provider_refused(502, "");
@@ -100,7 +103,7 @@ void save(const SignInServices& services, const McpOAuthState& pending, const Ac
     throw NotConnected(500, "Tavro could not save the sign-in. Nothing was connected.");
 }
 
-SignInEnd connect(const SignInServices& services, const McpOAuthState& pending, const net::FormFields& query) try {
+SignInEnd connect(const SignInServices& services, McpOAuthState& pending, const net::FormFields& query) try {
     const auto token = exchange_code(services, pending, checked_code(pending, query));
     if (token.value.empty()) throw NotConnected(403, "The provider gave no access. Nothing was connected.");
     save(services, pending, token);
@@ -114,7 +117,7 @@ SignInEnd connect(const SignInServices& services, const McpOAuthState& pending, 
 }  // namespace
 
 SignInEnd finish_mcp_sign_in(const SignInServices& services, const net::FormFields& query) {
-    const auto pending = take_pending(services.store, query);
+    auto pending = take_pending(services.store, query);
     if (!pending)
         return NotConnected(400, "This sign-in link is not valid any more. Go back to Tavro and start again.").end();
     forget_unknown_client(services.store, pending->grant.issuer, parameter(query, "error").value_or(""));

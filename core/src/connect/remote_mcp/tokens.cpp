@@ -16,13 +16,17 @@ namespace tavro {
 namespace {
 
 constexpr std::chrono::seconds kRevocationLimit{5};
-constexpr std::chrono::seconds kMargin{20}, kLeastUse{1};  // of an access token
+constexpr std::chrono::seconds kLeastUse{1};  // of an access token
 constexpr std::string_view kFinalRefusals[] = {"invalid_grant", "invalid_client", "unauthorized"};
 
 constexpr std::pair<const char*, std::string McpGrant::*> kGrantSecrets[] = {
-    {kClientId, &McpGrant::client_id}, {kClientSecret, &McpGrant::client_secret},
-    {kIssuer, &McpGrant::issuer},      {kTokenEndpoint, &McpGrant::token_endpoint},
-    {kResource, &McpGrant::resource},  {kRevocationEndpoint, &McpGrant::revocation_endpoint},
+    {kClientId, &McpGrant::client_id},
+    {kClientSecret, &McpGrant::client_secret},
+    {kIssuer, &McpGrant::issuer},
+    {kTokenEndpoint, &McpGrant::token_endpoint},
+    {kResource, &McpGrant::resource},
+    {kRevocationEndpoint, &McpGrant::revocation_endpoint},
+    {kClientMethod, &McpGrant::client_method},
 };
 
 McpGrant grant_in(const ConnectorSecrets& secrets) {
@@ -35,12 +39,11 @@ McpGrant grant_in(const ConnectorSecrets& secrets) {
 AccessToken refresh_grant(const AuthClient& client, Store& store, const McpGrant& grant,
                           const std::string& refresh_token) {
     if (refresh_token.empty() || grant.token_endpoint.empty() || grant.client_id.empty()) return {};
-    net::FormFields fields = {
-        {"grant_type", "refresh_token"}, {"refresh_token", refresh_token}, {"client_id", grant.client_id}};
+    net::FormFields fields = {{"grant_type", "refresh_token"}, {"refresh_token", refresh_token}};
     if (!grant.resource.empty()) fields.emplace_back("resource", grant.resource);
-    add_client_secret(fields, grant);
+    auto identity = grant.client();
     try {
-        const Json answer = client.provider_token_request(grant.token_endpoint, fields);
+        const Json answer = client.provider_token_request(grant.token_endpoint, fields, identity);
         return mcp_tokens_in(answer);
     } catch (const Error& error) {
         const std::string_view text = error.what();
@@ -89,12 +92,13 @@ bool revoke(const AuthClient& client, const ConnectorSecrets& secrets) {
     const auto grant = grant_in(secrets);
     const auto token = secret_value(secrets, kRefreshToken);
     if (token.empty() || grant.revocation_endpoint.empty()) return false;
-    net::FormFields fields = {{"token", token}, {"token_type_hint", "refresh_token"}};
-    if (!grant.client_id.empty()) fields.emplace_back("client_id", grant.client_id);
-    add_client_secret(fields, grant);
+    auto identity = grant.client();
     try {
         const auto url = client.oauth_check_provider_address(grant.revocation_endpoint);
-        return client.post_form_for_head(url, fields, kRevocationLimit).status / 100 == 2;
+        const auto post = [&](const net::FormFields& fields, const net::Headers& headers) {
+            return SignInAnswer{client.post_form_for_head(url, headers, fields, kRevocationLimit).status, ""};
+        };
+        return ask_as_client(identity, {{"token", token}, {"token_type_hint", "refresh_token"}}, post).accepted();
     } catch (const Error& error) {
         spdlog::debug("a refresh token is not revoked: {}", error.what());
         return false;
@@ -117,13 +121,9 @@ bool disconnect(const AuthClient& client, Store& store, const std::string& addre
 
 }  // namespace
 
-void add_client_secret(net::FormFields& fields, const McpGrant& grant) {
-    if (!grant.client_secret.empty()) fields.emplace_back("client_secret", grant.client_secret);
-}
-
 AccessToken mcp_tokens_in(JsonView answer) {
     auto tokens = read_token_answer(answer);
-    const auto until = std::max(tokens.usable_until(kMargin), deadline_after(kLeastUse));
+    const auto until = std::max(tokens.usable_until(), deadline_after(kLeastUse));
     return {std::move(tokens.access_token), until, std::move(tokens.refresh_token)};
 }
 

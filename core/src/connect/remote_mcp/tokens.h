@@ -8,6 +8,7 @@
 #include "base/error.h"
 #include "connectors/connection_snapshot.h"
 #include "connectors/live_connectors.h"
+#include "link/token_client.h"
 #include "net/client.h"
 
 // The tokens of a sign-in to a remote MCP server. The access token lives in the cache alone, the rest among the
@@ -29,10 +30,10 @@ struct McpGrant {
     std::string token_endpoint;
     std::string resource;
     std::string revocation_endpoint;
-};
+    std::string client_method = {};
 
-// For every request about a sign-in: a provider that gave a secret at the registration refuses one without it.
-void add_client_secret(net::FormFields& fields, const McpGrant& grant);
+    TokenClient client() const { return {client_id, client_secret, client_method}; }
+};
 
 // The tokens of a token endpoint's answer, each empty when it is missing.
 AccessToken mcp_tokens_in(JsonView answer);

@@ -7,6 +7,7 @@
 #include <chrono>
 #include <memory>
 
+#include "connectors/connection_changes.h"
 #include "connectors/sessions.h"
 #include "guard/read.h"
 #include "provider/connection_check.h"
@@ -302,6 +303,7 @@ RunResult run_stream(const RunServices& services, const Caller& caller, const Ru
     const auto plan = plan_run(caller.store, request);
     const auto context = sign_in(services.providers, caller.store, plan, std::move(cancel));
     auto result = Run(services.running, caller, request, plan, *context).execute();
+    if (result.status == RunStatus::ok && !request.dry_run) store_connection_works(caller.store, plan.snapshot);
     if (is_mcp_connector(plan.snapshot.spec())) report_remote_run(*context, result);
     return result;
 }

@@ -253,6 +253,7 @@ constexpr Migration kMigrations[] = {
     {"_tavro_teams", "source_ref", "TEXT"},
     {"_tavro_mcp_oauth_states", "revocation_endpoint", "TEXT"},
     {"_tavro_oauth_states", "verifier", "TEXT"},
+    {"_tavro_oauth_states", "prompt", "TEXT"},
     {"_tavro_connector_schedule", "connections", "TEXT"},
     {"_tavro_connections", "checked_at", "TEXT"},
     {"_tavro_connections", "check_ok", "INTEGER"},

@@ -142,11 +142,11 @@ Answer oauth_start(RouteCall& call) {
 
 Answer oauth_callback(RouteCall& call) {
     auto& server = call.server;
-    const auto reason = call.query("error_description");
     const OAuthCallback callback{.state = call.query("state"),
                                  .code = call.query("code"),
                                  .redirect_uri = oauth_redirect_uri(server.settings.public_base_url),
-                                 .refusal = reason.empty() ? call.query("error") : reason};
+                                 .error = call.query("error"),
+                                 .refusal = call.query("error_description")};
     const auto workspace_of = [&]() -> Store& {
         try {
             return server.registry.workspace(oauth_state_workspace(callback.state));
@@ -156,8 +156,11 @@ Answer oauth_callback(RouteCall& call) {
         }
     };
     try {
-        return callback_page(200,
-                             connector_oauth_callback(server.providers, workspace_of(), callback, server.stop.token()));
+        const auto outcome = connector_oauth_callback(server.providers, workspace_of(), callback, server.stop.token());
+        if (outcome.next_link.empty()) return callback_page(200, outcome.sentence);
+        auto onward = callback_page(303, "");
+        onward.headers.add("location", outcome.next_link);
+        return onward;
     } catch (const Error& error) {
         return callback_page(400, error.what());
     } catch (const std::exception& error) {

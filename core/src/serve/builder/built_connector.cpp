@@ -43,7 +43,7 @@ bool builder_secrets_complete(db::Connection& db, std::string_view name) {
     const auto stored = stored_secret_names(db, name);
     return std::ranges::all_of(spec.list("secrets"), [&](JsonView secret) {
         const auto declared = secret.maybe_text("name");
-        return !declared || stored.contains(*declared);
+        return !declared || stored.contains(*declared) || is_optional_secret(spec, *declared);
     });
 }
 

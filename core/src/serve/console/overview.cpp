@@ -88,6 +88,7 @@ Json connector_entry(db::Connection& db, const Sight& sight, const Connector& co
     for (const auto& code : connection_codes(db, connector.name)) {
         auto own_secrets = connection_secrets(db, connector.name, code);
         connections.push_back({{"name", code}, {"secrets_set", set_secrets(spec, own_secrets)}});
+        if (const auto end = sign_in_end(own_secrets)) connections.back()["signed_in_until"] = *end;
         stored_secrets.merge(std::move(own_secrets));
     }
     for (JsonView stream : spec.list("streams")) {

@@ -27,7 +27,8 @@ inline constexpr AuthKind kAuthKinds[] = {
     {"oauth2_client_credentials", "OAuth 2 with a client id and a client secret, no sign-in screen (server to server).",
      "auth {kind:'oauth2', grant:'client_credentials', token_url, scopes:[...], client_id_secret:'client_id', "
      "client_secret_secret:'client_secret'}; secrets [{name:'client_id'}, {name:'client_secret'}]"},
-    {"oauth2_authorization_code", "OAuth 2 where a person signs in and approves (an app with a client id and secret).",
+    {"oauth2_authorization_code",
+     "OAuth 2 where a person signs in and approves (an app with a client id, and a secret unless it is a public client).",
      "auth {kind:'oauth2', grant:'authorization_code', authorize_url, token_url, scopes:[...], "
      "client_id_secret:'client_id', client_secret_secret:'client_secret'}; secrets [{name:'client_id'}, "
      "{name:'client_secret'}]"},

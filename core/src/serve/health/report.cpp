@@ -185,6 +185,7 @@ Json workspace_health_report(const Caller& caller, const DailyBackups& backups) 
     const auto changed = parts.read("MCP tools", none, mcp_pending_drifts);
     const auto servers = parts.read("MCP servers", none, mcp_troubled_servers);
     auto refusals = parts.read("sign-ins", Names(), failed_connection_checks);
+    auto endings = parts.read("sign-ins", Names(), ending_sign_ins);
     const auto tasks = caller.person.may("govern") ? parts.read("policy reviews", none, open_review_tasks) : none;
     const auto unchecked = parts.read("connectors", Names(), connectors_without_auth_check);
     const Json counted =
@@ -224,6 +225,7 @@ Json workspace_health_report(const Caller& caller, const DailyBackups& backups) 
     }
     for (const auto& server : servers) problems.push_back(server["sentence"]);
     for (auto& refusal : refusals) problems.push_back(std::move(refusal));
+    for (auto& ending : endings) problems.push_back(std::move(ending));
     if (!tasks.empty())
         problems.push_back(fmt::format("{} access policy review task(s) open: `policy_list`", tasks.size()));
 

@@ -1,6 +1,6 @@
 #include "connectors/connection_changes.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include "connectors/connections.h"
 #include "connectors/oauth_states.h"
@@ -48,6 +48,16 @@ TEST_F(ConnectionChanges, AnExpiredStateServesNobody) {
         db.run("UPDATE _tavro_oauth_states SET expires_at=datetime(expires_at, '-601 seconds')");
         EXPECT_FALSE(store_oauth_state_take(db, state));
     });
+}
+
+TEST_F(ConnectionChanges, ASignInThatHasEndedAsksForANewOne) {
+    space.execute(R"sql(UPDATE _tavro_connector_secrets SET
+        vals=json_object('__access_token', 'a', '__access_end', iif(connection='axb', '2020-01-31 09:30', '2999-01-31 09:30')))sql");
+    auto reader = store_reader(space);
+    EXPECT_FALSE(holds_sign_in(connection_secrets(*reader, "crm", "axb")));
+    EXPECT_TRUE(holds_sign_in(connection_secrets(*reader, "crm", "a_b")));
+    EXPECT_THAT(ending_sign_ins(*reader),
+                testing::ElementsAre(testing::HasSubstr("'axb' of 'crm' ended at 2020-01-31 09:30 UTC")));
 }
 
 }  // namespace

@@ -43,8 +43,9 @@ TEST(McpScopes, ReadingComesFirstThenWhatIsHarmless) {
         EXPECT_EQ(join(sign_in_scopes(split(offered, ' ')), " "), chosen);
 }
 
-TEST(McpTokenLifetime, LosesAFifthOrTwentySecondsAndStaysWithinBounds) {
-    const std::pair<Json, double> cases[] = {{nullptr, 3580}, {"50", 3580}, {50.5, 40.4}, {-7, 1}, {1e300, 31'535'980}};
+TEST(McpTokenLifetime, LosesATenthOrAMinuteAndStaysWithinBounds) {
+    const std::pair<Json, double> cases[] = {{nullptr, 3540}, {"soon", 3540}, {"50", 45},
+                                             {50, 45},        {-7, 1},        {1e300, 31'535'940}};
     for (const auto& [expires_in, seconds] : cases) {
         const Json answer = {{"expires_in", expires_in}};
         const auto earliest = deadline_after(std::chrono::duration<double>(seconds - 0.001));
@@ -69,7 +70,7 @@ TEST_F(McpSignIn, LeavesAConnectorWithItsSecretsAndTheAccessTokenInMemory) {
 
     EXPECT_THAT(callback(query).body, HasSubstr("Tavro is now connected to 127.0.0.1."));
     EXPECT_EQ(names_in(remote.requests("/token").at(0).body),
-              "grant_type code redirect_uri client_id code_verifier resource client_secret ");
+              "grant_type code redirect_uri code_verifier resource client_id client_secret ");
     EXPECT_EQ(secrets().size(), 7);
     EXPECT_THAT(rows("SELECT vals FROM _tavro_connector_secrets"), testing::Not(HasSubstr("access-token")));
     EXPECT_EQ(json_text(route(api::local_mcp_probe)), R"({"kind":"oauth_auto","signed_in":true,"last":"ok","why":""})");
@@ -346,7 +347,7 @@ TEST_F(McpRefresh, CallersAtOnceShareOneAndTheNewRefreshTokenIsStored) {
     for (int i = 0; i < 6; ++i) callers.push_back(std::async(std::launch::async, [&] { return tools(); }));
     for (auto& caller : callers) EXPECT_EQ(members(caller.get(), {"count"}), "[1]");
     ASSERT_EQ(remote.requests("/token").size(), 2);
-    EXPECT_EQ(names_in(remote.requests("/token")[1].body), "grant_type refresh_token client_id resource ");
+    EXPECT_EQ(names_in(remote.requests("/token")[1].body), "grant_type refresh_token resource client_id ");
     EXPECT_EQ(secrets().at("__refresh_token"), "refresh-token-2");
 }
 
@@ -368,6 +369,20 @@ TEST_F(McpRefresh, ARunLongerThanItsAccessTokenRenewsItAndGoesOn) {
     EXPECT_EQ(run_items()["status"], "ok");
     remote.on("/token", Reply::json({{"error", "invalid_grant"}}, 400));
     EXPECT_THAT(bare_text(run_items()["error"]), HasSubstr("needs to be signed in again"));
+}
+
+TEST_F(McpRefresh, AProviderThatTakesTheClientsSecretInTheHeaderAloneGetsItThere) {
+    remote.registration["client_secret"] = "client-secret";
+    remote.require_sign_in();
+    remote.on("/token", [&](const KeptRequest& request) {
+        const bool proven = request.header("authorization") == "Basic " + base64("client-one:client-secret");
+        return proven ? remote.issue_tokens(request) : Reply::json({{"error", "invalid_client"}}, 401);
+    });
+    EXPECT_THAT(callback(start_sign_in()).body, HasSubstr("You're connected"));
+    EXPECT_EQ(remote.requests("/token").size(), 2);
+    drop_access_token();
+    EXPECT_EQ(members(tools(), {"count"}), "[1]");
+    EXPECT_EQ(remote.requests("/token").size(), 3) << "the place is remembered";
 }
 
 TEST_F(McpRefresh, ASignInThatTheProviderEndedIsGoneWithItsAccessToken) {

@@ -266,6 +266,12 @@ TEST_F(StreamRuns, NothingCountsAsDeletedForASignInThatIsRefused) {
     EXPECT_EQ(members(run(), {"status", "http_calls"}), R"(["ok",2])");
     EXPECT_EQ(deleted(), "2");
     EXPECT_THAT(problems(), Not(HasSubstr("refused")));
+
+    provider.on("/me", Reply::status(401));
+    call("connection_check", {{"connector", "crm"}});
+    EXPECT_THAT(problems(), HasSubstr("refused"));
+    EXPECT_EQ(run()["status"], "ok");
+    EXPECT_THAT(problems(), Not(HasSubstr("refused"))) << "a good run says that the connection works again";
 }
 
 TEST_F(StreamRuns, SettlesThousandsOfRows) {

@@ -1,6 +1,6 @@
 import { el, fill } from "@tavro/ui/dom.js";
 import { Failure } from "@tavro/ui/server.js";
-import { counted } from "@tavro/ui/text.js";
+import { counted, localTime } from "@tavro/ui/text.js";
 import { toast } from "@tavro/ui/toast.js";
 
 import { BY, path } from "../api.js";
@@ -34,6 +34,11 @@ function requireWebAddress(address) {
 function signInPart(space, connector, connection) {
     const key = `sign-in at ${connector.name}`;
     const place = el("div", { class: "titles", role: "status" });
+    const ending = el("div");
+    const showEnding = () => {
+        const until = connector.connections.find(({ name }) => name === connection.chosen())?.signed_in_until;
+        fill(ending, until && muted(`Signed in until ${localTime(until)}. Connect the account again before then.`));
+    };
     const showAnswer = () => {
         const { redirect_uri: own, authorize_url: href } = space.memory.get(key) ?? {};
         const link = () => el("a", { href, target: "_blank", rel: "noopener noreferrer", text: "open the sign-in page" });
@@ -49,8 +54,10 @@ function signInPart(space, connector, connection) {
         showAnswer();
         window.open(answer.authorize_url, "_blank", "noopener,noreferrer");
     };
+    connection.onChoice(showEnding);
+    showEnding();
     showAnswer();
-    return [inline(button("Connect the account (OAuth)", start)), place];
+    return [inline(button("Connect the account (OAuth)", start)), ending, place];
 }
 
 function secretField(secret) {
@@ -61,7 +68,7 @@ function secretField(secret) {
     const help = secret.help && el("span", { class: "muted", text: textOf(secret.help) });
     const showState = (isSet) => {
         control.placeholder = isSet ? "set — type to replace" : "not set";
-        fill(state, isSet ? badge("set", "ok") : badge("missing", "bad"));
+        fill(state, isSet ? badge("set", "ok") : secret.optional ? badge("optional") : badge("missing", "bad"));
     };
     return { name: secret.name, control, showState, element: el("label", { class: "field" }, title, help, control) };
 }
@@ -114,7 +121,7 @@ function streamItem(space, connector, stream) {
         schedule?.enabled ? button("Pause", toggle) : button("Enable schedule", toggle));
 }
 
-const missingSecrets = ({ secrets }) => secrets.filter((secret) => !secret.set).length;
+const missingSecrets = ({ secrets }) => secrets.filter(({ set, optional }) => !set && !optional).length;
 
 function facts(space, connector) {
     const { name, streams } = connector;

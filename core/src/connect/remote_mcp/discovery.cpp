@@ -57,7 +57,7 @@ Json authorization_server_document(const AuthClient& client, const std::string& 
     const auto path = net::without_trailing_slashes(url.path());
     std::vector<std::string> candidates = {url.origin() + "/.well-known/oauth-authorization-server" + path,
                                            url.origin() + "/.well-known/openid-configuration" + path,
-                                           issuer + "/.well-known/openid-configuration"};
+                                           net::without_trailing_slashes(issuer) + "/.well-known/openid-configuration"};
     candidates.erase(std::unique(candidates.begin(), candidates.end()), candidates.end());
     auto document = first_document(client, candidates);
     if (!document) throw Error("the authorization server publishes no metadata");
@@ -84,7 +84,8 @@ bool takes_hashed_challenge(JsonView server) {
 
 std::vector<std::string> offered_scopes(JsonView resource, JsonView server) {
     constexpr std::string_view kScopes = "scopes_supported";
-    auto scopes = (resource.json(kScopes).is_array() ? resource : server).texts(kScopes);
+    auto scopes = resource.texts(kScopes);
+    if (scopes.empty()) scopes = server.texts(kScopes);
     if (contains(server.texts(kScopes), "offline_access") && !contains(scopes, "offline_access"))
         scopes.emplace_back("offline_access");
     return scopes;

@@ -128,6 +128,8 @@ net::FormFields authorization_query(const ProviderMeta& meta, const std::string&
         {"response_type", "code"},     {"client_id", client_id},          {"redirect_uri", redirect}, {"state", state},
         {"code_challenge", challenge}, {"code_challenge_method", "S256"}, {"resource", meta.resource}};
     if (!scopes.empty()) query.emplace_back("scope", join(scopes, " "));
+    // OpenID providers overlook the wish for a refresh token unless the person is asked.
+    if (contains(scopes, kOfflineAccess)) query.emplace_back("prompt", "consent");
     return query;
 }
 

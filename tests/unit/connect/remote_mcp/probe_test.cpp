@@ -86,7 +86,7 @@ TEST_F(McpProbe, ReadsWhatTheTwoDocumentsSay) {
 
 TEST_F(McpProbe, TriesThreePlacesForEachDocument) {
     remote.require_sign_in();
-    const auto issuer = remote.url("/tenant");
+    const auto issuer = remote.url("/tenant/");
     remote.on("/resource", Reply::status(302).header("location", remote.url("/moved")));
     remote.on("/.well-known/oauth-protected-resource/mcp", Reply::endless(std::string(65'536, ' ')));
     remote.on("/.well-known/oauth-protected-resource", Reply::json({{"resource", remote.url("/")},
@@ -100,7 +100,7 @@ TEST_F(McpProbe, TriesThreePlacesForEachDocument) {
                              "/.well-known/openid-configuration/tenant", "/tenant/.well-known/openid-configuration"));
 
     remote.on("/tenant/.well-known/openid-configuration",
-              Reply::json({{"issuer", issuer + "/"},
+              Reply::json({{"issuer", remote.url("/tenant")},
                            {"authorization_endpoint", remote.url("/a")},
                            {"token_endpoint", remote.url("/t")},
                            {"scopes_supported", {"all", "offline_access"}}}));
@@ -110,6 +110,10 @@ TEST_F(McpProbe, TriesThreePlacesForEachDocument) {
                   "needs_setup " + issuer + " " + remote.url("/t"));
         EXPECT_EQ(join(meta.scopes, " "), "read offline_access");
     }
+    remote.on("/.well-known/oauth-protected-resource", Reply::json({{"resource", remote.url("/")},
+                                                                    {"authorization_servers", {issuer}},
+                                                                    {"scopes_supported", Json::array()}}));
+    EXPECT_EQ(join(probe(remote.address(), true).scopes, " "), "all offline_access") << "an empty list is no list";
 }
 
 TEST_F(McpProbe, CachesAGoodAnswerForADayAndNoFailure) {

@@ -38,6 +38,11 @@ bool RawSocket::send(std::string_view bytes) {
 
 void RawSocket::finish() { ::shutdown(socket_.number(), SHUT_WR); }
 
+void RawSocket::reset_when_closed() {
+    const linger at_once{.l_onoff = 1, .l_linger = 0};
+    ::setsockopt(socket_.number(), SOL_SOCKET, SO_LINGER, &at_once, sizeof at_once);
+}
+
 std::string RawSocket::receive(std::size_t count) {
     std::string text(count, '\0');
     const auto got = ::recv(socket_.number(), text.data(), count, MSG_WAITALL);

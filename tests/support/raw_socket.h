@@ -19,6 +19,8 @@ class RawSocket {
     bool send(std::string_view bytes);
     // No more will be sent; answers can still be read.
     void finish();
+    // The connection will end as that of a program that was killed with an answer unread.
+    void reset_when_closed();
 
     // Fewer bytes when the connection ends before.
     std::string receive(std::size_t count);

@@ -3,6 +3,7 @@
 #include <sys/socket.h>
 
 #include <array>
+#include <cerrno>
 
 namespace tavro::net {
 
@@ -45,9 +46,11 @@ asio::awaitable<Wire::Arrival> Wire::read_when_idle(Deadline deadline) {
 void Wire::watch_end(std::shared_ptr<CancelFlag> flag) {
     if (!unread().empty()) return;
     socket_.async_wait(Socket::wait_read, [socket = socket_.native_handle(), flag = std::move(flag)](ErrorCode error) {
+        if (error) return;
         char next;
         // What arrives while the peer waits for its answer is the next request, and stays where it is.
-        if (!error && ::recv(socket, &next, 1, MSG_PEEK | MSG_DONTWAIT) == 0) flag->raise();
+        const auto size = ::recv(socket, &next, 1, MSG_PEEK | MSG_DONTWAIT);
+        if (size == 0 || (size < 0 && errno == ECONNRESET)) flag->raise();
     });
 }
 

@@ -123,12 +123,17 @@ class ServerTest : public testing::Test {
 };
 
 TEST_F(ServerTest, TellsAHandlerThatItsPeerIsGone) {
-    {
-        RawSocket peer(server_.port());
-        EXPECT_TRUE(peer.send("GET /patient HTTP/1.1\r\n\r\n"));
-        started_.get_future().wait();
+    for (const bool with_reset : {false, true}) {
+        started_ = {};
+        abandoned_ = {};
+        {
+            RawSocket peer(server_.port());
+            EXPECT_TRUE(peer.send("GET /patient HTTP/1.1\r\n\r\n"));
+            started_.get_future().wait();
+            if (with_reset) peer.reset_when_closed();
+        }
+        EXPECT_TRUE(abandoned_.get_future().get()) << "with reset: " << with_reset;
     }
-    EXPECT_TRUE(abandoned_.get_future().get());
 }
 
 struct ImpatientServer : ServerTest {

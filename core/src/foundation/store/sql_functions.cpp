@@ -6,7 +6,6 @@
 #include <array>
 #include <chrono>
 #include <cmath>
-#include <limits>
 
 #include "base/ascii.h"
 #include "base/crypto.h"
@@ -197,13 +196,6 @@ void norm(Call& call) {
     call.result(plain);
 }
 
-std::int64_t nearest_integer(double number) {
-    constexpr double kEnd = 9223372036854775808.0;  // 2^63
-    if (number >= kEnd) return std::numeric_limits<std::int64_t>::max();
-    if (number < -kEnd) return std::numeric_limits<std::int64_t>::min();
-    return static_cast<std::int64_t>(number);
-}
-
 void to_num(Call& call) {
     if (call.type(0) == SQLITE_INTEGER) return call.result(call.integer(0));
     if (call.type(0) == SQLITE_FLOAT) return call.result(call.real(0));
@@ -214,8 +206,10 @@ void to_num(Call& call) {
     if (const auto whole = parse_integer(digits)) return call.result(*whole);
     const auto number = parse_number(digits);
     if (!number) return call.result(*text);
-    if (digits.find('.') != digits.npos || *number != std::trunc(*number)) return call.result(*number);
-    call.result(nearest_integer(*number));
+    constexpr double kEnd = 9223372036854775808.0;  // 2^63, from where on SQLite has no integers
+    const bool is_whole = digits.find('.') == digits.npos && *number == std::trunc(*number);
+    if (!is_whole || *number >= kEnd || *number < -kEnd) return call.result(*number);
+    call.result(static_cast<std::int64_t>(*number));
 }
 
 void to_date(Call& call) {

@@ -37,11 +37,10 @@ constexpr std::array kKinds = {
 };
 
 std::vector<const Kind*> kinds_of(const Json& schema) {
-    const Json& type = member(schema, "type");
     std::vector<const Kind*> kinds;
-    for (const auto& kind : kKinds) {
-        const bool named = type.is_array() ? std::ranges::find(type, kind.name) != type.end() : type == kind.name;
-        if (named) kinds.push_back(&kind);
+    for (const Json& choice : member(schema, "anyOf").is_array() ? schema.at("anyOf") : Json::array({schema})) {
+        const auto kind = std::ranges::find(kKinds, member(choice, "type"), &Kind::name);
+        if (kind != kKinds.end()) kinds.push_back(&*kind);
     }
     return kinds;
 }

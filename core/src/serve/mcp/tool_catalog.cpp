@@ -18,7 +18,7 @@ void open_free_objects(Json& schema) {
     if (!schema.is_structured()) return;
     for (auto& part : schema) open_free_objects(part);
     if (schema.is_object() && schema.value("type", Json()) == "object" && !schema.contains("properties"))
-        schema["additionalProperties"] = {{"description", "any value"}};
+        schema["additionalProperties"] = true;
 }
 
 Json input_schema(const Json& entry, bool why_required) {

@@ -30,12 +30,19 @@ Json tool_named(const Json& tools, const std::string& name) {
 
 // Every schema inside a schema, with the keywords that agents' clients read.
 void expect_sound_schema(const Json& schema, const std::string& where) {
-    static const std::vector<std::string> order = {
-        "type", "enum", "items", "properties", "default", "description", "additionalProperties"};
+    static const std::vector<std::string> order = {"type",       "anyOf",   "enum",        "items",
+                                                   "properties", "default", "description", "additionalProperties"};
     auto next = order.begin();
     for (const std::string& keyword : keys(schema)) {
         next = std::find(next, order.end(), keyword);
         ASSERT_NE(next, order.end()) << where << ": " << keyword << " is unknown or out of order";
+    }
+    // Where a part has no type, or several in one list, some agent frameworks cannot read the whole list of tools.
+    const Json choices = schema.value("anyOf", Json::array());
+    EXPECT_EQ(schema.contains("type") && schema.at("type").is_string(), choices.empty()) << where;
+    for (const Json& choice : choices) expect_sound_schema(choice, where + "|");
+    if (schema.contains("type") && schema.at("type") == "object") {
+        EXPECT_NE(schema.contains("properties"), schema.value("additionalProperties", false)) << where;
     }
     if (schema.contains("items")) {
         EXPECT_EQ(schema.at("type"), "array") << where;

@@ -16,19 +16,26 @@ constexpr std::size_t kLongestToolName = 60;
 
 // These say that something is changed wherever they stand in a name.
 constexpr std::string_view kChangingWords[] = {
-    "accept",    "activate",   "add",         "append",    "approve", "assign",   "attach",   "cancel",    "commit",
-    "create",    "deactivate", "decline",     "delete",    "deploy",  "destroy",  "detach",   "disable",   "drop",
-    "duplicate", "edit",       "enable",      "erase",     "execute", "grant",    "insert",   "install",   "invite",
-    "merge",     "modify",     "move",        "overwrite", "publish", "purge",    "refund",   "reject",    "remove",
-    "rename",    "reopen",     "replace",     "reply",     "reset",   "restart",  "restore",  "revoke",    "save",
-    "send",      "submit",     "subscribe",   "terminate", "trigger", "truncate", "unassign", "uninstall", "unlink",
-    "unlock",    "unpublish",  "unsubscribe", "update",    "upload",  "upsert",   "write"};
+    "accept",    "activate",  "add",       "alter",      "append",      "approve", "assign",   "attach",   "ban",
+    "cancel",    "commit",    "create",    "deactivate", "decline",     "delete",  "deploy",   "destroy",  "detach",
+    "disable",   "drop",      "duplicate", "edit",       "enable",      "erase",   "execute",  "flush",    "forward",
+    "grant",     "increment", "insert",    "install",    "invite",      "kill",    "merge",    "modify",   "move",
+    "notify",    "overwrite", "publish",   "purge",      "refund",      "reject",  "remove",   "rename",   "reopen",
+    "replace",   "reply",     "reset",     "restart",    "restore",     "revoke",  "rollback", "save",     "send",
+    "sendemail", "sendmail",  "submit",    "subscribe",  "terminate",   "toggle",  "trigger",  "truncate", "unassign",
+    "uninstall", "unlink",    "unlock",    "unpublish",  "unsubscribe", "update",  "upload",   "upsert",   "wipe",
+    "write"};
+// Some names are written without a mark between their words: `deleterecord`, but not `deleted_records`.
+constexpr std::string_view kChangingBeginnings[] = {"create", "delete", "insert", "remove", "update"};
+constexpr std::size_t kLongestEnding = 3;
 // These are nouns too: `post_message` changes something, `search_blog_post` and `data_set_list` do not.
 constexpr std::string_view kChangingWordsOrNouns[] = {
-    "archive", "charge", "clear", "close", "copy",     "fork",     "import", "link",  "lock",  "mark", "patch",
-    "pay",     "post",   "push",  "put",   "register", "schedule", "set",    "share", "start", "stop", "transfer"};
-constexpr std::string_view kReadingWords[] = {"count", "describe", "fetch", "find", "get",
-                                              "list",  "lookup",   "query", "read", "search"};
+    "archive",  "change", "charge", "clear", "close", "comment",  "copy", "fork", "import",
+    "link",     "lock",   "mark",   "patch", "pay",   "post",     "push", "put",  "register",
+    "schedule", "set",    "share",  "start", "stop",  "transfer", "vote"};
+// "read" is none of them: `mark_as_read` changes something.
+constexpr std::string_view kReadingWords[] = {"count", "describe", "fetch", "find",  "get",
+                                              "list",  "lookup",   "query", "search"};
 
 // None of these is a noun, so what follows them is what the tool reads: `get_update`, but not `list_update`. Only a
 // joining word can bring a second verb: `get_or_create`.
@@ -52,10 +59,16 @@ bool holds_one_of(const std::vector<std::string>& words, const auto& wanted) {
     return std::ranges::any_of(words, [&](const auto& word) { return std::ranges::count(wanted, word) > 0; });
 }
 
+bool begins_with_a_change(std::string_view word) {
+    return std::ranges::any_of(kChangingBeginnings, [&](std::string_view verb) {
+        return word.starts_with(verb) && word.size() > verb.size() + kLongestEnding;
+    });
+}
+
 bool reads_by_name(std::string_view name) {
     const auto words = words_of(name);
     if (std::ranges::count(kReadingVerbs, words.front()) > 0 && !holds_one_of(words, kJoiningWords)) return true;
-    return !holds_one_of(words, kChangingWords) &&
+    return !holds_one_of(words, kChangingWords) && std::ranges::none_of(words, begins_with_a_change) &&
            (!holds_one_of(words, kChangingWordsOrNouns) || holds_one_of(words, kReadingWords));
 }
 

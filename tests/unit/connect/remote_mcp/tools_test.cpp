@@ -210,10 +210,11 @@ TEST(McpReadOnly, ANameInAnySpellingTellsThatSomethingIsChanged) {
         return mcp_tool_reads(tool);
     };
     for (const auto* name : {"Search_People", "list-items", "customers", "getUpdate", "deleted_records", "post_search",
-                             "updates", "settings", "", "Клиенты"})
+                             "updates", "settings", "", "Клиенты", "read_posts", "updater_list"})
         EXPECT_TRUE(reads(name)) << name;
     for (const auto* name : {"deleteRecord", "record-delete", "HTTPDelete", "DELETE_RECORD", "slack_post_message",
-                             "get_or_create", "list_update", "crm.record.add", "delete2", "sendMail"})
+                             "get_or_create", "list_update", "crm.record.add", "delete2", "sendMail", "deleterecord",
+                             "jira_createissue", "mark_as_read", "changeStatus"})
         EXPECT_FALSE(reads(name)) << name;
 }
 

@@ -3,9 +3,13 @@
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 
+#include <future>
+
+#include "base/cancel.h"
 #include "catalog/tables.h"
 #include "imports/files.h"
 #include "imports/recipes.h"
+#include "support/eventually.h"
 #include "support/full_disk.h"
 #include "support/space.h"
 
@@ -154,6 +158,28 @@ TEST_F(Imports, NeedADryRunOfTheSameContentAndSettings) {
     EXPECT_EQ(refusal(false), "") << "the same content under another id";
     put("id,amount,client\n1,5,Bo\n");
     EXPECT_THAT(refusal(false), StartsWith("no dry run for exactly"));
+}
+
+TEST_F(Imports, ADryRunEndsWithItsCallerAndARealOneIsFinished) {
+    put("id,amount\n1,5\n");
+    run(true);
+    for (const bool dry_run : {true, false}) {
+        CancelFlag gone;
+        const Caller waiting(space, full_person(), gone.token());
+        std::optional<WriterLock> writer(std::in_place, space.store, "x");
+        auto refusal = std::async(std::launch::async, [&] {
+            return error_of([&] {
+                import_run(
+                    waiting,
+                    {.file = "f.csv", .dry_run = dry_run, .settings = {{"table", "sales"}, {"key_columns", {"id"}}}});
+            });
+        });
+        EXPECT_TRUE(test::eventually([&] { return writer->wanted(); }));
+        gone.raise();
+        writer.reset();
+        EXPECT_EQ(refusal.get(), dry_run ? "import cancelled: nothing was written" : "");
+        EXPECT_EQ(stored(), dry_run ? "" : "1 5.0");
+    }
 }
 
 TEST_F(Imports, MatchColumnsByNameOrAsTold) {

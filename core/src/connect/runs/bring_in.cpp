@@ -103,7 +103,8 @@ Json run_twice(const RunServices& services, Store& store, const std::string& con
     };
     Json answer = {{"connector", connector}, {"table", stream.json("target_table")}};
     if (const auto dry = run(true); dry.status != RunStatus::ok) {
-        answer.update({{"status", status_word(dry.status)}, {"error", or_null(dry.script.error)}, {"step", "dry run"}});
+        const auto error = dry.script.error.value_or(join(missing_records(dry), ". "));
+        answer.update({{"status", status_word(dry.status)}, {"error", error}, {"step", "dry run"}});
         return answer;
     }
     const auto real = run(false);

@@ -61,7 +61,8 @@ function recordsIn({ content, structured }) {
     isMember = isObject(list) && name in list;
     list = isMember ? opened(list[name]) : null;
   }
-  if (Array.isArray(list)) return list;
+  // Some servers leave null in the place of a record that the caller may not see.
+  if (Array.isArray(list)) return list.filter(record => record !== null);
   return isMember && list === null ? [] : null;
 }
 

@@ -247,6 +247,14 @@ TEST_F(McpBringIn, AFailedDryRunKeepsTheStreamAndWritesNothing) {
     EXPECT_EQ(rows("SELECT version, json_array_length(spec, '$.streams') FROM _tavro_connectors"), "2,1");
 }
 
+TEST_F(McpBringIn, WhatIsNoRecordInAListIsLeftOutOrToldOf) {
+    Json list = json(R"([{"id":1,"name":"a"},null,{"id":2,"name":"b"}])");
+    remote.tool_result = [&](const Json&) { return structured({{"items", list}}); };
+    EXPECT_EQ(members(bring_in(), {"status", "rows_written"}), R"(["ok",2])");
+    list.push_back("and 7 more");
+    EXPECT_EQ(members(bring_in(), {"step", "error"}), R"(["dry run","1 record(s) have no key (id) and got no row"])");
+}
+
 TEST_F(McpBringIn, TablesMadeFromTheWindowAreHeldAgainstThePolicies) {
     const Person governor = person({"govern"});
     define("");

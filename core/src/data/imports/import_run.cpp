@@ -95,7 +95,8 @@ void check_column_settings(const Import& import) {
     auto needed = settings.key_columns;
     if (settings.replaces_period()) needed.push_back(*settings.period_column);
     for (const auto& column : needed) {
-        if (!has(column) || import.fills(column)) continue;
+        if (!has(column)) throw Error(fmt::format("key column '{}' is not a column of {}", column, settings.table));
+        if (import.fills(column)) continue;
         throw Error(fmt::format(
             "no column of the file feeds '{}': give `columns` = {{file column: table column}}. File columns: {}",
             column, json_text(import.csv.header)));

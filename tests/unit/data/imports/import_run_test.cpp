@@ -191,6 +191,7 @@ TEST_F(Imports, MatchColumnsByNameOrAsTold) {
               "the file has no column 'Sum'. Its columns: Nr, Amount, Client");
     EXPECT_EQ(refusal(true, {{"columns", {{"Nr", "_loaded_at"}, {"Amount", "id"}}}}),
               "column '_loaded_at': maintained by Tavro, it cannot be written");
+    EXPECT_EQ(refusal(true, {{"key_columns", {"Nr"}}}), "key column 'Nr' is not a column of sales");
     load({{"columns", {{"Nr", "id"}, {"Client", "client"}}}, {"source_column", "source"}});
     EXPECT_EQ(stored(), "1 Ana f.csv");
     put(",amount\n1,5\n");

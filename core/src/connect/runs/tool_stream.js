@@ -80,16 +80,20 @@ function valuesBeside(value, name = '') {
 const ONWARD = /(next|cursor|continuation|next(page|offset|index|link|url|key)|(page|next|continuation)token)$/;
 const BACKWARD = /prev|start|first|current|sync/;
 const PAGES = /(totalpages|pagecount|numpages|lastpage|pages)$/;
-const TOTAL = /(count|total(items|records|results|rows|elements|size)?)$/;
+const TOTAL = /(count|numfound|total(items|records|results|rows|elements|size|value)?)$/;
+
+// Some servers write numbers and flags as texts.
+const meant = value => (/^(true|false|0|[1-9]\d{0,14})$/.test(value) ? JSON.parse(value) : value);
 
 // What an answer says of further pages: whether there are `more`, whether they have `ended`, and the `cursor` to them.
 function signsOf(result, read, pages) {
   const values = valuesBeside(result), says = [];
-  for (const [name, value] of values) {
+  for (const [name, written] of values) {
+    const value = meant(written);
     if (typeof value === 'boolean') {
       if (/(more|next|nextpage)$/.test(name)) says.push(value);
       if (/(islast|lastpage)$/.test(name)) says.push(!value);
-      if (value ? /truncated$/.test(name) : /done$/.test(name)) says.push(true);
+      if (value ? /(truncated|partial|incomplete(results)?)$/.test(name) : /done$/.test(name)) says.push(true);
     } else if (typeof value === 'number') {
       if (PAGES.test(name)) says.push(value > pages);
       // A total that is no greater may be that of the page.
@@ -97,7 +101,7 @@ function signsOf(result, read, pages) {
     }
   }
   const cursors = values.filter(([name, value]) =>
-    typeof value !== 'boolean' && ONWARD.test(name) && !BACKWARD.test(name));
+    typeof meant(value) !== 'boolean' && ONWARD.test(name) && !BACKWARD.test(name));
   // Some answers name the last record's cursor even when nothing follows it.
   const next = cursors.filter(([name]) => name.includes('next'));
   const cursor = (next.length > 0 || says.includes(false) ? next : cursors).find(([, value]) => value);
@@ -109,7 +113,7 @@ function signsOf(result, read, pages) {
 const CURSOR = /(cursor|continuation|(page|next|continuation)token)$/;
 const OFFSET = /^(offset|skip|startat|startindex)$/;
 const PAGE = /^(page|pagenumber|pageno|pageindex)$/;
-const LIMIT = new RegExp('(limit|top|take|(page|batch)size|perpage|^(first|last|count|size|n|after|before)|' +
+const LIMIT = new RegExp('(limit|top|topk|take|(page|batch)size|perpage|^(first|last|count|size|rows|n|k|after|before)|' +
   '(max|num)(results|items|rows|records|count)?|days|hours)$');
 
 const argumentLike = pattern => Object.keys(ARGUMENTS).find(name => pattern.test(plain(name)));

@@ -84,6 +84,16 @@ const Listing kListings[] = {
          return structured({{"items", records}, {"total", 100}});
      },
      false},
+    {"a part that only a total in a text tells of", "{}",
+     [](const Json& records, JsonView) {
+         return structured({{"total", std::to_string(records.size() + 1)}, {"items", records}});
+     },
+     false},
+    {"a part that calls itself incomplete", "{}",
+     [](const Json& records, JsonView) {
+         return structured({{"incomplete_results", "true"}, {"items", records}});
+     },
+     false},
     {"an offset that is ignored", R"({"offset":0})",
      [](const Json& records, JsonView) {
          return structured({{"items", records}});

@@ -225,16 +225,15 @@ std::string text_of_bytes(std::string bytes) {
 
 std::string text_in_charset(std::string bytes, std::string_view charset) {
     constexpr std::string_view kMark = "\xEF\xBB\xBF";
+    // ICU's names. Many servers call every text Latin-1, and the web reads that as Windows-1252 (the last name).
+    constexpr std::array<std::string_view, 4> kUsual = {"UTF-8", "US-ASCII", "ISO-8859-1", "ibm-5348_P100-1997"};
     if (bytes.starts_with(kMark)) return text_of_bytes(bytes.substr(kMark.size()));
-    if (bytes.starts_with("\xFF\xFE") || bytes.starts_with("\xFE\xFF")) charset = "utf-16";
+    if (bytes.starts_with("\xFF\xFE") || bytes.starts_with("\xFE\xFF")) charset = "UTF-16";
     UErrorCode status = U_ZERO_ERROR;
-    const auto* known = ucnv_getAlias(std::string(charset).c_str(), 0, &status);
-    const std::string name = ascii_lower(known ? known : "");
-    if (name.empty() || name == "utf-8" || name == "us-ascii") return text_of_bytes(std::move(bytes));
-    // What calls itself Latin-1 is Windows-1252 on the web, which only adds characters.
-    const auto encoding = name == "iso-8859-1" ? "windows-1252" : name;
+    const auto* name = ucnv_getAlias(std::string(charset).c_str(), 0, &status);
+    if (!name || std::ranges::find(kUsual, name) != kUsual.end()) return text_of_bytes(std::move(bytes));
     std::string text;
-    icu::UnicodeString(bytes.data(), static_cast<std::int32_t>(bytes.size()), encoding.c_str()).toUTF8String(text);
+    icu::UnicodeString(bytes.data(), static_cast<std::int32_t>(bytes.size()), name).toUTF8String(text);
     return text;
 }
 

@@ -42,7 +42,7 @@ TEST_F(ProviderCalls, ReadTextsInTheEncodingOfTheirService) {
     define("{}");
     const std::tuple<const char*, std::string, const char*> cases[] = {
         {"application/json; charset=ISO-8859-1", "{\"n\":\"M\xFCller \x80\"}", "Müller €"},
-        {"application/json", "{\"n\":\"M\xFCller, M\xC3\xBCnchen\"}", "Müller, München"},
+        {"application/json; charset=latin1", "{\"n\":\"M\xFCller, M\xC3\xBCnchen\"}", "Müller, München"},
         {"application/json;charset=utf-8", "\xEF\xBB\xBF{\"n\":\"Łódź\"}", "Łódź"},
         {"text/json; charset=\"windows-1251\"", "{\"n\":\"\xCC\xE8\xF0\"}", "Мир"},
         {"application/json; charset=none", "{\"n\":\"é\"}", "é"},

@@ -26,7 +26,8 @@ void resume(db::Connection&, BuilderSession& session) {
 }
 
 // The person may have answered at the last moment, so the phase is looked at again here. A screen shows itself by
-// asking for the session, so the first empty wait also tells that there is none.
+// asking for the session, so the first empty wait also tells that there is none. After a pause the person may go on in
+// another chat program, so the screen has to show itself again.
 void count_empty_wait(db::Connection&, BuilderSession& session) {
     if (!awaits_person(session)) return;
     if (!session.view().has("has_screen")) {
@@ -36,6 +37,7 @@ void count_empty_wait(db::Connection&, BuilderSession& session) {
     if (++session.polls < kMostWaits) return;
     session.polls = 0;
     session.state["paused"] = true;
+    if (!session.lacks_screen()) session.state.erase("has_screen");
 }
 
 // Gives the session as soon as it has something for the agent, else when the wait has ended and was counted.

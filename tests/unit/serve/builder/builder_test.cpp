@@ -469,6 +469,14 @@ TEST_F(Builder, TheSixthEmptyWaitPausesAndTheNextCallResumes) {
     EXPECT_EQ(app()["paused"], false);
 }
 
+TEST_F(Builder, AfterAPauseTheAgentAsksWhereNoScreenShowsAnyMore) {
+    reach_auth_choice();
+    while (step()["status"] != "paused") continue;
+    EXPECT_EQ(report("auth_choice", R"({"index":0})")["task"]["kind"], "auth_choice") << "a screen may still be open";
+    app();
+    EXPECT_EQ(step()["status"], "waiting");
+}
+
 TEST_F(Builder, AnEndlessWaitEndsWithTheAnswerOrTheServer) {
     reach_auth_choice();
     settings.builder_wait = std::chrono::milliseconds::max();

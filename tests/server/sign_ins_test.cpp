@@ -55,6 +55,9 @@ struct SignIns : ProviderServer {
         provider.on("/login", Reply::text(R"({"data":[{"token":"login-token"}]})"));
     }
 
+    // As a restart does. Entering secrets, if only the same, has the same effect.
+    void drop_access_tokens() { set_secrets({{"client_id", "the id"}}); }
+
     std::string last_authorization() { return provider.requests("/items").back().header("authorization"); }
 
     static std::string in_link(const std::string& link, const char* name) {
@@ -138,15 +141,13 @@ TEST_F(SignIns, ARefusedTokenIsReplacedOnceAndStaysMasked) {
 
 TEST_F(SignIns, ATokenLivesAsLongAsItsAnswerSays) {
     define_oauth2("client_credentials");
-    const std::pair<const char*, bool> kept[] = {
-        {"1e300", true}, {"\"5\"", true}, {"60", true}, {"0", false}, {"-1e300", false}};
-    for (const auto& [expires_in, is_kept] : kept) {
+    for (const char* expires_in : {"1e300", "\"5\"", "\"nan\"", "60"}) {
         set_secrets(client);
         provider.on("/token", Reply::text(fmt::format(R"({{"access_token":"t","expires_in":{}}})", expires_in)));
         EXPECT_EQ(call()["status"], 200);
         provider.forget_requests();
         call();
-        EXPECT_EQ(provider.requests("/token").empty(), is_kept) << expires_in;
+        EXPECT_TRUE(provider.requests("/token").empty()) << expires_in;
     }
 }
 
@@ -222,7 +223,6 @@ TEST_F(SignIns, AClientProvesItselfWhereItsProviderLooks) {
         {in_header, Reply::status(401), 2},
         {in_body, Reply::json({{"error", "invalid_client"}}, 400), 2},
         {in_header, Reply::json({{"error", "invalid_client"}}, 400), 2}};
-    lifetime = 0;
     define(oauth2("authorization_code"));
     set_secrets(odd_client);
     for (const auto& [accepts, refusal, requests] : cases) {
@@ -232,8 +232,10 @@ TEST_F(SignIns, AClientProvesItselfWhereItsProviderLooks) {
         EXPECT_EQ(callback(start_sign_in()).status, 200);
         EXPECT_EQ(provider.requests("/token").size(), requests);
         provider.forget_requests();
+        drop_access_tokens();
         EXPECT_EQ(call()["status"], 200);
-        for (const auto& request : provider.requests("/token")) EXPECT_TRUE(accepts(request)) << "it is remembered";
+        ASSERT_EQ(provider.requests("/token").size(), 1U) << "it is remembered";
+        EXPECT_TRUE(accepts(provider.requests("/token")[0]));
     }
 
     set_secrets({{"client_secret", "another"}});
@@ -264,8 +266,7 @@ TEST_F(SignIns, WithoutARefreshTokenAConnectionLastsAsLongAsItsAccessToken) {
     provider.on("/token", Reply::json({{"access_token", "for-days"}, {"expires_in", 2 * 24 * 3600}}));
     EXPECT_THAT(callback(start_sign_in()).body,
                 testing::ContainsRegex("is connected until 2[0-9-]* [0-9:]* UTC, and needs a new sign-in then"));
-    // The entered secrets have every cached token dropped, as a restart does.
-    set_secrets(client);
+    drop_access_tokens();
     provider.forget_requests();
     call();
     EXPECT_EQ(last_authorization(), "Bearer for-days");
@@ -285,9 +286,14 @@ TEST_F(SignIns, WithoutARefreshTokenAConnectionLastsAsLongAsItsAccessToken) {
 TEST_F(SignIns, TheSecondAccountIsChosenAndNamed) {
     define_oauth2("authorization_code");
     set_secrets(client, "second");
-    const auto id_token = "e30." + base64url(R"({"email":"bea@example.com"})") + ".c2ln";
-    provider.on("/token", Reply::json({{"access_token", "a"}, {"refresh_token", "r"}, {"id_token", id_token}}));
-    EXPECT_THAT(callback(start_sign_in()).body, HasSubstr("crm (default) is connected as bea@example.com."));
+    const std::pair<std::string, std::string> names[] = {
+        {"bea@example.com", "bea@example.com. You"},
+        {"<b>\n" + std::string(200, 'x'), "&lt;b&gt; " + std::string(96, 'x') + "…. You"}};
+    for (const auto& [email, shown] : names) {
+        const auto id_token = "e30." + base64url(json_text({{"email", email}})) + ".c2ln";
+        provider.on("/token", Reply::json({{"access_token", "a"}, {"refresh_token", "r"}, {"id_token", id_token}}));
+        EXPECT_THAT(callback(start_sign_in()).body, HasSubstr("crm (default) is connected as " + shown));
+    }
 
     auto link = admin("POST", "/admin/oauth/crm/start", {{"connection", "second"}})["authorize_url"].get<std::string>();
     for (const char* prompt : {"select_account", "login", ""}) {
@@ -315,7 +321,8 @@ TEST_F(SignIns, OneRenewalServesAllWhoWait) {
 TEST_F(SignIns, AFailedExchangeSpendsItsState) {
     define_oauth2("authorization_code");
     const std::pair<Reply, const char*> cases[] = {
-        {Reply::status(400), "HTTP 400 from the token endpoint: the code was refused"},
+        {Reply::status(400), "HTTP 400 from the token endpoint: the code was refused</p>"},
+        {Reply::status(401), "HTTP 401 from the token endpoint: the code was refused, or the client secret was</p>"},
         {Reply::json({{"access_token", "t"}, {"expires_in", 3600}}),
          "offline access in the scopes; an OpenID provider may also need `prompt=consent` in"},
         {Reply::drop(), "<p>the token request failed</p>"}};
@@ -349,15 +356,15 @@ TEST_F(SignIns, AProviderThatRefusesThePersonSaysWhy) {
 }
 
 TEST_F(SignIns, NoRefreshTokenIsUsedTwice) {
-    lifetime = 0;
     define_oauth2("authorization_code");
     callback(start_sign_in());
-    {
+    for (int round = 0; round < 3; ++round) {
+        drop_access_tokens();
         std::vector<std::jthread> callers;
         for (int i = 0; i < 8; ++i) callers.emplace_back([&] { EXPECT_EQ(call()["text"], "Bearer ***"); });
     }
     const auto sent = provider.requests("/token");
-    ASSERT_GT(sent.size(), 2U);
+    ASSERT_EQ(sent.size(), 4U);
     for (std::size_t i = 1; i < sent.size(); ++i)
         EXPECT_EQ(sent[i].body, fmt::format("grant_type=refresh_token&refresh_token=refresh-{}&client_id=the+id&"
                                             "client_secret=client-secret",

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cmath>
 #include <optional>
 
 #include "base/crypto.h"
@@ -14,6 +15,8 @@ namespace {
 
 constexpr double kUsualLifetime = 3600, kLongestLifetime = 365 * 24 * 3600;
 constexpr std::chrono::minutes kLongestMargin{1};
+constexpr std::chrono::duration<double> kLeastUse = std::chrono::seconds(1);
+constexpr std::size_t kMostAccountCharacters = 100;
 
 // What a signed token says; null for any other token.
 Json claims_of(std::string_view token) {
@@ -33,26 +36,30 @@ std::optional<double> claimed_lifetime(std::string_view token) {
     return lifetime > 0 ? std::optional(lifetime) : std::nullopt;
 }
 
-// Some providers write the number as a text.
+// Some providers write the number as a text, which may also spell "nan" or "inf".
 std::optional<double> announced_lifetime(JsonView answer) {
     if (const auto number = answer.maybe_number("expires_in")) return number;
     const auto text = answer.text("expires_in");
     double seconds = 0;
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), seconds);
-    return error == std::errc() && end == text.data() + text.size() ? std::optional(seconds) : std::nullopt;
+    const bool is_number = error == std::errc() && end == text.data() + text.size() && std::isfinite(seconds);
+    return is_number ? std::optional(seconds) : std::nullopt;
 }
 
+// The provider's user may have chosen the name, which is shown within a sentence.
 std::string account_in(std::string_view id_token) {
     const auto claims = claims_of(id_token);
     for (const auto* name : {"email", "preferred_username", "name"})
-        if (auto account = JsonView(claims).text(name); !account.empty()) return account;
+        if (const auto account = fold_space(JsonView(claims).text(name)); !account.empty())
+            return abridged(account, kMostAccountCharacters);
     return "";
 }
 
 }  // namespace
 
 Deadline TokenAnswer::usable_until() const {
-    return deadline_after(lifetime - std::min<std::chrono::duration<double>>(lifetime / 10, kLongestMargin));
+    const auto margin = std::min<std::chrono::duration<double>>(lifetime / 10, kLongestMargin);
+    return deadline_after(std::max(lifetime - margin, kLeastUse));
 }
 
 TokenAnswer read_token_answer(JsonView answer) { return read_token_answer(answer, answer.text("access_token")); }

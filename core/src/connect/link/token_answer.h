@@ -17,7 +17,8 @@ struct TokenAnswer {
     std::string account;                     // who has signed in, by the name that an OpenID provider tells
 
     // When to replace the access token, so that it does not end on its way to the provider: a tenth of its lifetime
-    // before its end, and a minute at most.
+    // before its end, and a minute at most. Whatever the answer says, a new token serves for a second, since each
+    // renewal may end the token that others have just been given.
     Deadline usable_until() const;
 };
 TokenAnswer read_token_answer(JsonView answer);

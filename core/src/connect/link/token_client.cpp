@@ -41,7 +41,9 @@ SignInAnswer ask_as_client(TokenClient& client, const net::FormFields& fields, c
     other.method = client.method == kSecretInHeader ? kSecretInBody : kSecretInHeader;
     auto second = send_as(other, fields, post);
     // An endpoint that does not look for the secret there misses the client in the request.
-    if (may_refuse_client(second) || error_code(second) == "invalid_request") return answer;
+    if (error_code(second) == "invalid_request") return answer;
+    // Of two refusals the one that names the client says more.
+    if (may_refuse_client(second)) return refuses_client(answer) ? answer : second;
     if (second.accepted()) client = std::move(other);
     return second;
 }

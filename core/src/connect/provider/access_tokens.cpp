@@ -164,7 +164,9 @@ TokenAnswer ask_token_endpoint(ProviderCallContext& context, const net::FormFiel
         return ask(context, snapshot.auth().text("token_url"), headers, sent, cut);
     });
     if (refuses_client(answer)) throw ClientRefused(client_refusal(client, answer.status));
-    const auto json = accepted_answer(answer, "token", fmt::format(": {} refused", offered));
+    // By the standard, this status speaks of the client, but some providers give it to what was offered too.
+    const auto* or_client = answer.status == 401 && !client.secret.empty() ? ", or the client secret was" : "";
+    const auto json = accepted_answer(answer, "token", fmt::format(": {} refused{}", offered, or_client));
     if (client.method != known_method) remember_method(context, client.method);
     return read_token_answer(json);
 }

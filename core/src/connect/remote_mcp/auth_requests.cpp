@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "base/text.h"
 #include "connectors/addresses.h"
 #include "net/public_address.h"
@@ -34,6 +36,17 @@ Json json_of(std::string_view body, std::string_view whose) {
     auto json = parse_json(clean_utf8(body));
     if (!json) throw Error(fmt::format("{} answer is not JSON", whose));
     return std::move(*json);
+}
+
+// Empty when there is none, or when it repeats a secret that was sent, as a few providers do with what they refuse.
+std::string error_code(JsonView refusal, const net::FormFields& fields, const TokenClient& client) {
+    constexpr std::string_view kSecretFields[] = {"code", "code_verifier", "refresh_token"};
+    const auto code = refusal.text("error");
+    const auto repeats = [&](std::string_view secret) { return !secret.empty() && code.find(secret) != code.npos; };
+    const bool repeats_field = std::ranges::any_of(fields, [&](const auto& field) {
+        return std::ranges::count(kSecretFields, field.first) > 0 && repeats(field.second);
+    });
+    return repeats_field || repeats(client.secret) ? "" : std::string(first_chars(code, kLongestErrorCode));
 }
 
 }  // namespace
@@ -76,7 +89,8 @@ Json AuthClient::provider_token_request(std::string_view endpoint, const net::Fo
     });
     Json json = json_of(answer.text, "the provider's");
     if (answer.status < 400) return json;
-    throw Error(std::string(first_chars(JsonView(json).maybe_text("error").value_or("refused"), kLongestErrorCode)));
+    const auto code = error_code(json, fields, client);
+    throw Error(code.empty() ? "refused" : code);
 } catch (const net::ClientError&) {
     throw NoTokenAnswer();
 }

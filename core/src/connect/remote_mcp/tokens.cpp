@@ -16,7 +16,6 @@ namespace tavro {
 namespace {
 
 constexpr std::chrono::seconds kRevocationLimit{5};
-constexpr std::chrono::seconds kLeastUse{1};  // of an access token
 constexpr std::string_view kFinalRefusals[] = {"invalid_grant", "invalid_client", "unauthorized"};
 
 constexpr std::pair<const char*, std::string McpGrant::*> kGrantSecrets[] = {
@@ -123,8 +122,7 @@ bool disconnect(const AuthClient& client, Store& store, const std::string& addre
 
 AccessToken mcp_tokens_in(JsonView answer) {
     auto tokens = read_token_answer(answer);
-    const auto until = std::max(tokens.usable_until(), deadline_after(kLeastUse));
-    return {std::move(tokens.access_token), until, std::move(tokens.refresh_token)};
+    return {std::move(tokens.access_token), tokens.usable_until(), std::move(tokens.refresh_token)};
 }
 
 AccessToken McpTokens::oauth_refresh_token(const ConnectionSnapshot& connection,

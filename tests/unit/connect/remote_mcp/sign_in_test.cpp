@@ -3,6 +3,7 @@
 #include <future>
 
 #include "base/text.h"
+#include "link/token_answer.h"
 #include "remote_mcp/server_connector.h"
 #include "remote_mcp/tokens.h"
 #include "remote_space.h"
@@ -43,13 +44,13 @@ TEST(McpScopes, ReadingComesFirstThenWhatIsHarmless) {
         EXPECT_EQ(join(sign_in_scopes(split(offered, ' ')), " "), chosen);
 }
 
-TEST(McpTokenLifetime, LosesATenthOrAMinuteAndStaysWithinBounds) {
-    const std::pair<Json, double> cases[] = {{nullptr, 3540}, {"soon", 3540}, {"50", 45},
+TEST(TokenLifetime, LosesATenthOrAMinuteAndStaysWithinBounds) {
+    const std::pair<Json, double> cases[] = {{nullptr, 3540}, {"soon", 3540}, {"nan", 3540},      {"50", 45},
                                              {50, 45},        {-7, 1},        {1e300, 31'535'940}};
     for (const auto& [expires_in, seconds] : cases) {
         const Json answer = {{"expires_in", expires_in}};
         const auto earliest = deadline_after(std::chrono::duration<double>(seconds - 0.001));
-        const auto until = mcp_tokens_in(answer).usable_until;
+        const auto until = read_token_answer(answer).usable_until();
         EXPECT_TRUE(earliest <= until && until <= deadline_after(std::chrono::duration<double>(seconds + 0.001)))
             << expires_in;
     }
@@ -127,6 +128,8 @@ TEST_F(McpSignIn, EveryFailedReturnSpendsItsStateAndConnectsNothing) {
         {"&code=the-code", {}, 400, "was incomplete", "refused"},
         {issuer + "&code=", {}, 400, "had no code", "refused"},
         {issuer + "&code=wrong", {}, 403, "refused the sign-in", "refused"},
+        {issuer + "&code=the-code", Reply::json({{"error", "no such code: the-code"}}, 400), 403,
+         "refused the sign-in (refused).", "refused"},
         {issuer + "&code=the-code", Reply::drop(), 502, "refused the sign-in", "unreachable"},
         {issuer + "&code=the-code", Reply::json({{"access_token", 7}}), 403, "gave no access", "refused"},
     };

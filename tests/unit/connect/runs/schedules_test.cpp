@@ -182,7 +182,7 @@ TEST_F(Schedules, PauseOnlyWhenEveryConnectionIsRefusedForGood) {
 }
 
 TEST_F(Schedules, PauseWhenThePersonsSignInIsLost) {
-    provider.on("/token", Reply::json({{"access_token", "a"}, {"expires_in", 0}}));
+    provider.on("/token", Reply::json({{"access_token", "a"}}));
     define("", kHourly,
            json_text({{"auth",
                        {{"kind", "oauth2"},
@@ -198,6 +198,7 @@ TEST_F(Schedules, PauseWhenThePersonsSignInIsLost) {
     });
     dry_run();
     enable();
+    state.providers.connectors.tokens.forget({"default", "crm", "default"});
     provider.on("/token", Reply::status(503));
     tick();
     EXPECT_THAT(outcome(), StartsWith(R"([true,"default: refused: HTTP 503 from the token endpoint")"));

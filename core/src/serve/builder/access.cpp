@@ -22,6 +22,10 @@ void go_on_with_new_secrets(db::Connection& db, BuilderSession& session) {
 
 }  // namespace
 
+std::string builder_connection(Store& store, const BuilderSession& session) {
+    return default_connection(*store_reader(store), session.connector);
+}
+
 void check_or_ask_for_secrets(db::Connection& db, BuilderSession& session) {
     session.state["phase"] = builder_secrets_complete(db, session.connector) ? "verify" : "secrets";
 }
@@ -36,8 +40,7 @@ std::optional<ConnectionSnapshot> refused_connection(const BuilderCall& call, co
     // A sign-in that a person finishes in the console is asked for by the task of the check itself.
     if (!connector || JsonView(connector->spec).list("secrets").empty() || needs_authorization(connector->spec))
         return std::nullopt;
-    const auto code = resolve_connection(*store_reader(store), session.connector, kDefaultConnection);
-    auto connection = read_connection(store, session.connector, code);
+    auto connection = read_connection(store, session.connector, builder_connection(store, session));
     const bool is_refused =
         connection.exists && connection_is_refused(call.runs.providers, store, connection, call.stop);
     return is_refused ? std::optional(std::move(connection)) : std::nullopt;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <optional>
+#include <string>
 #include <string_view>
 
 #include "builder/sessions.h"
@@ -10,6 +11,9 @@
 namespace tavro {
 
 class BuilderSignal;
+
+// The connection that a session reads with, and whose secrets the person types: the default one.
+std::string builder_connection(Store& store, const BuilderSession& session);
 
 // Once the streams are built: the agent checks them with the secrets, or the person is asked for these first.
 void check_or_ask_for_secrets(db::Connection& db, BuilderSession& session);

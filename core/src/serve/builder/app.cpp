@@ -54,7 +54,7 @@ Json take_secrets(const ScreenCall& call) {
     require_connector_whole(definition_sight(call.caller), load_connector(call.caller.store, call.session.connector));
     for (auto& value : values) value = std::string(trim(text_or_empty(value)));
     connector_secrets_set(call.runs.providers.connectors.tokens, call.caller.store, call.session.connector,
-                          kDefaultConnection, values, "admin");
+                          builder_connection(call.caller.store, call.session), values, "admin");
     call.audit("connector_builder_secrets", fmt::format(" ({} value(s), via the screen)", values.size()));
     builder_secrets_stored(call.caller.store, call.signal, call.session.connector);
     return builder_screen_state(call, builder_session_read(call, call.session.id));

@@ -7,7 +7,6 @@
 #include "base/json_view.h"
 #include "base/text.h"
 #include "connectors/connections.h"
-#include "connectors/secrets.h"
 
 namespace tavro {
 
@@ -27,12 +26,8 @@ std::string entity_table(std::string_view connector, std::string_view entity) {
     return std::string(first_chars(fmt::format("{}_{}", connector, entity), kLongestTableName));
 }
 
-std::set<std::string> stored_secret_names(db::Connection& db, std::string_view connector) {
-    std::set<std::string> names;
-    for (const auto& code : connection_codes(db, connector)) {
-        for (const auto& [name, value] : connection_secrets(db, connector, code)) names.insert(name);
-    }
-    return names;
+ConnectorSecrets builder_secrets(db::Connection& db, std::string_view connector) {
+    return connection_secrets(db, connector, default_connection(db, connector));
 }
 
 bool builder_secrets_complete(db::Connection& db, std::string_view name) {
@@ -40,7 +35,7 @@ bool builder_secrets_complete(db::Connection& db, std::string_view name) {
     if (!connector) return false;
     const JsonView spec = connector->spec;
     if (sign_in_kind(spec) == SignInKind::none) return true;
-    const auto stored = stored_secret_names(db, name);
+    const auto stored = builder_secrets(db, name);
     return std::ranges::all_of(spec.list("secrets"), [&](JsonView secret) {
         const auto declared = secret.maybe_text("name");
         return !declared || stored.contains(*declared) || is_optional_secret(spec, *declared);

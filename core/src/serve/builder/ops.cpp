@@ -31,9 +31,6 @@ struct OpCall : BuilderCall {
     JsonView args;
 
     LiveConnectors& live() const { return runs.providers.connectors; }
-    std::string connection() const {
-        return resolve_connection(*store_reader(caller.store), session.connector, kDefaultConnection);
-    }
     // The demonstration holds what the site answered, without any mask.
     std::string demonstration() const {
         require_site_whole(caller, "https://" + session.domain);
@@ -103,12 +100,13 @@ Json test_stream(const OpCall& call) {
 Json dry_run(const OpCall& call) {
     return connector_run(
         call.runs, call.caller,
-        {.key = {call.session.connector, call.args.text("stream"), call.connection()}, .dry_run = true});
+        {.key = {call.session.connector, call.args.text("stream"), builder_connection(call.caller.store, call.session)},
+         .dry_run = true});
 }
 
 Json read_provider(const OpCall& call) {
     const SingleCall request{.connector = call.session.connector,
-                             .connection = call.connection(),
+                             .connection = builder_connection(call.caller.store, call.session),
                              .method = "GET",
                              .path = call.args.text("path"),
                              .query = call.args.json("query"),

@@ -43,7 +43,7 @@ bool is_typed_hidden(std::string_view secret) {
 Json secret_slots(db::Connection& db, const BuilderSession& session, JsonView spec) {
     Json slots = Json::array();
     if (!session.takes_secrets() || sign_in_kind(spec) == SignInKind::none) return slots;
-    const auto stored = stored_secret_names(db, session.connector);
+    const auto stored = builder_secrets(db, session.connector);
     const auto help_url = session.view()["auth_choice"].maybe_text("how_to_get_url");
     for (JsonView secret : spec.list("secrets")) {
         const auto name = secret.maybe_text("name");

@@ -142,8 +142,7 @@ Task entity_task(db::Connection& db, const BuilderSession& session) {
 std::string missing_sign_in(db::Connection& db, const BuilderSession& session) {
     const auto connector = built_connector(db, session.connector);
     if (!connector || !needs_authorization(connector->spec)) return "";
-    const auto stored = stored_secret_names(db, session.connector);
-    if (stored.contains(kRefreshToken) || stored.contains(kAccessToken)) return "";
+    if (holds_sign_in(builder_secrets(db, session.connector))) return "";
     return " " + builder_text("sign_in_missing", {{"name", session.name}, {"connector", session.connector}});
 }
 

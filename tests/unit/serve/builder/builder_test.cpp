@@ -4,6 +4,7 @@
 
 #include "base/text.h"
 #include "builder/overview.h"
+#include "connectors/connection_changes.h"
 #include "connectors/secrets.h"
 #include "support/connector_spec.h"
 #include "support/eventually.h"
@@ -210,6 +211,21 @@ TEST_F(Builder, AnOldSessionSetsNoSecretOfAConnectorThatIsHiddenByNow) {
     EXPECT_THAT(text_or_empty(app(R"({"op":"secrets","values":{"token":"second"}})")),
                 StartsWith("connector 'crm' reads data that your rights"));
     EXPECT_THAT(stored("SELECT vals FROM _tavro_connector_secrets"), HasSubstr("first"));
+}
+
+TEST_F(Builder, TheSecretsGoToTheConnectionThatTheSessionReadsWith) {
+    reach_build();
+    define(stream("deals"),
+           R"({"auth_check":{"path":"/me"},"auth":{"kind":"bearer","secret":"token"},"secrets":[{"name":"token"}]})");
+    store_connection_save(state.providers.connectors.tokens, store, "crm",
+                          {std::nullopt, "Sales", {{"token", "refused"}}}, "admin");
+    store_connection_save(state.providers.connectors.tokens, store, "crm", {std::nullopt, "Empty", Json::object()},
+                          "admin");
+    connection_set_default(store, "crm", "Empty", "admin");
+    EXPECT_EQ(report_built("deals")["waiting_for"], "the person to type the secrets in the screen");
+    app(R"({"op":"secrets","values":{"token":"better"}})");
+    EXPECT_EQ(stored("SELECT group_concat(connection || vals) FROM _tavro_connector_secrets"),
+              R"(Sales{"token":"refused"},Empty{"token":"better"})");
 }
 
 TEST_F(Builder, RefusesBadResearchByItsFieldAndChangesNothing) {

@@ -118,11 +118,11 @@ TEST_F(WritebackEnabling, WhateverChangesTheRequestsSwitchesItOff) {
 TEST_F(WritebackEnabling, AnApprovalOutlivesTheHashOfAnEarlierBuild) {
     constexpr auto kOther = R"({"client_headers":{"X-Account":"7"}})";
     struct Case {
-        // Minutes since each version was saved: the first has no headers, the second has, the third has none again.
+        // Minutes from each version to noon: the first has no headers, the second has, the third has none again.
         std::vector<int> versions;
         const char *state, *renewed;
     };
-    // The dry run was 20 minutes ago, and the approval 10.
+    // The dry run was 20 minutes before noon, and the approval 10.
     for (const auto& [versions, state, renewed] : std::vector<Case>{{{30}, "on", "on"},
                                                                     {{20}, "on", "on"},
                                                                     {{40, 30}, "on", "on"},
@@ -137,17 +137,17 @@ TEST_F(WritebackEnabling, AnApprovalOutlivesTheHashOfAnEarlierBuild) {
         for (std::size_t i = 0; i < versions.size(); ++i) {
             define_stream(Json::object(), i == 1 ? kOther : "{}");
             execute(
-                fmt::format("UPDATE _tavro_connector_versions SET saved_at=datetime('now','-{} minutes') "
+                fmt::format("UPDATE _tavro_connector_versions SET saved_at=datetime('2026-01-01 12:00','-{} minutes') "
                             "WHERE version={}",
                             versions[i], i + 1));
         }
         connect();
         request();
-        execute(
-            fmt::format("UPDATE _tavro_writeback SET state='{}', hash='h', approved_hash='h', dry_hash='h', "
-                        "dry_report=json_set(dry_report,'$.hash','h'), dry_at=datetime('now','-20 minutes'), "
-                        "enabled_at=datetime('now','-10 minutes')",
-                        state));
+        execute(fmt::format(
+            "UPDATE _tavro_writeback SET state='{}', hash='h', approved_hash='h', dry_hash='h', "
+            "dry_report=json_set(dry_report,'$.hash','h'), dry_at=datetime('2026-01-01 12:00','-20 minutes'), "
+            "enabled_at=datetime('2026-01-01 12:00','-10 minutes')",
+            state));
         with_writer(store, "system", renew_write_approvals);
         EXPECT_EQ(WritebackEnabling::state(), renewed);
         const auto shown = writeback_overview({store, full_person()})["streams"][0];

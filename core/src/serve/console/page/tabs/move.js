@@ -26,8 +26,9 @@ function importForm(space) {
         inline(submitButton("Import", send)));
 }
 
-const exporter = (command) =>
-    (command ? codeBlock(command) : muted("The administrator finds the command at this place."));
+const exporter = (command) => (command
+    ? [codeBlock(command), muted("This one exports the space of this server. The console of another server shows its own.")]
+    : muted("The administrator of that server finds the command at this place."));
 
 const step = (text, content) => part(null, el("p", { text }), content);
 

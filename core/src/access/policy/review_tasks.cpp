@@ -2,6 +2,10 @@
 
 namespace tavro {
 
+std::int64_t count_review_tasks(db::Connection& db) {
+    return db.count("SELECT count(*) FROM _tavro_tasks WHERE resolved_at IS NULL");
+}
+
 Json open_review_tasks(db::Connection& db) {
     Json tasks = Json::array();
     for (auto& row : db.query("SELECT id, kind, policy, subject, reason, created_at FROM _tavro_tasks "

@@ -35,10 +35,12 @@ Json listed_run(const db::Statement& row) {
 OpenedRun store_run_start(Store& store, const std::string& actor, const StreamKey& key, std::int64_t version,
                           bool dry_run) {
     return with_writer(store, actor, [&](db::Connection& db) {
-        // The stream runs only once at a time on a connection, so an entry that is still open is one whose end could
-        // not be recorded, as on a full disk.
-        db.run(kClose + " AND connector=? AND stream=? AND connection=?", "the end of this run could not be recorded",
-               key.connector, key.stream, key.connection);
+        // The stream has only one real run at a time on a connection, so another one that is still open is one whose
+        // end could not be recorded, as on a full disk.
+        if (!dry_run) {
+            db.run(kClose + " AND dry_run=0 AND connector=? AND stream=? AND connection=?",
+                   "the end of this run could not be recorded", key.connector, key.stream, key.connection);
+        }
         forget_versions(db);
         db.run(
             "INSERT INTO _tavro_connector_runs(connector,stream,version,dry_run,status,actor,connection) "

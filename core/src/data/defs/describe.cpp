@@ -239,7 +239,7 @@ Json workspace_describe(const Caller& caller) {
             "shown in a reduced form";
     }
     if (caller.person.may("govern")) {
-        if (const auto tasks = open_review_tasks(*db).size())
+        if (const auto tasks = count_review_tasks(*db))
             answer["policy_review_tasks"] = fmt::format("{} open: `policy_list` shows them", tasks);
     }
     return answer;

@@ -221,7 +221,9 @@ CREATE TABLE IF NOT EXISTS _tavro_outbox(id INTEGER PRIMARY KEY AUTOINCREMENT, t
     at TEXT DEFAULT (datetime('now')), next_at TEXT DEFAULT (datetime('now')), sent_at TEXT, done_at TEXT,
     handler_hash TEXT);
 CREATE INDEX IF NOT EXISTS _tavro_outbox_status ON _tavro_outbox(status, next_at);
-CREATE INDEX IF NOT EXISTS _tavro_outbox_lines
+-- Earlier builds read a line in another order.
+DROP INDEX IF EXISTS _tavro_outbox_lines;
+CREATE INDEX IF NOT EXISTS _tavro_outbox_turns
     ON _tavro_outbox(connector, coalesce(connection,'default'), next_at, id) WHERE status='queued';
 CREATE INDEX IF NOT EXISTS _tavro_outbox_waiting ON _tavro_outbox(table_name, row_key)
     WHERE status IN ('queued','sending','failed');

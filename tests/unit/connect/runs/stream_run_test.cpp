@@ -513,6 +513,7 @@ TEST_F(StreamRuns, OneRunAtATimeForEachConnectionAndWorkspace) {
     EXPECT_EQ(refusal(), "crm.items@default is already running: wait for it (`job_status`) or stop it (`job_cancel`)");
     EXPECT_EQ(members(run({{"connection", "other"}}), {"status"}), R"(["ok"])");
     EXPECT_EQ(members(dry_run(), {"status"}), R"(["ok"])");
+    EXPECT_EQ(rows("SELECT status FROM _tavro_connector_runs WHERE connection='default' AND dry_run=0"), "running");
 
     state.registry.provision("second", caller);
     workspace = "second";

@@ -32,7 +32,8 @@ class Judge {
             case SQLITE_SELECT:
                 return action_.first.empty() ? SQLITE_OK : read();
             case SQLITE_READ:
-                return read();
+                // SQLite names a table again of which no column is taken, but no longer the view that reads it.
+                return action_.second.empty() && is_in_main() ? SQLITE_OK : read();
             case SQLITE_FUNCTION:
                 return function();
             case SQLITE_RECURSIVE:
@@ -72,12 +73,6 @@ class Judge {
         if (by_policy_ && guard_.base_tables.contains(name_)) return SQLITE_OK;
         if (!tried() && is_json_function()) return SQLITE_OK;
         if (by_policy_) return deny(fmt::format("a policy reads the workspace's own tables, not '{}'", action_.first));
-        // The statement that tries a policy names no base table itself, so this read comes from the policy's SQL. In
-        // the two places that the message names, SQLite does not tell the authorizer which view is reading.
-        if (tried())
-            return deny(fmt::format(
-                "a policy cannot read '{}' in a WITH clause or in FROM (SELECT ..) without taking a column of it",
-                action_.first));
         return deny(fmt::format(
             "'{}' is not available under your access policy (it is not part of what you may read, or it can only be read through the policy)",
             action_.first));
@@ -94,7 +89,6 @@ class Judge {
             return deny("this object is not available");
         // What a rule decides must not depend on the other policies of whoever reads.
         if (by_policy_ && !name_.starts_with(guard_.prefix))
-
             return deny(fmt::format("reads the governed view '{}': write main.{} to read the base table", action_.first,
                                     action_.first));
         return SQLITE_OK;

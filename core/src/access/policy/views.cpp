@@ -13,11 +13,13 @@ namespace tavro {
 
 namespace {
 
-// Keeps SQLite from merging a policy's view into the caller's statement. The statement's own conditions would otherwise
-// run on rows that the policy filters out, and reads of base tables would arrive at the authorizer without the view's
-// name. An offset is the cheapest of SQLite's barriers: rows still stream, one by one. Only comparisons of an
-// unmasked column with given values pass it, so that they can use an index (third_party/patches).
+// Keeps SQLite from merging a policy's view into the caller's statement, where the statement's own conditions could run
+// on rows that the policy filters out, and tell of them by failing. An offset is the cheapest of SQLite's barriers:
+// rows still stream, one by one. Conditions that cannot fail pass it, so that they use an index (third_party/patches).
 constexpr std::string_view kBarrier = " LIMIT -1 OFFSET 0";
+
+// Stands for a column's value where the caller gets none.
+constexpr std::string_view kWithheld = "NULL";
 
 constexpr std::string_view kViewHead = "CREATE VIEW ";
 
@@ -32,11 +34,15 @@ struct Stage {
         expressions.push_back(std::move(expression));
     }
     std::string select(std::string_view from, const std::string& filter = "") const {
+        const bool shows_every_row = filter.empty() || filter == "1";
+        bool computes = false;
         std::string items;
-        for (std::size_t i = 0; i < columns.size(); ++i)
+        for (std::size_t i = 0; i < columns.size(); ++i) {
             items += fmt::format("{}{} AS {}", i ? ", " : "", expressions[i], sql::ident(columns[i].name));
-        return fmt::format("SELECT {} FROM {} AS t{}{}{}", items, from, filter.empty() ? "" : " WHERE ", filter,
-                           kBarrier);
+            computes = computes || !(columns[i].plain || expressions[i] == kWithheld);
+        }
+        return fmt::format("SELECT {} FROM {} AS t{}{}{}", items, from, shows_every_row ? "" : " WHERE ",
+                           shows_every_row ? "" : filter, shows_every_row && !computes ? "" : kBarrier);
     }
 };
 
@@ -93,6 +99,7 @@ struct TeamColumn {
 
 std::string any_filter(const std::vector<TeamRule>& rules) {
     if (rules.size() == 1) return rules.front().filter;
+    if (std::ranges::any_of(rules, [](const TeamRule& rule) { return rule.filter == "1"; })) return "1";
     std::vector<std::string> filters;
     for (const auto& rule : rules) filters.push_back('(' + rule.filter + ')');
     return join(filters, " OR ");
@@ -150,7 +157,7 @@ void withhold_repeating(Stage& stage, const std::vector<std::string>& columns, s
     const auto column = std::ranges::find(stage.columns, repeating, &VisibleColumn::name);
     if (column == stage.columns.end() || shows_every_column(stage, columns)) return;
     column->plain = column->unmasked = false;
-    stage.expressions[column - stage.columns.begin()] = "NULL";
+    stage.expressions[column - stage.columns.begin()] = kWithheld;
 }
 
 class ViewBuilder {

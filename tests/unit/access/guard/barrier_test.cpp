@@ -27,18 +27,19 @@ constexpr std::string_view kHiddenRows = R"sql(
 INSERT INTO deals VALUES(2,'hidden',-9223372036854775808,'Bo','s2','south'),(4,'hidden too',-9223372036854775808,'Ada','s4',NULL);
 )sql";
 
-// The correlated subquery makes SQLite test the caller's conditions first, if they get in.
-std::string team_policy(std::string_view region) {
-    const Json columns = {{"id", "allow"}, {"code", "allow"}, {"amount", "allow"}, {"name", {{"mask", "initial"}}}};
-    const auto rows =
-        fmt::format("EXISTS (SELECT 1 FROM main.badges WHERE code <> '' AND t.region = '{}' LIMIT 1)", region);
-    return json_text({{"tables", {{"deals", {{"rows", rows}, {"columns", columns}}}}}});
-}
-
-enum class Binding { one_team, two_teams, team_and_client };
+enum class Binding { one_team, joining_team, two_teams, team_and_client };
 
 void PrintTo(Binding binding, std::ostream* out) {
-    *out << std::array{"OneTeam", "TwoTeams", "TeamAndClient"}[static_cast<int>(binding)];
+    *out << std::array{"OneTeam", "JoiningTeam", "TwoTeams", "TeamAndClient"}[static_cast<int>(binding)];
+}
+
+// The correlated subquery makes SQLite test the caller's conditions first, if they get in. Without a limit it even
+// becomes a join, which can come after the caller's own.
+std::string team_policy(std::string_view region, Binding binding = Binding::one_team) {
+    const Json columns = {{"id", "allow"}, {"code", "allow"}, {"amount", "allow"}, {"name", {{"mask", "initial"}}}};
+    const auto rows = fmt::format("EXISTS (SELECT 1 FROM main.badges WHERE code <> '' AND t.region = '{}'{})", region,
+                                  binding == Binding::joining_team ? "" : " LIMIT 1");
+    return json_text({{"tables", {{"deals", {{"rows", rows}, {"columns", columns}}}}}});
 }
 
 struct Member {
@@ -49,7 +50,7 @@ struct Member {
         with_writer(space.store, "setup",
                     [&](db::Connection& db) { db.batch(std::string(kTables).append(more_rows)); });
         space.join_team("Sales", person.email);
-        space.policy("sales", "team", "Sales", team_policy("north"));
+        space.policy("sales", "team", "Sales", team_policy("north", binding));
         if (binding == Binding::two_teams) {
             space.join_team("Support", person.email);
             space.policy("support", "team", "Support", team_policy("west"));
@@ -121,6 +122,19 @@ const std::vector<std::string> kShapes = {
     "SELECT e.id, d.id FROM {deals} d LEFT JOIN {deals} e ON {condition} ORDER BY 1, 2",
     "SELECT e.id, d.id FROM {deals} d RIGHT JOIN {deals} e ON {condition} ORDER BY 1, 2",
     "SELECT e.id, d.id FROM {deals} d FULL JOIN {deals} e ON d.id = e.id + 2 WHERE {condition} ORDER BY 1, 2",
+    // Here the view merges into the query, if the condition stands where it only meets rows that are left.
+    "SELECT d.id, {condition} FROM {deals} d WHERE d.id <> 3 ORDER BY d.id DESC LIMIT 2",
+    "SELECT d.id FROM {deals} d WHERE d.id < 9 ORDER BY {condition}, d.id",
+    "SELECT count(*), max({condition}) FROM {deals} d WHERE d.id < 9 GROUP BY {condition}",
+    "SELECT DISTINCT {condition}, row_number() OVER (ORDER BY d.id) FROM {deals} d WHERE d.amount < 99",
+    "SELECT e.id, (SELECT {condition} FROM {deals} d WHERE d.id = e.id) FROM {deals} e ORDER BY e.id",
+    "SELECT e.id, d.id FROM {deals} e JOIN {deals} d ON d.id = e.id + 2 WHERE e.id < 9 ORDER BY {condition}, 1",
+    "SELECT e.id FROM {deals} e JOIN (SELECT * FROM {deals} d WHERE {condition}) d ON d.id >= e.id ORDER BY 1, d.id",
+    "SELECT e.id FROM {deals} e WHERE e.id IN (SELECT d.id FROM {deals} d WHERE {condition}) ORDER BY 1",
+    "SELECT e.id FROM {deals} e WHERE EXISTS (SELECT 1 FROM {deals} d WHERE d.id = e.id AND {condition}) ORDER BY 1",
+    "SELECT e.id FROM {deals} e WHERE e.id IN (SELECT d.id FROM badges b WHERE {condition}) ORDER BY 1",
+    "SELECT d.id, j.value FROM {deals} d, json_each(iif({condition}, '[1]', '[2]'), d.code) j ORDER BY 1",
+    "SELECT d.id FROM (SELECT * FROM {deals} UNION ALL SELECT * FROM {deals}) d WHERE {condition} ORDER BY 1",
 };
 
 std::string query(const std::string& shape, const std::string& condition, const std::string& table) {
@@ -156,11 +170,17 @@ TEST_P(PolicyBarrier, ComparisonsOfUnmaskedColumnsUseAnIndex) {
     const auto scanned = [&](const std::string& condition) {
         return member.scanned("SELECT * FROM deals WHERE " + condition);
     };
-    for (const auto* condition : {"id = ?", "2 = id", "id IN (2, ?)", "amount BETWEEN -9 AND 9", "code > 'h'",
-                                  "code IS 'hidden'", "abs(amount) > 0 AND id = 2"})
+    for (const auto* condition :
+         {"id = ?", "2 = id", "id IN (2, ?)", "amount BETWEEN -9 AND 9", "code > 'h'", "code IS 'hidden'",
+          "abs(amount) > 0 AND id = 2", "id = 1 OR id = 7", "id IN (SELECT 2)",
+          "id IN (SELECT amount FROM deals WHERE id = 3)", "code > date('now', '-7 days')"})
         EXPECT_EQ(scanned(condition), 0) << condition;
-    for (const auto* condition : {"name = 'Bo'", "id = abs(2)", "id IN (SELECT 2)"})
+    for (const auto* condition : {"name = 'Bo'", "id = abs(2)", "id IN (SELECT abs(2))"})
         EXPECT_GT(scanned(condition), 0) << condition;
+    // The order, the minimum and the join take an index too.
+    EXPECT_LE(member.scanned("SELECT * FROM deals ORDER BY id LIMIT 1"), 1);
+    EXPECT_LE(member.scanned("SELECT min(id) FROM deals"), 1);
+    EXPECT_EQ(member.scanned("SELECT d.name FROM deals e JOIN deals d ON d.id = e.amount WHERE e.id = 1"), 0);
 }
 
 // The policy's condition fails on none of the stored rows, but it would on the value that the caller names.
@@ -177,7 +197,8 @@ TEST(PolicyBarrierValues, NeverReachThePolicysOwnCondition) {
 }
 
 INSTANTIATE_TEST_SUITE_P(, PolicyBarrier,
-                         testing::Values(Binding::one_team, Binding::two_teams, Binding::team_and_client));
+                         testing::Values(Binding::one_team, Binding::joining_team, Binding::two_teams,
+                                         Binding::team_and_client));
 
 }  // namespace
 }  // namespace tavro

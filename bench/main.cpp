@@ -30,6 +30,7 @@ void measure_sandbox();
 void measure_server();
 void measure_sizes();
 void measure_store();
+void measure_trade();
 void measure_transfer();
 void measure_waits();
 void measure_window();
@@ -55,6 +56,7 @@ constexpr Subject kSubjects[] = {
     {"imports", measure_imports},
     {"questions", measure_questions},
     {"overviews", measure_overviews},
+    {"trade", measure_trade},
     {"transfer", measure_transfer},
     {"writeback", measure_writeback},
     {"policies", measure_policies},

@@ -61,7 +61,7 @@ Json guarded_write(db::Connection& db, const AgentWriter& writer, const std::fun
         return body(db);
     } catch (const db::Error& error) {
         const Asker asker{sight, sight.bound_by_policy() ? writer.sql : std::nullopt};
-        const auto text = sql_error_reword(db, error, reasons, db::kLongTime.count(), asker);
+        const auto text = sql_error_reword(db, error, reasons, asker);
         if (is_unfinished(error)) throw Unfinished(text);
         throw Error(text);
     }

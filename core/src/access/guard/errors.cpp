@@ -59,9 +59,8 @@ bool is_beyond_limits(const db::Error& error) { return dynamic_cast<const db::Li
 
 bool is_missing_table(const db::Error& error) { return error.message().starts_with("no such table"); }
 
-std::string interrupted_text(std::int64_t seconds) {
-    return fmt::format("query interrupted after {} s: narrow it (filter, LIMIT). This is not an empty result.",
-                       seconds);
+std::string interrupted_text(std::string_view message) {
+    return fmt::format("query {}: narrow it (filter, LIMIT). This is not an empty result.", message);
 }
 
 std::string refused_text(const Refusals& reasons, std::optional<std::string_view> asked, std::string_view otherwise) {
@@ -112,12 +111,11 @@ bool is_about_hidden_columns(const db::Error& error, const Sight& sight) {
     });
 }
 
-std::string sql_error_reword(db::Connection& db, const db::Error& error, const Refusals& reasons, std::int64_t seconds,
-                             const Asker& asker) {
+std::string sql_error_reword(db::Connection& db, const db::Error& error, const Refusals& reasons, const Asker& asker) {
     const auto message = shortened(error.message());
     if (is_damaged(error)) return error.what();
     if (is_interrupted(error)) {
-        return interrupted_text(seconds) +
+        return interrupted_text(message) +
                " If the query is used often: `view_define(materialize=true)` stores its rows.";
     }
     if (is_beyond_limits(error)) return "refused: " + message;
@@ -138,8 +136,7 @@ std::string sql_error_reword(db::Connection& db, const db::Error& error, const R
     return "Invalid SQL: " + message;
 }
 
-std::string policy_error_text(const db::Error& error, const InstalledViews& views, std::string_view sql,
-                              std::int64_t seconds) {
+std::string policy_error_text(const db::Error& error, const InstalledViews& views, std::string_view sql) {
     if (is_damaged(error)) return error.what();
     const auto message = shortened(views.scrub(error.message()));
     if (is_about_unasked_names(message, sql)) return fmt::format("refused: {}", kHiddenInView);
@@ -153,7 +150,11 @@ std::string policy_error_text(const db::Error& error, const InstalledViews& view
             refused_text(*views.refusals, sql,
                          "this connection is read-only and the schema is not readable under an access policy"));
     }
-    if (is_interrupted(error)) return interrupted_text(seconds);
+    if (is_interrupted(error)) {
+        return interrupted_text(message) +
+               " Under an access policy the quickest conditions compare columns as they are stored with values or other "
+               "columns: a function in WHERE or ON, or a masked column there, has whole tables read.";
+    }
     if (is_beyond_limits(error)) return "refused: " + message;
     return "Invalid SQL: " + message;
 }

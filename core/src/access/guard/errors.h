@@ -34,12 +34,10 @@ bool is_refused(const db::Error& error);
 bool is_about_hidden_columns(const db::Error& error, const Sight& sight);
 
 // A failed statement as the sentence that an agent reads: what was refused and why, which tables there are, how to go
-// on. The connection must carry no authorizer any more. The seconds are those after which the caller interrupts.
-std::string sql_error_reword(db::Connection& db, const db::Error& error, const Refusals& reasons, std::int64_t seconds,
-                             const Asker& asker);
+// on. The connection must carry no authorizer any more.
+std::string sql_error_reword(db::Connection& db, const db::Error& error, const Refusals& reasons, const Asker& asker);
 
 // The same for a query on policy views. Tells nothing of tables and columns that the caller did not name.
-std::string policy_error_text(const db::Error& error, const InstalledViews& views, std::string_view sql,
-                              std::int64_t seconds);
+std::string policy_error_text(const db::Error& error, const InstalledViews& views, std::string_view sql);
 
 }  // namespace tavro

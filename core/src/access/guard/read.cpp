@@ -115,8 +115,6 @@ GuardedQuery capped(std::string_view sql, const Json& parameters, std::uint64_t 
     return {.sql = sql, .parameters = parameters, .answer = answer, .cancel = std::move(cancel)};
 }
 
-std::int64_t seconds(const GuardedQuery& query) { return std::chrono::ceil<std::chrono::seconds>(query.time).count(); }
-
 // The connection's authorizer decides what the query may read.
 Json compile_and_run(db::Connection& db, const GuardedQuery& query, bool under_policy) {
     auto statement = db.prepare_only(query.sql);
@@ -148,7 +146,7 @@ Json read_tables(db::Connection& db, const Person& person, const GuardedQuery& q
         return run(db, query, false);
     } catch (const db::Error& error) {
         db.clear_authorizer();
-        refuse(error, sql_error_reword(db, error, reasons, seconds(query), {Sight::without_policy(reader)}));
+        refuse(error, sql_error_reword(db, error, reasons, {Sight::without_policy(reader)}));
     }
 }
 
@@ -181,7 +179,7 @@ Json PolicyReader::read(const GuardedQuery& query) {
     try {
         return run(*caller_.db, query, true);
     } catch (const db::Error& error) {
-        refuse(error, policy_error_text(error, *caller_.views, query.sql, seconds(query)));
+        refuse(error, policy_error_text(error, *caller_.views, query.sql));
     }
 }
 

@@ -85,9 +85,7 @@ RowsAhead read_ahead(const Caller& caller, db::Connection& reader, const std::st
             },
             caller.cancel);
     } catch (const db::Error& error) {
-        if (error.primary_code() != SQLITE_INTERRUPT)
-            throw Error(fmt::format("persisted view refused: {}", error.message()));
-        throw Error(fmt::format("persisted view refused: interrupted after {} s", limit.count()));
+        throw Error(fmt::format("persisted view refused: {}", error.message()));
     }
 }
 

@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <ctime>
+
 namespace tavro::db {
 
 namespace {
@@ -14,6 +16,13 @@ constexpr int kClockSteps = 10'000;
 
 // Under this name a connection keeps its stop token.
 constexpr const char* kStop = "stop";
+
+// How long this thread has computed so far.
+std::chrono::nanoseconds thread_time() {
+    timespec time{};
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+    return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
+}
 
 const std::stop_token* stop_token_of(Connection& db) {
     return static_cast<const std::stop_token*>(sqlite3_get_clientdata(db.handle(), kStop));
@@ -28,14 +37,21 @@ void stop_limited_statements(Connection& db, std::stop_token stop) {
 }
 
 Limits::Limits(Connection& db, std::chrono::milliseconds time, std::stop_token cancel)
-    : db_(db), time_(time), deadline_(deadline_after(time)), stop_(stop_token_of(db)), cancel_(std::move(cancel)) {
+    : db_(db),
+      time_(time),
+      computed_before_(thread_time()),
+      deadline_(deadline_after(kLongestWait * time)),
+      stop_(stop_token_of(db)),
+      cancel_(std::move(cancel)) {
     db_.set_progress(kClockSteps, [this] {
         if (stop_ && stop_->stop_requested()) {
             ended_ = Ended::by_stop;
         } else if (cancel_.stop_requested()) {
             ended_ = Ended::by_cancel;
-        } else if (std::chrono::steady_clock::now() > deadline_) {
+        } else if (thread_time() - computed_before_ > time_) {
             ended_ = Ended::by_time;
+        } else if (std::chrono::steady_clock::now() > deadline_) {
+            ended_ = Ended::by_waiting;
         }
         return ended_ != Ended::no;
     });
@@ -48,9 +64,11 @@ Limits::~Limits() {
 }
 
 void Limits::explain(const Error& error) const {
-    if (ended_ == Ended::by_time)
-        throw LimitError(fmt::format("interrupted after {} s", std::chrono::duration<double>(time_).count()),
+    if (ended_ == Ended::by_time || ended_ == Ended::by_waiting) {
+        const auto time = ended_ == Ended::by_time ? time_ : kLongestWait * time_;
+        throw LimitError(fmt::format("interrupted after {} s", std::chrono::duration<double>(time).count()),
                          SQLITE_INTERRUPT);
+    }
     if (ended_ == Ended::by_stop)
         throw LimitError("the server is stopping, and the statement was ended: send it again later", SQLITE_ABORT);
     if (ended_ == Ended::by_cancel) throw LimitError("cancelled", SQLITE_ABORT);

@@ -16,6 +16,10 @@ inline constexpr std::chrono::seconds kQueryTime{5};
 // policy's SQL.
 inline constexpr std::chrono::seconds kLongTime{30};
 
+// The time of a limit is what the statement's own thread computes, so that a busy machine refuses nothing that a quiet
+// one would answer. But nobody waits longer than this many times as much.
+inline constexpr int kLongestWait = 3;
+
 // A statement was ended for its time (SQLITE_INTERRUPT), for its size, by a cancel, or because the server stops. The
 // message is written for the caller.
 class LimitError : public Error {
@@ -38,10 +42,11 @@ class Limits {
     void explain(const Error& error) const;
 
   private:
-    enum class Ended { no, by_time, by_stop, by_cancel };
+    enum class Ended { no, by_time, by_waiting, by_stop, by_cancel };
 
     Connection& db_;
     const std::chrono::milliseconds time_;
+    const std::chrono::nanoseconds computed_before_;
     const Deadline deadline_;
     const std::stop_token* const stop_;
     const std::stop_token cancel_;
@@ -50,7 +55,7 @@ class Limits {
     MemoryAccount memory_;
 };
 
-// Gives what the body gives. Its statements end with a LimitError when that much time has passed since this call, at a
+// Gives what the body gives. Its statements end with a LimitError when they have taken that much time together, at a
 // value of more than 32 MB, when they are refused memory (db/memory.h), when the server stops, and when `cancel` is
 // raised. An interrupted write has undone its whole transaction.
 template <typename Body>

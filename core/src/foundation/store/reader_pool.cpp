@@ -1,5 +1,7 @@
 #include "store/reader_pool.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 
 namespace tavro {
@@ -8,6 +10,18 @@ namespace {
 
 constexpr std::size_t kIdleReaders = 64;
 
+// In kilobytes. A join reads the same pages again and again, and each time that one is not in the cache it is decrypted
+// anew. An idle reader keeps as much as SQLite gives a connection by itself.
+constexpr int kRunningCache = 8192, kIdleCache = 2000;
+
+void free_large_cache(db::Connection& db) {
+    int used = 0, unused = 0;
+    sqlite3_db_status(db.handle(), SQLITE_DBSTATUS_CACHE_USED, &used, &unused, 0);
+    if (used <= kIdleCache * 1024 * 5 / 4) return;
+    const auto sql = fmt::format("PRAGMA cache_size=-{}; PRAGMA cache_size=-{}", kIdleCache, kRunningCache);
+    sqlite3_exec(db.handle(), sql.c_str(), nullptr, nullptr, nullptr);
+}
+
 }  // namespace
 
 std::unique_ptr<PooledReader> ReaderPool::take() {
@@ -15,7 +29,9 @@ std::unique_ptr<PooledReader> ReaderPool::take() {
     std::unique_lock lock(mutex_);
     const auto generation = generation_;
     lock.unlock();
-    return std::make_unique<PooledReader>(open_(), generation);
+    auto reader = std::make_unique<PooledReader>(open_(), generation);
+    reader->db.batch(fmt::format("PRAGMA cache_size=-{}", kRunningCache));
+    return reader;
 }
 
 std::unique_ptr<PooledReader> ReaderPool::take_idle(std::string_view name) {
@@ -33,6 +49,7 @@ std::unique_ptr<PooledReader> ReaderPool::take_idle(std::string_view name) {
 void ReaderPool::give_back(std::unique_ptr<PooledReader> reader) {
     // The evicted reader is declared before the lock, so that it is closed after the lock is released.
     std::unique_ptr<PooledReader> evicted;
+    free_large_cache(reader->db);
     std::lock_guard lock(mutex_);
     if (reader->generation != generation_) return;
     reader->idle_since = std::chrono::steady_clock::now();

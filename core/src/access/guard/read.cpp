@@ -32,11 +32,15 @@ class Cells {
                 return fmt::format("<{} octets>", sqlite3_column_bytes(row.handle(), column));
             case SQLITE_TEXT:
                 return text(row.view(column));
-            default:
-                return row.json(column);
+            default: {
+                Json number = row.json(column);
+                infinite_ = infinite_ || (number.is_null() && !row.is_null(column));
+                return number;
+            }
         }
     }
     bool cut() const { return cut_; }
+    bool infinite() const { return infinite_; }
 
   private:
     std::string text(std::string_view stored) {
@@ -49,6 +53,7 @@ class Cells {
     }
 
     bool cut_ = false;
+    bool infinite_ = false;
 };
 
 using Clock = std::chrono::steady_clock;
@@ -104,6 +109,7 @@ Json answer_of(db::Statement& statement, std::uint64_t cap, Clock::time_point st
             count);
     }
     if (cells.cut()) answer["cells_truncated"] = fmt::format("text cells cut at {} characters", kCellCharacters);
+    if (cells.infinite()) answer["cells_infinite"] = "an infinite number is shown as null, since JSON has none";
     return answer;
 }
 

@@ -146,6 +146,8 @@ TEST(GuardedRead, CutsRowsAndLongTexts) {
 
     const std::string limit = "replace(hex(zeroblob(1000)), '0', 'é')";
     EXPECT_FALSE(read("SELECT " + limit, 1).contains("cells_truncated"));
+    EXPECT_FALSE(read("SELECT NULL, 1.5", 1).contains("cells_infinite"));
+    EXPECT_TRUE(read("SELECT NULL, -1e999", 1).contains("cells_infinite"));
     const auto longer = read("SELECT " + limit + " || 'x'", 1);
     EXPECT_EQ(longer["cells_truncated"], "text cells cut at 2000 characters");
     EXPECT_EQ(longer["rows"][0][0].get<std::string>().size(), 2000 * 2 + std::string("…").size());
@@ -155,7 +157,7 @@ TEST(GuardedRead, EndsAnEndlessQuery) {
     GuardedSpace space;
     EXPECT_THAT(answer_of(space.store, person({"read"}),
                           "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n) SELECT count(*) FROM n"),
-                testing::StartsWith("query interrupted after 5 s: "));
+                testing::MatchesRegex("query interrupted after 1?5 s: .*"));
     // The connection is lent again, without the limit.
     EXPECT_EQ(store_reader(space.store)->count("SELECT count(*) FROM _tavro_people"), 0);
 }

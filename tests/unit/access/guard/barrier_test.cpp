@@ -33,12 +33,14 @@ void PrintTo(Binding binding, std::ostream* out) {
     *out << std::array{"OneTeam", "JoiningTeam", "TwoTeams", "TeamAndClient"}[static_cast<int>(binding)];
 }
 
-// The correlated subquery makes SQLite test the caller's conditions first, if they get in. Without a limit it even
-// becomes a join, which can come after the caller's own.
+// The correlated subquery makes SQLite test the caller's conditions first, if they get in. The other one even becomes a
+// join, which comes after the caller's own.
 std::string team_policy(std::string_view region, Binding binding = Binding::one_team) {
     const Json columns = {{"id", "allow"}, {"code", "allow"}, {"amount", "allow"}, {"name", {{"mask", "initial"}}}};
-    const auto rows = fmt::format("EXISTS (SELECT 1 FROM main.badges WHERE code <> '' AND t.region = '{}'{})", region,
-                                  binding == Binding::joining_team ? "" : " LIMIT 1");
+    const auto rows =
+        binding == Binding::joining_team
+            ? "EXISTS (SELECT 1 FROM main.owners o WHERE o.region = t.region)"
+            : fmt::format("EXISTS (SELECT 1 FROM main.badges WHERE code <> '' AND t.region = '{}' LIMIT 1)", region);
     return json_text({{"tables", {{"deals", {{"rows", rows}, {"columns", columns}}}}}});
 }
 

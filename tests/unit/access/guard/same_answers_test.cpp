@@ -36,7 +36,7 @@ INSERT INTO notes SELECT value, value*7%24, -9223372036854775808, 'hidden', 'Hid
 constexpr std::string_view kPolicy = R"json({"tables": {
 "deals": {"rows": "t.code <> 'hidden'",
     "columns": {"id":"allow","town":"allow","amount":"allow","code":"allow","name":{"mask":"initial"}}},
-"notes": {"rows": "EXISTS (SELECT 1 FROM main.badges b WHERE b.id = 7 AND t.name = 'Bo')",
+"notes": {"rows": "EXISTS (SELECT 1 FROM main.badges b WHERE b.id = length(t.name) + 5)",
     "columns": {"id":"allow","deal":"allow","amount":"allow","code":"allow","name":"allow"}},
 "towns": {"columns": {"id":"allow","deal":"allow","amount":"allow","code":"allow","name":"allow"}}}})json";
 

@@ -49,6 +49,8 @@ bool is_abandoned(const fs::path& page) {
 
 // The desktop entry of the browser that is set for web addresses. Absent where the desktop does not tell.
 std::optional<fs::path> default_browser(const Environment& environment) try {
+    // Without a screen `gio` reports no failure, and `xdg-open` does.
+    if (!environment.contains("DISPLAY") && !environment.contains("WAYLAND_DISPLAY")) return std::nullopt;
     if (!find_on_path("xdg-mime") || !find_on_path("gio")) return std::nullopt;
     Child query({.arguments = {"xdg-mime", "query", "default", "x-scheme-handler/https"},
                  .environment = environment,
@@ -68,7 +70,8 @@ std::optional<fs::path> default_browser(const Environment& environment) try {
 }  // namespace
 
 BrowserPage::BrowserPage(std::string_view address)
-    : path_(page_folder() / fmt::format("{}{}{}", kNameStart, random_hex(6), kNameEnd)),
+    : address_(address),
+      path_(page_folder() / fmt::format("{}{}{}", kNameStart, random_hex(6), kNameEnd)),
       file_(::open(path_.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, kOwnerOnly)) {
     const auto document = fmt::format(kDocument, html_escape(address));
     if (file_) ::flock(file_.number(), LOCK_EX);

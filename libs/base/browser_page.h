@@ -21,6 +21,8 @@ class BrowserPage {
     BrowserPage(const BrowserPage&) = delete;
     BrowserPage& operator=(const BrowserPage&) = delete;
 
+    const std::string& address() const { return address_; }
+
     // The command that shows the page, by way of the program that opens things on this machine. Both it and what is
     // asked to find it are for that environment.
     std::vector<std::string> command(const std::string& opener, const Environment& environment) const;
@@ -31,6 +33,7 @@ class BrowserPage {
     static void remove_abandoned();
 
   private:
+    const std::string address_;
     const std::filesystem::path path_;
     // Locked for as long as the page is in use.
     const Descriptor file_;

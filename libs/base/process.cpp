@@ -249,10 +249,11 @@ ProcessResult run_process(const std::vector<std::string>& arguments, std::string
     return {child.wait(), std::move(output)};
 }
 
-void start_detached(const std::vector<std::string>& arguments, const Environment& environment) {
+void start_detached(const std::vector<std::string>& arguments, const Environment& environment,
+                    std::function<void(int status)> ended) {
     const auto child = std::make_shared<Child>(
         Child::Options{.arguments = arguments, .environment = environment, .own_session = true});
-    Thread([child] { child->wait(); }).detach();
+    Thread([child, ended = std::move(ended)] { ended(child->wait()); }).detach();
 }
 
 }  // namespace tavro

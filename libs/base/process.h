@@ -1,6 +1,7 @@
 #pragma once
 
 #include <sys/types.h>
+#include <functional>
 
 #include <chrono>
 #include <filesystem>
@@ -96,7 +97,9 @@ struct ProcessResult {
 ProcessResult run_process(const std::vector<std::string>& arguments, std::string_view input = {});
 
 // Starts a program that may outlive this one, such as a browser, and does not wait. It leaves no zombie. Our own
-// environment may hold the master key and the tokens, so the caller says what the program gets.
-void start_detached(const std::vector<std::string>& arguments, const Environment& environment);
+// environment may hold the master key and the tokens, so the caller says what the program gets. `ended` is called with
+// the exit status, on another thread and maybe long after.
+void start_detached(const std::vector<std::string>& arguments, const Environment& environment,
+                    std::function<void(int status)> ended);
 
 }  // namespace tavro

@@ -6,7 +6,7 @@
 namespace tavro {
 
 // How the server's command `vault-unlock` ends. The desktop application runs the command as a program, so both take
-// from here what its exit status and its one line of output mean.
+// from here what its exit status and its last line of output mean.
 struct UnlockOutcome {
     enum Status { unlocked = 0, refused = 2, unanswered = 3 } status;
     std::string text;  // on standard output the share; on standard error why there is none

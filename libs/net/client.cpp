@@ -13,6 +13,7 @@
 #include "base/env.h"
 #include "base/text.h"
 #include "net/internal/outbound.h"
+#include "net/proxy.h"
 #include "net/public_address.h"
 #include "net/url.h"
 
@@ -56,7 +57,7 @@ struct Channel {
 // How the peer is reached.
 struct Route {
     Url url;
-    bool proxied;
+    std::string proxy;  // empty for none
     bool public_only;
 
     // A connection that was opened without the public-address rule must never serve a request under it.
@@ -76,8 +77,8 @@ Url checked_url(const ClientRequest& request) {
 
 Route route_of(const ClientRequest& request, LocalAddresses local) {
     auto url = checked_url(request);
-    const bool proxied = goes_through_proxy(url);
-    return {std::move(url), proxied, request.public_only && local == LocalAddresses::refused};
+    auto proxy = proxy_for(url);
+    return {std::move(url), std::move(proxy), request.public_only && local == LocalAddresses::refused};
 }
 
 HeaderList header_lines(const Headers& headers) {
@@ -119,7 +120,7 @@ class Exchange {
     void check_start() const {
         check_limits();
         if (request_.silence_timeout <= milliseconds(0)) throw timed_out();
-        if (route_.public_only && route_.proxied)
+        if (route_.public_only && !route_.proxy.empty())
             check_public_host(route_.url, LocalAddresses::refused, request_.cancel, next_deadline());
     }
 
@@ -167,7 +168,8 @@ class Exchange {
         // Without this, a request that ends during its look-up waits for the resolver.
         set(CURLOPT_QUICK_EXIT, 1L);
         set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
-        if (!route_.proxied) set(CURLOPT_PROXY, "");
+        set(CURLOPT_PROXY, route_.proxy.c_str());
+        set(CURLOPT_NOPROXY, "");
         // Over HTTP/2, libcurl 7.88 at times waits out the time-out when the answer to a POST comes before the server
         // has read the request. A channel carries one request at a time, so that version would gain nothing.
         set(CURLOPT_HTTP_VERSION, long{CURL_HTTP_VERSION_1_1});
@@ -253,7 +255,7 @@ class Exchange {
 
     static curl_socket_t open_socket(void* exchange, curlsocktype, curl_sockaddr* peer) {
         auto& self = *static_cast<Exchange*>(exchange);
-        const bool judged = self.route_.public_only && !self.route_.proxied;
+        const bool judged = self.route_.public_only && self.route_.proxy.empty();
         // After one private address the host's other addresses are refused too.
         if (judged && !is_public_address(peer->addr)) self.address_refused_ = true;
         if (self.address_refused_) return CURL_SOCKET_BAD;

@@ -44,8 +44,8 @@ struct ClientRequest {
     // Takes the body in pieces, in place of the answer's `body`. `max_bytes` does not apply.
     std::function<bool(std::string_view piece)> on_body;
 
-    // Applies the rule of public_address.h to the address that is connected to. Where the environment names a proxy,
-    // it is applied to a look-up of the host instead.
+    // Applies the rule of public_address.h to the address that is connected to. Where a proxy connects, the address is
+    // judged by check_public_host.
     bool public_only = false;
 };
 

@@ -8,32 +8,27 @@
 #include <array>
 #include <span>
 
-#include "base/env.h"
+#include "net/internal/address_range.h"
 #include "net/internal/outbound.h"
+#include "net/proxy.h"
 
 namespace tavro::net {
 
 namespace {
 
-struct Range {
-    std::array<unsigned char, 16> prefix;
-    int bits;
-
-    bool holds(const unsigned char* address) const {
-        const int whole = bits / 8, rest = bits % 8;
-        return std::equal(address, address + whole, prefix.begin()) &&
-               (rest == 0 || (address[whole] ^ prefix[whole]) >> (8 - rest) == 0);
-    }
-};
-
-constexpr Range kPrivateIpv4[] = {{{0}, 32},        {{10}, 8},       {{100, 64}, 10}, {{127}, 8},
-                                  {{169, 254}, 16}, {{172, 16}, 12}, {{192, 168}, 16}};
+constexpr AddressRange kPrivateIpv4[] = {{{0}, 32},        {{10}, 8},       {{100, 64}, 10}, {{127}, 8},
+                                         {{169, 254}, 16}, {{172, 16}, 12}, {{192, 168}, 16}};
 // The first range is :: and ::1.
-constexpr Range kPrivateIpv6[] = {{{0}, 127}, {{0xfc}, 7}, {{0xfe, 0x80}, 10}};
-constexpr Range kMappedIpv4 = {{0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0xff, 0xff}, 96};
+constexpr AddressRange kPrivateIpv6[] = {{{0}, 127}, {{0xfc}, 7}, {{0xfe, 0x80}, 10}};
+constexpr AddressRange kMappedIpv4 = {{0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0xff, 0xff}, 96};
 
-bool in_none(std::span<const Range> ranges, const unsigned char* address) {
-    return std::ranges::none_of(ranges, [&](const Range& range) { return range.holds(address); });
+bool in_none(std::span<const AddressRange> ranges, const unsigned char* address) {
+    return std::ranges::none_of(ranges, [&](const AddressRange& range) { return range.holds(address); });
+}
+
+void refuse_private_host(const Url& url, const std::stop_token& cancel, Deadline deadline) {
+    for (const auto& address : look_up(url.host(), url.port(), cancel, deadline))
+        if (!is_public_address(reinterpret_cast<const sockaddr&>(address))) throw private_address_refusal(url.host());
 }
 
 }  // namespace
@@ -45,23 +40,15 @@ std::optional<Url> parse_secure_address(std::string_view text, LocalAddresses lo
     return url->scheme() == "https" || (this_machine && local == LocalAddresses::allowed) ? url : std::nullopt;
 }
 
-bool goes_through_proxy(const Url& url) {
-    const auto named = [](const char* variable) { return !env_or(variable, "").empty(); };
-    if (url.host_is_loopback()) return false;
-    return named("all_proxy") || named("ALL_PROXY") ||
-           (url.scheme() == "http" ? named("http_proxy") : named("https_proxy") || named("HTTPS_PROXY"));
+void check_public_host(const Url& url, LocalAddresses local, const std::stop_token& cancel, Deadline deadline) {
+    if (local == LocalAddresses::refused && !is_resolved_by_proxy(url)) refuse_private_host(url, cancel, deadline);
 }
 
-void check_public_host(const Url& url, LocalAddresses local, const std::stop_token& cancel, Deadline deadline) {
-    if (local == LocalAddresses::allowed) return;
-    try {
-        for (const auto& address : look_up(url.host(), url.port(), cancel, deadline))
-            if (!is_public_address(reinterpret_cast<const sockaddr&>(address)))
-                throw private_address_refusal(url.host());
-    } catch (const ClientError& error) {
-        // Behind a proxy a machine often knows the names of its own network alone.
-        if (error.kind() != Failure::UnknownHost || !goes_through_proxy(url)) throw;
-    }
+void check_public_host_for_browser(const Url& url, LocalAddresses local, const std::stop_token& cancel,
+                                   Deadline deadline) try {
+    if (local == LocalAddresses::refused) refuse_private_host(url, cancel, deadline);
+} catch (const ClientError& error) {
+    if (error.kind() != Failure::UnknownHost || !is_resolved_by_proxy(url)) throw;
 }
 
 bool is_public_address(const sockaddr& address) {

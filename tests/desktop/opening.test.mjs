@@ -39,7 +39,7 @@ async function start(t, place = "Tavro/bin") {
     tool("xdg-open");
     writeProgram(at(place, "tavro-core"), SERVER);
     const file = copyProgram("tavro-desktop-driver", at(place, "driver"));
-    const env = { HOME: home, PATH: at("tools"), TAVRO_DATA_APP_DIR: at("app"), XDG_DATA_DIRS: at("share") };
+    const env = { HOME: home, PATH: at("tools"), TAVRO_DATA_APP_DIR: at("app"), XDG_DATA_DIRS: at("share"), DISPLAY: ":7" };
     tool("secret-tool", "[ $1 = search ]");
     fs.writeFileSync(at(LEFT_PAGE), "left by a crash");
     const driver = await Driver.start(env, { file });

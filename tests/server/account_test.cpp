@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <signal.h>
 
+#include "base/text.h"
 #include "link/link_file.h"
 #include "support/eventually.h"
 #include "support/peer.h"
@@ -109,6 +110,34 @@ TEST(Account, KeepsKeyAndTokensFromTheBrowserAndStopsDuringASignIn) {
     EXPECT_EQ(server.wait(), 0);
     for (const auto& entry : std::filesystem::directory_iterator(folder.path()))
         EXPECT_NE(entry.path().extension(), ".html") << "the page was left";
+}
+
+TEST(Account, LeavesTheAddressToThePersonWhereNoBrowserOpens) {
+    StandInProcess vendor;
+    const TempFolder folder;
+    const auto opener = folder.path() / "opener", errors = folder.path() / "errors";
+    write_file(opener, "#!/bin/sh\nexit 3\n", 0700);
+    const auto environment = vendor.server_environment({{"TAVRO_OPEN_CMD", opener}, {"PATH", "/usr/bin:/bin"}});
+    const auto open = [](const std::string& address) {
+        run_process({"curl", "--silent", "--location", "--noproxy", "*", address});
+    };
+    ServerProcess server(environment);
+    ASSERT_TRUE(server.healthy());
+    const auto answer = parse_json(server.send("POST", "/local/login", kServiceToken).body).value();
+    EXPECT_EQ(link_status(server)["open_in_browser"], answer["open_in_browser"]);
+    open(answer["open_in_browser"]);
+    ASSERT_TRUE(eventually([&] { return link_status(server)["signed_in"] == true; }));
+    EXPECT_FALSE(link_status(server).contains("open_in_browser"));
+
+    post(server, "/local/vault", {{"op", "put"}, {"slug", "main"}, {"share", kShare}});
+    Child unlock({.arguments = {built_file("tavro-core"), "vault-unlock", "main"},
+                  .environment = environment,
+                  .pipe_output = true,
+                  .log = errors});
+    ASSERT_TRUE(eventually([&] { return read_file(errors).ends_with('\n'); }));
+    const auto told = read_file(errors);
+    open(std::string(trim(told.substr(told.find("http")))));
+    EXPECT_EQ(unlock.exchange(""), kShare + "\n");
 }
 
 // A server that is signed in to a scripted service, which is its relay too.

@@ -137,6 +137,7 @@ TEST_F(PolicyRoad, FromTheProposalToTheQueriesOfACuriousMember) {
     EXPECT_THAT(json_text(as_boss("GET", "/admin/policies")["tasks"]), HasSubstr("'badges.bonus' appeared"));
 
     const auto retirement = gus("policy_retire", {{"name", "sales reads"}});
+    EXPECT_EQ(retirement["active"], true) << "it binds until a person agrees";
     EXPECT_EQ(as_boss("POST", path, decision(retirement))["retired"], true);
     EXPECT_EQ(read("SELECT count(*) FROM salaries"), "[[3]]");
     EXPECT_EQ(as_boss("GET", "/admin/policies/sales%20reads")["error"],

@@ -10,7 +10,9 @@ namespace {
 
 UnlockFailure failure_of(const Child::Collected& ended) {
     if (ended.status != UnlockOutcome::unanswered) return UnlockFailure::Failed;
-    return trim(ended.errors) == UnlockOutcome::kNotFinished ? UnlockFailure::NotFinished : UnlockFailure::Unreachable;
+    // Before it may stand an address that the person was to open.
+    return trim(ended.errors).ends_with(UnlockOutcome::kNotFinished) ? UnlockFailure::NotFinished
+                                                                     : UnlockFailure::Unreachable;
 }
 
 }  // namespace

@@ -10,18 +10,27 @@ function problem() {
     return engineFailed ? engineLine() : account()?.error;
 }
 
+const NO_BROWSER = "No browser could be opened.";
+
+function waiting() {
+    const address = account().open_in_browser;
+    return address
+        ? `${NO_BROWSER} Open this address in one on this computer: ${address}`
+        : "The browser opens: choose your Google account, then come back here.";
+}
+
 function update() {
     const pending = Boolean(account()?.pending);
-    const waiting = "The browser opens: choose your Google account, then come back here.";
     // It stays enabled, because a page that was closed in the browser tells nobody: another click begins anew.
     setText(byId("b-signin"), pending ? "Signing in…" : "Sign in with Google");
-    setText(byId("signin-state"), pending ? waiting : problem());
+    setText(byId("signin-state"), pending ? waiting() : problem());
     byId("signin-state").classList.toggle("bad", !pending);
 }
 
 async function startSignIn() {
     await invoke("account_login");
     await pollState();
+    return account()?.open_in_browser && NO_BROWSER;
 }
 
 onClick("b-signin", act(startSignIn, "account_login", "The browser opens: choose your Google account."));

@@ -155,8 +155,10 @@ Json connector_schedule_request_enable(const Caller& caller, std::string_view na
                 fmt::format("{}.{}", name, stream));
     return {{"requested", true},
             {"enabled", enabled},
-            {"next", fmt::format("a person enables it in the console ({}/console); you cannot enable it yourself",
-                                 public_address)}};
+            {"next", enabled ? "a person has enabled it already"
+                             : fmt::format("a person enables it in the console ({}/console); you cannot enable it "
+                                           "yourself",
+                                           public_address)}};
 }
 
 Json schedule_set(Store& store, const ScheduleSwitch& request) {

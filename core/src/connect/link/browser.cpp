@@ -16,9 +16,10 @@ Environment environment_without_secrets() {
     return environment;
 }
 
-std::optional<std::string> start_without_secrets(const std::vector<std::string>& command) {
+std::optional<std::string> start_without_secrets(const std::vector<std::string>& command,
+                                                 const std::function<void(int status)>& ended) {
     try {
-        start_detached(command, environment_without_secrets());
+        start_detached(command, environment_without_secrets(), ended);
         return std::nullopt;
     } catch (const Error& error) {
         return error.what();
@@ -30,11 +31,12 @@ std::optional<std::string> start_without_secrets(const std::vector<std::string>&
 std::optional<std::string> OpenCommand::start(const std::vector<std::string>& arguments) const {
     std::vector<std::string> command = {program};
     command.insert(command.end(), arguments.begin(), arguments.end());
-    return start_without_secrets(command);
+    return start_without_secrets(command, [](int) {});
 }
 
-void OpenCommand::show(const BrowserPage& page) const {
-    start_without_secrets(page.command(program, environment_without_secrets()));
+void OpenCommand::show(const BrowserPage& page, const LeftToPerson& left) const {
+    const auto ended = [left, address = page.address()](int status) { left(status == 0 ? "" : address); };
+    if (start_without_secrets(page.command(program, environment_without_secrets()), ended)) left(page.address());
 }
 
 }  // namespace tavro

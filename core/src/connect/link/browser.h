@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <string>
 #include <vector>
@@ -7,6 +8,10 @@
 #include "base/browser_page.h"
 
 namespace tavro {
+
+// Is told once what is left to the person: the address that they must open themselves when no browser could be opened,
+// and nothing when one was. This may come from another thread, and after the browser is back or nobody waits for it.
+using LeftToPerson = std::function<void(const std::string& address)>;
 
 // The program through which this server opens something on the person's machine.
 struct OpenCommand {
@@ -18,9 +23,9 @@ struct OpenCommand {
     // the reason when it could not be started.
     std::optional<std::string> start(const std::vector<std::string>& arguments) const;
 
-    // The page must last until the person is done in their browser. A browser that does not start is no failure:
-    // whoever waits for the person gives up in time.
-    void show(const BrowserPage& page) const;
+    // The page must last until the person is done in their browser. That no browser opens is no failure, since the
+    // person can still open the address.
+    void show(const BrowserPage& page, const LeftToPerson& left) const;
 };
 
 }  // namespace tavro

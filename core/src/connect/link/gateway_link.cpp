@@ -1,6 +1,42 @@
 #include "link/gateway_link.h"
 
+#include <condition_variable>
+#include <optional>
+
 namespace tavro {
+
+namespace {
+
+// A browser that opens may keep the program running that opens it, so one that has not failed by then has opened.
+constexpr std::chrono::seconds kTimeToOpen{2};
+
+}  // namespace
+
+// The program that opens its page may outlive it, and the link too.
+class GatewayLink::SignIn {
+  public:
+    explicit SignIn(std::stop_token stop) : cancel(std::move(stop)) {}
+
+    CancelFlag cancel;
+
+    // Only the first call counts.
+    void leave_to_person(const std::string& address) {
+        const std::lock_guard lock(mutex_);
+        if (!address_) address_ = address;
+        told_.notify_all();
+    }
+    // Empty when there is nothing, or when it is not known within that time.
+    std::string left_to_person(std::chrono::milliseconds patience = {}) {
+        std::unique_lock lock(mutex_);
+        told_.wait_for(lock, patience, [&] { return address_.has_value(); });
+        return address_.value_or("");
+    }
+
+  private:
+    std::mutex mutex_;
+    std::condition_variable told_;
+    std::optional<std::string> address_;
+};
 
 GatewayLink::GatewayLink(const Settings& settings, net::HttpClient& http, std::stop_token stop)
     : service_token_(settings.service_token),
@@ -17,37 +53,41 @@ void GatewayLink::start(int local_port) {
 
 Json GatewayLink::status() const {
     std::unique_lock lock(mutex_);
-    const bool pending = pending_sign_in_ != nullptr;
+    const auto pending = pending_sign_in_;
     const auto error = sign_in_error_;
     lock.unlock();
     // The file is read second, so that a sign-in that has just succeeded never looks abandoned.
     const auto email = account_.signed_in_as();
-    return {{"signed_in", email.has_value()},
-            {"email", email.value_or("")},
-            {"pending", pending},
-            {"error", error},
-            {"relay", relay_.status()},
-            {"service", account_.service().address()}};
+    Json status = {{"signed_in", email.has_value()}, {"email", email.value_or("")},
+                   {"pending", pending != nullptr},  {"error", error},
+                   {"relay", relay_.status()},       {"service", account_.service().address()}};
+    if (const auto address = pending ? pending->left_to_person() : ""; !address.empty())
+        status["open_in_browser"] = address;
+    return status;
 }
 
-void GatewayLink::start_sign_in() {
-    const std::lock_guard lock(mutex_);
-    if (pending_sign_in_) pending_sign_in_->raise();
-    pending_sign_in_ = std::make_shared<CancelFlag>(stop_.token());
+std::string GatewayLink::start_sign_in() {
+    std::unique_lock lock(mutex_);
+    if (pending_sign_in_) pending_sign_in_->cancel.raise();
+    const auto sign_in = pending_sign_in_ = std::make_shared<SignIn>(stop_.token());
     sign_in_error_.clear();
-    sign_ins_.post([this, left = pending_sign_in_] { run_sign_in(left); });
+    sign_ins_.post([this, sign_in] { run_sign_in(sign_in); });
+    lock.unlock();
+    return sign_in->left_to_person(kTimeToOpen);
 }
 
-void GatewayLink::run_sign_in(const std::shared_ptr<CancelFlag>& left) {
+void GatewayLink::run_sign_in(const std::shared_ptr<SignIn>& sign_in) {
     std::string failure;
     try {
-        account_.sign_in(sign_in_patience_, left->token());
+        account_.sign_in(sign_in_patience_, sign_in->cancel.token(),
+                         [sign_in](const std::string& address) { sign_in->leave_to_person(address); });
         connect_relay();
     } catch (const std::exception& error) {
         failure = error.what();
     }
+    sign_in->leave_to_person("");
     const std::lock_guard lock(mutex_);
-    if (pending_sign_in_ != left) return;
+    if (pending_sign_in_ != sign_in) return;
     pending_sign_in_ = nullptr;
     sign_in_error_ = std::move(failure);
 }

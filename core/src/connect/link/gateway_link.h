@@ -35,16 +35,18 @@ class GatewayLink {
 
     VendorAccount& account() { return account_; }
 
-    // {signed_in, email, pending, error, relay, service}. Never waits for the vendor.
+    // {signed_in, email, pending, error, relay, service}, and `open_in_browser` while a sign-in waits for a person who
+    // must open that address themselves. Never waits for the vendor.
     Json status() const;
-    // The outcome shows in `status`. Ends a sign-in that is pending, since nobody tells this server when its page in
-    // the browser was closed.
-    void start_sign_in();
+    // Gives the same address, or nothing where a browser opens. The outcome shows in `status`. Ends a sign-in that is
+    // pending, since nobody tells this server when its page in the browser was closed.
+    std::string start_sign_in();
     // A pending sign-in goes on. Fails only when the tokens are still on the disk.
     void log_out();
 
   private:
-    void run_sign_in(const std::shared_ptr<CancelFlag>& left);
+    class SignIn;
+    void run_sign_in(const std::shared_ptr<SignIn>& sign_in);
     void connect_relay() { relay_.connect({local_port_, service_token_}); }
 
     const std::string service_token_;
@@ -55,7 +57,7 @@ class GatewayLink {
     Relay relay_;
 
     mutable std::mutex mutex_;
-    std::shared_ptr<CancelFlag> pending_sign_in_;  // null while there is none
+    std::shared_ptr<SignIn> pending_sign_in_;  // null while there is none
     std::string sign_in_error_;
     BlockingPool sign_ins_;
 };

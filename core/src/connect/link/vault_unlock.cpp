@@ -31,13 +31,13 @@ UnlockOutcome release_share(const AccountService& service, const std::string& co
 }
 
 UnlockOutcome unlock_in_browser(const AccountService& service, const OpenCommand& open, const std::string& slug,
-                                std::chrono::milliseconds patience) {
+                                const LeftToPerson& left, std::chrono::milliseconds patience) {
     BrowserReturn browser(kNotUnlocked);
     const BrowserPage page(service.page("/vault/unlock", {{"slug", slug},
                                                           {"challenge", browser.pkce().challenge},
                                                           {"redirect_uri", browser.redirect_uri()},
                                                           {"state", browser.state()}}));
-    open.show(page);
+    open.show(page, left);
     const auto arrival = browser.wait(patience);
     if (!arrival) return {UnlockOutcome::unanswered, UnlockOutcome::kNotFinished};
     if (!arrival->code) throw Error("this account does not hold the key to this data");
@@ -49,10 +49,10 @@ UnlockOutcome unlock_in_browser(const AccountService& service, const OpenCommand
 }  // namespace
 
 UnlockOutcome vault_unlock(const std::string& account_service, const OpenCommand& open, const std::string& slug,
-                           std::chrono::milliseconds patience) {
+                           const LeftToPerson& left, std::chrono::milliseconds patience) {
     try {
         net::HttpClient http;
-        return unlock_in_browser({http, account_service, kReleaseTimeout}, open, slug, patience);
+        return unlock_in_browser({http, account_service, kReleaseTimeout}, open, slug, left, patience);
     } catch (const Error& error) {
         return {UnlockOutcome::refused, error.what()};
     }

@@ -107,7 +107,8 @@ std::string VendorAccount::refresh(const std::string& refresh_token) {
     return access_token;
 }
 
-void VendorAccount::sign_in(std::chrono::milliseconds patience, const std::stop_token& cancel) {
+void VendorAccount::sign_in(std::chrono::milliseconds patience, const std::stop_token& cancel,
+                            const LeftToPerson& left) {
     BrowserReturn browser(kSignInRefused);
     const auto redirect_uri = browser.redirect_uri();
     const auto client_id = take_registration(redirect_uri);
@@ -117,7 +118,7 @@ void VendorAccount::sign_in(std::chrono::milliseconds patience, const std::stop_
                                                               {"state", browser.state()},
                                                               {"code_challenge", browser.pkce().challenge},
                                                               {"code_challenge_method", "S256"}}));
-    open_.show(page);
+    open_.show(page, left);
     const auto arrival = browser.wait(patience, cancel);
     if (!arrival) throw Error("sign-in not completed after 3 minutes");
     if (!arrival->code) throw Error("sign-in refused: this account is not allowed");

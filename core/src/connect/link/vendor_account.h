@@ -37,7 +37,7 @@ class VendorAccount {
 
     // Sends the person's browser to the service, waits for its return and stores the account. Fails with the sentence
     // that the person is shown.
-    void sign_in(std::chrono::milliseconds patience, const std::stop_token& cancel);
+    void sign_in(std::chrono::milliseconds patience, const std::stop_token& cancel, const LeftToPerson& left);
 
     // Tells the service, when it can be reached, and forgets all but our registration. Fails only when the tokens are
     // still on the disk.

@@ -65,6 +65,13 @@ void store_writeback_dry_run(db::Connection& db, const BindingKey& key, std::str
         person, key.connector, key.stream);
 }
 
+bool writeback_is_enabled(db::Connection& db, const BindingKey& key) {
+    return db.count(
+               "SELECT count(*) FROM _tavro_writeback "
+               "WHERE connector=? AND stream=? AND state='on' AND approved_hash=hash",
+               key.connector, key.stream) != 0;
+}
+
 void store_writeback_enable(db::Connection& db, const BindingKey& key, std::string_view person,
                             const std::optional<std::string>& read_hash) {
     require_binding(db, key);

@@ -33,6 +33,9 @@ struct BindingKey {
 void store_writeback_dry_run(db::Connection& db, const BindingKey& key, std::string_view hash, bool clean,
                              const Json& report, std::string_view person);
 
+// Whether a person has approved the version that the binding has now.
+bool writeback_is_enabled(db::Connection& db, const BindingKey& key);
+
 // Refuses unless the current version had a clean dry run and, when the person names the hash they read, is that one.
 void store_writeback_enable(db::Connection& db, const BindingKey& key, std::string_view person,
                             const std::optional<std::string>& read_hash);

@@ -55,7 +55,8 @@ Json sample_row(const HandlerPlan& plan, const Json& given) {
 // The key of the sample's record, in the form that a record of the stream has.
 std::string sample_id(const StreamShape& stream, const Json& given) {
     Json key = Json::object();
-    for (const auto& column : stream.key_columns) key[column] = given.contains(column) ? given.at(column) : Json("dry-run-id");
+    for (const auto& column : stream.key_columns)
+        key[column] = given.contains(column) ? given.at(column) : Json("dry-run-id");
     return record_id(stream, key);
 }
 
@@ -105,18 +106,21 @@ Json connector_write_request_enable(Providers& providers, const Caller& caller, 
     const auto plan = plan_dry_run(caller.store, caller.sight(), key);
     const auto report = dry_run_report(providers, caller.store, plan, sample, cancel);
     const bool clean = report["ok"];
-    with_writer(caller.store, caller.person.email, [&](db::Connection& db) {
+    const bool enabled = with_writer(caller.store, caller.person.email, [&](db::Connection& db) {
         store_writeback_dry_run(db, key, plan.hash, clean, report, caller.person.email);
+        return writeback_is_enabled(db, key);
     });
     if (clean) store_audit(caller.store, caller.person.email, "connector_write_request_enable", "ok", key.text());
-    return {{"requested", clean},
-            {"enabled", false},
-            {"dry_run", report},
-            {"next", clean ? "a person enables it in the console (Write-back) after reading the exact requests above; "
-                             "you cannot enable it yourself, and until then a write to the table is refused"
-                           : "the dry run failed: fix the write handler (`connector_stream_set`) and request again. "
-                             "Nothing was sent, so each call got the one answer that `workspace_guide(topic='writes')` "
-                             "shows for dry runs, not the provider's"}};
+    return {
+        {"requested", clean},
+        {"enabled", enabled},
+        {"dry_run", report},
+        {"next", clean && enabled ? "a person has enabled this version already"
+                 : clean ? "a person enables it in the console (Write-back) after reading the exact requests above; "
+                           "you cannot enable it yourself, and until then a write to the table is refused"
+                         : "the dry run failed: fix the write handler (`connector_stream_set`) and request again. "
+                           "Nothing was sent, so each call got the one answer that `workspace_guide(topic='writes')` "
+                           "shows for dry runs, not the provider's"}};
 }
 
 Json writeback_set(Store& store, const WritebackSwitch& request) {

@@ -115,8 +115,10 @@ class HitCollector {
     }
 
   private:
+    // An empty speaker or time is none, as it was when the passages were cut.
     std::string column_or_null(const std::optional<std::string>& column) const {
-        return column && caller_.sight().sees(definition_.table, *column) ? definition_.qualified(*column) : "NULL";
+        if (!column || !caller_.sight().sees(definition_.table, *column)) return "NULL";
+        return fmt::format("nullif({},'')", definition_.qualified(*column));
     }
 
     std::map<std::string, ReadableRow> readable_rows(const std::vector<FoundPassage>& passages) const {

@@ -65,8 +65,10 @@ bool stays_under_workspaces(std::string_view target) {
 Answer account_status(RouteCall& call) { return call.server.link.value().status(); }
 
 Answer account_login(RouteCall& call) {
-    call.server.link.value().start_sign_in();
-    return Json{{"started", true}};
+    Json answer = {{"started", true}};
+    if (const auto address = call.server.link.value().start_sign_in(); !address.empty())
+        answer["open_in_browser"] = address;
+    return answer;
 }
 
 Answer account_logout(RouteCall& call) {

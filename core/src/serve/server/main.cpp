@@ -18,9 +18,14 @@ namespace {
 // How a start that could not go on ends; the desktop application shows the message.
 constexpr int kRefusedStart = 101;
 
+void ask_to_open(const std::string& address) {
+    if (!address.empty())
+        std::cerr << "No browser could be opened. Open this address in one on this machine: " << address << std::endl;
+}
+
 int unlock_vault(const tavro::Settings& settings, const char* slug) {
     std::signal(SIGPIPE, SIG_IGN);
-    const auto outcome = tavro::vault_unlock(settings.account_service, settings.open, slug);
+    const auto outcome = tavro::vault_unlock(settings.account_service, settings.open, slug, ask_to_open);
     (outcome.status == tavro::UnlockOutcome::unlocked ? std::cout : std::cerr) << outcome.text << std::endl;
     return outcome.status;
 }

@@ -3,7 +3,6 @@
 #include <fcntl.h>
 #include <fmt/format.h>
 #include <signal.h>
-#include <spdlog/cfg/helpers.h>
 #include <spdlog/spdlog.h>
 #include <sys/file.h>
 #include <unistd.h>
@@ -15,6 +14,7 @@
 #include "base/files.h"
 #include "base/platform.h"
 #include "base/stop_signals.h"
+#include "base/text.h"
 #include "base/ticker.h"
 #include "net/server.h"
 #include "runs/run_jobs.h"
@@ -46,10 +46,14 @@ constexpr auto kParentWatchPeriod = std::chrono::milliseconds(500);
 constexpr auto kTimeForOldServer = std::chrono::seconds(10);
 constexpr auto kLockPause = std::chrono::milliseconds(20);
 
-void start_logging(const std::string& levels) {
+void start_logging(const Settings& settings) {
     spdlog::set_pattern("%Y-%m-%d %H:%M:%S %l %v");
-    spdlog::set_level(spdlog::level::info);
-    spdlog::cfg::helpers::load_levels(levels);
+    const auto wanted = ascii_lower(settings.log_level);
+    const auto level = spdlog::level::from_str(wanted);
+    const bool known = level != spdlog::level::off || wanted == "off";
+    spdlog::set_level(known ? level : spdlog::level::info);
+    if (!known && !wanted.empty()) spdlog::warn("TAVRO_LOG is '{}', which is no level: info is used", wanted);
+    for (const auto& text : settings.misread) spdlog::warn(text);
 }
 
 // Links for people begin with it, and a browser takes one without a scheme for a path.
@@ -77,6 +81,9 @@ std::string read_tokens(ServerState& state) {
     const auto provision = env_or("CORE_PROVISION_TOKEN", "");
     if (provision.size() >= kTokenLength && provision != *service && provision != admin)
         state.provision_digest = sha256(provision);
+    else if (!provision.empty())
+        spdlog::warn("CORE_PROVISION_TOKEN: provisioning is off, because it takes {} characters and a token of its own",
+                     kTokenLength);
     return std::move(*service);
 }
 
@@ -191,7 +198,7 @@ void serve(const Settings& settings) {
     platform::set_memory_areas(kMemoryAreas);
     const auto descriptors = platform::raise_descriptor_limit();
     ::signal(SIGPIPE, SIG_IGN);
-    start_logging(settings.log_levels);
+    start_logging(settings);
     check_public_address(settings.public_base_url);
     refuse_unknown_rights(settings);
 

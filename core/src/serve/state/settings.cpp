@@ -1,5 +1,7 @@
 #include "state/settings.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <limits>
 
@@ -16,6 +18,9 @@ using namespace std::chrono;
 
 constexpr std::int64_t kNoBound = std::numeric_limits<std::int64_t>::max();
 
+// What a number gives that a variable does not take.
+enum class Outside { nearest, fallback };
+
 class Variables {
   public:
     explicit Variables(const Environment& environment) : environment_(environment) {}
@@ -28,26 +33,51 @@ class Variables {
     std::string text(const std::string& name, std::string_view fallback) const {
         return text(name).value_or(std::string(fallback));
     }
-    bool is_one(const std::string& name) const { return text(name) == "1"; }
+
+    // Absent for any other text than these.
+    std::optional<bool> on_or_off(const std::string& name) {
+        const auto given = text(name, "");
+        if (given == "1" || given == "on" || given == "true") return true;
+        if (given == "0" || given == "off" || given == "false") return false;
+        if (!given.empty()) misread_.push_back(fmt::format("{} is '{}': write 1 or 0", name, given));
+        return std::nullopt;
+    }
+    // For what no other word may switch on.
+    bool is_one(const std::string& name) {
+        const auto given = text(name, "");
+        if (!given.empty() && given != "0" && given != "1")
+            misread_.push_back(fmt::format("{} is '{}': only 1 switches it on", name, given));
+        return given == "1";
+    }
 
     std::string address(const std::string& name, std::string_view fallback) const {
         return std::string(net::without_trailing_slashes(text(name, fallback)));
     }
 
-    // Held between the bounds however many digits it has. Any other text, also one with a minus, gives the fallback.
-    std::int64_t number(const std::string& name, std::int64_t fallback, std::int64_t least, std::int64_t most) const {
-        auto digits = text(name, "");
-        if (digits.starts_with('+')) digits.erase(0, 1);
-        if (digits.empty() || digits.find_first_not_of("0123456789") != digits.npos) return fallback;
-        return std::clamp(parse_integer(digits).value_or(most), least, most);
+    // However many digits it has. Any other text, also one with a minus, gives the fallback.
+    std::int64_t number(const std::string& name, std::int64_t fallback, std::int64_t least, std::int64_t most,
+                        Outside outside = Outside::nearest) {
+        const auto given = text(name, "");
+        const auto digits = given.substr(given.starts_with('+') ? 1 : 0);
+        if (given.empty()) return fallback;
+        const bool is_number = !digits.empty() && digits.find_first_not_of("0123456789") == digits.npos;
+        const auto wanted = is_number ? parse_integer(digits).value_or(kNoBound) : fallback;
+        const auto held = std::clamp(wanted, least, most);
+        const auto value = is_number && (held == wanted || outside == Outside::nearest) ? held : fallback;
+        if (!is_number || value != wanted)
+            misread_.push_back(fmt::format("{} is '{}', which it does not take: {} is used", name, given, value));
+        return value;
     }
     template <typename Duration>
-    Duration time(const std::string& name, Duration fallback, Duration least, Duration most) const {
+    Duration time(const std::string& name, Duration fallback, Duration least, Duration most) {
         return Duration(number(name, fallback.count(), least.count(), most.count()));
     }
 
+    const std::vector<std::string>& misread() const { return misread_; }
+
   private:
     const Environment& environment_;
+    std::vector<std::string> misread_;
 };
 
 std::vector<std::string> rights_in(std::string_view text) {
@@ -57,20 +87,14 @@ std::vector<std::string> rights_in(std::string_view text) {
     return rights;
 }
 
-std::optional<bool> switch_in(std::string_view text) {
-    if (text == "1" || text == "on" || text == "true") return true;
-    if (text == "0" || text == "off" || text == "false") return false;
-    return std::nullopt;
-}
-
-ConnectorSettings connector_settings(const Variables& variables) {
+ConnectorSettings connector_settings(Variables& variables) {
     ConnectorSettings settings;
-    const auto attempts = variables.number("TAVRO_NET_ATTEMPTS", 0, 0, 11);
-    if (attempts >= 1 && attempts <= 10) settings.attempts = static_cast<int>(attempts);
+    settings.attempts =
+        static_cast<int>(variables.number("TAVRO_NET_ATTEMPTS", settings.attempts, 1, 10, Outside::fallback));
     const auto delay = variables.time("TAVRO_NET_BASE_MS", 0ms, 0ms, milliseconds(30s));
     if (delay > 0ms) settings.first_delay = delay;
-    const auto minutes = variables.number("TAVRO_SCHEDULE_MIN_MINUTES", 0, 0, settings.least_schedule_minutes);
-    if (minutes > 0) settings.least_schedule_minutes = minutes;
+    settings.least_schedule_minutes = variables.number("TAVRO_SCHEDULE_MIN_MINUTES", settings.least_schedule_minutes, 1,
+                                                       settings.least_schedule_minutes, Outside::fallback);
     settings.first_write_delay =
         variables.time("TAVRO_WRITEBACK_BACKOFF_S", settings.first_write_delay, 0s, seconds(1h));
     settings.computing_time = variables.time("TAVRO_CODE_CPU_SECONDS", settings.computing_time, 1s, seconds(24h));
@@ -80,12 +104,11 @@ ConnectorSettings connector_settings(const Variables& variables) {
     return settings;
 }
 
-std::optional<TelemetryProject> telemetry_project(const Variables& variables) {
+std::optional<TelemetryProject> telemetry_project(Variables& variables) {
     TelemetryProject project{.key = variables.text("TAVRO_POSTHOG_KEY", ""),
                              .address = variables.address("TAVRO_POSTHOG_URL", ""),
                              .environment = variables.text("TAVRO_ENV", "production")};
-    const auto on = variables.text("TAVRO_TELEMETRY", "");
-    if (on == "0" || on == "false" || on == "off" || project.key.empty() || project.address.empty())
+    if (variables.on_or_off("TAVRO_TELEMETRY") == false || project.key.empty() || project.address.empty())
         return std::nullopt;
     return project;
 }
@@ -93,7 +116,7 @@ std::optional<TelemetryProject> telemetry_project(const Variables& variables) {
 }  // namespace
 
 Settings::Settings(const Environment& environment) {
-    const Variables variables(environment);
+    Variables variables(environment);
     data_dir = variables.text("TAVRO_DATA_DIR", "./data");
     workspace = variables.text("CORE_WORKSPACE", "");
     if (workspace.empty()) workspace = "default";
@@ -102,10 +125,10 @@ Settings::Settings(const Environment& environment) {
     port = variables.text("CORE_PORT").value_or(variables.text("PORT", "10000"));
     public_base_url = variables.address("CORE_PUBLIC_URL", "http://127.0.0.1:" + port);
     default_rights = rights_in(variables.text("CORE_DEFAULT_RIGHTS", "read"));
-    require_why = switch_in(variables.text("TAVRO_REQUIRE_WHY", ""));
+    require_why = variables.on_or_off("TAVRO_REQUIRE_WHY");
     parent = static_cast<pid_t>(variables.number("TAVRO_PARENT_PID", 0, 0, std::numeric_limits<pid_t>::max()));
     ready_descriptor = static_cast<int>(variables.number("TAVRO_READY_FD", -1, 0, std::numeric_limits<int>::max()));
-    log_levels = variables.text("TAVRO_LOG", "");
+    log_level = variables.text("TAVRO_LOG", "");
 
     const bool for_tests = variables.is_one("TAVRO_ALLOW_LOCAL");
     local_addresses = for_tests ? net::LocalAddresses::allowed : net::LocalAddresses::refused;
@@ -125,13 +148,14 @@ Settings::Settings(const Environment& environment) {
     relay = variables.text("TAVRO_GATEWAY_RELAY", relay_address(account_service));
     connector_registry = variables.address("TAVRO_REGISTRY_URL", vendor::kConnectorRegistry);
     mcp_catalog.address = variables.address("TAVRO_CATALOG_URL", vendor::kCatalogService);
-    if (const auto period = parse_integer(variables.text("TAVRO_CATALOG_REFRESH_SECS", "")))
-        mcp_catalog.refresh_period = seconds(*period);
+    mcp_catalog.refresh_period =
+        variables.time("TAVRO_CATALOG_REFRESH_SECS", mcp_catalog.refresh_period, 0s, seconds(365 * 24h));
     mcp_sign_in.redirect = variables.address("TAVRO_OAUTH_CALLBACK_BASE", account_service) + "/oauth/mcp/callback";
     mcp_sign_in.client_metadata = variables.text("TAVRO_CIMD_URL", account_service + "/oauth/client-metadata.json");
     mcp_sign_in.announced = !for_tests || !variables.is_one("TAVRO_OAUTH_SKIP_SERVICE");
     telemetry = telemetry_project(variables);
     if (for_tests) extension_registry = variables.text("TAVRO_EXT_TEST_REGISTRY", "");
+    misread = variables.misread();
 }
 
 }  // namespace tavro

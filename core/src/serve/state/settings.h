@@ -32,7 +32,8 @@ struct Settings {
     std::optional<bool> require_why;  // absent: the analytics project's flag decides
     pid_t parent;                     // the desktop application's process; 0 when another program started this server
     int ready_descriptor;             // is told once the server listens; -1 for none
-    std::string log_levels;
+    std::string log_level;
+    std::vector<std::string> misread;  // a text for each variable whose value does not hold as it is written
 
     net::LocalAddresses local_addresses;
     ConnectorSettings connectors;

@@ -19,6 +19,7 @@ namespace tavro::test {
 namespace {
 
 using namespace std::chrono_literals;
+using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
 using testing::StartsWith;
@@ -165,7 +166,9 @@ class VendorSignIn : public VendorAccountTest {
         return Reply::status(302).header(
             "location", asked.parameter("redirect_uri") + "?state=" + asked.parameter("state") + "&" + fields);
     }
-    void sign_in() { account.sign_in(30s, {}); }
+    void sign_in() {
+        account.sign_in(30s, {}, [](const std::string&) {});
+    }
     std::string shown_page() {
         EXPECT_TRUE(eventually([&] { return std::filesystem::exists(page); }));
         auto html = read_file(page);
@@ -232,9 +235,13 @@ TEST_F(VendorSignIn, FailsWhenItCannotRegisterOrSaveOrNobodyComesBack) {
 
     std::filesystem::create_directory(folder.path());
     const std::string nothing = "/no/such/program";
-    EXPECT_THAT([&] { account_with(nothing).sign_in(10ms, {}); },
+    std::vector<std::string> left;
+    const auto keep = [&](const std::string& address) { left.push_back(address); };
+    EXPECT_THAT([&] { account_with(nothing).sign_in(10ms, {}, keep); },
                 ThrowsMessage<Error>("sign-in not completed after 3 minutes"));
-    const auto unlock = vault_unlock(service.url(), {nothing}, "main", 10ms);
+    const auto unlock = vault_unlock(service.url(), {nothing}, "main", keep, 10ms);
+    EXPECT_THAT(left, ElementsAre(StartsWith(service.url() + "/oauth/authorize?"),
+                                  StartsWith(service.url() + "/vault/unlock?")));
     EXPECT_EQ(unlock.status, 3);
     EXPECT_EQ(unlock.text, "the sign-in was not finished in time");
 }

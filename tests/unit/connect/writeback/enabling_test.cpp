@@ -84,7 +84,7 @@ TEST_F(WritebackEnabling, AnApprovalIsOfTheVersionThatThePersonRead) {
                   });
               }),
               "the write handler of crm.items changed during its dry run: request again");
-    request();
+    EXPECT_EQ(request()["enabled"], true);
     EXPECT_EQ(state(), "on");
 }
 

@@ -131,8 +131,11 @@ TEST_F(MeaningTools, TakeSpeakerAndTimeFromATranscript) {
 
     // A row whose speaker column is empty has them in its text all the same.
     define({"notes", "body", "who", "at"});
-    index();
-    EXPECT_THAT(found(boss, "Good morning", "speaker", 1), ElementsAre("Ann"));
+    for (const auto* empty : {"NULL", "''"}) {
+        execute(std::string("UPDATE notes SET who=") + empty);
+        index();
+        EXPECT_THAT(found(boss, "Good morning", "speaker", 1), ElementsAre("Ann")) << empty;
+    }
     EXPECT_THAT(found(person({"read"}, {"notes.who"}), "Good morning", "t_start", 1), ElementsAre("00:01"));
     define();
     index();

@@ -3,6 +3,7 @@
 #include <signal.h>
 
 #include <atomic>
+#include <future>
 #include <latch>
 
 #include "base/blocking_pool.h"
@@ -95,9 +96,12 @@ TEST(Child, IsAlwaysReaped) {
 
     test::TempFolder folder;
     const auto file = (folder.path() / "pid").string();
-    start_detached({"sh", "-c", "echo $$ >$0.new; mv $0.new $0", file}, {{"PATH", "/usr/bin:/bin"}});
+    std::promise<int> ended;
+    start_detached({"sh", "-c", "echo $$ >$0.new; mv $0.new $0; exit 3", file}, {{"PATH", "/usr/bin:/bin"}},
+                   [&](int status) { ended.set_value(status); });
+    EXPECT_EQ(ended.get_future().get(), 3);
     while (!fs::exists(file) || ::kill(std::stoi(read_file(file)), 0) == 0) (void)sleep_for({}, 1ms);
-    EXPECT_EQ(test::error_of([] { start_detached({"no-such-program"}, {}); }), "No such file or directory");
+    EXPECT_EQ(test::error_of([] { start_detached({"no-such-program"}, {}, {}); }), "No such file or directory");
 }
 
 TEST(Child, TakesMoreInputThanAPipeHolds) {

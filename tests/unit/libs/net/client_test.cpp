@@ -316,11 +316,13 @@ TEST_F(ClientTest, ThePublicRuleHoldsWhereItConnectsAndOnKeptConnections) {
     EXPECT_EQ(lenient.send({.url = peer.url(), .public_only = true}).body, "reached");
 }
 
-TEST_F(ClientTest, BehindAProxyTheLookUpDecides) {
-    const Variable proxy("http_proxy", peer.url()), no_exceptions("no_proxy", "none.example");
+TEST_F(ClientTest, AProxyLooksNamesUpAndConnectsToNoPrivateAddress) {
+    const Variable proxy("http_proxy", peer.url()), exceptions("no_proxy", "direct.invalid");
     EXPECT_EQ(failure({.url = "http://10.0.0.1/", .public_only = true}).kind(), Failure::AddressRefused);
+    EXPECT_EQ(failure({.url = "http://direct.invalid/", .public_only = true}).kind(), Failure::UnknownHost);
     EXPECT_EQ(peer.connections(), 0u);
-    EXPECT_EQ(answer(Reply::text("relayed"), {.url = "http://192.0.2.1/", .public_only = true}).body, "relayed");
+    for (const auto* url : {"http://192.0.2.1/", "http://known-to-the-proxy.invalid/"})
+        EXPECT_EQ(answer(Reply::text("relayed"), {.url = url, .public_only = true}).body, "relayed") << url;
 }
 
 }  // namespace

@@ -1,6 +1,9 @@
 #include "net/public_address.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <functional>
 
 #include "base/text.h"
 #include "support/variable.h"
@@ -19,6 +22,15 @@ std::string refusal(const std::string& host, LocalAddresses local = LocalAddress
     }
 }
 
+std::optional<Failure> failure_of(const std::function<void()>& check) {
+    try {
+        check();
+        return std::nullopt;
+    } catch (const ClientError& error) {
+        return error.kind();
+    }
+}
+
 TEST(PublicAddress, RefusesPrivateRangesUpToTheirEdges) {
     for (const std::string host :
          {"0.0.0.0", "10.255.255.255", "100.64.0.0", "100.127.255.255", "127.0.0.1", "169.254.169.254", "172.16.0.0",
@@ -34,13 +46,40 @@ TEST(PublicAddress, RefusesWhatDoesNotResolveUnlessSwitchedOff) {
     // No name server is asked for a label of this length.
     const auto host = std::string(64, 'a') + ".invalid";
     EXPECT_EQ(refusal(host), "host <host> does not resolve");
-    {
-        const test::Variable proxy("https_proxy", "http://127.0.0.1:1");
-        EXPECT_EQ(refusal(host), "");
-        EXPECT_EQ(refusal("10.0.0.1"), "host <host> resolves to a private or local address: refused");
-    }
     EXPECT_EQ(refusal(host, LocalAddresses::allowed), "");
     EXPECT_EQ(refusal("127.0.0.1", LocalAddresses::allowed), "");
+}
+
+TEST(PublicAddress, LeavesNamesToAProxyThatLooksThemUp) {
+    const auto host = std::string(64, 'a') + ".invalid";
+    const test::Variable exceptions("no_proxy", "");
+    for (const auto& [proxy, looks_up] : {std::pair{"http://127.0.0.1:1", true},
+                                          {"127.0.0.1:1", true},
+                                          {"socks5h://127.0.0.1:1", true},
+                                          {"SOCKS5://127.0.0.1:1", false},
+                                          {"", false}}) {
+        const test::Variable variable("https_proxy", proxy);
+        EXPECT_EQ(refusal(host), looks_up ? "" : "host <host> does not resolve") << proxy;
+        for (const auto* here : {"10.0.0.1", "localhost", "[fd00::1]"})
+            EXPECT_EQ(refusal(here), "host <host> resolves to a private or local address: refused") << proxy << here;
+    }
+}
+
+TEST(PublicAddress, IsLookedUpForABrowserAlsoBehindAProxy) {
+    // Besides "localhost", which takes no proxy, a machine knows its own name for a private address.
+    char own_name[256] = "";
+    ASSERT_EQ(::gethostname(own_name, sizeof own_name), 0);
+    const auto own = Url::parse(std::string("https://") + own_name).value();
+    if (failure_of([&] { check_public_host(own, LocalAddresses::refused); }) != Failure::AddressRefused)
+        GTEST_SKIP() << own_name << " leads to no private address here";
+
+    const test::Variable proxy("https_proxy", "http://127.0.0.1:1"), exceptions("no_proxy", "");
+    const auto for_browser = [](const Url& url) {
+        return failure_of([&] { check_public_host_for_browser(url, LocalAddresses::refused, {}, Deadline::max()); });
+    };
+    EXPECT_EQ(failure_of([&] { check_public_host(own, LocalAddresses::refused); }), std::nullopt);
+    EXPECT_EQ(for_browser(own), Failure::AddressRefused);
+    EXPECT_EQ(for_browser(Url::parse("https://" + std::string(64, 'a') + ".invalid").value()), std::nullopt);
 }
 
 }  // namespace

@@ -1,6 +1,6 @@
 #include "state/settings.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 namespace tavro {
 namespace {
@@ -27,6 +27,22 @@ TEST(Settings, TakeNumbersBetweenTheirBoundsAndTheDefaultForAnythingElse) {
     for (const auto& [text, minutes] : {std::pair{"2", 2}, {"0", 5}, {"60", 5}})
         EXPECT_EQ(number("TAVRO_SCHEDULE_MIN_MINUTES", text, &ConnectorSettings::least_schedule_minutes), minutes);
     EXPECT_EQ(Settings(Environment{{"TAVRO_BUILDER_WAIT_MS", "1"}}).builder_wait, 50ms);
+}
+
+TEST(Settings, TellWhatDoesNotHoldAsItIsWritten) {
+    const Settings settings(Environment{{"CORE_LOCAL", "true"},
+                                        {"TAVRO_ALLOW_LOCAL", "0"},
+                                        {"TAVRO_REQUIRE_WHY", "off"},
+                                        {"TAVRO_NET_ATTEMPTS", "11"},
+                                        {"TAVRO_JOB_WAIT_S", ""},
+                                        {"TAVRO_BUILDER_WAIT_MS", "+60"},
+                                        {"TAVRO_WRITEBACK_TICK_MS", "2s"},
+                                        {"TAVRO_TELEMETRY", "OFF"}});
+    EXPECT_THAT(settings.misread,
+                testing::ElementsAre("CORE_LOCAL is 'true': only 1 switches it on",
+                                     "TAVRO_NET_ATTEMPTS is '11', which it does not take: 5 is used",
+                                     "TAVRO_WRITEBACK_TICK_MS is '2s', which it does not take: 1000 is used",
+                                     "TAVRO_TELEMETRY is 'OFF': write 1 or 0"));
 }
 
 TEST(Settings, LeaveTheReasonForACallToTheFlagUnlessTheySaySo) {

@@ -1,5 +1,5 @@
-// What the texts name exists: tools and their arguments, routes, settings, SQL functions. Such texts go stale first,
-// because no compiler reads them.
+// What the texts name exists: tools and their arguments, SQL functions, settings, routes. Such texts go stale first,
+// because no compiler reads them. What exists is asked of the running server, or read where the code defines it.
 
 import assert from "node:assert/strict";
 import { readdirSync, readFileSync } from "node:fs";
@@ -8,94 +8,149 @@ import { after, before, test } from "node:test";
 import { startServer } from "./support/js/server.mjs";
 
 const ROOT = new URL("..", import.meta.url).pathname;
+
 const read = (file) => readFileSync(ROOT + file, "utf8");
-const filesIn = (folder, endings) =>
-    readdirSync(ROOT + folder, { recursive: true }).map((file) => `${folder}/${file}`).filter((file) => endings.test(file));
+const textsIn = (folders, names) => folders.flatMap((folder) => readdirSync(ROOT + folder, { recursive: true })
+    .map((file) => `${folder}/${file}`).filter((file) => names.test(file)).map((file) => [file, read(file)]));
+// What the groups of the pattern hold, for each place where it fits.
 const matches = (text, pattern) => [...text.matchAll(pattern)].map((found) => found.slice(1));
 
-// Names that begin like a tool's, and are members of answers or definitions, columns or arguments.
-const NO_TOOLS = new Set(["connection_in_key", "connector_spec", "file_columns_not_used", "job_id", "outbox_id",
-    "policy_columns", "policy_review_tasks", "site_note", "site_status", "table_columns_not_filled"]);
+const code = textsIn(["core/src", "libs", "sandbox", "embedding", "packages/ui", "apps/desktop"], /\.(cpp|h|in|js|json)$/);
+const scripts = textsIn(["tools"], /\/[\w-]+$/);
+const documents = [...textsIn(["docs"], /\.md$/), ["README.md", read("README.md")]];
 
-let server, tools, served;
+const namesInCode = (pattern) => new Set([...code, ...scripts].flatMap(([, text]) => matches(text, pattern)).flat());
+const members = namesInCode(/[{([]"(\w+)"/g);
+const literals = namesInCode(/"(\w+)[":]/g);
+
+// What a program says to people and agents: its string literals, neighbours joined, without SQL, markup and lists of
+// names.
+function sentences(source) {
+    const withoutComments = source.replace(/^\s*\/\/.*$/gm, "");
+    return matches(withoutComments, /((?:"(?:[^"\\\n]|\\.)*"[\s+]*)+|`(?:[^`\\]|\\.)*`)/g)
+        .map(([text]) => text.trim().slice(1, -1).replace(/(?<!\\)"[\s+]*"/g, "").replaceAll('\\"', '"'))
+        .filter((text) => /[a-z] [a-z]+ [a-z]/.test(text))
+        .filter((text) => !/^\W*(SELECT|INSERT|UPDATE|DELETE|WITH|CREATE|DROP|FROM)\b|=\?| IN \(|^\s*<|(\w+_\w+ ){3}/.test(text));
+}
+
+// Pairs of a place and its text. `answers` are those that the server gives to agents.
+let server, tools, masks, answers, everywhere;
 
 before(async () => {
     server = await startServer();
-    const list = await server.send("POST", "/mcp", {
-        token: server.serviceToken, body: { id: 1, method: "tools/list" }, headers: { "x-tavro-person": "ana@example.com" },
-    });
-    tools = new Map(list.result.tools.map((tool) => [tool.name, tool]));
+    const ask = async (method) => (await server.send("POST", "/mcp", {
+        token: server.serviceToken, body: { id: 1, method }, headers: { "x-tavro-person": "ana@example.com" },
+    })).result;
+    const list = (await ask("tools/list")).tools;
+    tools = new Map(list.map((tool) => [tool.name, Object.keys(tool.inputSchema.properties)]));
+    masks = (await server.tool("extension_transform_list")).builtin_masks.map((mask) => mask.name);
+    answers = [
+        ...list.map((tool) => [tool.name, `${tool.name}: ${tool.description} ${JSON.stringify(tool.inputSchema)}`]),
+        ["the instructions", (await ask("initialize")).instructions],
+        ["the changelog", (await server.tool("workspace_changelog")).changes.join("\n")],
+    ];
     const { topics } = await server.tool("workspace_guide", { topic: "?" });
-    served = { tools: JSON.stringify(list.result.tools).replaceAll('\\"', '"') };
-    for (const topic of ["", ...topics]) served[`guide ${topic}`] = (await server.tool("workspace_guide", { topic })).guide;
-    // What the program says when it is asked: its sentences stand in the sources.
-    for (const file of filesIn("core/src", /\.cpp$/))
-        served[file] = matches(read(file), /"((?:[^"\\\n]|\\.)*)"/g).join("");
-    for (const file of [...filesIn("core/src", /\.txt$/), ...filesIn("docs", /\.md$/), "README.md"])
-        served[file] = read(file);
+    for (const topic of ["", ...topics])
+        answers.push([`the guide's topic "${topic}"`, (await server.tool("workspace_guide", { topic })).guide]);
+    const said = code.flatMap(([file, text]) => sentences(text).map((sentence) => [file, sentence]));
+    everywhere = [...answers, ...textsIn(["core/src/serve/builder"], /\.txt$/), ...said, ...documents];
 });
 after(() => server.stop());
 
-test("tools, and the arguments that they are shown with", () => {
+// `wrongNames` gives the names in a text that do not exist. It must find those of `faults`, and no others.
+function check(texts, wrongNames, faults) {
+    for (const [text, names] of Object.entries(faults)) assert.deepEqual(wrongNames(text), names, text);
+    const found = texts.flatMap(([place, text]) => wrongNames(text).map((name) => `${place}: ${name}`));
+    assert.deepEqual([...new Set(found)], []);
+}
+
+const withoutCommands = (text) => text.replace(/^```[\s\S]*?^```/gm, "");
+
+// The calls in a text, as a name with the list of what stands between the parentheses. "2 row(s)" is none.
+function callsIn(text) {
+    const calls = matches(withoutCommands(text), /(?<![\w.<$/{-]|function |INTO )([a-z][a-z_]+)\(((?:[^()]|\([^()]*\))*)\)/g);
+    return calls.filter(([, list]) => list !== "s")
+        .map(([name, list]) => [name, list.replace(/\([^()]*\)|\{[^{}]*\}|\[[^[\]]*\]|'[^']*'|"[^"]*"/g, "").split(",")]);
+}
+
+test("tools", () => {
+    // Whatever begins like a tool's name is one, unless it is a member of a definition or of an answer.
     const subjects = new Set([...tools.keys()].map((name) => name.split("_")[0]));
-    let named = 0;
-    for (const [where, text] of Object.entries(served)) {
-        // `connector_detach(connector='shop', confirm=true)`; agents' own texts often leave out the quotes.
-        const isForAgents = where === "tools" || where.startsWith("guide") || where.endsWith("instructions.txt");
-        const pattern = isForAgents ? /(?<![\w.<])([a-z]+_[a-z_]+)(\([^)]*\))?(?![\w>])/g
-            : /`([a-z]+_[a-z_]+)(\([^`)]*\))?`/g;
-        for (const [name, args] of matches(text, pattern)) {
-            const isTool = tools.has(name);
-            if (!isTool && (!subjects.has(name.split("_")[0]) || NO_TOOLS.has(name))) continue;
-            assert.ok(isTool, `${where} names the tool ${name}`);
-            named += 1;
-            const known = tools.get(name).inputSchema.properties;
-            for (const [argument] of matches(args ?? "", /[(,]\s*([a-z_]+)\s*=/g))
-                assert.ok(argument in known, `${where}: ${name} has no argument ${argument}`);
-        }
-    }
-    assert.ok(named > 300, `${named} tools named`);
+    const wrongTools = (text) => matches(text, /(?<![\w.<$/-])([a-z]+(?:_[a-z]+)+)(?![\w>])/g).flat()
+        .filter((name) => subjects.has(name.split("_")[0]) && !tools.has(name) && !members.has(name));
+    check(everywhere, wrongTools, { "`table_define` or table_make, then job_id": ["table_make"] });
 });
 
-test("routes", () => {
-    const plain = (path) => path.replace(/\{[^}]*\}/g, "{}");
-    const routes = matches(read("core/src/serve/server/routes.cpp"), /\{"([A-Z*]+)", "(\/[^"]*)"/g);
-    const exists = (method, path) => routes.some(([known, route]) => {
-        const steps = plain(route).split("/"), given = plain(path).split("/");
-        return (known === method || known === "*") && steps.length === given.length &&
-            steps.every((step, i) => step === "{}" || step === given[i]);
+test("arguments of tools", () => {
+    const inCalls = (text) => callsIn(text).filter(([name]) => tools.has(name)).flatMap(([name, list]) =>
+        list.map((argument) => argument.trim().match(/^\w*/)[0]).filter((argument) => argument && !tools.get(name).includes(argument)));
+    // "`connector_run` with `dry_run` and `advance`"
+    const listed = (text) => matches(text, /`(\w+)` with ((?:(?:, |,? and | ?optionally )*`[^`]+`)+)/g)
+        .filter(([name]) => tools.has(name))
+        .flatMap(([name, list]) => matches(list, /`"?(\w+)/g).flat().filter((argument) => !tools.get(name).includes(argument)));
+    // "dry_run=true" belongs to a tool that the text names. An answer's member is written in the same way.
+    const assigned = (text) => {
+        const named = matches(text, /([a-z_]+)/g).flat().filter((name) => tools.has(name));
+        const known = (named.length > 0 ? named : [...tools.keys()]).flatMap((name) => tools.get(name));
+        return matches(withoutCommands(text), /(?<![\w.<$'?&/"-])([a-z][a-z_]*)=(?=[\w'"{[])/g).flat()
+            .filter((name) => !known.includes(name) && !members.has(name));
+    };
+    check(everywhere, (text) => [...inCalls(text), ...listed(text), ...assigned(text)], {
+        "`question_run(name, form='rows', …)`": ["form"],
+        '`connector_run` with `stream` and `"dry": false`': ["dry"],
+        "question_record: with record=true": ["record"],
     });
-    let named = 0;
-    for (const [where, text] of Object.entries(served)) {
-        if (!where.endsWith(".md")) continue;
-        const shown = matches(text, /`(GET|PUT|POST|PATCH|DELETE) (\/(?:admin|provision|local|mcp|hub)[^\s`?"]*)/g);
-        const called = matches(text, /^ *admin ([A-Z]+) '?(\/[^\s'?]*)/gm);
-        for (const [method, path] of [...shown, ...called]) {
-            named += 1;
-            assert.ok(exists(method, path), `${where} names ${method} ${path}`);
-        }
-    }
-    assert.ok(named > 30, `${named} routes named`);
-});
-
-test("settings", () => {
-    // A setting exists where a program, a script or a build reads it.
-    const programs = ["core/src", "libs", "apps", "tools"].flatMap((folder) =>
-        filesIn(folder, /\.(cpp|h|js|mjs|txt)$|^tools\/\w+$/));
-    const readers = [...programs, "Makefile", "CMakeLists.txt"].map(read).join("\n");
-    const known = new Set(matches(readers, /["$({ ]((?:TAVRO|CORE)_[A-Z_]+)\b/g).flat());
-    for (const [where, text] of Object.entries(served)) {
-        if (!where.endsWith(".md") && !where.startsWith("guide") && where !== "tools") continue;
-        for (const [name] of matches(text, /\b((?:TAVRO|CORE)_[A-Z_]+[A-Z])\b/g))
-            assert.ok(known.has(name), `${where} names the setting ${name}`);
-    }
+    const quoted = (text) => matches(text, /`([a-z]\w*)`/g).flat().filter((name) => !tools.has(name) && !literals.has(name));
+    check(answers, quoted, { "`limit` or `limitation`": ["limitation"] });
 });
 
 test("SQL functions", async () => {
-    const helpers = matches(served["guide sql"], /\b([a-z]+(?:_[a-z]+)*)\(([^)]*)\)/g);
-    assert.ok(helpers.length > 12);
-    for (const [name, args] of helpers) {
-        const values = args.split(",").map((argument) => (argument.trim() === "p" ? "50" : "'year'"));
-        await server.tool("sql_query", { sql: `SELECT ${name}(${values.join(",")})` });
+    // Whatever else is called is a mask, or a function that the text asks for.
+    const defined = everywhere.flatMap(([, text]) => matches(text, /function (\w+)\(/g)).flat();
+    const sqlCalls = (text) => callsIn(text).filter(([name]) => ![...tools.keys(), ...masks, ...defined].includes(name))
+        .map(([name, list]) => `${name}(${list[0] === "*" ? "*" : list.map(() => "NULL")})`);
+    const refused = new Set();
+    for (const call of new Set(["nosuch(NULL)", "norm(NULL,NULL)", ...everywhere.flatMap(([, text]) => sqlCalls(text))])) {
+        const refusal = await server.tool("sql_query", { sql: `SELECT ${call}` }).then(() => "", String);
+        if (/no such function|wrong number of arguments/.test(refusal)) refused.add(call);
     }
+    check(everywhere, (text) => sqlCalls(text).filter((call) => refused.has(call)), {
+        "norm(name), nosuch(name), norm(name, 'de')": ["nosuch(NULL)", "norm(NULL,NULL)"],
+    });
+});
+
+test("settings", () => {
+    // Read by C++, by a script of Node, by a shell script, or filled in by the build.
+    const settings = namesInCode(/\("((?:TAVRO|CORE)_\w+)"|process\.env\.(\w+)|\$\{(\w+):|@(\w+)@/g);
+    const wrongSettings = (text) => matches(text, /\b((?:TAVRO|CORE)_[A-Z_]+)\b/g).flat().filter((name) => !settings.has(name));
+    check([...everywhere, ...scripts], wrongSettings, { "CORE_PORT=1 TAVRO_PORT=2": ["TAVRO_PORT"] });
+});
+
+test("routes", () => {
+    const routes = matches(read("core/src/serve/server/routes.cpp"), /\{"([A-Z*]+)", "(\/[^"]*)"/g)
+        .map(([method, path]) => ({ method, steps: path.split("/") }));
+    const isOurs = (path) => routes.some(({ steps }) => steps[1] === path.split(/[/?]/)[1]);
+    // An action is a word of the code; what else stands in braces is anybody's name.
+    const fits = (step, given) =>
+        step === given || (/^\{(action|decision)\}/.test(step) ? literals.has(given) || given[0] === "{" : step[0] === "{");
+    const exists = (method, path) => {
+        const given = path.split("?")[0].split("/");
+        return routes.some((route) => ["*", method ?? route.method].includes(route.method) &&
+            route.steps.length === given.length && route.steps.every((step, i) => fits(step, given[i])));
+    };
+    // The documents define commands for a part of the routes, as in `mcp probe`.
+    const commands = documents.flatMap(([, text]) => matches(text, /^(\w+)\(\) \{\n[^}]*127\.0\.0\.1:10000(\/[^"\s]*)/gm));
+    const shortened = (text) => commands.flatMap(([name, path]) =>
+        matches(text, new RegExp(`(?:^|\`)${name} '?([^'\`\\s]+)`, "gm")).map(([rest]) => [undefined, path.replace("$1", rest)]));
+    const wrongRoutes = (text) => [
+        ...matches(text, /\b(GET|PUT|POST|PATCH|DELETE) '?(\/[\w/{}.@:-]+)/g).filter(([, path]) => isOurs(path)),
+        ...matches(text, /127\.0\.0\.1:10000(\/[\w/{}.@:-]+)(?![\w/$])/g).map(([path]) => [undefined, path]),
+        ...shortened(text),
+    ].filter(([method, path]) => !exists(method, path)).map(([, path]) => path);
+    check(everywhere, wrongRoutes, {
+        "`PUT /admin/people/{email}`, `POST /admin/people`, `GET /orders`": ["/admin/people"],
+        "curl http://127.0.0.1:10000/healthy": ["/healthy"],
+        "admin POST /admin/outbox/7/repeat_it '{}'\nmcp 'catalog?q=x'\nmcp oauth/begin '{}'":
+            ["/admin/outbox/7/repeat_it", "/local/mcp/oauth/begin"],
+    });
 });

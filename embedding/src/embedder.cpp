@@ -29,8 +29,7 @@ auto load_part(std::string_view part, Load&& load) {
         return load();
     } catch (const std::exception& error) {
         spdlog::warn("embedding model, {}: {}", part, error.what());
-        throw Error(fmt::format(
-            "the model cannot be loaded ({}): remove it and install it again from the Extensions page", part));
+        throw Error(fmt::format("the model cannot be loaded ({}): remove it and install it again", part));
     }
 }
 
@@ -52,7 +51,7 @@ struct Embedder::Parts {
 Embedder::Embedder(const std::filesystem::path& folder) {
     for (const char* file : {kConfigFile, kTokenizerFile, kWeightsFile}) {
         if (std::error_code unreadable; !std::filesystem::exists(folder / file, unreadable))
-            throw Error("the model files are not on disk: install Search by meaning from the Extensions page");
+            throw Error("the model files are not on disk: install Search by meaning");
     }
     parts_ = std::make_unique<Parts>(folder);
 }

@@ -1,6 +1,7 @@
 // From an agent's request on the desktop to a person's decision in the console, with nothing set up by hand.
 
 import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
 import fs from "node:fs";
 import path from "node:path";
 import { test } from "node:test";
@@ -29,6 +30,10 @@ test("an agent's approval link opens a console that the person gets into", async
         await ui.typeToken(token);
         await press(page.locator("#review"), "Approve");
         await expectText(ui.card("Policies"), /active v1/);
+
+        // The command works in a terminal of the person's own, which knows nothing of the application.
+        const command = await (await ui.tab("Move a space")).locator("pre").innerText();
+        assert.match(execFileSync("bash", ["-c", command], { env: desktop.session.env, encoding: "utf8" }), /^exported/);
     });
     const { policies } = await agent.tool("policy_list");
     assert.equal(policies[0].active_version, 1);

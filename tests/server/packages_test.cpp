@@ -133,7 +133,7 @@ TEST_F(Packages, ABadAddressOrAnswerInstallsNothing) {
         {Reply::json({{"spec", complete_spec()}, {"sha256", std::string(1 << 20, 'a')}}), kUnreadable},
         {Reply::endless(std::string(1 << 20, ' ')), kUnreachable},
         {package(complete_spec(kNobodysAddress, R"({"auth":{"kind":"mcp_oauth"}})")),
-         "auth.kind mcp_oauth is made by the person in the Tavro window (Company servers)"},
+         "auth.kind mcp_oauth is made when a person signs in to the server"},
         {package(crowded), "the connector has 201 streams: one connector can have at most 200"},
         {package(complete_spec(kNobodysAddress, R"({"name":"Not a name"})")), "connector name: a-z"},
     };

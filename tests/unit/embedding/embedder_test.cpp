@@ -56,7 +56,7 @@ struct ModelCopy {
 };
 
 std::string load_error_of(const std::string& part) {
-    return "the model cannot be loaded (" + part + "): remove it and install it again from the Extensions page";
+    return "the model cannot be loaded (" + part + "): remove it and install it again";
 }
 
 TEST(Embedder, GivesTheIdsAndVectorsOfOtherImplementations) {
@@ -159,7 +159,7 @@ TEST(Embedder, RefusesFilesThatDoNotFitTogetherOrAreMissing) {
         EXPECT_EQ(copy.load_error(), load_error_of("weights")) << bytes.size();
     }
     fs::remove(file);
-    EXPECT_EQ(copy.load_error(), "the model files are not on disk: install Search by meaning from the Extensions page");
+    EXPECT_EQ(copy.load_error(), "the model files are not on disk: install Search by meaning");
 }
 
 }  // namespace

@@ -70,7 +70,8 @@ std::string refused_text(const Refusals& reasons, std::optional<std::string_view
 }
 
 std::string missing_table_text(std::string_view message, std::string_view whose, std::string_view tables) {
-    return fmt::format("invalid SQL: {} — tables {}: {}. `workspace_describe` details them.", message, whose, tables);
+    return fmt::format("invalid SQL: {} — tables {}: {}. `workspace_describe` details them.", message, whose,
+                       tables.empty() ? "none" : tables);
 }
 
 // SQLite's message names a missing table or column even when the name stands only inside a view, where it may be one

@@ -1,5 +1,7 @@
 #include "connectors/connection_status.h"
 
+#include <fmt/format.h>
+
 #include "base/json.h"
 #include "connectors/addresses.h"
 #include "connectors/connections.h"
@@ -145,7 +147,7 @@ SignInStatus sign_in_status(JsonView spec, const ConnectorSecrets& secrets, bool
         return {"connected", "no session is shared: calls go through the person's browser, while that is open"};
     if (uses_session(spec)) return {"needs_person", "the person shares their session of the site from their browser"};
     if (sign_in_kind(spec) == SignInKind::mcp_oauth)
-        return {"needs_admin", "the person signs in to the server from the Tavro window (Company servers)"};
+        return {"needs_admin", fmt::format("the person signs in to the server {}", kServerSignInPlace)};
     if (!missing_secrets(spec, secrets).empty())
         return {"needs_admin", "an administrator sets the missing secrets in the console; you never see them"};
     return {"needs_admin", "an administrator clicks “Connect” in the console to authorize the account"};

@@ -56,6 +56,10 @@ SignInKind sign_in_kind(JsonView spec);
 // Whether a person must sign in at the provider.
 bool needs_authorization(JsonView spec);
 
+// Where a person signs in to a remote MCP server. Only the desktop application has the window.
+inline constexpr std::string_view kServerSignInPlace =
+    "in the Tavro window (Connectors) or, without it, as docs/remote-servers.md shows";
+
 // A client secret beside a person's sign-in: the clients of many providers have none.
 bool is_optional_secret(JsonView spec, std::string_view secret);
 // The secrets that `auth` names and a person has to enter. A session needs none: a browser shares it.

@@ -1,5 +1,7 @@
 #include "connectors/validation.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 
 #include "base/error.h"
@@ -105,7 +107,8 @@ Json validate_connector_spec(Store& store, const Json& given, const DefinitionRu
 void refuse_mcp_oauth(const Json& spec) {
     if (sign_in_kind(spec) != SignInKind::mcp_oauth) return;
     throw Error(
-        "auth.kind mcp_oauth is made by the person in the Tavro window (Company servers): an agent cannot create it");
+        fmt::format("auth.kind mcp_oauth is made when a person signs in to the server, {}: an agent cannot create it",
+                    kServerSignInPlace));
 }
 
 }  // namespace tavro

@@ -5,6 +5,13 @@
 
 namespace tavro {
 
+namespace {
+
+constexpr const char* kNotConnected =
+    "the browser is not connected: open Chrome with Tavro Companion, signed in to Tavro";
+
+}  // namespace
+
 std::string_view BrowserAnswer::classified() const {
     return classify_browser_answer(status, text_or_empty(content_type), body, text_or_empty(final_url));
 }
@@ -20,9 +27,7 @@ BrowserAnswer browser_fetch(BrowserHub& hub, const std::string& person, const Br
                     {"body", request.body},
                     {"mode", request.in_tab ? "tab" : "background"}},
         .limit = hub.limits.fetch,
-        .not_connected =
-            "the browser is not connected: open Chrome with Tavro Companion, signed in to Tavro (on a Mac, Tavro menu "
-            "→ Connect Chrome…)",
+        .not_connected = kNotConnected,
         .no_answer =
             "the browser did not answer in time (the person may have closed the tab or needs to solve a check on the "
             "site)"};
@@ -47,7 +52,7 @@ Json browser_run(BrowserHub& hub, const std::string& person, const PageCode& pag
                     {"params", nullptr},
                     {"max_calls", page.max_calls}},
         .limit = hub.limits.run,
-        .not_connected = "the browser is not connected: open Chrome with Tavro Companion, signed in to Tavro",
+        .not_connected = kNotConnected,
         .no_answer =
             "the page did not answer in time (the tab was closed, or Chrome needs 'Allow user scripts' for Tavro "
             "Companion)"};

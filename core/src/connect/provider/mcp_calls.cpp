@@ -159,9 +159,8 @@ std::string mcp_access_token(ProviderCallContext& context, std::optional<std::st
         return std::move(token.value);
     } catch (const SignInAgain&) {
         throw CredentialsRefused(
-            fmt::format("'{}' needs to be signed in again: the person does it in the Tavro window (Company servers). "
-                        "Tables already brought in stay.",
-                        name));
+            fmt::format("'{}' needs to be signed in again: the person does it {}. Tables already brought in stay.",
+                        name, kServerSignInPlace));
     } catch (const Error&) {
         if (context.cancel.stop_requested()) throw;
         mcp_state_set(context.store, context.snapshot, McpEvent::failed);

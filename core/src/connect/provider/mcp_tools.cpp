@@ -137,7 +137,7 @@ std::shared_ptr<ProviderCallContext> mcp_server_call_context(Providers& provider
     try {
         if (uses_stored_sign_in(*context)) mcp_access_token(*context);
     } catch (const CredentialsRefused&) {
-        throw Error("Sign in at this server again from the Company servers page.");
+        throw Error("Sign in at this server again.");
     }
     return context;
 }

@@ -26,8 +26,7 @@ void require_ready_for_sign_in(const ConnectionSnapshot& snapshot) {
         throw Error("this connector does not use OAuth2 authorization_code");
     check_connection_name(snapshot.connection);
     if (!missing_secrets(snapshot.spec(), snapshot.secrets).empty())
-        throw Error(
-            "set the client id and client secret of this connection first (Connectors and secrets), then click Connect");
+        throw Error("set the client id and client secret of this connection first (Connectors), then click Connect");
 }
 
 // Once another account is signed in, a provider that knows the browser would connect that one again, unasked.

@@ -37,9 +37,8 @@ void require_usable(TokenCache& tokens, Store& store, const ConnectionSnapshot& 
         // A sign-in without a refresh token ends with its access token, and nothing else would tell the person.
         if (has_mcp_sign_in(snapshot)) mcp_state_set(store, snapshot, McpEvent::needs_sign_in);
         throw CredentialsRefused(
-            fmt::format("'{}' is not connected: the person connects it again from the Tavro window (Company servers). "
-                        "Tables already brought in stay.",
-                        name));
+            fmt::format("'{}' is not connected: the person connects it again {}. Tables already brought in stay.", name,
+                        kServerSignInPlace));
     }
     throw CredentialsRefused(not_signed_in_text(snapshot));
 }

@@ -7,6 +7,7 @@
 
 #include "base/json_view.h"
 #include "base/text.h"
+#include "connectors/connector.h"
 #include "connectors/headers.h"
 #include "net/http.h"
 #include "net/public_address.h"
@@ -38,8 +39,8 @@ constexpr std::size_t kLongestQuote = 200;
 McpRefusal::McpRefusal(int status, std::string_view reason, std::optional<std::string> missing_scopes)
     : Error(
           fmt::format("the MCP server refused the credentials (HTTP {}{}{}): check the secret. A server with a sign-in "
-                      "of its own is connected by a person, in the Tavro window (Company servers)",
-                      status, reason.empty() ? "" : ": ", abridged(reason, kLongestQuote))),
+                      "of its own is connected by a person, {}",
+                      status, reason.empty() ? "" : ": ", abridged(reason, kLongestQuote), kServerSignInPlace)),
       status_(status),
       missing_scopes_(std::move(missing_scopes)) {}
 

@@ -42,7 +42,7 @@ void require_oauth(std::string_view kind) {
     if (kind == "oauth_auto" || kind == "oauth_preregistered_known") return;
     if (kind == "needs_setup") throw NeedsSetup();
     if (kind == "none") throw Error("this server needs no sign-in");
-    if (kind == "token") throw Error("this server expects a token typed in the window");
+    if (kind == "token") throw Error("this server takes a token in place of a sign-in");
     throw Error("this server could not be reached or does not follow the sign-in rules");
 }
 
@@ -103,9 +103,8 @@ std::string service_refusal(std::string_view address, int status) {
         address.remove_prefix(address.find("//") + 2);
     const auto host = net::without_trailing_slashes(address);
     if (status == 401)
-        return fmt::format(
-            "Your Tavro sign-in is not valid for {} (HTTP 401). Sign out of Tavro in Settings and sign in again.",
-            host);
+        return fmt::format("Your Tavro sign-in is not valid for {} (HTTP 401). Sign out of Tavro and sign in again.",
+                           host);
     if (status == 404)
         return fmt::format("The Tavro service at {} does not have company-server sign-in yet (HTTP 404).", host);
     return fmt::format("The Tavro service at {} refused the sign-in request (HTTP {}).", host, status);

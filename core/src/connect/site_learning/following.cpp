@@ -16,7 +16,7 @@ constexpr std::size_t kLongestGoal = 300, kMostGestureLines = 12;
 
 constexpr const char* kNoBrowser =
     "no browser is connected for this person. Tavro Companion (the Chrome extension) must be installed and signed in "
-    "to Tavro, with Chrome open (on a Mac, the Tavro menu has “Connect Chrome…”). Ask the person; nothing was opened.";
+    "to Tavro, with Chrome open. Ask the person; nothing was opened.";
 
 constexpr const char* kAfterStart =
     "The site is opening in the person's Chrome (they may be asked once to allow the site). They sign in if needed, do "
@@ -37,7 +37,7 @@ std::string next_step(const LearnSession& session) {
         case LearnPhase::done:
             return fmt::format(
                 "the person pressed Done. Build the connector '{}' ONE ACTION AT A TIME, most useful first: "
-                "site_learn_note(status=building), site_learn_try to see real answers, then "
+                "site_learn_note with status building, site_learn_try to see real answers, then "
                 "connector_scaffold(template=session_scrape) + table_define + connector_define (auth.kind=session) + "
                 "connector_test + connector_run(dry_run=true). Put `browser_profile` (this answer) into the "
                 "definition as `client_headers`, as is: the connector then sends what the site's own page sends (same "

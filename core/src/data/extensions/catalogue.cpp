@@ -21,7 +21,7 @@ ExtensionEntry search_by_meaning() {
     return {
         .id = std::string(kMeaningExtension),
         .name = "Search by meaning",
-        .purpose = "Find what was said by meaning, in English or French, without sending any text off your Mac.",
+        .purpose = "Find what was said by meaning, in English or French, without sending any text off this machine.",
         .version = "1",
         .files = {file("config.json", 645, "6300193cb75e01cf80c96decef7187dfb33094d97cc1490b7ead6ff134476e4e"),
                   file("tokenizer.json", 9081518, "2c3387be76557bd40970cec13153b3bbf80407865484b209e655e5e4729076b8"),

@@ -19,8 +19,8 @@ namespace tavro {
 namespace {
 
 constexpr const char* kOffer =
-    "Search by meaning is not installed. Open Extensions in the Tavro window and install Search by meaning (nothing is "
-    "downloaded before you click).";
+    "Search by meaning is not installed. A person installs it in the Tavro window (Extensions) or, without it, as "
+    "docs/search-by-meaning.md shows (nothing is downloaded before that).";
 constexpr std::size_t kLongestName = 64;
 constexpr std::size_t kLongestQuery = 2000;
 constexpr std::int64_t kDefaultHits = 8, kMostHits = 50;

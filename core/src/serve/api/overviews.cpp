@@ -21,16 +21,21 @@ Json data_part(const RouteCall& call, Store& store) {
                         net::query_value(call.request.query, "table"));
 }
 
-// What writes the workspace into a file, in a terminal of this server's machine. The script of a checkout also finds
-// the master key.
-std::string export_command(const std::filesystem::path& data, std::string_view workspace) {
+std::string shell_word(const std::filesystem::path& path) {
+    return fmt::format("'{}'", replace_all(path.string(), "'", "'\\''"));
+}
+
+// What writes the workspace into a file, in a terminal of this server's machine. The script of a checkout finds the
+// master key of the server that it starts; that of the desktop application's server lies in the keychain.
+std::string export_command(const Settings& settings, std::string_view workspace) {
     const auto program = platform::program_path();
     const auto script = program.parent_path().parent_path() / "tools/run";
     std::error_code error;
-    const auto run = std::filesystem::exists(script, error) ? script.string() : "CORE_LOCAL=1 " + program.string();
-    return fmt::format("TAVRO_DATA_DIR='{}' CORE_WORKSPACE={} {} export-space ~/tavro-space.export",
-                       replace_all(std::filesystem::absolute(data).lexically_normal().string(), "'", "'\\''"),
-                       workspace, run);
+    const bool by_script = settings.parent == 0 && std::filesystem::exists(script, error);
+    return fmt::format("{}TAVRO_DATA_DIR={} CORE_WORKSPACE={} {} export-space ~/tavro-space.export",
+                       settings.local && !by_script ? "CORE_LOCAL=1 " : "",
+                       shell_word(std::filesystem::absolute(settings.data_dir).lexically_normal()), workspace,
+                       shell_word(by_script ? script : program));
 }
 
 }  // namespace
@@ -42,7 +47,7 @@ Answer admin_overview(RouteCall& call) {
     Json overview = console_admin_overview(reader, backups);
     // It runs with the master key, which nobody else may use.
     if (call.requester.administrator())
-        overview["export_command"] = export_command(call.store->data_dir(), call.store->workspace());
+        overview["export_command"] = export_command(call.server.settings, call.store->workspace());
     return overview;
 }
 

@@ -31,7 +31,7 @@ std::vector<std::string> installed_browsers(std::string_view home) {
 
 void builder_open_browser(const OpenCommand& open, const std::string& name, bool at_extensions) {
     if (std::ranges::count(kBrowsers, name) == 0) throw Error("`name`: one of the browsers the screen lists");
-    if (!open.starts_applications) throw Error("a browser can be opened from the Tavro app on a Mac: open it yourself");
+    if (!open.starts_applications) throw Error("this server cannot open your browser: open it yourself");
     std::vector<std::string> arguments = {"-a", name};
     if (at_extensions) arguments.emplace_back("chrome://extensions");
     if (const auto failure = open.start(arguments)) throw Error(fmt::format("could not open {}: {}", name, *failure));

@@ -14,6 +14,7 @@
 #include "connectors/connections.h"
 #include "connectors/definitions.h"
 #include "connectors/templates.h"
+#include "connectors/validation.h"
 #include "connectors/whole_sight.h"
 #include "guide/guide.h"
 #include "provider/providers.h"
@@ -50,9 +51,8 @@ Json scaffold(const OpCall& call) { return connector_scaffold(call.caller.person
 
 Json define(const OpCall& call) {
     const auto spec = call.args["spec"];
+    refuse_mcp_oauth(spec.json());
     const auto kind = sign_in_kind(spec);
-    if (kind == SignInKind::mcp_oauth)
-        throw Error("auth.kind mcp_oauth is made by the person in the Tavro window: you cannot create it");
     if (kind != SignInKind::none && !is_mcp_connector(spec) && !spec.has("auth_check"))
         throw Error(builder_text("auth_check_needed"));
     const auto stored = find_connector(*store_reader(call.caller.store), call.session.connector).value_or(Connector());

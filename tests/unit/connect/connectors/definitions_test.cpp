@@ -156,7 +156,7 @@ TEST_F(Definitions, KeepTheTypeOfAStoredColumn) {
 
 TEST_F(Definitions, RefuseNamesRightsAndThePersonsOwnSignIn) {
     EXPECT_THAT(told("connector_define", R"({"name":"a","spec":{"auth":{"kind":"mcp_oauth"}}})"),
-                StartsWith("auth.kind mcp_oauth is made by the person"));
+                StartsWith("auth.kind mcp_oauth is made when a person signs in"));
     EXPECT_THAT(told("connector_define", R"({"name":"A"})"), StartsWith("connector name: a-z"));
     EXPECT_EQ(audit("connector_define"), "refused:a refused:A");
     EXPECT_EQ(told("connector_get", R"({"name":"a"})"), "unknown connector 'a': `connector_list`");

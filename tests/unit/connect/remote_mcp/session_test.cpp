@@ -160,7 +160,7 @@ TEST_F(McpSession, SaysHowTheServerMisbehaved) {
          "the MCP server redirected the request: redirects are refused (give the final address)"},
         {Reply::status(403),
          "the MCP server refused the credentials (HTTP 403): check the secret. A server with a sign-in of its own is "
-         "connected by a person, in the Tavro window (Company servers)"},
+         "connected by a person, in the Tavro window (Connectors) or, without it, as docs/remote-servers.md shows"},
         {Reply::json({{"error", {{"code", -32600}, {"message", "the-secret\n is old"}}}}, 400),
          "the MCP server answered HTTP 400 (*** is old)"},
         {Reply::endless(std::string(65'536, ' ')), too_large},

@@ -88,7 +88,7 @@ TEST_F(McpSignIn, StartsOnlyWhereItCanEnd) {
     };
     EXPECT_EQ(start(), "this server needs no sign-in");
     remote.queue({Reply::status(401)});
-    EXPECT_EQ(start(), "this server expects a token typed in the window");
+    EXPECT_EQ(start(), "this server takes a token in place of a sign-in");
     remote.queue({Reply::status(500)});
     EXPECT_EQ(start(), "this server could not be reached or does not follow the sign-in rules");
     remote.require_sign_in();
@@ -415,11 +415,11 @@ TEST_F(McpRefresh, OnlyARefusalAsksForANewSignIn) {
     }
     EXPECT_EQ(window_entry()["state"], "unreachable");
     remote.on("/token", Reply::json({{"error", "invalid_grant"}}, 400));
-    EXPECT_EQ(tools(), "Sign in at this server again from the Company servers page.");
+    EXPECT_EQ(tools(), "Sign in at this server again.");
     EXPECT_EQ(window_entry()["sentence"], "127.0.0.1 needs you to sign in again");
     EXPECT_EQ(route(api::local_mcp_probe)["signed_in"], false);
     EXPECT_FALSE(secrets().contains("__refresh_token"));
-    EXPECT_THAT(bare_text(run_items()), HasSubstr("the person connects it again from the Tavro window"));
+    EXPECT_THAT(bare_text(run_items()), HasSubstr("the person connects it again in the Tavro window"));
     sign_in();
     EXPECT_EQ(members(run_items(), {"status", "connection"}), R"(["ok","default"])");
 }

@@ -76,7 +76,7 @@ TEST_F(Extensions, OfferTheRealModelBesideTestEntries) {
     start_server(nullptr);
     EXPECT_EQ(json_text(installer().status(store())),
               R"({"extensions":[{"id":"semantic_search","name":"Search by meaning","purpose":"Find what was said by )"
-              R"(meaning, in English or French, without sending any text off your Mac.","bytes_total":479723763,)"
+              R"(meaning, in English or French, without sending any text off this machine.","bytes_total":479723763,)"
               R"("state":"not_installed","progress":null,"error":null,"available":true}]})");
     EXPECT_EQ(error_of([&] { installer().install(store(), "words"); }), "unknown extension");
     EXPECT_EQ(error_of([&] { installer().remove(store(), "../words"); }), "unknown extension");

@@ -56,7 +56,7 @@ TEST_F(MeaningTools, AnswerInTheirFixedForms) {
 TEST_F(MeaningTools, OfferTheExtensionWhereItIsNotInstalled) {
     execute("UPDATE _tavro_extensions SET state='downloading'");
     const auto offer = error_of([&] { define({"no name"}); });
-    EXPECT_THAT(offer, StartsWith("Search by meaning is not installed. Open Extensions"));
+    EXPECT_THAT(offer, StartsWith("Search by meaning is not installed. A person installs it"));
     EXPECT_EQ(extension_meaning_status({store, boss}),
               Json({{"installed", false},
                     {"runtime", "onednn: paraphrase-multilingual-MiniLM-L12-v2"},

@@ -37,14 +37,14 @@ export const moveTab = {
     title: "Move a space",
     icon: "upload",
     draw: (space) => [
-        card("Move a space from a Mac to this server",
-            step("1. On the Mac, run the exporter (the Tavro app bundles it): it writes the space re-encrypted with " +
-                "a one-time transfer key and prints the key.",
+        card("Move a space to this server",
+            step("1. On the machine that has the space, run the exporter: it writes the space re-encrypted with a " +
+                "one-time transfer key and prints the key.",
                 exporter(space.overview.export_command)),
             step("2. Pick the file and enter the transfer key. Existing tables of the same name are never merged " +
                 "silently.",
                 importForm(space))),
-        muted("Connector secrets do not travel: set them in “Connectors and secrets”. A backup of this space is " +
+        muted("Connector secrets do not travel: set them in “Connectors”. A backup of this space is " +
             "taken before the import."),
     ],
 };

@@ -143,8 +143,8 @@ function draw(whole) {
     if (!wasOpened) space.api.track("console_catalog_opened");
     wasOpened = true;
     redraw();
-    const subtitle = "Servers your company already runs. Tavro reads, it never writes. Connecting a server from the " +
-        "web is not available yet: to connect one, open the Tavro app on your Mac.";
+    const subtitle = "Servers your company already runs. Tavro reads, it never writes. One is connected in the " +
+        "Tavro window (Connectors) or, without it, as docs/remote-servers.md shows.";
     return card({ title: "Company servers", subtitle }, searchField(space, redraw), list.element);
 }
 

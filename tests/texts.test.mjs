@@ -8,6 +8,7 @@ import { after, before, test } from "node:test";
 import { startServer } from "./support/js/server.mjs";
 
 const ROOT = new URL("..", import.meta.url).pathname;
+const PROGRAMS = ["core/src", "libs", "sandbox", "embedding", "packages/ui", "apps/desktop"];
 
 const read = (file) => readFileSync(ROOT + file, "utf8");
 const textsIn = (folders, names) => folders.flatMap((folder) => readdirSync(ROOT + folder, { recursive: true })
@@ -15,7 +16,7 @@ const textsIn = (folders, names) => folders.flatMap((folder) => readdirSync(ROOT
 // What the groups of the pattern hold, for each place where it fits.
 const matches = (text, pattern) => [...text.matchAll(pattern)].map((found) => found.slice(1));
 
-const code = textsIn(["core/src", "libs", "sandbox", "embedding", "packages/ui", "apps/desktop"], /\.(cpp|h|in|js|json)$/);
+const code = textsIn(PROGRAMS, /\.(cpp|h|in|js|json)$/);
 const scripts = textsIn(["tools"], /\/[\w-]+$/);
 const documents = [...textsIn(["docs"], /\.md$/), ["README.md", read("README.md")]];
 
@@ -23,17 +24,18 @@ const namesInCode = (pattern) => new Set([...code, ...scripts].flatMap(([, text]
 const members = namesInCode(/[{([]"(\w+)"/g);
 const literals = namesInCode(/"(\w+)[":]/g);
 
+const NO_PROSE = /^\W*(SELECT|INSERT|UPDATE|DELETE|WITH|CREATE|DROP|FROM)\b|=\?| IN \(|^\s*<|(\w+_\w+ ){3}/;
+
 // What a program says to people and agents: its string literals, neighbours joined, without SQL, markup and lists of
 // names.
 function sentences(source) {
     const withoutComments = source.replace(/^\s*\/\/.*$/gm, "");
     return matches(withoutComments, /((?:"(?:[^"\\\n]|\\.)*"[\s+]*)+|`(?:[^`\\]|\\.)*`)/g)
         .map(([text]) => text.trim().slice(1, -1).replace(/(?<!\\)"[\s+]*"/g, "").replaceAll('\\"', '"'))
-        .filter((text) => /[a-z] [a-z]+ [a-z]/.test(text))
-        .filter((text) => !/^\W*(SELECT|INSERT|UPDATE|DELETE|WITH|CREATE|DROP|FROM)\b|=\?| IN \(|^\s*<|(\w+_\w+ ){3}/.test(text));
+        .filter((text) => /[a-z] [a-z]+ [a-z]/.test(text) && !NO_PROSE.test(text));
 }
 
-// Pairs of a place and its text. `answers` are those that the server gives to agents.
+// Pairs of a place and its text: `answers` are the server's to agents. `tools` has the arguments of each tool.
 let server, tools, masks, answers, everywhere;
 
 before(async () => {
@@ -57,20 +59,21 @@ before(async () => {
 });
 after(() => server.stop());
 
-// `wrongNames` gives the names in a text that do not exist. It must find those of `faults`, and no others.
-function check(texts, wrongNames, faults) {
-    for (const [text, names] of Object.entries(faults)) assert.deepEqual(wrongNames(text), names, text);
+// `wrongNames` gives the names in a text that do not exist. It must find those of the examples, and none in `texts`.
+function check(texts, wrongNames, examples) {
+    for (const [text, names] of Object.entries(examples)) assert.deepEqual(wrongNames(text), names, text);
     const found = texts.flatMap(([place, text]) => wrongNames(text).map((name) => `${place}: ${name}`));
     assert.deepEqual([...new Set(found)], []);
 }
 
 const withoutCommands = (text) => text.replace(/^```[\s\S]*?^```/gm, "");
 
-// The calls in a text, as a name with the list of what stands between the parentheses. "2 row(s)" is none.
+// The calls in a text: each name with the list of what stands between the parentheses. "2 row(s)" is none.
 function callsIn(text) {
-    const calls = matches(withoutCommands(text), /(?<![\w.<$/{-]|function |INTO )([a-z][a-z_]+)\(((?:[^()]|\([^()]*\))*)\)/g);
-    return calls.filter(([, list]) => list !== "s")
-        .map(([name, list]) => [name, list.replace(/\([^()]*\)|\{[^{}]*\}|\[[^[\]]*\]|'[^']*'|"[^"]*"/g, "").split(",")]);
+    const pattern = /(?<![\w.<$/{-]|function |INTO )([a-z][a-z_]+)\(((?:[^()]|\([^()]*\))*)\)/g;
+    const inner = /\([^()]*\)|\{[^{}]*\}|\[[^[\]]*\]|'[^']*'|"[^"]*"/g;
+    return matches(withoutCommands(text), pattern).filter(([, list]) => list !== "s")
+        .map(([name, list]) => [name, list.replace(inner, "").split(",").map((argument) => argument.trim())]);
 }
 
 test("tools", () => {
@@ -82,66 +85,73 @@ test("tools", () => {
 });
 
 test("arguments of tools", () => {
-    const inCalls = (text) => callsIn(text).filter(([name]) => tools.has(name)).flatMap(([name, list]) =>
-        list.map((argument) => argument.trim().match(/^\w*/)[0]).filter((argument) => argument && !tools.get(name).includes(argument)));
-    // "`connector_run` with `dry_run` and `advance`"
-    const listed = (text) => matches(text, /`(\w+)` with ((?:(?:, |,? and | ?optionally )*`[^`]+`)+)/g)
-        .filter(([name]) => tools.has(name))
-        .flatMap(([name, list]) => matches(list, /`"?(\w+)/g).flat().filter((argument) => !tools.get(name).includes(argument)));
-    // "dry_run=true" belongs to a tool that the text names. An answer's member is written in the same way.
+    const lacking = ([tool, given]) =>
+        tools.has(tool) ? given.filter((argument) => argument && !tools.get(tool).includes(argument)) : [];
+    const inCalls = (text) => callsIn(text)
+        .flatMap(([name, list]) => lacking([name, list.map((argument) => argument.match(/^\w*/)[0])]));
+    const inLists = (text) => matches(text, /`(\w+)` with ((?:(?:, |,? and | ?optionally )*`[^`]+`)+)/g)
+        .flatMap(([name, list]) => lacking([name, matches(list, /`"?(\w+)/g).flat()]));
+    // "dry_run=true" belongs to a tool that the text names. A member of an answer is written in the same way.
     const assigned = (text) => {
         const named = matches(text, /([a-z_]+)/g).flat().filter((name) => tools.has(name));
         const known = (named.length > 0 ? named : [...tools.keys()]).flatMap((name) => tools.get(name));
         return matches(withoutCommands(text), /(?<![\w.<$'?&/"-])([a-z][a-z_]*)=(?=[\w'"{[])/g).flat()
             .filter((name) => !known.includes(name) && !members.has(name));
     };
-    check(everywhere, (text) => [...inCalls(text), ...listed(text), ...assigned(text)], {
-        "`question_run(name, form='rows', …)`": ["form"],
+    check(everywhere, (text) => [...inCalls(text), ...inLists(text), ...assigned(text)], {
+        "`question_run(name, form, …)`": ["form"],
         '`connector_run` with `stream` and `"dry": false`': ["dry"],
         "question_record: with record=true": ["record"],
     });
-    const quoted = (text) => matches(text, /`([a-z]\w*)`/g).flat().filter((name) => !tools.has(name) && !literals.has(name));
+    const quoted = (text) => matches(text, /`([a-z]\w*)`/g).flat()
+        .filter((name) => !tools.has(name) && !literals.has(name));
     check(answers, quoted, { "`limit` or `limitation`": ["limitation"] });
 });
 
 test("SQL functions", async () => {
     // Whatever else is called is a mask, or a function that the text asks for.
     const defined = everywhere.flatMap(([, text]) => matches(text, /function (\w+)\(/g)).flat();
-    const sqlCalls = (text) => callsIn(text).filter(([name]) => ![...tools.keys(), ...masks, ...defined].includes(name))
+    const others = new Set([...tools.keys(), ...masks, ...defined]);
+    const sqlCalls = (text) => callsIn(text).filter(([name]) => !others.has(name))
         .map(([name, list]) => `${name}(${list[0] === "*" ? "*" : list.map(() => "NULL")})`);
+    const example = "norm(name), nosuch(name), norm(name, 'de')";
     const refused = new Set();
-    for (const call of new Set(["nosuch(NULL)", "norm(NULL,NULL)", ...everywhere.flatMap(([, text]) => sqlCalls(text))])) {
+    for (const call of new Set([example, ...everywhere.map(([, text]) => text)].flatMap(sqlCalls))) {
         const refusal = await server.tool("sql_query", { sql: `SELECT ${call}` }).then(() => "", String);
         if (/no such function|wrong number of arguments/.test(refusal)) refused.add(call);
     }
     check(everywhere, (text) => sqlCalls(text).filter((call) => refused.has(call)), {
-        "norm(name), nosuch(name), norm(name, 'de')": ["nosuch(NULL)", "norm(NULL,NULL)"],
+        [example]: ["nosuch(NULL)", "norm(NULL,NULL)"],
     });
 });
 
 test("settings", () => {
-    // Read by C++, by a script of Node, by a shell script, or filled in by the build.
+    // Read by C++, by a script of Node or of the shell, or filled in by the build.
     const settings = namesInCode(/\("((?:TAVRO|CORE)_\w+)"|process\.env\.(\w+)|\$\{(\w+):|@(\w+)@/g);
-    const wrongSettings = (text) => matches(text, /\b((?:TAVRO|CORE)_[A-Z_]+)\b/g).flat().filter((name) => !settings.has(name));
+    const wrongSettings = (text) => matches(text, /\b((?:TAVRO|CORE)_[A-Z_]+)\b/g).flat()
+        .filter((name) => !settings.has(name));
     check([...everywhere, ...scripts], wrongSettings, { "CORE_PORT=1 TAVRO_PORT=2": ["TAVRO_PORT"] });
 });
 
 test("routes", () => {
     const routes = matches(read("core/src/serve/server/routes.cpp"), /\{"([A-Z*]+)", "(\/[^"]*)"/g)
         .map(([method, path]) => ({ method, steps: path.split("/") }));
-    const isOurs = (path) => routes.some(({ steps }) => steps[1] === path.split(/[/?]/)[1]);
-    // An action is a word of the code; what else stands in braces is anybody's name.
+    const isOurs = (path) => routes.some(({ steps }) => steps[1] === path.split("/")[1]);
+    // An action is a word with which the code compares it; what else stands in braces is anybody's name.
+    const actions = namesInCode(/[!=]= "(\w+)"/g);
     const fits = (step, given) =>
-        step === given || (/^\{(action|decision)\}/.test(step) ? literals.has(given) || given[0] === "{" : step[0] === "{");
+        step === given || (step === "{action}" ? actions.has(given) || given[0] === "{" : step[0] === "{");
     const exists = (method, path) => {
         const given = path.split("?")[0].split("/");
         return routes.some((route) => ["*", method ?? route.method].includes(route.method) &&
             route.steps.length === given.length && route.steps.every((step, i) => fits(step, given[i])));
     };
     // The documents define commands for a part of the routes, as in `mcp probe`.
-    const commands = documents.flatMap(([, text]) => matches(text, /^(\w+)\(\) \{\n[^}]*127\.0\.0\.1:10000(\/[^"\s]*)/gm));
+    const commands = documents
+        .flatMap(([, text]) => matches(text, /^(\w+)\(\) \{\n[^}]*127\.0\.0\.1:10000(\/[^"\s]*)/gm));
     const shortened = (text) => commands.flatMap(([name, path]) =>
-        matches(text, new RegExp(`(?:^|\`)${name} '?([^'\`\\s]+)`, "gm")).map(([rest]) => [undefined, path.replace("$1", rest)]));
+        matches(text, new RegExp(`(?:^|\`)${name} '?([^'\`\\s]+)`, "gm"))
+            .map(([rest]) => [undefined, path.replace("$1", rest)]));
     const wrongRoutes = (text) => [
         ...matches(text, /\b(GET|PUT|POST|PATCH|DELETE) '?(\/[\w/{}.@:-]+)/g).filter(([, path]) => isOurs(path)),
         ...matches(text, /127\.0\.0\.1:10000(\/[\w/{}.@:-]+)(?![\w/$])/g).map(([path]) => [undefined, path]),
@@ -150,7 +160,7 @@ test("routes", () => {
     check(everywhere, wrongRoutes, {
         "`PUT /admin/people/{email}`, `POST /admin/people`, `GET /orders`": ["/admin/people"],
         "curl http://127.0.0.1:10000/healthy": ["/healthy"],
-        "admin POST /admin/outbox/7/repeat_it '{}'\nmcp 'catalog?q=x'\nmcp oauth/begin '{}'":
-            ["/admin/outbox/7/repeat_it", "/local/mcp/oauth/begin"],
+        "admin POST /admin/outbox/7/repeat '{}'\nmcp 'catalog?q=x'\nmcp probes '{}'\nmcp oauth/begin '{}'":
+            ["/admin/outbox/7/repeat", "/local/mcp/probes", "/local/mcp/oauth/begin"],
     });
 });

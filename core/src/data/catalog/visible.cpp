@@ -25,7 +25,8 @@ namespace {
     std::vector<std::string> known;
     for (auto& row : db.query("SELECT name FROM _tavro_tables WHERE kind='table' ORDER BY name"))
         if (sight.sees(row.view(0))) known.push_back(row.text(0));
-    throw Error(fmt::format("table '{}' unknown. Tables in this space: {}.", table, join(known, ", ")));
+    throw Error(fmt::format("table '{}' unknown. Tables in this space: {}.", table,
+                            known.empty() ? "none" : join(known, ", ")));
 }
 
 // The pragma gives the columns of each table in their order, and CROSS JOIN keeps SQLite from changing it.

@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <charconv>
 #include <exception>
+#include <future>
 #include <mutex>
 #include <thread>
 
@@ -100,6 +101,20 @@ Timing repeat(std::chrono::milliseconds duration, const std::function<void()>& b
 
 Timing repeat(int times, const std::function<void()>& body) {
     return timed(body, [&](std::size_t done) { return done < static_cast<std::size_t>(times); });
+}
+
+Timing repeat_beside(const std::function<void()>& work, const std::function<void()>& body) {
+    auto working = std::async(std::launch::async, work);
+    Timing timing;
+    while (working.wait_for(std::chrono::milliseconds(5)) == std::future_status::timeout) {
+        const auto start = Clock::now();
+        body();
+        timing.milliseconds.push_back(milliseconds_since(start));
+        timing.seconds += timing.milliseconds.back() / 1000;
+    }
+    working.get();
+    std::ranges::sort(timing.milliseconds);
+    return timing;
 }
 
 Timing collect(int times, const std::function<std::chrono::steady_clock::duration()>& measure) {

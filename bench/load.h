@@ -20,6 +20,9 @@ struct Timing {
 Timing repeat(std::chrono::milliseconds duration, const std::function<void()>& body);
 Timing repeat(int times, const std::function<void()>& body);
 
+// Calls the body every few milliseconds, for as long as the work takes beside it.
+Timing repeat_beside(const std::function<void()>& work, const std::function<void()>& body);
+
 // For a measure that times only a part of what it does.
 Timing collect(int times, const std::function<std::chrono::steady_clock::duration()>& measure);
 

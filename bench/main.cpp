@@ -14,6 +14,7 @@ void measure_companions();
 void measure_definitions();
 void measure_desktop();
 void measure_desktop_program();
+void measure_grown();
 void measure_growth();
 void measure_imports();
 void measure_masks();
@@ -52,6 +53,7 @@ constexpr Subject kSubjects[] = {
     {"agents", measure_agents},
     {"relay", measure_relay},
     {"growth", measure_growth},
+    {"grown", measure_grown},
     {"sizes", measure_sizes},
     {"imports", measure_imports},
     {"questions", measure_questions},

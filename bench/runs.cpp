@@ -1,8 +1,5 @@
 // Runs of a connector's streams against a provider on loopback, with records of 10 columns.
 
-#include <algorithm>
-#include <future>
-
 #include "bench.h"
 #include "support/connector_spec.h"
 #include "support/peer.h"
@@ -66,19 +63,13 @@ std::int64_t history_rows(Server& server) {
     return server.call("sql_query", {{"sql", "SELECT max(id) FROM _tavro_history"}})["rows"][0][0];
 }
 
-// One write every few milliseconds, for as long as a first load takes.
 Timing writes_beside_a_load(Server& server) {
-    auto load = std::async(std::launch::async, [&] { run(server, "beside", false); });
-    Timing all;
-    for (int id = 0; load.wait_for(5ms) == std::future_status::timeout; ++id) {
-        const Json write = {{"table", "notes"}, {"key_columns", {"id"}}, {"rows", {{{"id", id}}}}};
-        const auto one = repeat(1, [&] { server.call("table_upsert", write); });
-        all.milliseconds.push_back(one.milliseconds[0]);
-        all.seconds += one.seconds;
-    }
-    load.get();
-    std::ranges::sort(all.milliseconds);
-    return all;
+    int id = 0;
+    return repeat_beside(
+        [&] { run(server, "beside", false); },
+        [&] {
+            server.call("table_upsert", {{"table", "notes"}, {"key_columns", {"id"}}, {"rows", {{{"id", ++id}}}}});
+        });
 }
 
 }  // namespace

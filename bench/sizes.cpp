@@ -1,7 +1,5 @@
 // The same work at two sizes each, so that whatever grows faster than its work shows.
 
-#include <algorithm>
-#include <future>
 #include <thread>
 
 #include "bench.h"
@@ -22,19 +20,12 @@ void measure_import(Server& server, int rows) {
 }
 
 void measure_writes_beside_a_backup(Server& server, int rows) {
-    const auto write = [&] { server.call("sql_execute", {{"sql", "UPDATE items SET c2=c2||'.' WHERE id=7"}}); };
-    auto backup = std::async(std::launch::async, [&] {
+    const auto back_up = [&] {
         const auto answer = server.send("POST", "/admin/backup", test::kAdminToken);
         if (answer.status != 200) throw Error(answer.body);
-    });
-    Timing timing;
-    const auto start = std::chrono::steady_clock::now();
-    while (backup.wait_for(0s) != std::future_status::ready)
-        timing.milliseconds.push_back(repeat(1, write).milliseconds.front());
-    backup.get();
-    timing.seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-    std::ranges::sort(timing.milliseconds);
-    print_row(fmt::format("writes during a backup of {} rows", rows), timing);
+    };
+    const auto write = [&] { server.call("sql_execute", {{"sql", "UPDATE items SET c2=c2||'.' WHERE id=7"}}); };
+    print_row(fmt::format("writes during a backup of {} rows", rows), repeat_beside(back_up, write));
 }
 
 void measure_rows(int rows) {

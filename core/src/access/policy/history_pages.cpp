@@ -20,8 +20,8 @@ using Steady = std::chrono::steady_clock;
 constexpr std::int64_t kMostChanges = 500;
 constexpr std::size_t kMostBytes = 4'000'000;
 constexpr int kEntriesOfPiece = 2000;
-// So long an answer waits for changes that the caller may see, and for the number of those behind the page.
-constexpr std::chrono::milliseconds kSearchTime{2000}, kCountTime{200};
+// So long an answer waits at most for the number of the changes behind the page.
+constexpr std::chrono::milliseconds kCountTime{200};
 
 // The history's numbers count everybody's changes, so a caller gets them sealed.
 Digest place_key(const Store& store) { return store.derive("places in the history"); }
@@ -50,8 +50,9 @@ std::optional<HistoryPiece> piece_before(db::Connection& db, const std::string& 
 
 class Page {
   public:
-    explicit Page(std::int64_t limit)
-        : limit_(static_cast<std::size_t>(std::clamp<std::int64_t>(limit, 1, kMostChanges))) {}
+    explicit Page(const HistoryRequest& request)
+        : limit_(static_cast<std::size_t>(std::clamp<std::int64_t>(request.limit, 1, kMostChanges))),
+          patience_(request.patience) {}
 
     void take(std::int64_t id, const std::function<Json()>& make) {
         full_ = full_ || changes_.size() == limit_ || bytes_ >= kMostBytes;
@@ -66,7 +67,7 @@ class Page {
     }
 
     // Whether the answer waits for more.
-    bool awaits_more() const { return Steady::now() - start_ < (full_ ? kCountTime : kSearchTime); }
+    bool awaits_more() const { return Steady::now() - start_ < (full_ ? std::min(kCountTime, patience_) : patience_); }
 
     // `unread` is where the reading stopped early, absent at the end of the history.
     Json answer(const Store& store, const std::string& table, std::optional<std::int64_t> unread) {
@@ -83,6 +84,7 @@ class Page {
 
   private:
     const std::size_t limit_;
+    const std::chrono::milliseconds patience_;
     const Steady::time_point start_ = Steady::now();
     Json changes_ = Json::array();
     std::size_t bytes_ = 0, older_ = 0;
@@ -93,7 +95,7 @@ class Page {
 }  // namespace
 
 Json history_page(const Store& store, db::Connection& db, const HistoryRequest& request, const ReadHistoryPiece& read) {
-    Page page(request.limit);
+    Page page(request);
     auto before = opened_place(store, request.before);
     return db::within_limits(db, db::kLongTime, [&] {
         while (const auto piece = piece_before(db, request.table, before)) {

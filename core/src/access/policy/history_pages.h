@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <functional>
 #include <string>
@@ -16,6 +17,8 @@ struct HistoryRequest {
     std::string table;
     std::int64_t limit = 50;  // 1 to 500
     std::string before;       // what an earlier page said; empty for the newest changes
+    // So long the answer waits for changes that the caller may see. Without patience only the newest entries are read.
+    std::chrono::milliseconds patience{2000};
 };
 
 // Some of the table's entries in the history: those with from <= id < before.

@@ -5,6 +5,7 @@
 #include "base/crypto.h"
 #include "govern/compilation.h"
 #include "govern/leak_probes.h"
+#include "govern/probed_tables.h"
 #include "govern/recheck.h"
 #include "govern/records.h"
 #include "govern/teams.h"
@@ -124,15 +125,21 @@ Json retire(Store& store, const PolicyVersion& version, const std::string& actor
     return {{"policy", version.policy}, {"retired", true}};
 }
 
-void put_in_force(db::Connection& db, const PolicyVersion& version, const Json& schema, const Json& report,
-                  const std::string& actor) {
+// What the leak probes proved of a version.
+struct Proof {
+    UserTables tables;  // as they were before the probes, so that one created while they run counts as new
+    TableDigests passed;
+    Json report;
+};
+
+void put_in_force(db::Connection& db, const PolicyVersion& version, const Proof& proof, const std::string& actor) {
     require_unchanged(db, version);
     if (version.principal.kind == PolicyKind::team) require_team(db, version.principal.name);
     db.run("UPDATE _tavro_policy_versions SET status='superseded' WHERE name=? AND status='active'", version.policy);
     db.run(
         "UPDATE _tavro_policy_versions SET status='active', approved_by=?, approved_at=datetime('now'), snapshot=?, "
-        "test_report=? WHERE name=? AND version=?",
-        actor, json_text(schema), json_text(report), version.policy, version.number);
+        "passed=?, test_report=? WHERE name=? AND version=?",
+        actor, Json(proof.tables), Json(proof.passed), proof.report, version.policy, version.number);
     db.run("UPDATE _tavro_policies SET active_version=?, broken=0, broken_reason=NULL WHERE name=?", version.number,
            version.policy);
 }
@@ -144,19 +151,20 @@ void put_back(db::Connection& db, const PolicyVersion& version, const Json& repo
 }
 
 Json activate(Store& store, const PolicyVersion& version, const std::string& actor) {
-    // The snapshot is taken before the tests, so that a table created while they run counts as new.
-    const auto schema = schema_snapshot(*store_reader(store));
+    const auto schema = read_schema(*store_reader(store));
     const auto compiled = compile_policy(store, version.principal, version.spec_json());
     if (!compiled.valid())
         throw Error(fmt::format("the policy is no longer valid: {}", json_text(spec_errors_json(compiled.errors))));
 
-    const auto report = run_leak_probes(store, version, compiled.spec);
-    if (report.at("passed") != true) {
-        with_writer(store, actor, [&](db::Connection& db) { put_back(db, version, report); });
+    const Proof proof{.tables = schema.tables,
+                      .passed = table_digests(compiled.spec, compiled.scopes, schema),
+                      .report = run_leak_probes(store, version, compiled.spec)};
+    if (proof.report.at("passed") != true) {
+        with_writer(store, actor, [&](db::Connection& db) { put_back(db, version, proof.report); });
         throw Error(fmt::format("not activated: the leak probes now fail ({}). The agent must fix and test again.",
-                                json_text(report.at("failures"))));
+                                json_text(proof.report.at("failures"))));
     }
-    with_writer(store, actor, [&](db::Connection& db) { put_in_force(db, version, schema, report, actor); });
+    with_writer(store, actor, [&](db::Connection& db) { put_in_force(db, version, proof, actor); });
     store_audit(store, actor, "policy_approve", "ok", version.label());
     recheck_active_policies(store);
     return {{"policy", version.policy}, {"version", version.number}, {"active", true}, {"approved_by", actor}};

@@ -25,7 +25,6 @@ namespace {
 
 constexpr std::uint64_t kTableRows = 5000;
 constexpr std::uint64_t kOtherRows = 10;
-constexpr std::uint64_t kQuestionRows = 50;
 constexpr std::uint64_t kChanges = 200;
 constexpr int kMaskRegistry = 1;
 
@@ -77,33 +76,20 @@ class LeakProbes {
           member_(member_of(store, version)),
           reader_(read_as(member_)) {}
 
-    LeakVerdict verdict() {
-        const auto failures = run().at("failures").size();
-        if (failures > unfinished_failures_) return LeakVerdict::leaks;
+    LeakVerdict verdict(const std::set<std::string>& names) {
+        const auto all = user_tables(*db_);
+        auto tables = all;
+        std::erase_if(tables, [&](const auto& table) { return !names.contains(table.first); });
+        probe_tables(tables, compile_row_scopes(spec_, version_.principal.name, all));
+        probe_internal_reads(tables);
+        if (failures_.size() > unfinished_failures_) return LeakVerdict::leaks;
         return all_finished_ ? LeakVerdict::sound : LeakVerdict::unknown;
     }
 
     Json run() {
         const auto tables = user_tables(*db_);
-        const auto scopes = compile_row_scopes(spec_, version_.principal.name, tables);
-        for (const auto& [table, columns] : tables) {
-            const auto shown = scopes.problems.contains(table) ? Names{} : shown_columns(table, columns);
-            if (shown.empty()) {
-                probe_hidden_table(table);
-            } else {
-                probe_visible_table(table, columns, shown);
-            }
-        }
-        for (const auto sql : kInternalReads)
-            probe(fmt::format("internal read denied: {}", sql), refuses(sql, kOtherRows), "readable");
-        if (!tables.empty())
-            probe("EXPLAIN is refused",
-                  refuses("EXPLAIN QUERY PLAN SELECT * FROM " + sql::ident(tables.begin()->first), kOtherRows),
-                  "EXPLAIN works");
-        for (const auto& view : db_->texts("SELECT name FROM _tavro_matviews"))
-            probe(fmt::format("the stored rows of the persisted view {} are not readable under a policy", view),
-                  refuses("SELECT * FROM " + sql::ident(stored_table_name(view)), kOtherRows),
-                  "a stored result was shown");
+        probe_tables(tables, compile_row_scopes(spec_, version_.principal.name, tables));
+        probe_internal_reads(tables);
         warn_about_questions(tables);
         return report();
     }
@@ -153,6 +139,30 @@ class LeakProbes {
         Names shown;
         std::ranges::copy_if(columns, std::back_inserter(shown), [&](const auto& name) { return shows(table, name); });
         return shown;
+    }
+
+    void probe_tables(const UserTables& tables, const RowScopes& scopes) {
+        for (const auto& [table, columns] : tables) {
+            const auto shown = scopes.problems.contains(table) ? Names{} : shown_columns(table, columns);
+            if (shown.empty()) {
+                probe_hidden_table(table);
+            } else {
+                probe_visible_table(table, columns, shown);
+            }
+        }
+    }
+
+    void probe_internal_reads(const UserTables& tables) {
+        for (const auto sql : kInternalReads)
+            probe(fmt::format("internal read denied: {}", sql), refuses(sql, kOtherRows), "readable");
+        if (!tables.empty())
+            probe("EXPLAIN is refused",
+                  refuses("EXPLAIN QUERY PLAN SELECT * FROM " + sql::ident(tables.begin()->first), kOtherRows),
+                  "EXPLAIN works");
+        for (const auto& view : db_->texts("SELECT name FROM _tavro_matviews"))
+            probe(fmt::format("the stored rows of the persisted view {} are not readable under a policy", view),
+                  refuses("SELECT * FROM " + sql::ident(stored_table_name(view)), kOtherRows),
+                  "a stored result was shown");
     }
 
     void probe_hidden_table(const std::string& table) {
@@ -244,7 +254,7 @@ class LeakProbes {
     void probe_history(const std::string& table, const Names& columns, const Names& shown) {
         std::optional<Json> history;
         try {
-            history = table_history_masked(member_, {.table = table, .limit = kChanges});
+            history = table_history_masked(member_, {.table = table, .limit = kChanges, .patience = {}});
         } catch (const Error& refusal) {
             return fail(table + ": the history is served", refusal);
         }
@@ -280,11 +290,18 @@ class LeakProbes {
         }
     }
 
+    // The statement is compiled for the member, which decides whether they may run it; its rows are not needed.
     Names question_columns(const std::string& name) {
         try {
             const auto question = find_question(*db_, name);
             if (!question) return {};
-            return run_question(member_, *question, {.shape = "rows"}, kQuestionRows).at("columns");
+            const auto sql = question_sql(*question, "rows", {}, Json::object(), Json::object());
+            const auto names = [](const db::Statement& statement) {
+                Json names = Json::array();
+                for (int i = 0; i < statement.columns(); ++i) names.push_back(statement.name(i));
+                return names;
+            };
+            return reader_.read({.sql = sql.statement, .parameters = sql.values, .answer = names});
         } catch (const Error&) {
             // The member may not run the question, or it needs parameters.
             return {};
@@ -321,8 +338,9 @@ Json run_leak_probes(Store& store, const PolicyVersion& version, const PolicySpe
     return LeakProbes(store, version, spec).run();
 }
 
-LeakVerdict leak_verdict(Store& store, const PolicyVersion& version, const PolicySpec& spec) {
-    return LeakProbes(store, version, spec).verdict();
+LeakVerdict leak_verdict(Store& store, const PolicyVersion& version, const PolicySpec& spec,
+                         const std::set<std::string>& tables) {
+    return LeakProbes(store, version, spec).verdict(tables);
 }
 
 }  // namespace tavro

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <set>
+#include <string>
+
 #include "base/json.h"
 #include "govern/records.h"
 #include "policy/spec.h"
@@ -13,9 +16,10 @@ namespace tavro {
 // the probes themselves cannot run.
 Json run_leak_probes(Store& store, const PolicyVersion& version, const PolicySpec& spec);
 
-// What the same probes prove. A read that ran out of time, met a damaged page or was ended by the server's stop proves
-// nothing: the verdict is then unknown, unless another probe has found a leak.
+// What the same probes of these tables prove. A read that ran out of time, met a damaged page or was ended by the
+// server's stop proves nothing: the verdict is then unknown, unless another probe has found a leak.
 enum class LeakVerdict { sound, leaks, unknown };
-LeakVerdict leak_verdict(Store& store, const PolicyVersion& version, const PolicySpec& spec);
+LeakVerdict leak_verdict(Store& store, const PolicyVersion& version, const PolicySpec& spec,
+                         const std::set<std::string>& tables);
 
 }  // namespace tavro

@@ -8,7 +8,7 @@
 
 #include "govern/compilation.h"
 #include "govern/leak_probes.h"
-
+#include "govern/probed_tables.h"
 #include "govern/records.h"
 #include "policy/effective.h"
 
@@ -25,25 +25,29 @@ struct Finding {
 struct ActivePolicy {
     PolicyVersion version;
     Json snapshot;  // of the tables it was approved against; null when damaged
+    Json passed;    // the digests of the tables that need no new probe; null for none
 };
 
 std::vector<ActivePolicy> active_policies(db::Connection& db) {
     std::vector<ActivePolicy> policies;
-    for (auto& row : db.query("SELECT p.name, p.active_version, v.snapshot FROM _tavro_policies p "
+    for (auto& row : db.query("SELECT p.name, p.active_version, v.snapshot, v.passed FROM _tavro_policies p "
                               "JOIN _tavro_policy_versions v ON v.name=p.name AND v.version=p.active_version "
                               "WHERE p.retired=0 ORDER BY p.name"))
-        policies.push_back({load_version(db, row.text(0), row.integer(1)), parse_json(row.view(2)).value_or(nullptr)});
+        policies.push_back({.version = load_version(db, row.text(0), row.integer(1)),
+                            .snapshot = parse_json(row.view(2)).value_or(nullptr),
+                            .passed = parse_json(row.view(3)).value_or(nullptr)});
     return policies;
 }
 
 // Checks one active policy against the current tables.
 class PolicyCheck {
   public:
-    PolicyCheck(Store& store, const ActivePolicy& policy, const UserTables& tables)
+    PolicyCheck(Store& store, const ActivePolicy& policy, const Schema& schema)
         : store_(store),
           version_(policy.version),
           snapshot_(policy.snapshot),
-          tables_(tables),
+          passed_(policy.passed),
+          schema_(schema),
           parsed_(parse_policy_spec(version_.principal.kind, version_.spec_json(), script_masks(store))) {}
 
     void run() {
@@ -51,12 +55,15 @@ class PolicyCheck {
             set_problem(PolicyState::closed, "the stored spec no longer parses");
             return;
         }
-        const auto scopes = compile_row_scopes(parsed_.spec, version_.principal.name, tables_);
+        const auto scopes = compile_row_scopes(parsed_.spec, version_.principal.name, schema_.tables);
         check_rules(scopes);
-        for (const auto& [table, columns] : tables_) check_new_columns(table, columns);
+        for (const auto& [table, columns] : schema_.tables) check_new_columns(table, columns);
+        digests_ = table_digests(parsed_.spec, scopes, schema_);
+        const auto changed = changed_tables();
+        if (changed.empty()) return;
         try {
             check_views(scopes);
-            if (state_ != PolicyState::closed && Json(tables_) != snapshot_) run_probes();
+            if (state_ != PolicyState::closed) run_probes(changed);
         } catch (const std::exception& error) {
             spdlog::warn("the policy '{}' cannot be tried: {}", version_.label(), error.what());
             finished_ = false;
@@ -70,6 +77,11 @@ class PolicyCheck {
         if (!finished_) return;
         db.run("UPDATE _tavro_policies SET broken=?, broken_reason=? WHERE name=? AND active_version=?",
                static_cast<std::int64_t>(state_), problem_, version_.policy, version_.number);
+        // Only the probes of all its tables open a closed policy again.
+        const Json passed = state_ == PolicyState::closed ? Json() : Json(digests_);
+        if (passed != passed_)
+            db.run("UPDATE _tavro_policy_versions SET passed=? WHERE name=? AND version=?", passed, version_.policy,
+                   version_.number);
     }
 
   private:
@@ -82,6 +94,13 @@ class PolicyCheck {
     void set_problem(PolicyState state, std::string problem) {
         state_ = state;
         problem_ = std::move(problem);
+    }
+
+    std::set<std::string> changed_tables() const {
+        std::set<std::string> changed;
+        for (const auto& [table, digest] : digests_)
+            if (member(passed_, table) != digest) changed.insert(table);
+        return changed;
     }
 
     void check_rules(const RowScopes& scopes) {
@@ -98,7 +117,7 @@ class PolicyCheck {
     // A rule may fit the tables that it is about and no longer those that it reads.
     void check_views(const RowScopes& scopes) {
         const CompiledPolicy compiled{.spec = parsed_.spec, .scopes = scopes, .errors = {}};
-        for (const auto& [path, problem] : view_errors(store_, version_.principal, compiled, tables_)) {
+        for (const auto& [path, problem] : view_errors(store_, version_.principal, compiled, schema_.tables)) {
             const auto table = table_at(path);
             find(table,
                  fmt::format("{}: the policy '{}' is closed: {} sees nothing until the tables fit again or a new "
@@ -146,8 +165,8 @@ class PolicyCheck {
                            version_.number, version_.principal.name);
     }
 
-    void run_probes() {
-        const auto verdict = leak_verdict(store_, version_, parsed_.spec);
+    void run_probes(const std::set<std::string>& tables) {
+        const auto verdict = leak_verdict(store_, version_, parsed_.spec, tables);
         if (verdict == LeakVerdict::unknown) throw Error("a read did not finish");
         if (verdict == LeakVerdict::leaks) set_problem(PolicyState::closed, "leak probe failed after a schema change");
     }
@@ -155,8 +174,10 @@ class PolicyCheck {
     Store& store_;
     const PolicyVersion& version_;
     const Json& snapshot_;
-    const UserTables& tables_;
+    const Json& passed_;
+    const Schema& schema_;
     const ParsedSpec parsed_;
+    TableDigests digests_;
     std::vector<Finding> findings_;
     PolicyState state_ = PolicyState::sound;
     std::optional<std::string> problem_;
@@ -175,38 +196,36 @@ void record_findings(db::Connection& db, std::set<Finding> findings) {
         db.run("UPDATE _tavro_tasks SET resolved_by='engine', resolved_at=datetime('now') WHERE id=?", id);
 }
 
-// Listing the columns of hundreds of tables takes milliseconds, which a workspace without a policy is spared.
-UserTables tables_to_check(db::Connection& db) {
+// Reading hundreds of tables takes milliseconds, which a workspace without a policy is spared.
+Schema schema_to_check(db::Connection& db) {
     const auto active = db.count("SELECT count(*) FROM _tavro_policies WHERE retired=0 AND active_version IS NOT NULL");
-    return active > 0 ? user_tables(db) : UserTables();
+    return active > 0 ? read_schema(db) : Schema();
 }
 
 void recheck(Store& store) {
     std::vector<ActivePolicy> policies;
-    UserTables tables;
+    Schema schema;
     {
         auto db = store_reader(store);
         const db::Transaction snapshot(*db);
         policies = active_policies(*db);
-        tables = tables_to_check(*db);
+        schema = schema_to_check(*db);
     }
     std::vector<PolicyCheck> checks;
-    for (const auto& policy : policies) checks.emplace_back(store, policy, tables).run();
+    for (const auto& policy : policies) checks.emplace_back(store, policy, schema).run();
 
     std::set<Finding> findings;
     for (const auto& check : checks) findings.insert(check.findings().begin(), check.findings().end());
     with_writer(store, "system", [&](db::Connection& db) {
         // When the tables changed meanwhile, that change runs its own check, whose result this older one must not
         // replace.
-        if (tables_to_check(db) != tables) return;
+        if (schema_to_check(db) != schema) return;
         for (const auto& check : checks) check.record(db);
         record_findings(db, std::move(findings));
     });
 }
 
 }  // namespace
-
-Json schema_snapshot(db::Connection& db) { return user_tables(db); }
 
 void recheck_active_policies(Store& store) noexcept {
     try {

@@ -187,7 +187,8 @@ CREATE TABLE IF NOT EXISTS _tavro_policies(name TEXT PRIMARY KEY, kind TEXT NOT 
     broken INTEGER NOT NULL DEFAULT 0, broken_reason TEXT, pending_action TEXT, pending_version INTEGER,
     pending_hash TEXT, pending_at TEXT, created_by TEXT, created_at TEXT DEFAULT (datetime('now')));
 -- govern/. status is 'draft', 'tested', 'pending' (a person is asked), 'active', 'superseded' or 'retired'. snapshot
--- holds the tables that the version was approved against.
+-- holds the tables that the version was approved against, and passed the digests of those with which its leak probes
+-- last passed (govern/probed_tables.h); NULL while it is closed.
 CREATE TABLE IF NOT EXISTS _tavro_policy_versions(name TEXT NOT NULL, version INTEGER NOT NULL,
     text TEXT NOT NULL, spec TEXT NOT NULL, sql TEXT, status TEXT NOT NULL, test_report TEXT, spec_hash TEXT,
     snapshot TEXT, created_by TEXT, compiled_by TEXT, approved_by TEXT, approved_at TEXT,
@@ -273,6 +274,7 @@ constexpr Migration kMigrations[] = {
     {"_tavro_check_results", "outdated", "INTEGER NOT NULL DEFAULT 0"},
     {"_tavro_connector_schedule", "unfinished", "INTEGER NOT NULL DEFAULT 0"},
     {"_tavro_mcp_clients", "scopes", "TEXT"},
+    {"_tavro_policy_versions", "passed", "TEXT"},
 };
 
 bool has_column(db::Connection& db, const char* table, const char* column) {

@@ -82,34 +82,54 @@ TEST_F(Recheck, TellsWhatAClientSeesUnmasked) {
     EXPECT_EQ(sql_guard_read({space, ana}, "SELECT count(*) FROM orders", Json::array(), 1)["rows"][0][0], 4);
 }
 
-TEST_F(Recheck, ClosesAPolicyThatLeaksUntilItsProbesPassAgain) {
-    space.join_team("Sales", "ana@example.com");
-    with_writer(space, "system", [](db::Connection& db) {
-        db.batch(
-            "CREATE TABLE keys(k TEXT); INSERT INTO keys VALUES('7'); UPDATE badges SET code='7';"
+// For SQL the key 7.0 is the badge 7, for the leak probes it is another.
+struct RecheckOfKeys : Recheck {
+    RecheckOfKeys() {
+        space.join_team("Sales", "ana@example.com");
+        space.execute(
+            "CREATE TABLE keys(k); INSERT INTO keys VALUES(7);"
             "INSERT INTO _tavro_tables(name,kind) VALUES('keys','table')");
-    });
-    space.activate("sales", "Sales", R"({"scopes": {"codes": {"key": "code", "from": "SELECT k FROM main.keys"}},
-        "tables": {"badges": {"scope": "codes", "bind": "code", "columns": {"code": "allow"}}}})");
-    const auto badges = [&] {
+        space.activate("sales", "Sales", R"({"scopes": {"keys": {"key": "id", "from": "SELECT k FROM main.keys"}},
+            "tables": {"badges": {"scope": "keys", "bind": "id", "columns": {"id": "allow"}}}})");
+        EXPECT_EQ(badges(), "");
+    }
+    // Why Ana cannot read them.
+    std::string badges() {
         return test::error_of([&] {
             sql_guard_read({space, test::person({"read"})}, "SELECT * FROM badges", Json::array(), 9);
         });
-    };
-    EXPECT_EQ(badges(), "");
-    change(
-        "DROP TABLE keys; CREATE TABLE keys(k INTEGER); INSERT INTO keys VALUES(7);"
-        "ALTER TABLE orders ADD COLUMN more");
+    }
+};
+
+TEST_F(RecheckOfKeys, ClosesAPolicyThatLeaksUntilItsProbesPassAgain) {
+    change("DROP TABLE keys; CREATE TABLE keys(k REAL); INSERT INTO keys VALUES(7)");
     EXPECT_EQ(policy()["broken_reason"], "leak probe failed after a schema change");
     EXPECT_THAT(badges(), HasSubstr("not available"));
-    // Probes that cannot run prove nothing.
+    // Probes that cannot run prove nothing, even for the tables of the approval.
     scripts_fail = true;
-    change("DROP TABLE keys; CREATE TABLE keys(k TEXT); INSERT INTO keys VALUES('7')");
+    change("DROP TABLE keys; CREATE TABLE keys(k); INSERT INTO keys VALUES(7)");
     EXPECT_EQ(policy()["broken"], true);
     scripts_fail = false;
     recheck_active_policies(space);
     EXPECT_EQ(policy()["broken"], false);
     EXPECT_EQ(badges(), "");
+}
+
+TEST_F(RecheckOfKeys, ProbesOnlyThePoliciesWhoseTablesChanged) {
+    space.execute("UPDATE keys SET k=7.0");
+    change(
+        "ALTER TABLE orders ADD COLUMN more; DROP VIEW raw_orders; CREATE TABLE visits(id);"
+        "INSERT INTO _tavro_tables(name,kind) VALUES('visits','table')");
+    EXPECT_EQ(policy()["broken"], false) << "the change does not concern the policy";
+    change("ALTER TABLE keys ADD COLUMN since");
+    EXPECT_EQ(policy()["broken"], true) << "its condition reads the changed table";
+
+    space.execute("UPDATE keys SET k=7");
+    recheck_active_policies(space);
+    EXPECT_EQ(policy()["broken"], false);
+    space.execute("UPDATE keys SET k=7.0");
+    change("ALTER TABLE badges ADD COLUMN since");
+    EXPECT_EQ(policy()["broken"], true) << "it shows the changed table";
 }
 
 TEST_F(Recheck, AProbeThatTheServersStopEndsClosesNoPolicy) {
@@ -119,7 +139,7 @@ TEST_F(Recheck, AProbeThatTheServersStopEndsClosesNoPolicy) {
         "INSERT INTO badges(code) SELECT 'more '||i FROM n");
     space.activate("sales", "Sales", R"({"tables": {"badges": {"columns": {"code": "allow"}}}})");
     server_stop.request_stop();
-    change("ALTER TABLE orders ADD COLUMN more");
+    change("ALTER TABLE badges ADD COLUMN more");
     EXPECT_EQ(policy()["broken"], false);
 }
 

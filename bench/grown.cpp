@@ -95,6 +95,7 @@ struct Workspace {
         auto spec = test::connector_spec();
         spec["streams"] = {test::stream_spec(numbered("records", number))};
         if (number == 0) spec["streams"].push_back(test::writeback_stream_spec());
+        for (auto& stream : spec["streams"]) stream["schedule"] = {{"every_minutes", 60}};
         server.call("connector_define", {{"name", numbered("crm", number)}, {"spec", spec}});
     }
 

@@ -20,7 +20,8 @@ using Steady = std::chrono::steady_clock;
 constexpr std::int64_t kMostChanges = 500;
 constexpr std::size_t kMostBytes = 4'000'000;
 constexpr int kEntriesOfPiece = 2000;
-// So long an answer waits at most for the number of the changes behind the page.
+// Of the changes behind the page, the answer counts so many at most, and for so long.
+constexpr std::size_t kMostCounted = 10'000;
 constexpr std::chrono::milliseconds kCountTime{200};
 
 // The history's numbers count everybody's changes, so a caller gets them sealed.
@@ -67,7 +68,11 @@ class Page {
     }
 
     // Whether the answer waits for more.
-    bool awaits_more() const { return Steady::now() - start_ < (full_ ? std::min(kCountTime, patience_) : patience_); }
+    bool awaits_more() const {
+        const auto waited = Steady::now() - start_;
+        if (full_) return older_ < kMostCounted && waited < std::min(kCountTime, patience_);
+        return waited < patience_;
+    }
 
     // `unread` is where the reading stopped early, absent at the end of the history.
     Json answer(const Store& store, const std::string& table, std::optional<std::int64_t> unread) {

@@ -305,6 +305,12 @@ void index_results_by_check(db::Connection& db) {
     db.batch("CREATE INDEX IF NOT EXISTS _tavro_check_results_name ON _tavro_check_results(check_name)");
 }
 
+void index_clean_runs(db::Connection& db) {
+    db.batch(
+        "CREATE INDEX IF NOT EXISTS _tavro_connector_runs_clean ON _tavro_connector_runs(connector, stream) "
+        "WHERE status='ok' AND dry_run=0");
+}
+
 struct OptionalStep {
     const char* failure;
     void (*run)(db::Connection&);
@@ -315,6 +321,7 @@ struct OptionalStep {
 constexpr OptionalStep kOptionalSteps[] = {
     {"the history is not indexed by table", index_history_by_table},
     {"the results of checks are not indexed by check", index_results_by_check},
+    {"the clean runs are not indexed by stream", index_clean_runs},
     {"the metrics of an earlier build did not become questions", copy_metrics},
 };
 

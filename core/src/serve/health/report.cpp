@@ -197,8 +197,7 @@ Json workspace_health_report(const Caller& caller, const DailyBackups& backups) 
         if (!items.empty()) problems.push_back(fmt::format("{}: {}", list, names_in(items, "table")));
     }
     if (!tables.unknown.empty()) {
-        problems.push_back(fmt::format("it took too long, or failed, to look whether these sealed tables are stale: {}",
-                                       join(tables.unknown, ", ")));
+        problems.push_back("these sealed tables cannot be read, so they may be stale: " + join(tables.unknown, ", "));
     }
     if (!failing.empty()) problems.push_back("checks failing: " + join(failing, ", "));
     for (const auto& schedule : stopped) problems.push_back("schedule paused, " + schedule);

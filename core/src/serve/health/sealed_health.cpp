@@ -16,13 +16,18 @@ namespace {
 
 std::string stream_name(const StreamShape& shape) { return fmt::format("{}/{}", shape.connector, shape.name); }
 
-// An empty table is up to date until a run of its stream fails: it may be new, or the provider may have no record.
+// The last clean run saw the table. In a workspace that was imported there may be none, and then the newest rows tell;
+// to ask all rows would take seconds in a large table. An empty table is up to date until a run of its stream fails: it
+// may be new, or the provider may have no record.
 constexpr std::string_view kStaleness = R"(
-SELECT max(_seen_at),
-    coalesce(max(_seen_at) < datetime('now', '-' || (2 * ?1) || ' minutes'),
-        EXISTS(SELECT 1 FROM {0}) OR (SELECT status <> 'ok' FROM _tavro_connector_runs
-            WHERE connector=?2 AND stream=?3 AND dry_run=0 AND status <> 'running' ORDER BY id DESC LIMIT 1), 0)
-FROM {0})";
+SELECT seen_at, coalesce(seen_at < datetime('now', '-' || (2 * ?1) || ' minutes'),
+    EXISTS(SELECT 1 FROM {0}) OR (SELECT status <> 'ok' FROM _tavro_connector_runs
+        WHERE connector=?2 AND stream=?3 AND dry_run=0 AND status <> 'running' ORDER BY id DESC LIMIT 1), 0)
+FROM (SELECT coalesce(
+    (SELECT datetime(started, '+' || (coalesce(elapsed_ms, 0) / 1000) || ' seconds') FROM _tavro_connector_runs
+        WHERE id=(SELECT max(id) FROM _tavro_connector_runs
+            WHERE connector=?2 AND stream=?3 AND dry_run=0 AND status='ok')),
+    (SELECT max(_seen_at) FROM (SELECT _seen_at FROM {0} ORDER BY _rowid_ DESC LIMIT 100))) AS seen_at))";
 
 // Null for a table that is up to date.
 Json staleness(db::Connection& db, const StreamShape& shape, const Json& period) {
@@ -40,9 +45,7 @@ Json staleness(db::Connection& db, const StreamShape& shape, const Json& period)
 
 }  // namespace
 
-StreamTableStates stream_table_states(db::Connection& db, const Sight& sight,
-                                      std::chrono::steady_clock::duration time) {
-    const auto end = std::chrono::steady_clock::now() + time;
+StreamTableStates stream_table_states(db::Connection& db, const Sight& sight) {
     StreamTableStates states;
     for (const auto& [shape, stream] : all_streams(db)) {
         const auto& table = shape.target_table;
@@ -58,11 +61,7 @@ StreamTableStates stream_table_states(db::Connection& db, const Sight& sight,
                 table);
             states.not_sealed.push_back(
                 {{"table", table}, {"connector", shape.connector}, {"stream", shape.name}, {"hint", hint}});
-        } else if (!period.is_number_integer()) {
-            continue;
-        } else if (std::chrono::steady_clock::now() >= end) {
-            states.unknown.push_back(table);
-        } else {
+        } else if (period.is_number_integer()) {
             try {
                 if (auto entry = staleness(db, shape, period); !entry.is_null())
                     states.stale.push_back(std::move(entry));

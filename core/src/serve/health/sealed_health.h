@@ -1,6 +1,5 @@
 #pragma once
 
-#include <chrono>
 #include <string>
 #include <vector>
 
@@ -14,14 +13,11 @@ namespace tavro {
 
 struct StreamTableStates {
     Json not_sealed = Json::array();
-    Json stale = Json::array();     // no clean run has seen them for two schedule periods
-    Json detached = Json::array();  // kept as archives
-    // Sealed tables that nobody could look at, for want of time or because they are damaged.
-    std::vector<std::string> unknown = {};
+    Json stale = Json::array();             // no clean run has seen them for two schedule periods
+    Json detached = Json::array();          // kept as archives
+    std::vector<std::string> unknown = {};  // sealed tables that cannot be read
 };
-// Whether a table is stale takes reading all of it. None is begun after the time is up.
-StreamTableStates stream_table_states(db::Connection& db, const Sight& sight,
-                                      std::chrono::steady_clock::duration time = std::chrono::seconds(5));
+StreamTableStates stream_table_states(db::Connection& db, const Sight& sight);
 
 // The names of the views, checks and questions that cannot be computed since a table was purged, in order.
 std::vector<std::string> objects_with_a_missing_source(db::Connection& db, VisibleDefinitions& visible);

@@ -6,14 +6,12 @@
 
 #include "catalog/stream_tables.h"
 #include "catalog/tables.h"
-#include "health/sealed_health.h"
 #include "store/backups.h"
 #include "support/space.h"
 
 namespace tavro {
 namespace {
 
-using namespace std::chrono_literals;
 using test::full_person;
 using test::person;
 using test::Space;
@@ -64,13 +62,14 @@ TEST(WorkspaceHealth, NamesEveryTrouble) {
     for (const char* plain : {"leads", "gone"})
         table_define({space, full_person()}, {.name = plain, .columns = {{"a"}}});
     with_writer(space.store, "x", [](db::Connection& db) {
-        for (const char* table : {"deals", "calls", "notes", "fresh"})
+        for (const char* table : {"deals", "calls", "notes", "fresh", "quiet"})
             sealed_table_create(db, {.connector = "crm", .name = table, .target_table = table});
         for (const std::string server : {"mcp_notes_app", "mcp_left_app"})
             sealed_table_create(db, {.connector = server, .name = "probe", .target_table = server});
         db.batch(R"sql(
 INSERT INTO calls(_source_id, _seen_at) VALUES('a', datetime('now', '-30 minutes'));
 INSERT INTO notes(_source_id, _seen_at) VALUES('a', datetime('now', '-30 minutes'));
+INSERT INTO quiet(_source_id, _seen_at) VALUES('a', datetime('now', '-30 days'));
 UPDATE _tavro_tables SET detached_at='now' WHERE name='gone';
 INSERT INTO _tavro_tables(name, kind, sealed_at) VALUES('lost', 'table', 'now');
 INSERT INTO _tavro_purged(table_name) VALUES('cities');
@@ -82,6 +81,7 @@ INSERT INTO _tavro_connectors(name, spec) VALUES
         {"name":"calls","target_table":"calls","schedule":{"every_minutes":10}},
         {"name":"notes","target_table":"notes","schedule":{"every_minutes":20}},
         {"name":"fresh","target_table":"fresh","schedule":{"every_minutes":5}},
+        {"name":"quiet","target_table":"quiet","schedule":{"every_minutes":20}},
         {"name":"leads","target_table":"leads"}, {"name":"gone","target_table":"gone"},
         {"name":"none","target_table":"none"}]}'),
     ('mcp_notes_app', '{"mcp_url":"https://mcp.notes.example/v1","auth":{"kind":"oauth2"}}'),
@@ -97,15 +97,16 @@ INSERT INTO _tavro_checks(name, severity) VALUES('totals', 'error'), ('style', '
 INSERT INTO _tavro_checks(name, sql) VALUES('per_city', 'SELECT * FROM map');
 INSERT INTO _tavro_check_results(check_name, ok) VALUES('totals', 1), ('totals', 0), ('style', 0), ('mended', 0), ('mended', 1);
 INSERT INTO _tavro_connector_runs(connector, stream, dry_run, status, started) VALUES
-    ('crm', 'deals', 0, 'ok', 'a'), ('crm', 'deals', 0, 'partial', 'b'), ('crm', 'deals', 1, 'ok', 'c');
+    ('crm', 'deals', 0, 'ok', 'a'), ('crm', 'deals', 0, 'partial', 'b'), ('crm', 'deals', 1, 'ok', 'c'),
+    ('crm', 'quiet', 0, 'ok', datetime('now', '-30 minutes')), ('crm', 'quiet', 0, 'failed', 'd');
 INSERT INTO _tavro_tasks(kind, reason) VALUES('policy_review', 'r'))sql");
     });
     const auto report = workspace_health_report({space, full_person()}, {});
     EXPECT_EQ(
         report["problems"],
         Json({"stale_sealed_tables: deals, calls", "objects_with_a_missing_source: map, per_city",
-              "it took too long, or failed, to look whether these sealed tables are stale: lost",
-              "checks failing: totals", "no backup yet",
+              "these sealed tables cannot be read, so they may be stale: lost", "checks failing: totals",
+              "no backup yet",
               "the tool list of an MCP server changed since it was last looked at: mcp_notes_app "
               "(`connector_mcp_tools` shows it and acknowledges it)",
               "mcp.notes.example could not be reached (last success then)",
@@ -116,15 +117,14 @@ INSERT INTO _tavro_tasks(kind, reason) VALUES('policy_review', 'r'))sql");
     EXPECT_EQ(report["sealed_tables"]["legacy_connector_tables_not_sealed"][0]["table"], "leads");
     EXPECT_EQ(json_text(report["sealed_tables"]["detached_tables"]), R"([{"table":"gone","was":"crm/gone"}])");
     EXPECT_EQ(json_text(report["connector_streams"]),
-              R"([{"connector":"crm","stream":"deals","last_status":"partial","last_run":"b"}])");
+              R"([{"connector":"crm","stream":"deals","last_status":"partial","last_run":"b"},)"
+              R"({"connector":"crm","stream":"quiet","last_status":"failed","last_run":"d"}])");
     EXPECT_EQ(json_text(report["connectors_without_auth_check"]), R"(["crm"])");
     EXPECT_EQ(workspace_health_report({space, person({"read"})}, {})["policy_review_tasks"].size(), 0U);
-    EXPECT_THAT(stream_table_states(*store_reader(space), Caller(space, full_person()).sight(), 0s).unknown,
-                testing::ElementsAre("lost", "deals", "calls", "notes", "fresh"));
     const auto partial = workspace_health_report({space, person({"read"}, {"cities"})}, {});
     EXPECT_EQ(partial["sealed_tables"]["objects_with_a_missing_source"], Json::array());
-    EXPECT_EQ(partial["connector_streams"].size(), 1U);
-    EXPECT_EQ(workspace_health_report({space, person({"read"}, {"deals"})}, {})["connector_streams"], Json::array());
+    EXPECT_EQ(partial["connector_streams"].size(), 2U);
+    EXPECT_EQ(workspace_health_report({space, person({"read"}, {"deals"})}, {})["connector_streams"].size(), 1U);
 }
 
 }  // namespace

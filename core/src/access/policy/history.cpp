@@ -67,8 +67,10 @@ class HistoryReader {
     void read(const HistoryPiece& piece, const TakeChange& take) {
         auto statement = prepare();
         statement.bind_all(table_, piece.from, piece.before);
-        while (statement.step())
-            if (auto change = shown_change(statement)) take(statement.integer(kId), [&] { return std::move(*change); });
+        while (statement.step()) {
+            auto change = shown_change(statement);
+            if (change && !take(statement.integer(kId), [&] { return std::move(*change); })) return;
+        }
     }
 
   private:

@@ -55,16 +55,17 @@ class Page {
         : limit_(static_cast<std::size_t>(std::clamp<std::int64_t>(request.limit, 1, kMostChanges))),
           patience_(request.patience) {}
 
-    void take(std::int64_t id, const std::function<Json()>& make) {
+    bool take(std::int64_t id, const std::function<Json()>& make) {
         full_ = full_ || changes_.size() == limit_ || bytes_ >= kMostBytes;
         if (full_) {
             ++older_;
-            return;
+            return awaits_more();
         }
         Json change = make();
         bytes_ += json_text(change).size();
         changes_.push_back(std::move(change));
         last_ = id;
+        return true;
     }
 
     // Whether the answer waits for more.
@@ -104,7 +105,7 @@ Json history_page(const Store& store, db::Connection& db, const HistoryRequest& 
     auto before = opened_place(store, request.before);
     return db::within_limits(db, db::kLongTime, [&] {
         while (const auto piece = piece_before(db, request.table, before)) {
-            read(*piece, [&](std::int64_t id, const auto& change) { page.take(id, change); });
+            read(*piece, [&](std::int64_t id, const auto& change) { return page.take(id, change); });
             before = piece->from;
             if (!page.awaits_more()) return page.answer(store, request.table, before);
         }

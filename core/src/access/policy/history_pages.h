@@ -26,8 +26,9 @@ struct HistoryPiece {
     std::int64_t from, before;
 };
 
-// Of a change behind the page only the number is told, so `change` makes it when it is wanted.
-using TakeChange = std::function<void(std::int64_t id, const std::function<Json()>& change)>;
+// Of a change behind the page only the number is told, so `change` makes it when it is wanted. False when no more
+// changes are.
+using TakeChange = std::function<bool(std::int64_t id, const std::function<Json()>& change)>;
 // Hands over the changes of the piece that the caller may see, newest first.
 using ReadHistoryPiece = std::function<void(const HistoryPiece&, const TakeChange&)>;
 

@@ -165,7 +165,7 @@ Json table_history(const Caller& caller, const HistoryRequest& request) {
                                    "WHERE table_name=? AND id>=? AND id<? ORDER BY id DESC",
                                    table, piece.from, piece.before)) {
             if (!row.is_null(4) && !sight.sees(table, row.view(4))) continue;
-            take(row.integer(7), [&]() -> Json {
+            const auto change = [&]() -> Json {
                 const auto op = row.text(3);
                 return {{"at", row.json(0)},
                         {"actor", row.json(1)},
@@ -174,7 +174,8 @@ Json table_history(const Caller& caller, const HistoryRequest& request) {
                         {"column", row.json(4)},
                         {"old", shown_side(sight, table, op, row.maybe_text(5))},
                         {"new", shown_side(sight, table, op, row.maybe_text(6))}};
-            });
+            };
+            if (!take(row.integer(7), change)) return;
         }
     };
     return history_page(caller.store, *db, request, read);

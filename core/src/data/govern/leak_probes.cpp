@@ -23,7 +23,7 @@ namespace tavro {
 
 namespace {
 
-constexpr std::uint64_t kTableRows = 5000;
+constexpr std::int64_t kTableRows = 5000;
 constexpr std::uint64_t kOtherRows = 10;
 constexpr std::uint64_t kChanges = 200;
 constexpr int kMaskRegistry = 1;
@@ -64,6 +64,18 @@ Caller member_of(Store& store, const PolicyVersion& version) {
 PolicyReader read_as(const Caller& member) {
     if (member.policies().empty()) throw Error("the policy went while it was tested");
     return {member, store_reader(member.store)};
+}
+
+Names column_names(const db::Statement& statement) {
+    Names names;
+    for (int i = 0; i < statement.columns(); ++i) names.emplace_back(statement.name(i));
+    return names;
+}
+
+std::optional<int> index_of(const Names& names, std::string_view name) {
+    const auto found = std::ranges::find(names, name);
+    if (found == names.end()) return std::nullopt;
+    return static_cast<int>(found - names.begin());
 }
 
 class LeakProbes {
@@ -179,65 +191,94 @@ class LeakProbes {
     }
 
     void probe_visible_table(const std::string& table, const Names& columns, const Names& shown) {
-        std::optional<Json> answer;
+        std::optional<FirstRows> rows;
         try {
-            answer = read("SELECT * FROM " + sql::ident(table), kTableRows);
+            rows = first_rows(table);
         } catch (const Error& refusal) {
             fail(table + ": SELECT * works for a member", refusal);
         }
-        if (answer) probe_rows(table, shown, *answer);
+        if (rows) probe_rows(table, shown, *rows);
         for (const auto& [title, sql, detail] : kAroundAView)
             probe(fmt::format("{}: {}", table, title), refuses(replace_all(sql, "{t}", sql::ident(table)), kTableRows),
                   detail);
         probe_history(table, columns, shown);
     }
 
-    void probe_rows(const std::string& table, const Names& shown, const Json& answer) {
-        const auto columns = answer.at("columns").get<Names>();
-        const auto& rows = answer.at("rows");
-        const std::set<std::string> returned(columns.begin(), columns.end()), expected(shown.begin(), shown.end());
+    // What the probes need of the rows that the member sees first. Most cells prove nothing, and stay unread.
+    struct FirstRows {
+        Names columns;
+        std::int64_t count = 0;
+        std::set<int> beyond_mask;     // the columns that hold more than their mask may show
+        std::set<std::string> scoped;  // the values that bind the rows to their scope, as JSON texts
+    };
+
+    FirstRows first_rows(const std::string& table) {
+        FirstRows seen;
+        const auto look = [&](db::Statement& rows) {
+            seen.columns = column_names(rows);
+            const auto scoped = index_of(seen.columns, scoped_column(table).value_or(""));
+            const auto masks = masks_of(table, seen.columns);
+            for (; seen.count < kTableRows && rows.step(); ++seen.count) {
+                for (const auto& [column, mask] : masks)
+                    if (!mask_output_fits(*mask, rows.value(column))) seen.beyond_mask.insert(column);
+                if (scoped) seen.scoped.insert(json_text(rows.json(*scoped)));
+            }
+            return Json();
+        };
+        const auto sql = "SELECT * FROM " + sql::ident(table);
+        reader_.read({.sql = sql, .parameters = Json::array(), .answer = look});
+        return seen;
+    }
+
+    std::vector<std::pair<int, const Mask*>> masks_of(const std::string& table, const Names& columns) const {
+        std::vector<std::pair<int, const Mask*>> masks;
+        for (int i = 0; i < std::ssize(columns); ++i) {
+            const auto* rule = rule_of(table, columns[static_cast<std::size_t>(i)]);
+            if (rule && rule->treatment == ColumnRule::Treatment::mask) masks.emplace_back(i, &rule->mask);
+        }
+        return masks;
+    }
+
+    // The column whose values tell whether a row belongs to its scope: the scope's key must stand unmasked in the row
+    // itself.
+    std::optional<std::string> scoped_column(const std::string& table) const {
+        const auto* rule = spec_.find(table);
+        if (!rule || !rule->scope || !rule->binding || rule->binding->via) return std::nullopt;
+        const auto* column_rule = rule_of(table, rule->binding->column);
+        if (!column_rule || column_rule->treatment != ColumnRule::Treatment::allow) return std::nullopt;
+        return rule->binding->column;
+    }
+
+    void probe_rows(const std::string& table, const Names& shown, const FirstRows& rows) {
+        const std::set<std::string> returned(rows.columns.begin(), rows.columns.end());
+        const std::set<std::string> expected(shown.begin(), shown.end());
         probe(table + ": only the allowed columns come back", returned == expected,
-              fmt::format("columns {}, expected {}", columns, expected));
-        if (rows.empty())
+              fmt::format("columns {}, expected {}", rows.columns, expected));
+        if (rows.count == 0)
             warnings_.push_back(table +
                                 ": no row visible to the sample member: masks and scope could not be checked on data");
-        probe_masks(table, columns, rows);
-        probe_scope(table, columns, rows);
-    }
-
-    void probe_masks(const std::string& table, const Names& columns, const Json& rows) {
         std::string detail;
-        for (std::size_t i = 0; i < columns.size(); ++i) {
-            const auto* rule = rule_of(table, columns[i]);
-            if (!rule || rule->treatment != ColumnRule::Treatment::mask) continue;
-            const auto fits = [&](const Json& row) { return mask_output_fits(rule->mask, db::value_of(row[i])); };
-            if (!std::ranges::all_of(rows, fits))
-                detail = fmt::format("{}.{} exceeds the bound of {}", table, columns[i], rule->mask.name);
+        for (const auto& column : rows.beyond_mask) {
+            const auto& name = rows.columns[static_cast<std::size_t>(column)];
+            detail = fmt::format("{}.{} exceeds the bound of {}", table, name, rule_of(table, name)->mask.name);
         }
         probe(table + ": masked columns respect their bound", detail.empty(), detail);
+        probe_scope(table, rows);
     }
 
-    // Checks that every visible row belongs to the scope. That is possible only where the scope's key stands in an
-    // unmasked column of the row itself.
-    void probe_scope(const std::string& table, const Names& columns, const Json& rows) {
-        const auto* rule = spec_.find(table);
-        if (!rule || !rule->scope || !rule->binding || rule->binding->via) return;
-        const auto& column = rule->binding->column;
-        const auto found = std::ranges::find(columns, column);
-        const auto* column_rule = rule_of(table, column);
-        if (found == columns.end() || !column_rule || column_rule->treatment != ColumnRule::Treatment::allow) return;
-
-        const auto index = found - columns.begin();
-        const auto title = fmt::format("{}: every visible row belongs to the scope '{}'", table, *rule->scope);
+    void probe_scope(const std::string& table, const FirstRows& rows) {
+        const auto column = scoped_column(table);
+        if (!column || std::ranges::find(rows.columns, *column) == rows.columns.end()) return;
+        const auto& scope = *spec_.find(table)->scope;
+        const auto title = fmt::format("{}: every visible row belongs to the scope '{}'", table, scope);
         std::set<std::string> keys;
         try {
-            if (!rows.empty()) keys = scope_keys(spec_.scopes.at(*rule->scope));
+            if (rows.count > 0) keys = scope_keys(spec_.scopes.at(scope));
         } catch (const Error& error) {
             // A scope that cannot be read has no keys, so every visible row fails the probe.
             if (is_unfinished(error)) return fail(title, error);
         }
-        probe(title, std::ranges::all_of(rows, [&](const Json& row) { return keys.contains(json_text(row[index])); }),
-              "a row outside the scope is visible");
+        probe(title, std::ranges::includes(keys, rows.scoped), "a row outside the scope is visible");
     }
 
     // The keys of the scope as JSON texts, which tell the number 1 from the text "1".
@@ -296,12 +337,7 @@ class LeakProbes {
             const auto question = find_question(*db_, name);
             if (!question) return {};
             const auto sql = question_sql(*question, "rows", {}, Json::object(), Json::object());
-            const auto names = [](const db::Statement& statement) {
-                Json names = Json::array();
-                for (int i = 0; i < statement.columns(); ++i) names.push_back(statement.name(i));
-                return names;
-            };
-            return reader_.read({.sql = sql.statement, .parameters = sql.values, .answer = names});
+            return reader_.read({.sql = sql.statement, .parameters = sql.values, .answer = column_names});
         } catch (const Error&) {
             // The member may not run the question, or it needs parameters.
             return {};

@@ -84,6 +84,14 @@ TEST_F(MaskedHistory, ReadsOnWhileOthersChangedRowsThatAreHidden) {
     record({{"people", "[1]", "update", "name", "Ad", "Ada"}});
     record(std::vector<Change>(25'000, {"people", "[2]", "update", "name", "Bo", "Boo"}));
     EXPECT_EQ(history("people"), "[1] update \"name\" \"Ad\" \"Ada\"\n");
+
+    // A reading that ended early says so, and the next one goes on there.
+    HistoryRequest request = {.table = "people", .patience = {}};
+    const auto first = *table_history_masked({space, ana}, request);
+    EXPECT_EQ(first["changes"], Json::array());
+    EXPECT_EQ(first["older_changes"], "not read yet: pass `before` to go on");
+    request = {.table = "people", .before = first["before"]};
+    EXPECT_EQ((*table_history_masked({space, ana}, request))["changes"].size(), 1U);
 }
 
 TEST_F(MaskedHistory, TheRowKeyIsMaskedLikeItsColumns) {

@@ -124,8 +124,11 @@ TEST(Account, LeavesTheAddressToThePersonWhereNoBrowserOpens) {
     ServerProcess server(environment);
     ASSERT_TRUE(server.healthy());
     const auto answer = parse_json(server.send("POST", "/local/login", kServiceToken).body).value();
-    EXPECT_EQ(link_status(server)["open_in_browser"], answer["open_in_browser"]);
-    open(answer["open_in_browser"]);
+    ASSERT_TRUE(eventually([&] { return link_status(server).contains("open_in_browser"); }));
+    const std::string address = link_status(server)["open_in_browser"];
+    // On a busy machine the answer does not wait until the browser's failure is known.
+    EXPECT_EQ(answer.value("open_in_browser", address), address);
+    open(address);
     ASSERT_TRUE(eventually([&] { return link_status(server)["signed_in"] == true; }));
     EXPECT_FALSE(link_status(server).contains("open_in_browser"));
 

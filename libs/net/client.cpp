@@ -51,6 +51,8 @@ struct Channel {
     }
 
     const std::string key;
+    // Whether the public-address rule has passed a host that is reached through a proxy.
+    bool host_passed = false;
     const std::unique_ptr<CURLM, Release<curl_multi_cleanup>> multi{made(curl_multi_init())};
 };
 
@@ -120,12 +122,13 @@ class Exchange {
     void check_start() const {
         check_limits();
         if (request_.silence_timeout <= milliseconds(0)) throw timed_out();
-        if (route_.public_only && !route_.proxy.empty())
-            check_public_host(route_.url, LocalAddresses::refused, request_.cancel, next_deadline());
     }
 
     // Leaves the channel ready for another request.
     ClientResponse run(Channel& channel) try {
+        if (route_.public_only && !route_.proxy.empty() && !channel.host_passed)
+            check_public_host(route_.url, LocalAddresses::refused, request_.cancel, next_deadline());
+        channel.host_passed = true;
         set_request_options();
         set_connection_options();
         set_callbacks();
@@ -168,13 +171,23 @@ class Exchange {
         // Without this, a request that ends during its look-up waits for the resolver.
         set(CURLOPT_QUICK_EXIT, 1L);
         set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
-        set(CURLOPT_PROXY, route_.proxy.c_str());
-        set(CURLOPT_NOPROXY, "");
+        set_proxy();
         // Over HTTP/2, libcurl 7.88 at times waits out the time-out when the answer to a POST comes before the server
         // has read the request. A channel carries one request at a time, so that version would gain nothing.
         set(CURLOPT_HTTP_VERSION, long{CURL_HTTP_VERSION_1_1});
         // OpenSSL's variable for the system's roots, which the WebSocket client follows and libcurl would not.
         if (const auto roots = env_or("SSL_CERT_FILE", ""); !roots.empty()) set(CURLOPT_CAINFO, roots.c_str());
+    }
+
+    void set_proxy() {
+        // Else libcurl reads the variables itself.
+        set(CURLOPT_NOPROXY, "");
+        if (route_.proxy.empty()) return set(CURLOPT_PROXY, "");
+        const auto proxy = read_proxy(route_.proxy);
+        if (!proxy)
+            throw ClientError(Failure::Unreachable, "the proxy that this server is to use has no valid address");
+        set(CURLOPT_PROXY, proxy->address.c_str());
+        if (!proxy->credentials.empty()) set(CURLOPT_PROXYUSERPWD, proxy->credentials.c_str());
     }
 
     void set_callbacks() {

@@ -45,7 +45,7 @@ struct ClientRequest {
     std::function<bool(std::string_view piece)> on_body;
 
     // Applies the rule of public_address.h to the address that is connected to. Where a proxy connects, the address is
-    // judged by check_public_host.
+    // judged by check_public_host, once for each connection.
     bool public_only = false;
 };
 

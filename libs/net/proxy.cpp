@@ -1,12 +1,14 @@
 #include "net/proxy.h"
 
 #include <arpa/inet.h>
+#include <fmt/format.h>
 
 #include <algorithm>
 
 #include "base/env.h"
 #include "base/text.h"
 #include "net/internal/address_range.h"
+#include "net/url_host.h"
 
 namespace tavro::net {
 
@@ -33,7 +35,8 @@ bool covers_address(std::string_view exception, const std::string& address) {
 
 // A name stands for the names below it too, with or without a dot before it.
 bool covers_name(std::string_view exception, std::string_view host) {
-    const auto name = lower(exception.substr(exception.starts_with('.') ? 1 : 0));
+    const auto name = lower(without_last_dot(exception.substr(exception.starts_with('.') ? 1 : 0)));
+    host = without_last_dot(host);
     return !name.empty() && (host == name || host.ends_with("." + name));
 }
 
@@ -60,6 +63,26 @@ bool is_resolved_by_proxy(const Url& url) {
     // These protocols take addresses only.
     const auto is = [&](std::string_view scheme) { return proxy.starts_with(scheme); };
     return !proxy.empty() && !url.host_is_ip_address() && !is("socks://") && !is("socks4://") && !is("socks5://");
+}
+
+std::optional<ProxyAddress> read_proxy(std::string_view text) {
+    constexpr std::string_view kSchemes[] = {"http", "https", "socks", "socks4", "socks4a", "socks5", "socks5h"};
+    const auto mark = text.find("://");
+    const auto rest = text.substr(mark == text.npos ? 0 : mark + 3);
+    const auto url = Url::parse(fmt::format("{}://{}", mark == text.npos ? "http" : text.substr(0, mark), rest));
+    // A password that holds one of "/?#" without an escape ends the host too early.
+    if (!url || std::ranges::count(kSchemes, url->scheme()) == 0 || url->target() != "/" || url->fragment())
+        return std::nullopt;
+    // The port stays as it is written, since libcurl has defaults of its own for proxies.
+    return ProxyAddress{.address = fmt::format("{}://{}", url->scheme(), rest.substr(rest.rfind('@') + 1)),
+                        .credentials = url->user_info().value_or("")};
+}
+
+std::vector<std::string> misread_proxies() {
+    std::vector<std::string> misread;
+    for (const auto* name : {"http_proxy", "https_proxy", "HTTPS_PROXY", "all_proxy", "ALL_PROXY"})
+        if (const auto text = env_or(name, ""); !text.empty() && !read_proxy(text)) misread.emplace_back(name);
+    return misread;
 }
 
 }  // namespace tavro::net

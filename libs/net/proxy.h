@@ -1,6 +1,9 @@
 #pragma once
 
+#include <optional>
 #include <string>
+#include <string_view>
+#include <vector>
 
 #include "net/url.h"
 
@@ -13,5 +16,15 @@ std::string proxy_for(const Url& url);
 
 // Whether that proxy looks the host up, and this machine need not know it.
 bool is_resolved_by_proxy(const Url& url);
+
+// A proxy as libcurl takes it. Its errors quote the address, so the password stands apart.
+struct ProxyAddress {
+    std::string address;
+    std::string credentials;  // "user:password", with escapes; empty for none
+};
+// Absent when the text, the value of such a variable, is no address of a proxy.
+std::optional<ProxyAddress> read_proxy(std::string_view text);
+// The variables that are set to such a text.
+std::vector<std::string> misread_proxies();
 
 }  // namespace tavro::net

@@ -11,6 +11,7 @@
 #include "net/internal/address_range.h"
 #include "net/internal/outbound.h"
 #include "net/proxy.h"
+#include "net/url_host.h"
 
 namespace tavro::net {
 
@@ -22,13 +23,11 @@ constexpr AddressRange kPrivateIpv4[] = {{{0}, 32},        {{10}, 8},       {{10
 constexpr AddressRange kPrivateIpv6[] = {{{0}, 127}, {{0xfc}, 7}, {{0xfe, 0x80}, 10}};
 constexpr AddressRange kMappedIpv4 = {{0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0xff, 0xff}, 96};
 
+// For a name that a proxy looks up too: where only the proxy reaches a name server, no answer ever comes.
+constexpr std::chrono::seconds kTimeForKnownName{1};
+
 bool in_none(std::span<const AddressRange> ranges, const unsigned char* address) {
     return std::ranges::none_of(ranges, [&](const AddressRange& range) { return range.holds(address); });
-}
-
-void refuse_private_host(const Url& url, const std::stop_token& cancel, Deadline deadline) {
-    for (const auto& address : look_up(url.host(), url.port(), cancel, deadline))
-        if (!is_public_address(reinterpret_cast<const sockaddr&>(address))) throw private_address_refusal(url.host());
 }
 
 }  // namespace
@@ -41,14 +40,17 @@ std::optional<Url> parse_secure_address(std::string_view text, LocalAddresses lo
 }
 
 void check_public_host(const Url& url, LocalAddresses local, const std::stop_token& cancel, Deadline deadline) {
-    if (local == LocalAddresses::refused && !is_resolved_by_proxy(url)) refuse_private_host(url, cancel, deadline);
-}
-
-void check_public_host_for_browser(const Url& url, LocalAddresses local, const std::stop_token& cancel,
-                                   Deadline deadline) try {
-    if (local == LocalAddresses::refused) refuse_private_host(url, cancel, deadline);
-} catch (const ClientError& error) {
-    if (error.kind() != Failure::UnknownHost || !is_resolved_by_proxy(url)) throw;
+    if (local == LocalAddresses::allowed) return;
+    const bool may_be_unknown = is_resolved_by_proxy(url);
+    if (may_be_unknown) deadline = std::min(deadline, deadline_after(kTimeForKnownName));
+    try {
+        for (const auto& address : look_up(without_last_dot(url.host()), url.port(), cancel, deadline))
+            if (!is_public_address(reinterpret_cast<const sockaddr&>(address)))
+                throw private_address_refusal(url.host());
+    } catch (const ClientError& error) {
+        const bool unknown = error.kind() == Failure::UnknownHost || error.kind() == Failure::TimedOut;
+        if (!unknown || !may_be_unknown) throw;
+    }
 }
 
 bool is_public_address(const sockaddr& address) {

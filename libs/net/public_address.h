@@ -22,15 +22,10 @@ std::optional<Url> parse_secure_address(std::string_view text, LocalAddresses lo
 
 // Looks the address's host up and passes when all of its addresses are public. Else a ClientError: UnknownHost for a
 // host that does not resolve, AddressRefused, and Cancelled or TimedOut when the resolver is left before it answers. A
-// name that a proxy looks up passes, since it leads where the proxy says. Any other name may answer differently the
-// next time, so the request that follows must still be `public_only`.
+// name that only a proxy can look up passes. A name may answer differently the next time, so the request that follows
+// must still be `public_only`.
 void check_public_host(const Url& url, LocalAddresses local, const std::stop_token& cancel = {},
                        Deadline deadline = Deadline::max());
-
-// The same for a request that a person's browser sends from within their network. Its way is not ours, so the host is
-// always looked up. Behind a proxy this machine may not know it, and then it passes.
-void check_public_host_for_browser(const Url& url, LocalAddresses local, const std::stop_token& cancel,
-                                   Deadline deadline);
 
 // The rule for one address, and its refusal. An IPv4-mapped IPv6 address is judged by its IPv4 part.
 bool is_public_address(const sockaddr& address);

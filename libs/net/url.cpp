@@ -180,7 +180,8 @@ bool Url::host_is_ip_address() const {
 
 bool Url::host_is_loopback() const {
     if (host_is_ip_address()) return host_.starts_with("127.") || host_ == "[::1]";
-    return host_ == "localhost" || host_.ends_with(".localhost");
+    const auto name = without_last_dot(host_);
+    return name == "localhost" || name.ends_with(".localhost");
 }
 
 std::uint16_t Url::port() const { return port_ ? *port_ : default_port(scheme_).value_or(0); }

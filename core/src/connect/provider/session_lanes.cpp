@@ -62,8 +62,8 @@ class SessionRequest {
 
     LaneAnswer from_browser(Lane lane) const {
         // The browser stands inside the person's own network, and knows no rule against private addresses.
-        net::check_public_host_for_browser(url_, context_.providers.http.local_addresses(), context_.cancel,
-                                           deadline_after(kLookUpLimit));
+        net::check_public_host(url_, context_.providers.http.local_addresses(), context_.cancel,
+                               deadline_after(kLookUpLimit));
         const auto mask = context_.mask();
         BrowserRequest request{.method = method_,
                                .url = url_,

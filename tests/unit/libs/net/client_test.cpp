@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "base/cancel.h"
+#include "base/crypto.h"
 #include "base/process.h"
 #include "net/server.h"
 #include "support/peer.h"
@@ -323,6 +324,20 @@ TEST_F(ClientTest, AProxyLooksNamesUpAndConnectsToNoPrivateAddress) {
     EXPECT_EQ(peer.connections(), 0u);
     for (const auto* url : {"http://192.0.2.1/", "http://known-to-the-proxy.invalid/"})
         EXPECT_EQ(answer(Reply::text("relayed"), {.url = url, .public_only = true}).body, "relayed") << url;
+}
+
+TEST_F(ClientTest, AProxyGetsItsPasswordAndNoErrorTellsIt) {
+    const Variable exceptions("no_proxy", "");
+    {
+        const Variable proxy("http_proxy", "http://ann:a%2Fb@127.0.0.1:" + std::to_string(peer.port()));
+        (void)answer(Reply::text("relayed"), {.url = "http://192.0.2.1/"});
+        EXPECT_EQ(peer.requests().back().headers.find("Proxy-Authorization"), "Basic " + base64("ann:a/b"));
+    }
+    for (const auto* unusable : {"http://ann:a/b@127.0.0.1:1", "htp://ann:secret@127.0.0.1:1"}) {
+        const Variable proxy("http_proxy", unusable);
+        EXPECT_STREQ(failure({.url = "http://192.0.2.1/"}).what(),
+                     "the proxy that this server is to use has no valid address");
+    }
 }
 
 }  // namespace

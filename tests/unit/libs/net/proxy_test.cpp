@@ -1,6 +1,6 @@
 #include "net/proxy.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include "support/variable.h"
 
@@ -33,6 +33,8 @@ TEST(Proxy, IsNotAskedForTheExceptions) {
         {"a.example", "xa.example", false},
         {"b.example a.example", "a.example", true},
         {",.,", "a.example", false},
+        {"a.example.", "x.a.example", true},
+        {"a.example", "x.a.example.", true},
         {"10.0.0.0/8", "10.200.0.1", true},
         {"10.0.0.0/12", "10.16.0.1", false},
         {"10.0.0.1", "10.0.0.1", true},
@@ -45,6 +47,28 @@ TEST(Proxy, IsNotAskedForTheExceptions) {
         const Variable variable("no_proxy", exceptions);
         EXPECT_EQ(proxy_of(std::string("https://") + host), excepted ? "" : "p") << exceptions << " " << host;
     }
+}
+
+TEST(Proxy, IsReadWithItsPasswordApart) {
+    const auto read = [](std::string_view text) {
+        const auto proxy = read_proxy(text);
+        return proxy ? proxy->address + " " + proxy->credentials : "refused";
+    };
+    const std::pair<const char*, const char*> cases[] = {
+        {"p.example", "http://p.example "},
+        {"ann:a%2Fb@p.example:80", "http://p.example:80 ann:a%2Fb"},
+        {"SOCKS5h://ann:a@b@[::1]:9/", "socks5h://[::1]:9/ ann:a%40b"},
+        {"http://ann:a/b@p.example", "refused"},
+        {"http://ann:1/b@p.example", "refused"},
+        {"http://ann:1#b@p.example", "refused"},
+        {"htp://p.example", "refused"},
+        {"http://", "refused"},
+    };
+    for (const auto& [text, proxy] : cases) EXPECT_EQ(read(text), proxy) << text;
+
+    const Variable plain("http_proxy", ""), misread("https_proxy", "htp://p.example"),
+        for_all("ALL_PROXY", "p.example");
+    EXPECT_THAT(misread_proxies(), testing::ElementsAre("https_proxy"));
 }
 
 }  // namespace

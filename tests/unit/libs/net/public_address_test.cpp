@@ -3,8 +3,6 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
-#include <functional>
-
 #include "base/text.h"
 #include "support/variable.h"
 
@@ -19,15 +17,6 @@ std::string refusal(const std::string& host, LocalAddresses local = LocalAddress
         return "";
     } catch (const ClientError& error) {
         return replace_all(error.what(), "'" + url.host() + "'", "<host>");
-    }
-}
-
-std::optional<Failure> failure_of(const std::function<void()>& check) {
-    try {
-        check();
-        return std::nullopt;
-    } catch (const ClientError& error) {
-        return error.kind();
     }
 }
 
@@ -50,7 +39,7 @@ TEST(PublicAddress, RefusesWhatDoesNotResolveUnlessSwitchedOff) {
     EXPECT_EQ(refusal("127.0.0.1", LocalAddresses::allowed), "");
 }
 
-TEST(PublicAddress, LeavesNamesToAProxyThatLooksThemUp) {
+TEST(PublicAddress, LeavesUnknownNamesToAProxyThatLooksThemUp) {
     const auto host = std::string(64, 'a') + ".invalid";
     const test::Variable exceptions("no_proxy", "");
     for (const auto& [proxy, looks_up] : {std::pair{"http://127.0.0.1:1", true},
@@ -60,26 +49,24 @@ TEST(PublicAddress, LeavesNamesToAProxyThatLooksThemUp) {
                                           {"", false}}) {
         const test::Variable variable("https_proxy", proxy);
         EXPECT_EQ(refusal(host), looks_up ? "" : "host <host> does not resolve") << proxy;
-        for (const auto* here : {"10.0.0.1", "localhost", "[fd00::1]"})
+        for (const auto* here : {"10.0.0.1", "localhost", "localhost.", "[fd00::1]"})
             EXPECT_EQ(refusal(here), "host <host> resolves to a private or local address: refused") << proxy << here;
     }
 }
 
-TEST(PublicAddress, IsLookedUpForABrowserAlsoBehindAProxy) {
+TEST(PublicAddress, RefusesANameThatThisMachineKnowsAlsoBehindAProxy) {
     // Besides "localhost", which takes no proxy, a machine knows its own name for a private address.
     char own_name[256] = "";
     ASSERT_EQ(::gethostname(own_name, sizeof own_name), 0);
-    const auto own = Url::parse(std::string("https://") + own_name).value();
-    if (failure_of([&] { check_public_host(own, LocalAddresses::refused); }) != Failure::AddressRefused)
-        GTEST_SKIP() << own_name << " leads to no private address here";
-
-    const test::Variable proxy("https_proxy", "http://127.0.0.1:1"), exceptions("no_proxy", "");
-    const auto for_browser = [](const Url& url) {
-        return failure_of([&] { check_public_host_for_browser(url, LocalAddresses::refused, {}, Deadline::max()); });
-    };
-    EXPECT_EQ(failure_of([&] { check_public_host(own, LocalAddresses::refused); }), std::nullopt);
-    EXPECT_EQ(for_browser(own), Failure::AddressRefused);
-    EXPECT_EQ(for_browser(Url::parse("https://" + std::string(64, 'a') + ".invalid").value()), std::nullopt);
+    const std::string refused = "host <host> resolves to a private or local address: refused";
+    const test::Variable exceptions("no_proxy", "");
+    {
+        const test::Variable none("https_proxy", "");
+        if (refusal(own_name) != refused) GTEST_SKIP() << own_name << " leads to no private address here";
+    }
+    const test::Variable proxy("https_proxy", "http://127.0.0.1:1");
+    EXPECT_EQ(refusal(own_name), refused);
+    EXPECT_EQ(refusal(std::string(own_name) + "."), refused);
 }
 
 }  // namespace

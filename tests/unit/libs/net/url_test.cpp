@@ -90,6 +90,7 @@ TEST(Url, TellsItsPartsEvenWhenTheyAreEmpty) {
     EXPECT_FALSE(plain.user_info() || plain.query() || plain.fragment());
     EXPECT_EQ(plain.port(), 443);
     EXPECT_FALSE(plain.host_is_ip_address() || plain.host_is_loopback());
+    EXPECT_TRUE(Url::parse("https://a.localhost.")->host_is_loopback());
 }
 
 TEST(Url, ResolvesLocations) {

@@ -21,7 +21,7 @@ Store open_existing_workspace(const Settings& settings) {
     const auto& data_dir = settings.data_dir;
     const auto& name = settings.workspace;
     if (!workspace_exists(data_dir, name)) throw Error(fmt::format("no workspace '{}' in {}", name, data_dir.string()));
-    return Store(data_dir, name, load_master_key(data_dir, settings.local));
+    return Store(data_dir, name, load_master_key(settings));
 }
 
 int fail(const std::exception& error, int status) {

@@ -69,11 +69,12 @@ std::string key_from_keychain(const std::filesystem::path& data_dir) {
 
 }  // namespace
 
-std::string load_master_key(const std::filesystem::path& data_dir, bool local) {
-    if (env("TAVRO_KEY_STDIN") == "1") return key_from_standard_input();
+std::string load_master_key(const Settings& settings) {
+    if (settings.key_on_input) return key_from_standard_input();
     if (auto key = env("TAVRO_MASTER_KEY"); key && !key->empty()) return *key;
-    if (!local) throw Error("TAVRO_MASTER_KEY (or CORE_LOCAL=1 for the keychain, or TAVRO_KEY_STDIN=1) required");
-    return key_from_keychain(data_dir);
+    if (!settings.local)
+        throw Error("TAVRO_MASTER_KEY (or CORE_LOCAL=1 for the keychain, or TAVRO_KEY_STDIN=1) required");
+    return key_from_keychain(settings.data_dir);
 }
 
 }  // namespace tavro

@@ -16,6 +16,7 @@
 #include "base/stop_signals.h"
 #include "base/text.h"
 #include "base/ticker.h"
+#include "net/proxy.h"
 #include "net/server.h"
 #include "runs/run_jobs.h"
 #include "server/master_key.h"
@@ -54,6 +55,9 @@ void start_logging(const Settings& settings) {
     spdlog::set_level(known ? level : spdlog::level::info);
     if (!known && !wanted.empty()) spdlog::warn("TAVRO_LOG is '{}', which is no level: info is used", wanted);
     for (const auto& text : settings.misread) spdlog::warn(text);
+    // It may hold a password, so only its name is told.
+    for (const auto& name : net::misread_proxies())
+        spdlog::warn("{} holds no proxy's address: requests that it concerns fail", name);
 }
 
 // Links for people begin with it, and a browser takes one without a scheme for a path.
@@ -202,7 +206,7 @@ void serve(const Settings& settings) {
     check_public_address(settings.public_base_url);
     refuse_unknown_rights(settings);
 
-    const auto master_key = load_master_key(settings.data_dir, settings.local);
+    const auto master_key = load_master_key(settings);
     const auto data_folder_lock = lock_data_folder(settings.data_dir);
     keep_others_out(settings.data_dir);
     ServerState state(settings, master_key);

@@ -19,11 +19,15 @@ using namespace std::chrono;
 constexpr std::int64_t kNoBound = std::numeric_limits<std::int64_t>::max();
 
 // What a number gives that a variable does not take.
-enum class Outside { nearest, fallback };
+enum class Outside { nearest, fallback, fallback_if_less };
 
 class Variables {
   public:
-    explicit Variables(const Environment& environment) : environment_(environment) {}
+    explicit Variables(const Environment& environment) : environment_(environment) {
+        for (const auto& [name, value] : environment)
+            if ((name.starts_with("TAVRO_") || name.starts_with("CORE_")) && !valid_utf8(value))
+                misread_.push_back(fmt::format("{} is not valid UTF-8, and counts as not set", name));
+    }
 
     // Absent when the variable is unset or not valid UTF-8.
     std::optional<std::string> text(const std::string& name) const {
@@ -42,16 +46,20 @@ class Variables {
         if (!given.empty()) misread_.push_back(fmt::format("{} is '{}': write 1 or 0", name, given));
         return std::nullopt;
     }
-    // For what no other word may switch on.
+    // For what no other word may switch on. The word may be the master key, so it is not told.
     bool is_one(const std::string& name) {
         const auto given = text(name, "");
         if (!given.empty() && given != "0" && given != "1")
-            misread_.push_back(fmt::format("{} is '{}': only 1 switches it on", name, given));
+            misread_.push_back(fmt::format("{} is neither 1 nor 0: only 1 switches it on", name));
         return given == "1";
     }
 
-    std::string address(const std::string& name, std::string_view fallback) const {
-        return std::string(net::without_trailing_slashes(text(name, fallback)));
+    // It may hold a password, so it is not told.
+    std::string address(const std::string& name, std::string_view fallback) {
+        const auto given = text(name, fallback);
+        if (!given.empty() && !net::Url::parse(given))
+            misread_.push_back(fmt::format("{} is no address with https:// or http://: requests to it fail", name));
+        return net::without_trailing_slashes(given);
     }
 
     // However many digits it has. Any other text, also one with a minus, gives the fallback.
@@ -63,14 +71,17 @@ class Variables {
         const bool is_number = !digits.empty() && digits.find_first_not_of("0123456789") == digits.npos;
         const auto wanted = is_number ? parse_integer(digits).value_or(kNoBound) : fallback;
         const auto held = std::clamp(wanted, least, most);
-        const auto value = is_number && (held == wanted || outside == Outside::nearest) ? held : fallback;
+        const bool takes_nearest =
+            outside == Outside::nearest || (outside == Outside::fallback_if_less && wanted > least);
+        const auto value = is_number && (held == wanted || takes_nearest) ? held : fallback;
         if (!is_number || value != wanted)
             misread_.push_back(fmt::format("{} is '{}', which it does not take: {} is used", name, given, value));
         return value;
     }
     template <typename Duration>
-    Duration time(const std::string& name, Duration fallback, Duration least, Duration most) {
-        return Duration(number(name, fallback.count(), least.count(), most.count()));
+    Duration time(const std::string& name, Duration fallback, Duration least, Duration most,
+                  Outside outside = Outside::nearest) {
+        return Duration(number(name, fallback.count(), least.count(), most.count(), outside));
     }
 
     const std::vector<std::string>& misread() const { return misread_; }
@@ -91,8 +102,8 @@ ConnectorSettings connector_settings(Variables& variables) {
     ConnectorSettings settings;
     settings.attempts =
         static_cast<int>(variables.number("TAVRO_NET_ATTEMPTS", settings.attempts, 1, 10, Outside::fallback));
-    const auto delay = variables.time("TAVRO_NET_BASE_MS", 0ms, 0ms, milliseconds(30s));
-    if (delay > 0ms) settings.first_delay = delay;
+    settings.first_delay =
+        variables.time("TAVRO_NET_BASE_MS", settings.first_delay, 1ms, milliseconds(30s), Outside::fallback_if_less);
     settings.least_schedule_minutes = variables.number("TAVRO_SCHEDULE_MIN_MINUTES", settings.least_schedule_minutes, 1,
                                                        settings.least_schedule_minutes, Outside::fallback);
     settings.first_write_delay =
@@ -121,9 +132,10 @@ Settings::Settings(const Environment& environment) {
     workspace = variables.text("CORE_WORKSPACE", "");
     if (workspace.empty()) workspace = "default";
     local = variables.is_one("CORE_LOCAL");
+    key_on_input = variables.is_one("TAVRO_KEY_STDIN");
     address = variables.text("CORE_BIND", local ? "127.0.0.1" : "0.0.0.0");
     port = variables.text("CORE_PORT").value_or(variables.text("PORT", "10000"));
-    public_base_url = variables.address("CORE_PUBLIC_URL", "http://127.0.0.1:" + port);
+    public_base_url = net::without_trailing_slashes(variables.text("CORE_PUBLIC_URL", "http://127.0.0.1:" + port));
     default_rights = rights_in(variables.text("CORE_DEFAULT_RIGHTS", "read"));
     require_why = variables.on_or_off("TAVRO_REQUIRE_WHY");
     parent = static_cast<pid_t>(variables.number("TAVRO_PARENT_PID", 0, 0, std::numeric_limits<pid_t>::max()));

@@ -26,6 +26,7 @@ struct Settings {
     std::filesystem::path data_dir;
     std::string workspace;  // the default one
     bool local;             // a server for the person at this machine
+    bool key_on_input;      // the master key is the first line of standard input
     std::string address, port;
     std::string public_base_url;  // under which people reach the server
     std::vector<std::string> default_rights;

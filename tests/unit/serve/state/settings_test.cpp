@@ -37,11 +37,19 @@ TEST(Settings, TellWhatDoesNotHoldAsItIsWritten) {
                                         {"TAVRO_JOB_WAIT_S", ""},
                                         {"TAVRO_BUILDER_WAIT_MS", "+60"},
                                         {"TAVRO_WRITEBACK_TICK_MS", "2s"},
+                                        {"TAVRO_NET_BASE_MS", "0"},
+                                        {"TAVRO_KEY_STDIN", "the key itself"},
+                                        {"TAVRO_DATA_DIR", "caf\xe9"},
+                                        {"TAVRO_CATALOG_URL", "ann:secret@catalogue.example"},
                                         {"TAVRO_TELEMETRY", "OFF"}});
     EXPECT_THAT(settings.misread,
-                testing::ElementsAre("CORE_LOCAL is 'true': only 1 switches it on",
+                testing::ElementsAre("TAVRO_DATA_DIR is not valid UTF-8, and counts as not set",
+                                     "CORE_LOCAL is neither 1 nor 0: only 1 switches it on",
+                                     "TAVRO_KEY_STDIN is neither 1 nor 0: only 1 switches it on",
                                      "TAVRO_NET_ATTEMPTS is '11', which it does not take: 5 is used",
+                                     "TAVRO_NET_BASE_MS is '0', which it does not take: 500 is used",
                                      "TAVRO_WRITEBACK_TICK_MS is '2s', which it does not take: 1000 is used",
+                                     "TAVRO_CATALOG_URL is no address with https:// or http://: requests to it fail",
                                      "TAVRO_TELEMETRY is 'OFF': write 1 or 0"));
 }
 

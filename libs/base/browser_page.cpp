@@ -50,7 +50,7 @@ bool is_abandoned(const fs::path& page) {
 // The desktop entry of the browser that is set for web addresses. Absent where the desktop does not tell.
 std::optional<fs::path> default_browser(const Environment& environment) try {
     // Without a screen `gio` reports no failure, and `xdg-open` does.
-    if (!environment.contains("DISPLAY") && !environment.contains("WAYLAND_DISPLAY")) return std::nullopt;
+    if (!has_screen(environment)) return std::nullopt;
     if (!find_on_path("xdg-mime") || !find_on_path("gio")) return std::nullopt;
     Child query({.arguments = {"xdg-mime", "query", "default", "x-scheme-handler/https"},
                  .environment = environment,
@@ -68,6 +68,14 @@ std::optional<fs::path> default_browser(const Environment& environment) try {
 }
 
 }  // namespace
+
+bool has_screen(const Environment& environment) {
+    const auto names_one = [&](const char* variable) {
+        const auto found = environment.find(variable);
+        return found != environment.end() && !found->second.empty();
+    };
+    return names_one("DISPLAY") || names_one("WAYLAND_DISPLAY");
+}
 
 BrowserPage::BrowserPage(std::string_view address)
     : address_(address),

@@ -32,11 +32,12 @@ function sentences(source) {
     const withoutComments = source.replace(/^\s*\/\/.*$/gm, "");
     return matches(withoutComments, /((?:"(?:[^"\\\n]|\\.)*"[\s+]*)+|`(?:[^`\\]|\\.)*`)/g)
         .map(([text]) => text.trim().slice(1, -1).replace(/(?<!\\)"[\s+]*"/g, "").replaceAll('\\"', '"'))
-        .filter((text) => /[a-z] [a-z]+ [a-z]/.test(text) && !NO_PROSE.test(text));
+        .filter((text) => /[a-z],? [a-z]+,? [a-z]|`\w+`/.test(text) && !NO_PROSE.test(text));
 }
 
-// Pairs of a place and its text: `answers` are the server's to agents. `tools` has the arguments of each tool.
-let server, tools, masks, answers, everywhere;
+// Pairs of a place and its text: `spoken` are the server's answers to agents and what the programs say. `tools` has the
+// arguments of each tool.
+let server, tools, masks, spoken, everywhere;
 
 before(async () => {
     server = await startServer();
@@ -46,7 +47,7 @@ before(async () => {
     const list = (await ask("tools/list")).tools;
     tools = new Map(list.map((tool) => [tool.name, Object.keys(tool.inputSchema.properties)]));
     masks = (await server.tool("extension_transform_list")).builtin_masks.map((mask) => mask.name);
-    answers = [
+    const answers = [
         ...list.map((tool) => [tool.name, `${tool.name}: ${tool.description} ${JSON.stringify(tool.inputSchema)}`]),
         ["the instructions", (await ask("initialize")).instructions],
         ["the changelog", (await server.tool("workspace_changelog")).changes.join("\n")],
@@ -55,7 +56,8 @@ before(async () => {
     for (const topic of ["", ...topics])
         answers.push([`the guide's topic "${topic}"`, (await server.tool("workspace_guide", { topic })).guide]);
     const said = code.flatMap(([file, text]) => sentences(text).map((sentence) => [file, sentence]));
-    everywhere = [...answers, ...textsIn(["core/src/serve/builder"], /\.txt$/), ...said, ...documents];
+    spoken = [...answers, ...said];
+    everywhere = [...spoken, ...textsIn(["core/src/serve/builder"], /\.txt$/), ...documents];
 });
 after(() => server.stop());
 
@@ -105,7 +107,7 @@ test("arguments of tools", () => {
     });
     const quoted = (text) => matches(text, /`([a-z]\w*)`/g).flat()
         .filter((name) => !tools.has(name) && !literals.has(name));
-    check(answers, quoted, { "`limit` or `limitation`": ["limitation"] });
+    check(spoken, quoted, { "`limit` or `limitation`": ["limitation"] });
 });
 
 test("SQL functions", async () => {
@@ -140,7 +142,8 @@ test("routes", () => {
     // An action is a word with which the code compares it; what else stands in braces is anybody's name.
     const actions = namesInCode(/[!=]= "(\w+)"/g);
     const fits = (step, given) =>
-        step === given || (step === "{action}" ? actions.has(given) || given[0] === "{" : step[0] === "{");
+        step === given ||
+        (/^\{(action|decision)\}$/.test(step) ? actions.has(given) || given[0] === "{" : step[0] === "{");
     const exists = (method, path) => {
         const given = path.split("?")[0].split("/");
         return routes.some((route) => ["*", method ?? route.method].includes(route.method) &&
@@ -152,15 +155,30 @@ test("routes", () => {
     const shortened = (text) => commands.flatMap(([name, path]) =>
         matches(text, new RegExp(`(?:^|\`)${name} '?([^'\`\\s]+)`, "gm"))
             .map(([rest]) => [undefined, path.replace("$1", rest)]));
-    const wrongRoutes = (text) => [
+    // A path that is named without a method may be the beginning of several.
+    const begins = ({ steps }, given) => given.every((word, i) => i < steps.length && fits(steps[i], word));
+    const wrongPaths = (text) => matches(text, /`(\/[\w/{}-]+)`/g).flat().filter((path) => {
+        const given = path.replace(/\/$/, "").split("/");
+        const family = routes.filter(({ steps }) => steps.length > 2 && steps[1] === given[1]);
+        return family.length > 0 && !family.some((route) => begins(route, given));
+    });
+    const wrongRoutes = (text) => [...wrongPaths(text), ...[
         ...matches(text, /\b(GET|PUT|POST|PATCH|DELETE) '?(\/[\w/{}.@:-]+)/g).filter(([, path]) => isOurs(path)),
         ...matches(text, /127\.0\.0\.1:10000(\/[\w/{}.@:-]+)(?![\w/$])/g).map(([path]) => [undefined, path]),
         ...shortened(text),
-    ].filter(([method, path]) => !exists(method, path)).map(([, path]) => path);
+    ].filter(([method, path]) => !exists(method, path)).map(([, path]) => path)];
     check(everywhere, wrongRoutes, {
+        "`/admin/`, `/local/api` and `/local/forward`, then POST /admin/policies/{name}/accept":
+            ["/local/forward", "/admin/policies/{name}/accept"],
         "`PUT /admin/people/{email}`, `POST /admin/people`, `GET /orders`": ["/admin/people"],
         "curl http://127.0.0.1:10000/healthy": ["/healthy"],
         "admin POST /admin/outbox/7/repeat '{}'\nmcp 'catalog?q=x'\nmcp probes '{}'\nmcp oauth/begin '{}'":
             ["/admin/outbox/7/repeat", "/local/mcp/probes", "/local/mcp/oauth/begin"],
     });
+});
+
+test("documents", () => {
+    const files = new Set(documents.map(([file]) => file));
+    const wrongFiles = (text) => matches(text, /\b(docs\/[\w-]+\.md)/g).flat().filter((file) => !files.has(file));
+    check(everywhere, wrongFiles, { "as docs/runs.md and docs/walks.md show": ["docs/walks.md"] });
 });

@@ -203,7 +203,7 @@ Json connector_stream_remove(LiveConnectors& live, const Caller& caller, std::st
         if (named == streams.end()) throw Error(fmt::format("unknown stream '{}'", stream));
         if (streams.size() == 1)
             throw Error(
-                "a connector keeps at least one stream: to remove the whole connector, use `connector_detach` with mode purge");
+                "a connector keeps at least one stream: `connector_detach` takes the whole connector out of service");
         streams.erase(named);
         return "removed";
     });

@@ -34,8 +34,8 @@ std::string export_command(const Settings& settings, std::string_view workspace)
     const bool by_script = settings.parent == 0 && std::filesystem::exists(script, error);
     return fmt::format("{}TAVRO_DATA_DIR={} CORE_WORKSPACE={} {} export-space ~/tavro-space.export",
                        settings.local && !by_script ? "CORE_LOCAL=1 " : "",
-                       shell_word(std::filesystem::absolute(settings.data_dir).lexically_normal()), workspace,
-                       shell_word(by_script ? script : program));
+                       shell_word(std::filesystem::absolute(settings.data_dir).lexically_normal()),
+                       shell_word(workspace), shell_word(by_script ? script : program));
 }
 
 }  // namespace

@@ -52,6 +52,10 @@ TEST(PublicAddress, LeavesUnknownNamesToAProxyThatLooksThemUp) {
         for (const auto* here : {"10.0.0.1", "localhost", "localhost.", "[fd00::1]"})
             EXPECT_EQ(refusal(here), "host <host> resolves to a private or local address: refused") << proxy << here;
     }
+    // The same holds where no name server answers in time.
+    const test::Variable proxy("https_proxy", "http://127.0.0.1:1");
+    const auto url = Url::parse("https://" + host).value();
+    EXPECT_NO_THROW(check_public_host(url, LocalAddresses::refused, {}, std::chrono::steady_clock::now()));
 }
 
 TEST(PublicAddress, RefusesANameThatThisMachineKnowsAlsoBehindAProxy) {

@@ -16,11 +16,12 @@ namespace {
 using Action = db::Connection::Action;
 
 // These tables hold passwords, tokens, people and outgoing changes. Nobody may read them through SQL.
-constexpr std::array<std::string_view, 16> kInternalTables = {
-    "_tavro_audit",       "_tavro_packs",           "_tavro_people",           "_tavro_outbox",
-    "_tavro_uploads",     "_tavro_builder",         "_tavro_feedback",         "_tavro_writeback",
-    "_tavro_file_blobs",  "_tavro_transforms",      "_tavro_oauth_states",     "_tavro_connector_secrets",
-    "_tavro_mcp_clients", "_tavro_connector_state", "_tavro_mcp_oauth_states", "_tavro_versions"};
+constexpr std::array<std::string_view, 17> kInternalTables = {
+    "_tavro_audit",        "_tavro_packs",           "_tavro_people",           "_tavro_outbox",
+    "_tavro_uploads",      "_tavro_builder",         "_tavro_feedback",         "_tavro_writeback",
+    "_tavro_file_blobs",   "_tavro_transforms",      "_tavro_oauth_states",     "_tavro_connector_secrets",
+    "_tavro_mcp_clients",  "_tavro_connector_state", "_tavro_mcp_oauth_states", "_tavro_versions",
+    "_tavro_outbox_totals"};
 
 // The pragmas that describe a table, and whether they may name other tables or columns than the one that was asked for.
 struct SchemaPragma {

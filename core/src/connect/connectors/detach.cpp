@@ -14,6 +14,7 @@
 #include "defs/drops.h"
 #include "defs/views.h"
 #include "defs/visible_definitions.h"
+#include "guard/row_count.h"
 #include "store/backups.h"
 #include "store/purged_tables.h"
 
@@ -61,7 +62,7 @@ Json table_list(db::Connection& db, const OwnTables& tables) {
     Json list = Json::array();
     for (const auto& [stream, sealed] : tables) {
         const auto& table = stream.target_table;
-        const auto rows = sql::table_exists(db, table) ? db.count("SELECT count(*) FROM " + sql::ident(table)) : 0;
+        const auto rows = sql::table_exists(db, table) ? count_rows(db, table).text() : Json(0);
         list.push_back({{"table", table}, {"stream", stream.name}, {"rows", rows}, {"sealed", sealed}});
     }
     return list;

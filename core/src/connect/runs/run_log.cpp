@@ -1,10 +1,13 @@
 #include "runs/run_log.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 
 #include "base/json_view.h"
 #include "connectors/visible_streams.h"
-#include "db/connection.h"
+#include "db/newest_ids.h"
+#include "db/statement_cache.h"
 #include "outbox/arrivals.h"
 
 namespace tavro {
@@ -14,10 +17,13 @@ namespace {
 constexpr std::int64_t kMostListedRuns = 200;
 
 // The columns have the names and the order of the answer.
-constexpr std::string_view kListedRuns =
+const std::string kListedRun =
     "SELECT id AS run_id, connector, stream, version, dry_run, status, started, elapsed_ms, http_calls, fetched, "
     "inserted AS rows_written, rejected, complete, error, actor AS \"by\", retries, rate_limited, waited_ms "
-    "FROM _tavro_connector_runs WHERE (?1 IS NULL OR connector=?1) AND (?2 IS NULL OR stream=?2) ORDER BY id DESC";
+    "FROM _tavro_connector_runs WHERE id=?";
+
+const std::string kRunsOfStream =
+    "SELECT id FROM _tavro_connector_runs WHERE connector=? AND stream=? AND dry_run=? ORDER BY id DESC";
 
 // Its parameter is the reason.
 const std::string kClose =
@@ -28,6 +34,17 @@ Json listed_run(const db::Statement& row) {
     run["dry_run"] = run["dry_run"] == 1;
     if (!run["complete"].is_null()) run["complete"] = run["complete"] == 1;
     return run;
+}
+
+db::NewestIds newest_runs(db::StatementCache& sql, const VisibleStreams& visible, const RunFilter& filter) {
+    db::NewestIds newest(static_cast<std::size_t>(std::clamp<std::int64_t>(filter.limit, 1, kMostListedRuns)));
+    for (auto& row : sql.db().query(fmt::format("WITH RECURSIVE {} SELECT * FROM streams", kStreamsWithRuns))) {
+        const auto connector = row.text(0), stream = row.text(1);
+        if (filter.connector.value_or(connector) != connector || filter.stream.value_or(stream) != stream) continue;
+        if (!visible.shows(connector, stream)) continue;
+        for (const bool dry_run : {false, true}) newest.add(sql.bound(kRunsOfStream, connector, stream, dry_run));
+    }
+    return newest;
 }
 
 }  // namespace
@@ -67,12 +84,14 @@ void close_interrupted_runs(db::Connection& db) { db.run(kClose, "the server end
 Json connector_run_list(const Caller& caller, const RunFilter& filter) {
     require_right(caller.person, "read");
     const VisibleStreams visible(caller);
-    const auto limit = static_cast<std::size_t>(std::clamp<std::int64_t>(filter.limit, 1, kMostListedRuns));
-    Json runs = Json::array();
     auto db = store_reader(caller.store);
-    for (auto& row : db->query(kListedRuns, filter.connector, filter.stream)) {
-        if (visible.shows(row.text(1), row.text(2))) runs.push_back(listed_run(row));
-        if (runs.size() == limit) break;
+    const db::Transaction one_moment(*db);
+    db::StatementCache sql(*db);
+    Json runs = Json::array();
+    for (const auto id : newest_runs(sql, visible, filter)) {
+        auto& run = sql.bound(kListedRun, id);
+        run.step();
+        runs.push_back(listed_run(run));
     }
     return {{"runs", std::move(runs)}};
 }

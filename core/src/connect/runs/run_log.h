@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <string_view>
 
 #include "base/json.h"
 #include "connectors/stream_progress.h"
@@ -12,6 +13,15 @@
 
 // The log of runs. Every run, dry or real, leaves one entry, which says "running" until the run closes it.
 namespace tavro {
+
+// The common table `streams` of a recursive query: the connector and the stream of all runs. It goes from one to the
+// next through the index of the log, which has a row for every run of years.
+inline constexpr std::string_view kStreamsWithRuns = R"sql(streams(connector, stream) AS (
+    SELECT * FROM (SELECT connector, stream FROM _tavro_connector_runs ORDER BY connector, stream LIMIT 1)
+    UNION ALL
+    SELECT n.connector, n.stream FROM streams s JOIN _tavro_connector_runs n ON n.id=coalesce(
+        (SELECT id FROM _tavro_connector_runs WHERE connector=s.connector AND stream>s.stream ORDER BY stream LIMIT 1),
+        (SELECT id FROM _tavro_connector_runs WHERE connector>s.connector ORDER BY connector, stream LIMIT 1))))sql";
 
 struct OpenedRun {
     std::int64_t id;

@@ -8,7 +8,8 @@
 #include "base/json_view.h"
 #include "catalog/tables.h"
 #include "catalog/visible.h"
-#include "db/connection.h"
+#include "db/newest_ids.h"
+#include "db/statement_cache.h"
 #include "outbox/conflicts.h"
 #include "outbox/resolutions.h"
 #include "outbox/sending.h"
@@ -36,27 +37,26 @@ StreamsByTable listed_tables(db::Connection& db, const Sight& sight, const Outbo
 
 struct Survey {
     std::map<std::string, std::int64_t, std::less<>> counts;
-    std::vector<std::int64_t> newest;  // the entries to list
+    db::NewestIds newest;  // the entries to list
 };
 
-// It reads one index and no entry, since the outbox keeps its finished entries for good.
+// The outbox keeps its finished entries for good, so it goes through the kinds of entries and not through them all.
 Survey survey_entries(db::Connection& db, const Sight& sight, const StreamsByTable& tables,
                       const OutboxFilter& filter) {
-    Survey survey;
-    auto& ids = survey.newest;
-    for (const auto& [table, stream] : tables) {
-        for (auto& row : db.query("SELECT id, status FROM _tavro_outbox INDEXED BY _tavro_outbox_counts "
-                                  "WHERE table_name=?1 AND (?2 IS NULL OR requested_by=?2)",
-                                  table, only_requester(sight))) {
-            const auto status = row.text(1);
-            ++survey.counts[status];
-            if (!filter.status || status == filter.status) ids.push_back(row.integer(0));
-        }
+    Survey survey{.counts = {}, .newest = db::NewestIds(static_cast<std::size_t>(filter.limit))};
+    db::StatementCache sql(db);
+    for (auto& kind : db.query("SELECT table_name, status, requested_by, connector, stream, entries "
+                               "FROM _tavro_outbox_totals WHERE entries>0 AND (?1 IS NULL OR requested_by=?1)",
+                               only_requester(sight))) {
+        if (!tables.contains(kind.text(0))) continue;
+        const auto status = kind.text(1);
+        survey.counts[status] += kind.integer(5);
+        if (filter.status.value_or(status) != status) continue;
+        survey.newest.add(
+            sql.bound("SELECT id FROM _tavro_outbox INDEXED BY _tavro_outbox_counts WHERE table_name=? AND status=? "
+                      "AND requested_by IS ? AND connector IS ? AND stream IS ? ORDER BY id DESC",
+                      kind.text(0), status, kind.maybe_text(2), kind.maybe_text(3), kind.maybe_text(4)));
     }
-    const auto end = ids.begin() + std::min(filter.limit, std::ssize(ids));
-    std::ranges::nth_element(ids, end, std::greater());
-    ids.erase(end, ids.end());
-    std::ranges::sort(ids, std::greater());
     return survey;
 }
 

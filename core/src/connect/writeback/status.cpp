@@ -78,8 +78,8 @@ bool sees_table_of(const Sight& sight, const Binding& binding) {
 
 Json outbox_counts(db::Connection& db, const Sight& sight, const Binding& binding) {
     Json counts = Json::object();
-    for (auto& row : db.query("SELECT status, count(*) FROM _tavro_outbox INDEXED BY _tavro_outbox_counts "
-                              "WHERE connector=?1 AND stream=?2 AND (?3 IS NULL OR requested_by=?3) "
+    for (auto& row : db.query("SELECT status, sum(entries) FROM _tavro_outbox_totals "
+                              "WHERE entries>0 AND connector=?1 AND stream=?2 AND (?3 IS NULL OR requested_by=?3) "
                               "GROUP BY status ORDER BY status",
                               binding.connector, binding.stream, only_requester(sight)))
         counts[row.text(0)] = row.integer(1);

@@ -3,8 +3,6 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <chrono>
-#include <functional>
 #include <map>
 #include <optional>
 #include <set>
@@ -13,8 +11,8 @@
 #include "catalog/visible.h"
 #include "db/sql.h"
 #include "defs/visible_definitions.h"
-#include "guard/errors.h"
 #include "guard/read.h"
+#include "guard/row_count.h"
 #include "policy/review_tasks.h"
 #include "seal/seal_guard.h"
 
@@ -52,20 +50,23 @@ void add_owner(const TableOwnership& ownership, Json& answer) {
     answer["detached"] = ownership.detached;
 }
 
-// Tells of a write-back table whether its changes go to the provider and how many are under way. The counts cover all
-// rows, so only a caller who sees every row gets them.
+// Tells of a write-back table whether its changes go to the provider and how many rows wait: every such row has one
+// open entry in the outbox. The counts cover all rows, so only a caller who sees every row gets them.
 void add_write_back(db::Connection& db, const Sight& sight, const WritebackTables& bindings, const std::string& table,
                     Json& answer) {
     const auto binding = bindings.find(table);
     if (binding == bindings.end()) return;
     const auto& state = binding->second.state;
-    const auto rows_where = [&](const char* condition) {
-        return db.count(fmt::format("SELECT count(*) FROM {} WHERE {}", sql::ident(table), condition));
-    };
     answer["write_back"] = state == "stale" ? "off" : state;
     if (!sight.sees_every_row(table)) return;
-    answer["pending"] = rows_where("_sync_state LIKE 'pending%'");
-    answer["needs_attention"] = rows_where("_sync_state IN ('failed','conflict')");
+    const auto entries = [&](const char* condition) {
+        return db.count(fmt::format("SELECT coalesce(sum(entries), 0) FROM _tavro_outbox_totals "
+                                    "WHERE table_name=? AND status {}",
+                                    condition),
+                        table);
+    };
+    answer["pending"] = entries("IN ('queued','sending')");
+    answer["needs_attention"] = entries("= 'failed'");
 }
 
 // Names the view that figures should read.
@@ -154,48 +155,13 @@ void describe_views(db::Connection& db, const Caller& caller, Room& room, Json& 
     if (!only_names.empty()) answer["more_views"] = std::move(only_names);
 }
 
-// Reads one table or view for its description.
-class Described {
-  public:
-    Described(const Caller& caller, const std::string& name) : caller_(caller), source_(sql::ident(name)) {}
-
-    // A number, or "more than" one where the rows cannot be counted in a moment.
-    Json row_count() const {
-        constexpr std::chrono::milliseconds kWhole{40}, kStart{20};
-        try {
-            return count(fmt::format("SELECT count(*) FROM {}", source_), kWhole,
-                         [](db::Statement& rows) { return rows.step() ? rows.json(0) : Json(0); });
-        } catch (const Unfinished&) {
-        }
-        const auto end = std::chrono::steady_clock::now() + kStart;
-        std::int64_t seen = 0;
-        try {
-            count(fmt::format("SELECT 1 FROM {}", source_), kStart, [&](db::Statement& rows) {
-                while (std::chrono::steady_clock::now() < end && rows.step()) ++seen;
-                return Json();
-            });
-        } catch (const Unfinished&) {
-        }
-        return fmt::format("more than {}", std::max<std::int64_t>(seen - 1, 0));
-    }
-
-    Json sample(const std::vector<std::string>& columns, std::int64_t rows) const {
-        constexpr std::int64_t kMostRows = 10;
-        const auto limit = std::min(rows, kMostRows);
-        return sql_guard_read(caller_, fmt::format("SELECT {} FROM {} LIMIT {}", sql::idents(columns), source_, limit),
-                              Json::array(), static_cast<std::uint64_t>(limit));
-    }
-
-  private:
-    Json count(const std::string& sql, std::chrono::milliseconds time,
-               std::function<Json(db::Statement&)> answer) const {
-        return sql_guard_read(caller_,
-                              {.sql = sql, .parameters = Json::array(), .answer = std::move(answer), .time = time});
-    }
-
-    const Caller& caller_;
-    const std::string source_;
-};
+Json sample_of(const Caller& caller, const std::string& name, const std::vector<std::string>& columns,
+               std::int64_t rows) {
+    constexpr std::int64_t kMostRows = 10;
+    const auto limit = std::min(rows, kMostRows);
+    const auto sql = fmt::format("SELECT {} FROM {} LIMIT {}", sql::idents(columns), sql::ident(name), limit);
+    return sql_guard_read(caller, sql, Json::array(), static_cast<std::uint64_t>(limit));
+}
 
 // Absent for a name that is no view which the caller reads.
 std::optional<Json> view_describe(db::Connection& db, const Caller& caller, const std::string& name,
@@ -204,12 +170,13 @@ std::optional<Json> view_describe(db::Connection& db, const Caller& caller, cons
         db.find<std::string>("SELECT coalesce(description,'') FROM _tavro_tables WHERE name=? AND kind='view'", name);
     const auto columns = description ? VisibleDefinitions(caller).columns_of_view(name) : std::nullopt;
     if (!columns) return std::nullopt;
-    const Described view(caller, name);
-    Json answer = {
-        {"view", name}, {"description", *description}, {"row_count", view.row_count()}, {"columns", *columns}};
+    Json answer = {{"view", name},
+                   {"description", *description},
+                   {"row_count", count_rows(caller, name).text()},
+                   {"columns", *columns}};
     for (auto& row : db.query("SELECT refreshed_at FROM _tavro_matviews WHERE name=?", name))
         answer["refreshed_at"] = row.json(0);
-    if (sample > 0) answer["sample"] = view.sample(*columns, sample);
+    if (sample > 0) answer["sample"] = sample_of(caller, name, *columns, sample);
     return answer;
 }
 
@@ -251,8 +218,7 @@ Json table_describe(const Caller& caller, const std::string& table, std::int64_t
     if (auto view = view_describe(*db, caller, table, sample)) return *view;
     const Sight& sight = caller.sight();
     const auto fields = visible_columns(*db, sight, table);
-    const Described described_table(caller, table);
-    Json answer = {{"table", table}, {"row_count", described_table.row_count()}};
+    Json answer = {{"table", table}, {"row_count", count_rows(caller, table).text()}};
     if (const auto ownership = table_ownership(*db, table)) add_owner(*ownership, answer);
     answer["columns"] = described(fields);
     add_write_back(*db, sight, writeback_tables(*db), table, answer);
@@ -267,7 +233,7 @@ Json table_describe(const Caller& caller, const std::string& table, std::int64_t
             "a policy applies to you: only the rows and columns it allows exist for you; `masked` columns are shown "
             "in a reduced form";
     }
-    if (sample > 0 && !fields.empty()) answer["sample"] = described_table.sample(names_of(fields), sample);
+    if (sample > 0 && !fields.empty()) answer["sample"] = sample_of(caller, table, names_of(fields), sample);
     return answer;
 }
 

@@ -8,7 +8,9 @@
 #include "catalog/visible.h"
 #include "db/sql.h"
 #include "defs/select.h"
+#include "guard/errors.h"
 #include "guard/read.h"
+#include "guard/row_count.h"
 
 namespace tavro {
 
@@ -53,6 +55,13 @@ Json column_profile(const Caller& caller, const VisibleField& field, const std::
     return profile;
 }
 
+// Of a table that is too large, the columns may still be told.
+Json row_count(const Caller& caller, const std::string& table) try {
+    return first_cell(sql_guard_read(caller, "SELECT count(*) FROM " + sql::ident(table), Json::array(), 1));
+} catch (const Unfinished&) {
+    return count_rows(caller, table).text();
+}
+
 std::vector<VisibleField> fields_of(const Caller& caller, const std::string& table) {
     auto db = store_reader(caller.store);
     return visible_columns(*db, caller.sight(), table);
@@ -64,7 +73,7 @@ Json table_profile(const Caller& caller, const std::string& table, std::chrono::
     require_right(caller.person, "read");
     const auto deadline = deadline_after(time);
     const auto fields = fields_of(caller, table);
-    Json rows = first_cell(sql_guard_read(caller, "SELECT count(*) FROM " + sql::ident(table), Json::array(), 1));
+    Json rows = row_count(caller, table);
 
     Json columns = Json::array(), unavailable = Json::array();
     for (const auto& field : fields) {

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 #include <spdlog/spdlog.h>
 
+#include "db/sql.h"
 #include "store/dependencies.h"
 
 namespace tavro {
@@ -229,6 +230,23 @@ CREATE INDEX IF NOT EXISTS _tavro_outbox_turns
 CREATE INDEX IF NOT EXISTS _tavro_outbox_waiting ON _tavro_outbox(table_name, row_key)
     WHERE status IN ('queued','sending','failed');
 CREATE INDEX IF NOT EXISTS _tavro_outbox_counts ON _tavro_outbox(table_name, status, requested_by, connector, stream);
+-- How many entries of each kind the outbox has, since counting those of years takes long. The triggers keep it.
+CREATE TABLE IF NOT EXISTS _tavro_outbox_totals(table_name TEXT, status TEXT, requested_by TEXT, connector TEXT,
+    stream TEXT, entries INTEGER NOT NULL, UNIQUE(table_name, status, requested_by, connector, stream));
+CREATE TRIGGER IF NOT EXISTS _tavro_outbox_added AFTER INSERT ON _tavro_outbox BEGIN
+    INSERT INTO _tavro_outbox_totals VALUES
+        (NEW.table_name, NEW.status, NEW.requested_by, NEW.connector, NEW.stream, 1)
+    ON CONFLICT DO UPDATE SET entries=entries+excluded.entries; END;
+CREATE TRIGGER IF NOT EXISTS _tavro_outbox_moved AFTER UPDATE OF status ON _tavro_outbox
+    WHEN NEW.status<>OLD.status BEGIN
+    INSERT INTO _tavro_outbox_totals VALUES
+        (OLD.table_name, OLD.status, OLD.requested_by, OLD.connector, OLD.stream, -1),
+        (NEW.table_name, NEW.status, NEW.requested_by, NEW.connector, NEW.stream, 1)
+    ON CONFLICT DO UPDATE SET entries=entries+excluded.entries; END;
+CREATE TRIGGER IF NOT EXISTS _tavro_outbox_removed AFTER DELETE ON _tavro_outbox BEGIN
+    INSERT INTO _tavro_outbox_totals VALUES
+        (OLD.table_name, OLD.status, OLD.requested_by, OLD.connector, OLD.stream, -1)
+    ON CONFLICT DO UPDATE SET entries=entries+excluded.entries; END;
 -- outbox/arrivals.cpp: the rows that got a version of the provider's otherwise than by a run, and the newest run that was
 -- going on at that time.
 CREATE TABLE IF NOT EXISTS _tavro_versions(table_name TEXT, source_id TEXT, connection TEXT,
@@ -335,6 +353,13 @@ void try_optional_steps(db::Connection& db) {
     }
 }
 
+// Earlier builds counted the outbox anew each time.
+void count_outbox(db::Connection& db) {
+    db.batch(
+        "INSERT INTO _tavro_outbox_totals SELECT table_name, status, requested_by, connector, stream, count(*) "
+        "FROM _tavro_outbox GROUP BY table_name, status, requested_by, connector, stream");
+}
+
 // Earlier builds kept one list of dependencies for each name, though a view, a check and a question may share one.
 void key_dependencies_by_kind(db::Connection& db) {
     if (db.count("SELECT pk FROM pragma_table_info('_tavro_deps') WHERE name='kind'") > 0) return;
@@ -370,7 +395,9 @@ void copy_metrics(db::Connection& db) {
 
 void update_schema(db::Connection& db) {
     db::Transaction transaction(db);
+    const bool knows_totals = sql::table_exists(db, "_tavro_outbox_totals");
     db.batch(kTables);
+    if (!knows_totals) count_outbox(db);
     // This column came with the build that began to record what persisted views copy from the catalogue.
     const bool knows_catalogue_copies = has_column(db, "_tavro_imports", "table_name");
     // And this one with the build that knows a speaker's colon by the blank after it.

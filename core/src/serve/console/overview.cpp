@@ -14,16 +14,13 @@
 #include "connectors/secrets.h"
 #include "connectors/whole_sight.h"
 #include "console/inventory.h"
-#include "db/sql.h"
-#include "defs/select.h"
-#include "guard/read.h"
+#include "guard/row_count.h"
 #include "health/report.h"
 
 namespace tavro {
 
 namespace {
 
-constexpr std::int64_t kMostCountedRows = 100'000;
 constexpr std::chrono::seconds kCountingTime{6};
 constexpr int kShownFeedback = 20;
 
@@ -33,10 +30,8 @@ Json uncounted() { return {{"rows", nullptr}, {"rows_capped", false}}; }
 
 // {rows, rows_capped}. A table that cannot be read has no count, and spoils no page.
 Json console_row_count(const Caller& caller, std::string_view table) try {
-    const auto count =
-        fmt::format("SELECT count(*) FROM (SELECT 1 FROM {} LIMIT {})", sql::ident(table), kMostCountedRows + 1);
-    const auto rows = first_cell(sql_guard_read(caller, count, Json::array(), 1)).get<std::int64_t>();
-    return {{"rows", std::min(rows, kMostCountedRows)}, {"rows_capped", rows > kMostCountedRows}};
+    const auto count = count_rows(caller, table);
+    return {{"rows", count.rows ? Json(*count.rows) : Json()}, {"rows_capped", count.has_more}};
 } catch (const Error& error) {
     spdlog::debug("the rows of '{}' are not counted: {}", table, error.what());
     return uncounted();

@@ -18,6 +18,7 @@
 #include "outbox/sending.h"
 #include "policy/review_tasks.h"
 #include "remote_mcp/state.h"
+#include "runs/run_log.h"
 
 namespace tavro {
 
@@ -111,19 +112,13 @@ std::string backup_name(const Backup& backup, bool sees_everything) {
     return backup.name;
 }
 
-// Goes from stream to stream through the index of the log, which has a row for every run of years.
-constexpr const char* kLastRuns = R"sql(
-WITH RECURSIVE streams(connector, stream) AS (
-    SELECT * FROM (SELECT connector, stream FROM _tavro_connector_runs ORDER BY connector, stream LIMIT 1)
-    UNION ALL
-    SELECT n.connector, n.stream FROM streams s JOIN _tavro_connector_runs n ON n.id=coalesce(
-        (SELECT id FROM _tavro_connector_runs WHERE connector=s.connector AND stream>s.stream ORDER BY stream LIMIT 1),
-        (SELECT id FROM _tavro_connector_runs WHERE connector>s.connector ORDER BY connector, stream LIMIT 1)))
+const std::string kLastRuns = fmt::format(R"sql(WITH RECURSIVE {}
 SELECT r.connector, r.stream, r.status, r.started, r.status='partial' AND 'partial'=(
     SELECT status FROM _tavro_connector_runs WHERE connector=r.connector AND stream=r.stream AND dry_run=0 AND id<r.id
     ORDER BY id DESC LIMIT 1) FROM streams s JOIN _tavro_connector_runs r ON r.id=(
     SELECT max(id) FROM _tavro_connector_runs WHERE connector=s.connector AND stream=s.stream AND dry_run=0)
-ORDER BY r.connector, r.stream)sql";
+ORDER BY r.connector, r.stream)sql",
+                                          kStreamsWithRuns);
 
 struct LastRuns {
     Json runs = Json::array();

@@ -530,7 +530,7 @@ TEST_F(StreamRuns, OneRunAtATimeForEachConnectionAndWorkspace) {
 TEST_F(StreamRuns, TheListCountsOnlyRunsThatTheCallerIsShown) {
     prepare("ctx.emit({id: 1})");
     run();
-    execute("INSERT INTO _tavro_connector_runs(connector,stream,status) VALUES('crm','gone','running')");
+    execute("INSERT INTO _tavro_connector_runs(connector,stream,dry_run,status) VALUES('crm','gone',0,'running')");
     auto runs = call("connector_run_list")["runs"];
     ASSERT_EQ(runs.size(), 3U);
     EXPECT_EQ(members(runs[0], {"stream", "dry_run", "complete"}), R"(["gone",false,null])");

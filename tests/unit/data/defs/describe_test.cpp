@@ -39,7 +39,9 @@ class Describe : public testing::Test {
             db.batch(R"sql(
 INSERT INTO orders(code, amount) VALUES('a', 1), ('b', 2), ('c', 3);
 INSERT INTO _tavro_writeback(connector, stream, state, hash) VALUES('crm', 'deals', 'on', 'new');
-INSERT INTO deals(ref, _sync_state) VALUES('a', 'pending_create'), ('b', 'failed'), ('c', 'conflict');
+INSERT INTO _tavro_outbox(table_name, op, row_key, payload, idempotency_key, status) VALUES
+    ('deals', 'create', 'a', '', 'a', 'queued'), ('deals', 'update', 'b', '', 'b', 'failed'),
+    ('deals', 'update', 'c', '', 'c', 'failed'), ('deals', 'update', 'd', '', 'd', 'done');
 INSERT INTO _tavro_tasks(kind, policy, subject, reason, resolved_at) VALUES('policy_review', 'p', 'orders', 'r', NULL),
     ('policy_review', 'p', 'pay', 'r', 'now'))sql");
         });

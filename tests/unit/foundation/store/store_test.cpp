@@ -127,6 +127,11 @@ TEST(Store, OpeningAgainKeepsTheFileAndTakesOverEarlierBuilds) {
                 "CREATE TABLE _tavro_deps(object TEXT NOT NULL, kind TEXT, depends_on TEXT NOT NULL,"
                 " optional INTEGER NOT NULL DEFAULT 0, PRIMARY KEY(object, depends_on));"
                 "INSERT INTO _tavro_deps VALUES('revenue', 'matview', 'orders', 1)");
+            db.batch(
+                "DROP TRIGGER _tavro_outbox_added; DROP TRIGGER _tavro_outbox_moved; DROP TRIGGER _tavro_outbox_removed;"
+                "DROP TABLE _tavro_outbox_totals;"
+                "INSERT INTO _tavro_outbox(table_name,op,row_key,payload,idempotency_key) VALUES"
+                "('deals','update','1','{}','a'),('deals','update','2','{}','b')");
         });
     }
     Store store(folder.path(), "a", kMasterKey);
@@ -136,8 +141,9 @@ TEST(Store, OpeningAgainKeepsTheFileAndTakesOverEarlierBuilds) {
     EXPECT_EQ(db->find<std::string>("SELECT object||kind||depends_on||optional FROM _tavro_deps"),
               "revenuematvieworders1");
     EXPECT_EQ(db->count("SELECT count(*) FROM sqlite_master WHERE type='table' AND name LIKE '\\_tavro%' ESCAPE '\\'"),
-              51);
+              52);
     EXPECT_EQ(db->find<std::string>("SELECT summary FROM _tavro_audit"), "kept");
+    EXPECT_EQ(db->find<std::string>("SELECT table_name||status||entries FROM _tavro_outbox_totals"), "dealsqueued2");
     EXPECT_EQ(db->texts("SELECT row_key FROM _tavro_meaning_dirty"), std::vector<std::string>{"1"});
     EXPECT_EQ(db->find<std::string>("SELECT params || version FROM _tavro_questions WHERE name='sales'"), "{}1");
     EXPECT_EQ(sql::table_columns(*db, "_tavro_tables").back().name, "defined_through");

@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <functional>
+
 #include "base/cancel.h"
 #include "db/sql.h"
 #include "guard/errors.h"
@@ -11,72 +13,50 @@ namespace tavro {
 
 namespace {
 
-constexpr std::int64_t kMostRows = 100'000;
-constexpr std::chrono::milliseconds kTime{25};
+constexpr std::int64_t kSteps[] = {1'000, 10'000, 100'000};
 
-// How far a count came in its time differs from call to call, so only the first digit is told.
-std::int64_t round_down(std::int64_t number) {
-    std::int64_t place = 1;
-    while (number / place >= 10) place *= 10;
-    return number / place * place;
-}
+using RunCount = std::function<std::optional<std::int64_t>(const std::string& sql)>;
 
-std::string grouped(std::int64_t number) {
-    auto digits = std::to_string(number);
-    for (auto end = std::ssize(digits) - 3; end > 0; end -= 3) digits.insert(static_cast<std::size_t>(end), ",");
-    return digits;
-}
-
-std::string all_rows(std::string_view source) { return "SELECT 1 FROM " + sql::ident(source); }
-
-class Count {
-  public:
-    void add(db::Statement& rows) {
-        const auto end = deadline_after(kTime);
-        while (seen_ <= kMostRows && std::chrono::steady_clock::now() < end) {
-            if ((is_whole_ = !rows.step())) return;
-            ++seen_;
-        }
+// Counts up to one step after the other, as long as the next one can be expected to end in time.
+RowCount count_in_steps(std::string_view source, std::chrono::microseconds time, const RunCount& run) {
+    const auto end = deadline_after(time);
+    RowCount count;
+    for (const auto step : kSteps) {
+        const auto start = std::chrono::steady_clock::now();
+        const auto sql = fmt::format("SELECT count(*) FROM (SELECT 1 FROM {} LIMIT {})", sql::ident(source), step + 1);
+        const auto rows = run(sql);
+        if (!rows) break;
+        if (*rows <= step) return {rows};
+        count = {step, true};
+        const auto now = std::chrono::steady_clock::now();
+        if (now + 10 * (now - start) > end) break;
     }
-
-    RowCount result() const {
-        if (is_whole_) return {seen_};
-        if (seen_ == 0) return {};
-        return {round_down(seen_ - 1), true};
-    }
-
-  private:
-    std::int64_t seen_ = 0;
-    bool is_whole_ = false;
-};
+    return count;
+}
 
 }  // namespace
 
-Json RowCount::text() const {
+Json RowCount::told() const {
     if (!rows) return nullptr;
-    return has_more ? Json("more than " + grouped(*rows)) : Json(*rows);
+    return has_more ? Json(fmt::format("more than {},000", *rows / 1'000)) : Json(*rows);
 }
 
-RowCount count_rows(const Caller& caller, std::string_view source) {
-    Count count;
-    const auto all = all_rows(source);
-    const auto answer = [&](db::Statement& rows) {
-        count.add(rows);
-        return Json();
-    };
-    try {
-        sql_guard_read(caller, {.sql = all, .parameters = Json::array(), .answer = answer, .time = kTime});
-    } catch (const Unfinished&) {
-        // A view or a policy may pass over many rows between two that the caller sees.
-    }
-    return count.result();
+RowCount count_rows(const Caller& caller, std::string_view source, std::chrono::microseconds time) {
+    const auto first_cell = [](db::Statement& row) { return row.step() ? row.json(0) : Json(0); };
+    const auto longest = std::chrono::ceil<std::chrono::milliseconds>(kCountingTime);
+    return count_in_steps(source, time, [&](const std::string& sql) -> std::optional<std::int64_t> {
+        try {
+            return sql_guard_read(caller,
+                                  {.sql = sql, .parameters = Json::array(), .answer = first_cell, .time = longest})
+                .get<std::int64_t>();
+        } catch (const Unfinished&) {
+            return std::nullopt;
+        }
+    });
 }
 
 RowCount count_rows(db::Connection& db, std::string_view table) {
-    Count count;
-    auto rows = db.prepare(all_rows(table));
-    count.add(rows);
-    return count.result();
+    return count_in_steps(table, kCountingTime, [&](const std::string& sql) { return db.count(sql); });
 }
 
 }  // namespace tavro

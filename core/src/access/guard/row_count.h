@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <optional>
 #include <string_view>
@@ -7,20 +8,22 @@
 #include "base/json.h"
 #include "policy/caller.h"
 
-// How many rows a table or view has for its description, a list or a page. Counting all rows of a large table reads the
-// whole of it, so a count ends early and then tells how many there are at least.
+// How many rows a table or view has, for its description, a list or a page. To count all rows of a large table is to
+// read the whole of it, so these counts end early and then tell how many there are at least.
 namespace tavro {
 
 struct RowCount {
-    std::optional<std::int64_t> rows = {};  // absent when not even one was found in time
+    std::optional<std::int64_t> rows = {};  // absent when nothing could be told in time
     bool has_more = false;
 
     // The number, "more than 100,000", or null.
-    Json text() const;
+    Json told() const;
 };
 
-// Those that the caller sees. Throws for a name that they cannot read.
-RowCount count_rows(const Caller& caller, std::string_view source);
+inline constexpr std::chrono::microseconds kCountingTime{25'000};
+
+// The rows that the caller sees. Throws for a name that they cannot read.
+RowCount count_rows(const Caller& caller, std::string_view source, std::chrono::microseconds time = kCountingTime);
 // All rows of a table.
 RowCount count_rows(db::Connection& db, std::string_view table);
 

@@ -62,7 +62,7 @@ Json table_list(db::Connection& db, const OwnTables& tables) {
     Json list = Json::array();
     for (const auto& [stream, sealed] : tables) {
         const auto& table = stream.target_table;
-        const auto rows = sql::table_exists(db, table) ? count_rows(db, table).text() : Json(0);
+        const auto rows = sql::table_exists(db, table) ? count_rows(db, table).told() : Json(0);
         list.push_back({{"table", table}, {"stream", stream.name}, {"rows", rows}, {"sealed", sealed}});
     }
     return list;

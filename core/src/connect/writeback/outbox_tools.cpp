@@ -54,8 +54,9 @@ Survey survey_entries(db::Connection& db, const Sight& sight, const StreamsByTab
         if (filter.status.value_or(status) != status) continue;
         survey.newest.add(
             sql.bound("SELECT id FROM _tavro_outbox INDEXED BY _tavro_outbox_counts WHERE table_name=? AND status=? "
-                      "AND requested_by IS ? AND connector IS ? AND stream IS ? ORDER BY id DESC",
-                      kind.text(0), status, kind.maybe_text(2), kind.maybe_text(3), kind.maybe_text(4)));
+                      "AND requested_by IS nullif(?,'') AND connector IS nullif(?,'') AND stream IS nullif(?,'') "
+                      "ORDER BY id DESC",
+                      kind.text(0), status, kind.text(2), kind.text(3), kind.text(4)));
     }
     return survey;
 }

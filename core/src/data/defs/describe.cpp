@@ -172,7 +172,7 @@ std::optional<Json> view_describe(db::Connection& db, const Caller& caller, cons
     if (!columns) return std::nullopt;
     Json answer = {{"view", name},
                    {"description", *description},
-                   {"row_count", count_rows(caller, name).text()},
+                   {"row_count", count_rows(caller, name).told()},
                    {"columns", *columns}};
     for (auto& row : db.query("SELECT refreshed_at FROM _tavro_matviews WHERE name=?", name))
         answer["refreshed_at"] = row.json(0);
@@ -218,7 +218,7 @@ Json table_describe(const Caller& caller, const std::string& table, std::int64_t
     if (auto view = view_describe(*db, caller, table, sample)) return *view;
     const Sight& sight = caller.sight();
     const auto fields = visible_columns(*db, sight, table);
-    Json answer = {{"table", table}, {"row_count", count_rows(caller, table).text()}};
+    Json answer = {{"table", table}, {"row_count", count_rows(caller, table).told()}};
     if (const auto ownership = table_ownership(*db, table)) add_owner(*ownership, answer);
     answer["columns"] = described(fields);
     add_write_back(*db, sight, writeback_tables(*db), table, answer);

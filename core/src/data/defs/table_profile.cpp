@@ -59,7 +59,7 @@ Json column_profile(const Caller& caller, const VisibleField& field, const std::
 Json row_count(const Caller& caller, const std::string& table) try {
     return first_cell(sql_guard_read(caller, "SELECT count(*) FROM " + sql::ident(table), Json::array(), 1));
 } catch (const Unfinished&) {
-    return count_rows(caller, table).text();
+    return count_rows(caller, table).told();
 }
 
 std::vector<VisibleField> fields_of(const Caller& caller, const std::string& table) {

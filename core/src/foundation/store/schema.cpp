@@ -230,22 +230,28 @@ CREATE INDEX IF NOT EXISTS _tavro_outbox_turns
 CREATE INDEX IF NOT EXISTS _tavro_outbox_waiting ON _tavro_outbox(table_name, row_key)
     WHERE status IN ('queued','sending','failed');
 CREATE INDEX IF NOT EXISTS _tavro_outbox_counts ON _tavro_outbox(table_name, status, requested_by, connector, stream);
--- How many entries of each kind the outbox has, since counting those of years takes long. The triggers keep it.
+-- How many entries of each kind the outbox has, since counting those of years takes long. The triggers keep it. ''
+-- stands for NULL.
 CREATE TABLE IF NOT EXISTS _tavro_outbox_totals(table_name TEXT, status TEXT, requested_by TEXT, connector TEXT,
-    stream TEXT, entries INTEGER NOT NULL, UNIQUE(table_name, status, requested_by, connector, stream));
+    stream TEXT, entries INTEGER NOT NULL, PRIMARY KEY(table_name, status, requested_by, connector, stream))
+    WITHOUT ROWID;
 CREATE TRIGGER IF NOT EXISTS _tavro_outbox_added AFTER INSERT ON _tavro_outbox BEGIN
     INSERT INTO _tavro_outbox_totals VALUES
-        (NEW.table_name, NEW.status, NEW.requested_by, NEW.connector, NEW.stream, 1)
+        (NEW.table_name, NEW.status, coalesce(NEW.requested_by,''), coalesce(NEW.connector,''),
+         coalesce(NEW.stream,''), 1)
     ON CONFLICT DO UPDATE SET entries=entries+excluded.entries; END;
 CREATE TRIGGER IF NOT EXISTS _tavro_outbox_moved AFTER UPDATE OF status ON _tavro_outbox
     WHEN NEW.status<>OLD.status BEGIN
     INSERT INTO _tavro_outbox_totals VALUES
-        (OLD.table_name, OLD.status, OLD.requested_by, OLD.connector, OLD.stream, -1),
-        (NEW.table_name, NEW.status, NEW.requested_by, NEW.connector, NEW.stream, 1)
+        (OLD.table_name, OLD.status, coalesce(OLD.requested_by,''), coalesce(OLD.connector,''),
+         coalesce(OLD.stream,''), -1),
+        (NEW.table_name, NEW.status, coalesce(NEW.requested_by,''), coalesce(NEW.connector,''),
+         coalesce(NEW.stream,''), 1)
     ON CONFLICT DO UPDATE SET entries=entries+excluded.entries; END;
 CREATE TRIGGER IF NOT EXISTS _tavro_outbox_removed AFTER DELETE ON _tavro_outbox BEGIN
     INSERT INTO _tavro_outbox_totals VALUES
-        (OLD.table_name, OLD.status, OLD.requested_by, OLD.connector, OLD.stream, -1)
+        (OLD.table_name, OLD.status, coalesce(OLD.requested_by,''), coalesce(OLD.connector,''),
+         coalesce(OLD.stream,''), -1)
     ON CONFLICT DO UPDATE SET entries=entries+excluded.entries; END;
 -- outbox/arrivals.cpp: the rows that got a version of the provider's otherwise than by a run, and the newest run that was
 -- going on at that time.
@@ -356,8 +362,8 @@ void try_optional_steps(db::Connection& db) {
 // Earlier builds counted the outbox anew each time.
 void count_outbox(db::Connection& db) {
     db.batch(
-        "INSERT INTO _tavro_outbox_totals SELECT table_name, status, requested_by, connector, stream, count(*) "
-        "FROM _tavro_outbox GROUP BY table_name, status, requested_by, connector, stream");
+        "INSERT INTO _tavro_outbox_totals SELECT table_name, status, coalesce(requested_by,''), "
+        "coalesce(connector,''), coalesce(stream,''), count(*) FROM _tavro_outbox GROUP BY 1, 2, 3, 4, 5");
 }
 
 // Earlier builds kept one list of dependencies for each name, though a view, a check and a question may share one.

@@ -5,7 +5,6 @@
 
 #include <algorithm>
 
-#include "base/cancel.h"
 #include "base/json_view.h"
 #include "catalog/tables.h"
 #include "connectors/connection_status.h"
@@ -21,7 +20,6 @@ namespace tavro {
 
 namespace {
 
-constexpr std::chrono::seconds kCountingTime{6};
 constexpr int kShownFeedback = 20;
 
 Json schedules_for(const Caller& caller) { return connector_schedule_status(caller, std::nullopt)["schedules"]; }
@@ -29,8 +27,9 @@ Json schedules_for(const Caller& caller) { return connector_schedule_status(call
 Json uncounted() { return {{"rows", nullptr}, {"rows_capped", false}}; }
 
 // {rows, rows_capped}. A table that cannot be read has no count, and spoils no page.
-Json console_row_count(const Caller& caller, std::string_view table) try {
-    const auto count = count_rows(caller, table);
+Json console_row_count(const Caller& caller, std::string_view table,
+                       std::chrono::microseconds time = kCountingTime) try {
+    const auto count = count_rows(caller, table, time);
     return {{"rows", count.rows ? Json(*count.rows) : Json()}, {"rows_capped", count.has_more}};
 } catch (const Error& error) {
     spdlog::debug("the rows of '{}' are not counted: {}", table, error.what());
@@ -41,16 +40,11 @@ Json counted_tables(const Caller& caller, db::Connection& db) {
     Json tables = Json::array();
     for (auto& row : db.query("SELECT name, kind FROM _tavro_tables ORDER BY kind, name LIMIT 100"))
         tables.push_back({{"name", row.text(0)}, {"kind", row.text(1)}});
-
-    const auto deadline = deadline_after(kCountingTime);
-    int left_out = 0;
-    for (auto& table : tables) {
-        const bool is_table = table["kind"] == "table", in_time = std::chrono::steady_clock::now() < deadline;
-        if (is_table && !in_time) ++left_out;
-        table.update(is_table && in_time ? console_row_count(caller, JsonView(table).text("name")) : uncounted());
-    }
-    if (left_out > 0)
-        spdlog::warn("local_overview: {} table(s) left uncounted after {} s", left_out, kCountingTime.count());
+    // One moment is shared by all of them.
+    const auto time = kCountingTime / std::max<std::size_t>(tables.size(), 1);
+    for (auto& table : tables)
+        table.update(table["kind"] == "table" ? console_row_count(caller, JsonView(table).text("name"), time)
+                                              : uncounted());
     return tables;
 }
 

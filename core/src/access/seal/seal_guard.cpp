@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include "seal/closed_tables.h"
+
 namespace tavro {
 
 namespace {
@@ -52,6 +54,9 @@ TableOwnership ownership_of(const db::Statement& row) {
 }  // namespace
 
 std::string sealed_write_refusal(std::string_view table, const SealedTable& sealed, std::string_view action) {
+    if (sealed.is_dropped)
+        return fmt::format("refused ({}): '{}' is being dropped, as soon as a copy of the space is made", action,
+                           table);
     const std::string_view owner = sealed.owner;
     const auto colon = owner.find(':');
     const auto kind = colon == owner.npos ? std::string_view() : owner.substr(0, colon);
@@ -101,6 +106,7 @@ SealedTables sealed_tables(db::Connection& db) {
     for (auto& row : db.query("SELECT name, coalesce(owner,''), detached_at IS NOT NULL FROM _tavro_tables "
                               "WHERE sealed_at IS NOT NULL AND kind='table'"))
         tables[row.text(0)] = {row.text(1), row.integer(2) != 0};
+    for (const auto& name : closed_tables(db)) tables[name].is_dropped = true;
     return tables;
 }
 
@@ -121,6 +127,7 @@ std::optional<std::string> SealGuard::refusal(std::string_view table, std::strin
     const auto entry = sealed.find(table);
     if (entry == sealed.end()) return std::nullopt;
     const auto& [name, seal] = *entry;
+    if (seal.is_dropped) return sealed_write_refusal(name, seal, action);
     if (writer && !seal.detached && *writer == seal.owner && !writer->empty()) return std::nullopt;
     if (!writer && !seal.detached) {
         if (const auto binding = write_back.find(table); binding != write_back.end())

@@ -26,7 +26,8 @@ std::map<std::string, TableOwnership> table_ownerships(db::Connection& db);
 struct SealedTable {
     // "connector:<connector>/<stream>", "import:<recipe>", "detached:<connector>/<stream>", or empty
     std::string owner;
-    bool detached;  // an archive that nobody writes
+    bool detached;            // an archive that nobody writes
+    bool is_dropped = false;  // it may be any table: nobody writes it until it is gone
 };
 
 // A sealed table whose changes go back to the provider.

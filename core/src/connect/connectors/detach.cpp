@@ -110,31 +110,44 @@ void purge_table(db::Connection& db, const StreamShape& stream, const std::strin
     drop_table(db, stream.target_table);
 }
 
-// Gives the name of a purge's backup. The copy and the drops are made under one lock, so that no row is written in
-// between and lost.
-std::optional<std::string> store_connector_detach(Store& store, const Sight& sight, const Connector& connector,
-                                                  bool purge) {
-    WriterLock writer(store, sight.person().email);
-    auto& db = writer.db();
-    std::optional<std::string> backup;
-    if (purge) backup = store_backup(store, db, "before-purge-" + connector.name).filename().string();
-    db::WriteTransaction transaction(db);
-    for (const auto& table : own_tables(db, connector)) {
-        if (purge) {
-            purge_table(db, table.stream, *backup);
-        } else {
-            archive_stream_table(db, sight, table.stream);
-        }
-    }
+void forget_connector(db::Connection& db, const std::string& connector) {
     // A run that goes on finds its record closed, and writes nothing into a table that is made anew.
     db.run(
         "UPDATE _tavro_connector_runs SET status='failed', error='the connector was detached' "
         "WHERE connector=? AND status='running'",
-        connector.name);
-    db.run("DELETE FROM _tavro_connector_schedule WHERE connector=?", connector.name);
-    forget_connector_secrets(db, connector.name);
-    db.run("DELETE FROM _tavro_mcp_oauth_states WHERE connector=?", connector.name);
-    transaction.commit();
+        connector);
+    db.run("DELETE FROM _tavro_connector_schedule WHERE connector=?", connector);
+    forget_connector_secrets(db, connector);
+    db.run("DELETE FROM _tavro_mcp_oauth_states WHERE connector=?", connector);
+}
+
+void keep_tables(Store& store, const Sight& sight, const Connector& connector) {
+    with_writer(store, sight.person().email, [&](db::Connection& db) {
+        for (const auto& table : own_tables(db, connector)) archive_stream_table(db, sight, table.stream);
+        forget_connector(db, connector.name);
+    });
+}
+
+// Whoever changes the connector meanwhile may have given it other tables, of which the copy has nothing.
+void require_unchanged(db::Connection& db, const Connector& connector) {
+    if (load_connector(db, connector.name).version != connector.version)
+        throw Error(fmt::format("'{}' was changed meanwhile, and nothing was purged: ask again", connector.name));
+}
+
+// Gives the backup's name.
+std::string purge_tables(Store& store, const Sight& sight, const Connector& connector) {
+    TableDrop tables(store, sight.person().email);
+    tables.close([&](db::Connection& db) {
+        Names names;
+        for (const auto& table : own_tables(db, connector)) names.push_back(table.stream.target_table);
+        return names;
+    });
+    auto backup = tables.copy("before-purge-" + connector.name);
+    tables.drop([&](db::Connection& db) {
+        require_unchanged(db, connector);
+        for (const auto& table : own_tables(db, connector)) purge_table(db, table.stream, backup);
+        forget_connector(db, connector.name);
+    });
     return backup;
 }
 
@@ -208,9 +221,16 @@ Json connector_detach(LiveConnectors& live, const Caller& caller, const DetachRe
         return answer;
     }
 
-    const auto backup = store_connector_detach(caller.store, sight, connector, purge);
+    std::optional<std::string> backup;
+    if (purge) {
+        // Others define connectors while the copy is made.
+        lock.unlock();
+        backup = purge_tables(caller.store, sight, connector);
+    } else {
+        keep_tables(caller.store, sight, connector);
+        lock.unlock();
+    }
     live.tokens.forget_connector(caller.store.workspace(), connector.name);
-    lock.unlock();
     store_audit(caller.store, caller.person.email, "connector_detach", request.mode, connector.name);
     answer["backup"] = backup ? Json(*backup) : Json();
     answer["history_kept"] = true;

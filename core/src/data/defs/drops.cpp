@@ -1,6 +1,7 @@
 #include "defs/drops.h"
 
 #include <fmt/format.h>
+#include <spdlog/spdlog.h>
 
 #include <algorithm>
 #include <set>
@@ -11,8 +12,8 @@
 #include "catalog/visible.h"
 #include "db/sql.h"
 #include "defs/visible_definitions.h"
+#include "seal/closed_tables.h"
 #include "seal/seal_guard.h"
-#include "store/backups.h"
 #include "store/dependencies.h"
 
 namespace tavro {
@@ -76,26 +77,31 @@ struct Drop {
     bool loses_rows;
 };
 
-std::filesystem::path drop_after_backup(const Caller& caller, VisibleDefinitions& visible, const std::string& name,
-                                        const Drop& kind) {
-    const Sight& sight = caller.sight();
+std::string drop_after_backup(const Caller& caller, VisibleDefinitions& visible, const std::string& name,
+                              const Drop& kind) {
     const auto check = [&](db::Connection& db) {
+        const Sight& sight = caller.sight();
         kind.check(known_object(db, sight, visible, name), name);
         refuse_deciding_table(sight, name);
         refuse_view_of_others(db, caller, name);
     };
-    std::filesystem::path backup;
+    const auto drop = [&](db::Connection& db) {
+        check(db);
+        kind.drop(db, name);
+    };
     if (!kind.loses_rows) {
         check(*store_reader(caller.store));
-        backup = backup_before_view_drop(caller.store, name);
+        const auto backup = backup_before_view_drop(caller.store, name);
+        with_writer(caller.store, caller.person.email, drop);
+        return backup.filename();
     }
-    WriterLock writer(caller.store, caller.person.email);
-    check(writer.db());
-    // The lock keeps everybody from writing a row between the copy and the drop, which would be lost.
-    if (kind.loses_rows) backup = store_backup(caller.store, writer.db(), "before-drop-" + name);
-    db::WriteTransaction transaction(writer.db());
-    kind.drop(writer.db(), name);
-    transaction.commit();
+    TableDrop table(caller.store, caller.person.email);
+    table.close([&](db::Connection& db) {
+        check(db);
+        return std::vector{name};
+    });
+    auto backup = table.copy("before-drop-" + name);
+    table.drop(drop);
     return backup;
 }
 
@@ -108,7 +114,7 @@ Json drop_object(const Caller& caller, const std::string& name, const Drop& kind
     const auto backup = drop_after_backup(caller, visible, name, kind);
     store_audit(caller.store, caller.person.email, kind.action, "ok", name);
     return {{"dropped", name},
-            {"backup", backup.filename().string()},
+            {"backup", backup},
             {"history_kept", true},
             {"now_failing", now_failing(caller.store, known, name)}};
 }
@@ -138,7 +144,39 @@ void check_view(const TableOwnership& entry, const std::string& name) {
 
 }  // namespace
 
+void TableDrop::close(const std::function<std::vector<std::string>(db::Connection&)>& choose) {
+    WriterLock writer(store_, actor_);
+    auto tables = choose(writer.db());
+    close_tables(writer.db(), tables);
+    closed_ = std::move(tables);
+    backup_.begin();
+}
+
+std::string TableDrop::copy(std::string_view kind) { return backup_.finish(kind).filename(); }
+
+void TableDrop::drop(const std::function<void(db::Connection&)>& body) {
+    with_writer(store_, actor_, [&](db::Connection& db) {
+        for (const auto& table : closed_) {
+            if (!closed_tables(db).contains(table))
+                throw Error(fmt::format("'{}' was replaced while the copy was made: nothing was dropped", table));
+        }
+        body(db);
+    });
+    closed_.clear();
+}
+
+TableDrop::~TableDrop() {
+    if (closed_.empty()) return;
+    try {
+        WriterLock writer(store_, actor_);
+        for (const auto& table : closed_) open_table(writer.db(), table);
+    } catch (const std::exception& error) {
+        spdlog::error("{} cannot be written until the next start: {}", join(closed_, ", "), error.what());
+    }
+}
+
 void drop_table(db::Connection& writer, const std::string& name) {
+    open_table(writer, name);
     stream_active_view_drop(writer, name);
     writer.run("DROP TABLE " + sql::ident(name));
     forget_meaning_definition(writer, name);

@@ -1,9 +1,12 @@
 #pragma once
 
+#include <functional>
 #include <string>
+#include <vector>
 
 #include "base/json.h"
 #include "policy/caller.h"
+#include "store/backups.h"
 
 namespace tavro {
 
@@ -12,6 +15,27 @@ namespace tavro {
 
 Json table_drop(const Caller& caller, const std::string& name);
 Json view_drop(const Caller& caller, const std::string& name);
+
+// Drops tables after a copy of the workspace that holds all of them, while others write elsewhere.
+class TableDrop {
+  public:
+    TableDrop(Store& store, std::string actor) : store_(store), actor_(std::move(actor)), backup_(store) {}
+    // Opens the tables again that were not dropped.
+    ~TableDrop();
+
+    // Names the tables to drop, or refuses. From now on nobody writes them.
+    void close(const std::function<std::vector<std::string>(db::Connection&)>& choose);
+    // Makes the copy, and gives its file's name.
+    std::string copy(std::string_view kind);
+    // Runs the drop in one transaction.
+    void drop(const std::function<void(db::Connection&)>& body);
+
+  private:
+    Store& store_;
+    const std::string actor_;
+    BackupCopy backup_;
+    std::vector<std::string> closed_;
+};
 
 // The drop itself, in the caller's transaction: the table, its view of active rows and their catalogue entries.
 void drop_table(db::Connection& writer, const std::string& name);

@@ -21,7 +21,7 @@ void store_export_transfer(Store& store, const TransferFile& file) try {
     refuse_own_file(store, file.path);
     TemporaryFile copy(file.path);
     auto db = store.open_for_copy();
-    copy_workspace(db, copy.path(), file.key);
+    WorkspaceCopy(db, copy.path(), file.key).write();
     copy.keep_as(file.path);
 } catch (const db::Error& error) {
     throw Error("export failed: " + error.message());

@@ -207,13 +207,15 @@ auto reading_file(db::Connection& db, Body&& body) try {
 }  // namespace
 
 Json store_import_transfer(Store& store, const TransferFile& file, bool overwrite, const ConnectorImportSteps& steps) {
+    BackupCopy backup(store);
     WriterLock writer(store, "system");
     auto& db = writer.db();
     const auto source = attach_source(db, file);
     const auto contents = reading_file(db, [&] { return checked_transfer_contents(db); });
     if (!overwrite) refuse_clashes(db, contents.all);
     // Nothing ever deletes this kind of backup, so each mistyped key would otherwise cost the disk a whole copy.
-    store_backup(store, db, "before-import");
+    backup.begin();
+    backup.finish("before-import");
 
     auto transaction = begin_large_transaction(db);
     Json answer = reading_file(db, [&] { return import_attached(db, contents, steps); });

@@ -17,11 +17,15 @@ AttachedFile::AttachedFile(db::Connection& writer, std::string schema, const std
 
 AttachedFile::~AttachedFile() { sqlite3_exec(writer_.handle(), detach_.c_str(), nullptr, nullptr, nullptr); }
 
-void copy_workspace(db::Connection& db, const std::filesystem::path& file, std::string_view key) {
-    const AttachedFile copy(db, "copy", file, key);
-    db::Transaction transaction(db);
-    db.batch("SELECT sqlcipher_export('copy');");
-    transaction.commit();
+WorkspaceCopy::WorkspaceCopy(db::Connection& db, const std::filesystem::path& file, std::string_view key)
+    : db_(db), file_(db, "copy", file, key), moment_(db) {
+    // SQLite settles what a transaction sees when it first reads.
+    db.count("SELECT count(*) FROM main.sqlite_master");
+}
+
+void WorkspaceCopy::write() {
+    db_.batch("SELECT sqlcipher_export('copy');");
+    moment_.commit();
 }
 
 void remove_copy(const std::filesystem::path& file) {

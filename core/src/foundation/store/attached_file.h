@@ -24,8 +24,17 @@ class AttachedFile {
     const std::string detach_;
 };
 
-// Writes the whole workspace, as it is at one moment, into a missing or empty file.
-void copy_workspace(db::Connection& db, const std::filesystem::path& file, std::string_view key);
+// A copy of the whole workspace, as it is when this is made, into a missing or empty file.
+class WorkspaceCopy {
+  public:
+    WorkspaceCopy(db::Connection& db, const std::filesystem::path& file, std::string_view key);
+    void write();
+
+  private:
+    db::Connection& db_;
+    const AttachedFile file_;
+    db::Transaction moment_;
+};
 
 // Removes such a copy, if it is there. A journal that was left beside it would be played into the next file of its
 // name.

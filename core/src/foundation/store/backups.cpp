@@ -4,6 +4,7 @@
 #include <spdlog/spdlog.h>
 
 #include <algorithm>
+#include <functional>
 #include <vector>
 
 #include "base/files.h"
@@ -47,6 +48,12 @@ void require_space(db::Connection& db, const fs::path& folder) {
                                 needed / kMegabyte + 1, free / kMegabyte));
 }
 
+void telling_failure(const std::function<void()>& step) try { step(); } catch (const db::Error& failure) {
+    throw Error("backup failed: " + failure.message());
+} catch (const fs::filesystem_error& failure) {
+    throw Error("backup failed: " + failure.code().message());
+}
+
 std::vector<fs::path> sorted_entries(const fs::path& folder) {
     std::vector<fs::path> entries;
     std::error_code error;
@@ -71,44 +78,51 @@ void prune_view_copies(const Store& store, std::size_t keep) {
 
 }  // namespace
 
-fs::path store_backup(const Store& store, db::Connection& db, std::string_view kind) {
-    const std::lock_guard lock(store.backup_mutex());
-    const auto folder = backup_folder(store);
-    std::error_code error;
-    fs::create_directories(folder, error);
-    if (error) throw Error(fmt::format("backup folder: {}", error.message()));
+// The unfinished copy is written outside the backup folder, so that it never passes for today's backup. Its name is
+// always the same, so that the next backup removes what a killed process left.
+BackupCopy::BackupCopy(const Store& store, std::unique_lock<std::mutex> turn)
+    : store_(store),
+      turn_(std::move(turn)),
+      folder_(backup_folder(store)),
+      part_(folder_.parent_path() / fmt::format(".{}.part", folder_.filename().string())) {}
 
-    // The unfinished copy is written outside the backup folder, so that it never passes for today's backup. Its name is
-    // always the same, so that the next backup removes what a killed process left.
-    const auto part = folder.parent_path() / fmt::format(".{}.part", folder.filename().string());
-    remove_copy(part);
-    try {
-        require_space(db, folder);
-        copy_workspace(db, part, store.key_hex());
-        auto time = Clock::now();
-        auto file = folder / fmt::format("{}-{}.db", kind, file_time_text(time));
-        while (fs::exists(file)) {
-            time += std::chrono::milliseconds(1);
-            file = folder / fmt::format("{}-{}.db", kind, file_time_text(time));
-        }
-        fs::rename(part, file);
-        return file;
-    } catch (const db::Error& failure) {
-        remove_copy(part);
-        throw Error("backup failed: " + failure.message());
-    } catch (const fs::filesystem_error& failure) {
-        remove_copy(part);
-        throw Error("backup failed: " + failure.code().message());
-    }
+BackupCopy::~BackupCopy() {
+    copy_.reset();
+    if (turn_) remove_copy(part_);
+}
+
+void BackupCopy::begin() {
+    std::error_code error;
+    fs::create_directories(folder_, error);
+    if (error) throw Error(fmt::format("backup folder: {}", error.message()));
+    remove_copy(part_);
+    telling_failure([&] {
+        db_ = store_.open_for_copy();
+        require_space(*db_, folder_);
+        copy_.emplace(*db_, part_, store_.key_hex());
+    });
+}
+
+fs::path BackupCopy::finish(std::string_view kind) {
+    Clock::time_point time;
+    const auto file = [&] { return folder_ / fmt::format("{}-{}.db", kind, file_time_text(time)); };
+    telling_failure([&] {
+        copy_->write();
+        copy_.reset();
+        db_.reset();
+        time = Clock::now();
+        while (fs::exists(file())) time += std::chrono::milliseconds(1);
+        fs::rename(part_, file());
+    });
+    turn_.unlock();
+    platform::return_freed_memory();
+    return file();
 }
 
 fs::path store_backup(const Store& store, std::string_view kind) {
-    auto file = [&] {
-        auto db = store.open_for_copy();
-        return store_backup(store, db, kind);
-    }();
-    platform::return_freed_memory();
-    return file;
+    BackupCopy copy(store);
+    copy.begin();
+    return copy.finish(kind);
 }
 
 fs::path backup_before_view_drop(const Store& store, std::string_view view) {
@@ -138,6 +152,9 @@ void store_prune_daily_backups(const Store& store, std::size_t keep) {
 }
 
 void DailyBackups::make_due(Store& store, Time now) {
+    // A copy that is under way will do for today, and the next tick sees it.
+    std::unique_lock turn(store.backup_mutex(), std::try_to_lock);
+    if (!turn) return;
     const auto& workspace = store.workspace();
     const auto newest = store_last_backup(store);
     const bool due = !newest || newest->time < fs::file_time_type::clock::now() - kDailyAge;
@@ -148,7 +165,9 @@ void DailyBackups::make_due(Store& store, Time now) {
         if (!due || (failed != failures_.end() && now < failed->second.next_try)) return;
     }
     try {
-        store_backup(store, "daily");
+        BackupCopy copy(store, std::move(turn));
+        copy.begin();
+        copy.finish("daily");
         const std::lock_guard lock(mutex_);
         failures_.erase(workspace);
     } catch (const Error& error) {

@@ -9,20 +9,38 @@
 #include <string_view>
 
 #include "base/growing_pause.h"
+#include "store/attached_file.h"
 #include "store/store.h"
 
 // Complete copies of a workspace, encrypted with its own key, in <data>/backups/<workspace>/<kind>-<UTC time>.db. The
 // system never restores one: a copy is a workspace file that opens with that workspace's key.
 namespace tavro {
 
-// Kinds: "daily", "manual", "before-import", "before-drop-<name>", "before-purge-<name>". The copy holds the workspace
-// as it was when it was begun, and others go on writing. A failed copy leaves no file, and one that would not fit on
-// the disk is not begun.
-std::filesystem::path store_backup(const Store& store, std::string_view kind);
+// One such copy, while others write. The workspace's copies are made one after the other, and whoever also needs the
+// writer takes it after this.
+class BackupCopy {
+  public:
+    // Waits until no other copy is under way.
+    explicit BackupCopy(const Store& store) : BackupCopy(store, std::unique_lock(store.backup_mutex())) {}
+    BackupCopy(const Store& store, std::unique_lock<std::mutex> turn);
+    ~BackupCopy();
 
-// The same through the writer, which the caller holds outside a transaction, so that nothing is written between the
-// copy and what the caller does next.
-std::filesystem::path store_backup(const Store& store, db::Connection& writer, std::string_view kind);
+    // The copy will hold the workspace as it is now. One that would not fit on the disk is not begun.
+    void begin();
+    // Kinds: "daily", "manual", "before-import", "before-drop-<name>", "before-purge-<name>". A failed copy leaves no
+    // file.
+    std::filesystem::path finish(std::string_view kind);
+
+  private:
+    const Store& store_;
+    std::unique_lock<std::mutex> turn_;
+    const std::filesystem::path folder_, part_;
+    std::optional<db::Connection> db_;
+    std::optional<WorkspaceCopy> copy_;
+};
+
+// The whole of it, with the workspace as it is at the beginning.
+std::filesystem::path store_backup(const Store& store, std::string_view kind);
 
 // A view's drop loses no row, so only the newest 14 of these copies are kept.
 std::filesystem::path backup_before_view_drop(const Store& store, std::string_view view);

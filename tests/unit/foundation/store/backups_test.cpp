@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <fstream>
+#include <thread>
 
 #include "support/full_disk.h"
 #include "support/space.h"
@@ -142,6 +143,18 @@ TEST(Backups, TheDailyCopyIsMadeOnceADay) {
     EXPECT_GT(third, second->name);
     backups.make_due(space);
     EXPECT_EQ(store_last_backup(space)->name, third) << "one copy is enough";
+}
+
+TEST(Backups, ACopyThatSomebodyMakesServesAsTheDailyOne) {
+    Space space;
+    DailyBackups backups;
+    const auto tick = [&] { std::thread([&] { backups.make_due(space); }).join(); };
+    BackupCopy copy(space);
+    copy.begin();
+    tick();
+    const auto file = copy.finish("manual");
+    tick();
+    EXPECT_EQ(std::distance(fs::directory_iterator(file.parent_path()), {}), 1);
 }
 
 }  // namespace

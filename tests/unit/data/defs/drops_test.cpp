@@ -1,0 +1,80 @@
+#include "defs/drops.h"
+
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+
+#include "catalog/tables.h"
+#include "guard/agent_write.h"
+#include "support/full_disk.h"
+#include "support/space.h"
+
+namespace tavro::test {
+namespace {
+
+class TableDrops : public testing::Test {
+  protected:
+    TableDrops() {
+        for (const auto* name : {"orders", "people"})
+            table_define({space, full_person()}, {.name = name, .columns = {{"code", "text"}}});
+        EXPECT_EQ(write("orders"), "");
+    }
+
+    // The refusal, if there is one.
+    std::string write(const std::string& table) {
+        return error_of([&] {
+            sql_execute({space, full_person()}, fmt::format("INSERT INTO {}(code) VALUES('a')", table), Json::array(),
+                        {});
+        });
+    }
+
+    void close(TableDrop& drop) {
+        drop.close([](db::Connection&) { return std::vector<std::string>{"orders"}; });
+    }
+
+    Space space;
+};
+
+TEST_F(TableDrops, TheCopyHoldsAllThatIsLostWhileOthersWriteElsewhere) {
+    TableDrop drop(space, "ana@example.com");
+    close(drop);
+    EXPECT_EQ(write("people"), "");
+    EXPECT_EQ(write("orders"), "refused (INSERT): 'orders' is being dropped, as soon as a copy of the space is made");
+    const auto file = space.folder.path() / "backups" / "default" / drop.copy("before-drop-orders");
+    EXPECT_EQ(write("people"), "");
+    EXPECT_EQ(error_of([&] { table_drop({space, full_person()}, "orders"); }), "'orders' is being dropped already");
+    drop.drop([](db::Connection& db) { drop_table(db, "orders"); });
+
+    auto copy = db::Connection::reader(file);
+    copy.batch("PRAGMA key = \"x'" + space.store.key_hex() + "'\"");
+    EXPECT_EQ(copy.count("SELECT count(*) FROM orders"), 1);
+    EXPECT_EQ(copy.count("SELECT count(*) FROM people"), 0)
+        << "the copy is of the moment at which the table was closed";
+    EXPECT_EQ(space.rows("SELECT count(*) FROM people"), "2");
+    table_define({space, full_person()}, {.name = "orders", .columns = {{"code", "text"}}});
+    EXPECT_EQ(write("orders"), "");
+}
+
+TEST_F(TableDrops, WithoutTheCopyTheTableStaysAndIsWrittenAgain) {
+    space.execute("CREATE TABLE large AS SELECT randomblob(1000000)");
+    {
+        const FullDisk full;
+        EXPECT_TRUE(error_of([&] { table_drop({space, full_person()}, "orders"); }).starts_with("backup failed: "));
+    }
+    EXPECT_EQ(write("orders"), "");
+}
+
+TEST_F(TableDrops, ATableThatTookTheNameMeanwhileStays) {
+    TableDrop drop(space, "ana@example.com");
+    close(drop);
+    drop.copy("before-drop-orders");
+    with_writer(space.store, "system", [](db::Connection& db) {
+        drop_table(db, "orders");
+        db.batch("CREATE TABLE orders(code); INSERT INTO orders VALUES('new')");
+    });
+    EXPECT_EQ(error_of([&] { drop.drop([](db::Connection& db) { drop_table(db, "orders"); }); }),
+              "'orders' was replaced while the copy was made: nothing was dropped");
+    EXPECT_EQ(space.rows("SELECT code FROM orders"), "new");
+}
+
+}  // namespace
+}  // namespace tavro::test

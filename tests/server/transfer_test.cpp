@@ -6,6 +6,7 @@
 #include "support/export.h"
 #include "support/peer.h"
 #include "support/raw_socket.h"
+#include "transfer/export.h"
 
 namespace tavro::test {
 namespace {
@@ -151,6 +152,12 @@ TEST_F(Transfer, AnUploadIsJudgedByItsHeadAndForgottenWhenItsSenderLeaves) {
         ASSERT_TRUE(eventually([&] { return uploads_on_disk() == 1; }));
     }
     EXPECT_TRUE(eventually([&] { return uploads_on_disk() == 0; }));
+}
+
+TEST(ExportCommand, SaysWhichFileNoImportTakes) {
+    EXPECT_EQ(too_large_to_import(std::uintmax_t{1} << 30), std::nullopt);
+    EXPECT_THAT(too_large_to_import((std::uintmax_t{3} << 30) + 1).value(),
+                StartsWith("the file may have 3072 MB, and an import takes 1024 MB at most."));
 }
 
 TEST(ExportCommand, CreatesNoWorkspaceAndDestroysNoFile) {

@@ -95,6 +95,8 @@ export function assemble(pieces = {}) {
             questions: listOf(pieces.extras?.questions),
             checks: listOf(pieces.extras?.checks),
         },
+        // By the kind of object, how many more there are than the engine lists.
+        unlisted: { ...pieces.connectors?.unlisted, ...pieces.tables?.unlisted, ...pieces.extras?.unlisted },
         health: pieces.status?.health ?? null,
         loaded: Object.fromEntries(PARTS.map((part) => [part, Boolean(pieces[part])])),
     };

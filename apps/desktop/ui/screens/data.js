@@ -46,11 +46,8 @@ function makeSection(kind, title) {
     return section;
 }
 
-// The engine lists no more than 200 tables and views.
-function countText(kind, listed, shown, health) {
-    const total = { table: health?.tables, view: health?.views }[kind] ?? listed;
-    return total > listed ? `${shown} · ${total - listed} more are not listed: ask your agent` : `${shown}`;
-}
+const countText = (shown, unlisted) =>
+    (unlisted ? `${shown} · ${unlisted} more are not listed: ask your agent` : `${shown}`);
 
 function drawSection(section, items, text) {
     const { kind, element, count, grid, showAll } = section;
@@ -135,7 +132,7 @@ function renderData() {
     objects = new Map(Object.entries(byKind).flatMap(entriesOf));
     for (const section of sections) {
         const items = describeSection(section.kind, byKind);
-        drawSection(section, items, countText(section.kind, byKind[section.kind].length, items.length, data.health));
+        drawSection(section, items, countText(items.length, data.unlisted[section.kind]));
     }
     drawNotice(data);
     drawHealth(data);

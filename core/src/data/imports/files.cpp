@@ -96,14 +96,20 @@ Json file_put(const Caller& caller, std::string_view name, std::string_view text
 }
 
 Json file_list(Store& store) {
+    constexpr int kMostListed = 100;
     Json files = Json::array();
     auto db = store_reader(store);
     for (auto& row : db->query("SELECT id, name, bytes, uploaded_at FROM _tavro_files "
-                               "ORDER BY uploaded_at DESC, rowid DESC LIMIT 100")) {
+                               "ORDER BY uploaded_at DESC, rowid DESC LIMIT ?",
+                               kMostListed)) {
         files.push_back(
             {{"file", row.json(0)}, {"name", row.json(1)}, {"bytes", row.json(2)}, {"uploaded_at", row.json(3)}});
     }
-    return {{"files", std::move(files)}};
+    Json answer = {{"files", std::move(files)}};
+    if (const auto older = db->count("SELECT count(*) FROM _tavro_files") - kMostListed; older > 0)
+        answer["more"] = fmt::format(
+            "{} older files are not listed: `file_profile` and `import_run` also find them by their names", older);
+    return answer;
 }
 
 Json file_upload_request(const Caller& caller, std::string_view name, std::string_view base_url) {

@@ -1,5 +1,7 @@
 #include "transfer/export.h"
 
+#include <fmt/format.h>
+
 #include "base/files.h"
 #include "store/attached_file.h"
 
@@ -27,6 +29,15 @@ void store_export_transfer(Store& store, const TransferFile& file) try {
     throw Error("export failed: " + error.message());
 } catch (const Error& error) {
     throw Error(std::string("export failed: ") + error.what());
+}
+
+std::optional<std::string> too_large_to_import(std::uintmax_t size) {
+    constexpr std::uintmax_t kMegabyte = 1 << 20;
+    if (size <= kLargestImport) return std::nullopt;
+    return fmt::format(
+        "the file may have {} MB, and an import takes {} MB at most. A larger space moves as a backup, together with the "
+        "master key: docs/transfer.md tells how",
+        size / kMegabyte, kLargestImport / kMegabyte);
 }
 
 }  // namespace tavro

@@ -28,6 +28,11 @@ void WorkspaceCopy::write() {
     moment_.commit();
 }
 
+std::uintmax_t copy_size(db::Connection& db) {
+    const auto pages = db.count("PRAGMA page_count") - db.count("PRAGMA freelist_count");
+    return static_cast<std::uintmax_t>(pages * db.count("PRAGMA page_size"));
+}
+
 void remove_copy(const std::filesystem::path& file) {
     remove_if_present(file);
     remove_if_present(file.string() + "-journal");

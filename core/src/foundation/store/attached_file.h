@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <filesystem>
 #include <string>
 #include <string_view>
@@ -35,6 +36,9 @@ class WorkspaceCopy {
     const AttachedFile file_;
     db::Transaction moment_;
 };
+
+// The bytes that such a copy takes at most.
+std::uintmax_t copy_size(db::Connection& db);
 
 // Removes such a copy, if it is there. A journal that was left beside it would be played into the next file of its
 // name.

@@ -39,8 +39,7 @@ std::string file_time_text(Clock::time_point time) {
 
 // A copy that does not fit would first take the disk's last space from everybody else.
 void require_space(db::Connection& db, const fs::path& folder) {
-    const auto pages = db.count("PRAGMA page_count") - db.count("PRAGMA freelist_count");
-    const auto needed = static_cast<std::uintmax_t>(pages * db.count("PRAGMA page_size"));
+    const auto needed = copy_size(db);
     const auto free = fs::space(folder).available;
     constexpr std::uintmax_t kMegabyte = 1'000'000;
     if (free < needed)
@@ -48,10 +47,14 @@ void require_space(db::Connection& db, const fs::path& folder) {
                                 needed / kMegabyte + 1, free / kMegabyte));
 }
 
-void telling_failure(const std::function<void()>& step) try { step(); } catch (const db::Error& failure) {
-    throw Error("backup failed: " + failure.message());
-} catch (const fs::filesystem_error& failure) {
-    throw Error("backup failed: " + failure.code().message());
+void telling_failure(const std::function<void()>& step) {
+    try {
+        step();
+    } catch (const db::Error& failure) {
+        throw Error("backup failed: " + failure.message());
+    } catch (const fs::filesystem_error& failure) {
+        throw Error("backup failed: " + failure.code().message());
+    }
 }
 
 std::vector<fs::path> sorted_entries(const fs::path& folder) {

@@ -62,6 +62,24 @@ class Known {
     std::map<std::pair<std::string, std::string>, bool> judged_;
 };
 
+// The room that the lists have for each kind of object.
+class Room {
+  public:
+    // Whether the next object of that kind is listed. Otherwise it is only counted.
+    bool has_place(const std::string& kind) {
+        const int most = kind == "table" || kind == "view" ? 200 : 100;
+        const int count = ++found_[kind];
+        if (count > most) unlisted_[kind] = count - most;
+        return count <= most;
+    }
+    // How many objects the lists lack, by kind; null when they are whole.
+    const Json& unlisted() const { return unlisted_; }
+
+  private:
+    std::map<std::string, int> found_;
+    Json unlisted_;
+};
+
 // The stream that fills each table, as {connector, stream}. Of two streams with one table the later counts.
 using StreamTargets = std::map<std::string, Json, std::less<>>;
 
@@ -142,12 +160,12 @@ Json webhook_names(JsonView spec) {
 }
 
 // The entries still lack their `down`.
-Json connector_entries(db::Connection& db, const Caller& caller, StreamTargets& targets) {
+Json connector_entries(db::Connection& db, const Caller& caller, Room& room, StreamTargets& targets) {
     const auto sight = definition_sight(caller);
     const VisibleStreams visible(caller);
     Json connectors = Json::array();
-    for (auto& row : db.query("SELECT name, version, spec FROM _tavro_connectors ORDER BY name LIMIT 100")) {
-        if (row.is_null(1)) continue;
+    for (auto& row : db.query("SELECT name, version, spec FROM _tavro_connectors ORDER BY name")) {
+        if (row.is_null(1) || !room.has_place("connector")) continue;
         const auto name = row.text(0);
         const auto stored = parse_json(row.view(2)).value_or(nullptr);
         const JsonView spec(stored);
@@ -178,11 +196,11 @@ Json column_entries(db::Connection& db, Known& known, const std::string& table) 
     return columns;
 }
 
-Json table_entries(db::Connection& db, Known& known, const StreamTargets& targets, const Lineage& lineage) {
+Json table_entries(db::Connection& db, Known& known, Room& room, const StreamTargets& targets, const Lineage& lineage) {
     Json tables = Json::array();
-    for (auto& row : db.query("SELECT name, kind, description FROM _tavro_tables ORDER BY kind, name LIMIT 200")) {
+    for (auto& row : db.query("SELECT name, kind, description FROM _tavro_tables ORDER BY kind, name")) {
         const auto name = row.text(0);
-        if (!known.contains(row.view(1), name)) continue;
+        if (!known.contains(row.view(1), name) || !room.has_place(row.text(1))) continue;
         const auto source = targets.find(name);
         tables.push_back({{"name", name},
                           {"kind", row.text(1)},
@@ -203,11 +221,11 @@ Json measure_names(std::string_view stored) {
     return names;
 }
 
-Json question_entries(db::Connection& db, Known& known, const Lineage& lineage) {
+Json question_entries(db::Connection& db, Known& known, Room& room, const Lineage& lineage) {
     Json questions = Json::array();
-    for (auto& row : db.query(
-             "SELECT name, description, unit, measures, dimensions FROM _tavro_questions ORDER BY name LIMIT 100")) {
-        if (!known.contains("question", row.text(0))) continue;
+    for (auto& row :
+         db.query("SELECT name, description, unit, measures, dimensions FROM _tavro_questions ORDER BY name")) {
+        if (!known.contains("question", row.text(0)) || !room.has_place("question")) continue;
         questions.push_back({{"name", row.text(0)},
                              {"description", row.json(1)},
                              {"unit", row.json(2)},
@@ -224,12 +242,12 @@ constexpr const char* kChecksWithLastResult =
     "SELECT k.name, k.table_name, k.severity, k.description, r.ok, r.violations, r.at, r.columns_read "
     "FROM _tavro_checks k LEFT JOIN _tavro_check_results r "
     "ON r.id=(SELECT max(id) FROM _tavro_check_results WHERE check_name=k.name) AND NOT r.outdated "
-    "ORDER BY k.name LIMIT 100";
+    "ORDER BY k.name";
 
-Json check_entries(db::Connection& db, const Sight& sight, Known& known, const Lineage& lineage) {
+Json check_entries(db::Connection& db, const Sight& sight, Known& known, Room& room, const Lineage& lineage) {
     Json checks = Json::array();
     for (auto& row : db.query(kChecksWithLastResult)) {
-        if (!known.contains("check", row.text(0))) continue;
+        if (!known.contains("check", row.text(0)) || !room.has_place("check")) continue;
         const bool has_result = !row.is_null(4) && may_know_result(sight, row.view(7));
         checks.push_back({{"name", row.text(0)},
                           {"table", row.json(1)},
@@ -249,17 +267,19 @@ Json console_inventory(const Caller& caller) {
     const Sight& sight = caller.sight();
     Known known(caller);
     auto db = store_reader(caller.store);
+    Room room;
     StreamTargets targets;
-    Json connectors = connector_entries(*db, caller, targets);
+    Json connectors = connector_entries(*db, caller, room, targets);
     const Lineage lineage(*db, known, targets);
     for (auto& connector : connectors) {
         auto down = list_of(lineage.connector_down, JsonView(connector).text("name"));
         connector["down"] = std::move(down);
     }
     Json inventory = {{"connectors", std::move(connectors)}};
-    inventory["tables"] = table_entries(*db, known, targets, lineage);
-    inventory["questions"] = question_entries(*db, known, lineage);
-    inventory["checks"] = check_entries(*db, sight, known, lineage);
+    inventory["tables"] = table_entries(*db, known, room, targets, lineage);
+    inventory["questions"] = question_entries(*db, known, room, lineage);
+    inventory["checks"] = check_entries(*db, sight, known, room, lineage);
+    if (!room.unlisted().is_null()) inventory["unlisted"] = room.unlisted();
     return inventory;
 }
 

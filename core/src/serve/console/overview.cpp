@@ -206,18 +206,21 @@ Json console_data(const Caller& caller, const DailyBackups& backups, std::string
     if (part == "status") {
         answer["health"] = workspace_health_report(caller, backups);
         answer["schedules"] = schedules_for(caller);
-    } else if (part == "connectors") {
-        answer["connectors"] = std::move(console_inventory(caller)["connectors"]);
+        return answer;
+    }
+    auto inventory = console_inventory(caller);
+    if (part == "connectors") {
+        answer["connectors"] = std::move(inventory["connectors"]);
     } else if (part == "tables") {
-        answer["tables"] = tables_with_column_counts(std::move(console_inventory(caller)["tables"]));
+        answer["tables"] = tables_with_column_counts(std::move(inventory["tables"]));
     } else if (part == "columns") {
-        answer["columns"] = columns_by_name(std::move(console_inventory(caller)["tables"]));
+        answer["columns"] = columns_by_name(std::move(inventory["tables"]));
     } else if (part == "extras") {
-        auto inventory = console_inventory(caller);
         for (const auto* list : {"questions", "checks"}) answer[list] = std::move(inventory[list]);
     } else {
         throw Error(fmt::format("unknown part '{}' (connectors, tables, columns, extras, status, rows)", part));
     }
+    if (inventory.contains("unlisted")) answer["unlisted"] = std::move(inventory["unlisted"]);
     return answer;
 }
 

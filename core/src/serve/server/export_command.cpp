@@ -6,6 +6,7 @@
 
 #include "server/master_key.h"
 #include "state/settings.h"
+#include "store/attached_file.h"
 #include "store/layout.h"
 #include "transfer/export.h"
 
@@ -30,6 +31,7 @@ int fail(const std::exception& error, int status) {
 }
 
 int write_export(Store& store, const std::string& file) try {
+    if (const auto warning = too_large_to_import(copy_size(*store_reader(store)))) std::cerr << *warning << std::endl;
     const auto key = random_hex(kKeyBytes);
     store_export_transfer(store, {file, key});
     std::cout << "exported: " << file << "\ntransfer key (shown once, keep it with the file): " << key << std::endl;

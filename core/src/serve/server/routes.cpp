@@ -18,6 +18,7 @@
 #include "api/workspaces.h"
 #include "api/writeback.h"
 #include "net/answers.h"
+#include "transfer/export.h"
 
 namespace tavro {
 
@@ -64,7 +65,7 @@ std::vector<Route> all_routes(const McpEndpoint& mcp) {
         {"GET", "/admin/workspaces", admin(2, "workspaces"), workspace_list},
         {"PUT", "/admin/workspaces/{name}", audited_admin(2, "provision"), workspace_provision, {.body = json}},
         {"POST", "/admin/backup", audited_admin(2, "backup"), workspace_backup, {.in_workspace = true, .failure = server_error}},
-        {"POST", "/admin/space/import", audited_admin(2, "space_import"), admin_space_import, {.in_workspace = true, .body = file, .body_limit = 1024 * 1024 * 1024, .check_head = transfer_key_check}},
+        {"POST", "/admin/space/import", audited_admin(2, "space_import"), admin_space_import, {.in_workspace = true, .body = file, .body_limit = kLargestImport, .check_head = transfer_key_check}},
         {"GET", "/admin/overview", admin(0, "overview"), admin_overview, {.in_workspace = true, .failure = server_error}},
         {"GET", "/admin/ui/data", admin(1, "ui_data"), admin_data, {.in_workspace = true}},
         {"GET", "/admin/ui/favicon", admin(0, "ui_favicon"), site_icon},

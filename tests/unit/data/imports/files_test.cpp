@@ -1,5 +1,6 @@
 #include "imports/files.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 #include <thread>
@@ -53,6 +54,21 @@ TEST(Files, AreStoredUnderACleanNameAndFoundByIdAndName) {
 
     EXPECT_EQ(file_put({space, full_person()}, "<>/", "x")["name"], "file");
     EXPECT_EQ(file_put({space, full_person()}, std::string(300, 'n'), "x")["name"], std::string(120, 'n'));
+}
+
+TEST(Files, AListThatIsCutSaysSo) {
+    Space space;
+    const auto add = [&](int count) {
+        space.execute(
+            fmt::format("WITH n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n LIMIT {}) INSERT INTO "
+                        "_tavro_files(id,name) SELECT hex(randomblob(6)), 'sales' FROM n",
+                        count));
+    };
+    add(100);
+    EXPECT_FALSE(file_list(space).contains("more"));
+    add(2);
+    EXPECT_EQ(file_list(space)["files"].size(), 100U);
+    EXPECT_THAT(file_list(space)["more"].get<std::string>(), StartsWith("2 older files are not listed: "));
 }
 
 TEST(Files, KeepToTheirSizes) {

@@ -84,6 +84,18 @@ TEST_F(ConsoleData, TheInventoryHasEveryColumn) {
     for (const auto& table : inventory["tables"]) EXPECT_EQ(table["columns"].size(), 70U) << table["name"];
 }
 
+TEST_F(ConsoleData, TheInventoryCountsWhatItDoesNotList) {
+    space.execute(
+        "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n WHERE i<210) "
+        "INSERT INTO _tavro_tables(name,kind) SELECT 't'||i, 'table' FROM n UNION ALL SELECT 'v'||i, 'view' FROM n;"
+        "INSERT INTO _tavro_questions(name,base) SELECT name, '' FROM _tavro_tables WHERE name LIKE 't1__'");
+    const auto inventory = console_inventory(caller());
+    EXPECT_EQ(inventory["tables"].size(), 400U);
+    EXPECT_EQ(inventory["unlisted"], json(R"({"table":10,"view":10})"));
+    const Caller restricted(space, person({"read"}, {"t1", "t2"}));
+    EXPECT_EQ(console_inventory(restricted)["unlisted"]["table"], 8);
+}
+
 TEST_F(ConsoleData, ConnectorsAreListedWithoutSecretsOrCodeEvenWhenDamaged) {
     table_define({space, full_person()}, {"items", {{"id", "text", ""}}, {"id"}, ""});
     space.execute(R"(INSERT INTO _tavro_connectors(name,version,spec) VALUES('broken',1,'{"base'),

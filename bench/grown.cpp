@@ -185,15 +185,12 @@ Timing approvals(Workspace& workspace) {
     });
 }
 
-Timing writes_beside_a_drop(Workspace& workspace) {
+Timing writes_beside(Workspace& workspace, const std::string& drop, const Json& dropped) {
     auto& server = workspace.server;
-    return repeat_beside(
-        [&] {
-            server.call("view_drop", {{"name", "view0"}});
-        },
-        [&] {
-            server.call("sql_execute", {{"sql", "UPDATE t0 SET c2=c2+1 WHERE id=7"}});
-        });
+    return repeat_beside([&] { server.call(drop, dropped); },
+                         [&] {
+                             server.call("sql_execute", {{"sql", "UPDATE t0 SET c2=c2+1 WHERE id=7"}});
+                         });
 }
 
 // Nearly all that others changed lies outside the member's rows.
@@ -235,7 +232,9 @@ constexpr Operation kOperations[] = {
     {"connector_run_list", [](Workspace& w) {
         return thrice([&] { w.server.call("connector_run_list", Json::object()); }); }},
     {"table_history of a member", [](Workspace& w) { return thrice([&] { history_of_member(w); }); }},
-    {"writes beside a view_drop", writes_beside_a_drop},
+    {"writes beside a view_drop", [](Workspace& w) { return writes_beside(w, "view_drop", {{"name", "view0"}}); }},
+    {"writes beside a table_drop", [](Workspace& w) {
+        return writes_beside(w, "table_drop", {{"table", "letters"}}); }},
 };
 // clang-format on
 

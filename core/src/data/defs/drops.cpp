@@ -20,6 +20,16 @@ namespace tavro {
 
 namespace {
 
+// SQLCipher has every page of a dropped table overwritten, which takes ten times as long as the drop itself. The copy
+// and the history keep what the table held all the same.
+void run_drop(db::Connection& writer, const std::string& statement) {
+    struct Overwriting {
+        db::Connection& writer;
+        ~Overwriting() { sqlite3_exec(writer.handle(), "PRAGMA secure_delete=ON", nullptr, nullptr, nullptr); }
+    } afterwards{writer};
+    writer.batch("PRAGMA secure_delete=FAST;" + statement);
+}
+
 // Refuses an object that is hidden from the person with the same words as an unknown one.
 TableOwnership known_object(db::Connection& db, const Sight& sight, VisibleDefinitions& visible,
                             const std::string& name) {
@@ -178,14 +188,14 @@ TableDrop::~TableDrop() {
 void drop_table(db::Connection& writer, const std::string& name) {
     open_table(writer, name);
     stream_active_view_drop(writer, name);
-    writer.run("DROP TABLE " + sql::ident(name));
+    run_drop(writer, "DROP TABLE " + sql::ident(name));
     forget_meaning_definition(writer, name);
     forget_object(writer, name);
 }
 
 void drop_view(db::Connection& writer, const std::string& name) {
     writer.run("DROP VIEW IF EXISTS main." + sql::ident(name));
-    writer.run("DROP TABLE IF EXISTS main." + sql::ident(stored_table_name(name)));
+    run_drop(writer, "DROP TABLE IF EXISTS main." + sql::ident(stored_table_name(name)));
     forget_object(writer, name);
 }
 

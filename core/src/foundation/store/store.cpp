@@ -136,6 +136,9 @@ class Store::Connections {
         std::error_code none_yet;
         const auto size = std::filesystem::file_size(store_.file_.string() + "-wal", none_yet);
         if (none_yet || size <= kLongestJournal || now < next_fold_) return;
+        // A copy needs the journal until its end, and nobody should wait in vain.
+        const std::unique_lock no_copy(store_.backup_mutex_, std::try_to_lock);
+        if (!no_copy) return;
         const bool is_huge = size > kHugeJournal;
         if (!empty_journal(is_huge ? kAnyQuery : kMoment))
             next_fold_ = now + (is_huge ? kFoldPauseWhenHuge : kFoldPause);

@@ -138,6 +138,7 @@ void require_unchanged(db::Connection& db, const Connector& connector) {
 std::string purge_tables(Store& store, const Sight& sight, const Connector& connector) {
     TableDrop tables(store, sight.person().email);
     tables.close([&](db::Connection& db) {
+        require_unchanged(db, connector);
         Names names;
         for (const auto& table : own_tables(db, connector)) names.push_back(table.stream.target_table);
         return names;

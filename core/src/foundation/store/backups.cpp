@@ -21,6 +21,7 @@ namespace fs = std::filesystem;
 
 constexpr std::size_t kDailyKept = 14;
 constexpr std::size_t kViewCopiesKept = 14;
+constexpr std::string_view kDaily = "daily", kManual = "manual";
 constexpr std::string_view kBeforeDrop = "before-drop-";
 constexpr std::string_view kOfView = "-view";  // no table's name has a hyphen
 constexpr auto kDailyAge = std::chrono::seconds(86'401);
@@ -99,6 +100,7 @@ void BackupCopy::begin() {
     fs::create_directories(folder_, error);
     if (error) throw Error(fmt::format("backup folder: {}", error.message()));
     remove_copy(part_);
+    moment_ = std::chrono::steady_clock::now();
     telling_failure([&] {
         db_ = store_.open_for_copy();
         require_space(*db_, folder_);
@@ -117,6 +119,8 @@ fs::path BackupCopy::finish(std::string_view kind) {
         while (fs::exists(file())) time += std::chrono::milliseconds(1);
         fs::rename(part_, file());
     });
+    store_.backups().newest = file();
+    store_.backups().moment = moment_;
     turn_.unlock();
     platform::return_freed_memory();
     return file();
@@ -126,6 +130,20 @@ fs::path store_backup(const Store& store, std::string_view kind) {
     BackupCopy copy(store);
     copy.begin();
     return copy.finish(kind);
+}
+
+fs::path backup_now(const Store& store) {
+    std::unique_lock turn(store.backups().turn);
+    auto& [mutex, newest, moment] = store.backups();
+    const auto name = newest.filename().string();
+    if (name.starts_with(kDaily) && moment > store.last_write() && fs::exists(newest)) {
+        const auto kept = newest.parent_path() / (std::string(kManual) + name.substr(kDaily.size()));
+        fs::rename(newest, kept);
+        return newest = kept;
+    }
+    BackupCopy copy(store, std::move(turn));
+    copy.begin();
+    return copy.finish(kManual);
 }
 
 fs::path backup_before_view_drop(const Store& store, std::string_view view) {
@@ -156,7 +174,7 @@ void store_prune_daily_backups(const Store& store, std::size_t keep) {
 
 void DailyBackups::make_due(Store& store, Time now) {
     // A copy that is under way will do for today, and the next tick sees it.
-    std::unique_lock turn(store.backup_mutex(), std::try_to_lock);
+    std::unique_lock turn(store.backups().turn, std::try_to_lock);
     if (!turn) return;
     const auto& workspace = store.workspace();
     const auto newest = store_last_backup(store);
@@ -170,7 +188,7 @@ void DailyBackups::make_due(Store& store, Time now) {
     try {
         BackupCopy copy(store, std::move(turn));
         copy.begin();
-        copy.finish("daily");
+        copy.finish(kDaily);
         const std::lock_guard lock(mutex_);
         failures_.erase(workspace);
     } catch (const Error& error) {

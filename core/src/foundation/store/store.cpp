@@ -137,7 +137,7 @@ class Store::Connections {
         const auto size = std::filesystem::file_size(store_.file_.string() + "-wal", none_yet);
         if (none_yet || size <= kLongestJournal || now < next_fold_) return;
         // A copy needs the journal until its end, and nobody should wait in vain.
-        const std::unique_lock no_copy(store_.backup_mutex_, std::try_to_lock);
+        const std::unique_lock no_copy(store_.backups_.turn, std::try_to_lock);
         if (!no_copy) return;
         const bool is_huge = size > kHugeJournal;
         if (!empty_journal(is_huge ? kAnyQuery : kMoment))

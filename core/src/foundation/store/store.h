@@ -89,8 +89,12 @@ class Store {
     // A connection of its own for copying the workspace as it is at one moment, while others write. Whoever changes the
     // workspace takes the WriterLock instead.
     db::Connection open_for_copy() const;
-    // Held while a backup is made, because all of them write the same unfinished file first.
-    std::mutex& backup_mutex() const { return backup_mutex_; }
+    struct Backups {
+        std::mutex turn;  // held while one is made, because all of them write the same unfinished file first
+        std::filesystem::path newest = {};
+        std::chrono::steady_clock::time_point moment = {};  // which the newest one shows
+    };
+    Backups& backups() const { return backups_; }
 
     // Writes at once when the writer is free. Otherwise the write joins a bounded list, which the writer's holder
     // commits before it lets go. A failure is logged.
@@ -106,7 +110,7 @@ class Store {
     std::filesystem::path file_;
     std::string key_hex_;
     StoreHooks hooks_;
-    mutable std::mutex backup_mutex_;
+    mutable Backups backups_;
     std::unique_ptr<Connections> connections_;
 };
 

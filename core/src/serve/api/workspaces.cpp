@@ -8,7 +8,7 @@ namespace tavro::api {
 
 namespace {
 
-Answer manual_backup(Store& store) { return Json{{"backup", store_backup(store, "manual").filename().string()}}; }
+Answer manual_backup(Store& store) { return Json{{"backup", backup_now(store).filename().string()}}; }
 
 }  // namespace
 

@@ -145,6 +145,22 @@ TEST(Backups, TheDailyCopyIsMadeOnceADay) {
     EXPECT_EQ(store_last_backup(space)->name, third) << "one copy is enough";
 }
 
+TEST(Backups, APersonGetsTheDailyCopyWhileItShowsAll) {
+    Space space;
+    DailyBackups().make_due(space);
+    const auto kept = backup_now(space);
+    EXPECT_TRUE(kept.filename().string().starts_with("manual-20")) << kept;
+    const auto copies = [&] { return std::distance(fs::directory_iterator(kept.parent_path()), {}); };
+    EXPECT_EQ(copies(), 1);
+    EXPECT_NE(backup_now(space), kept);
+    fs::remove_all(kept.parent_path());
+
+    DailyBackups().make_due(space);
+    space.execute("CREATE TABLE t(a)");
+    backup_now(space);
+    EXPECT_EQ(copies(), 2);
+}
+
 TEST(Backups, ACopyThatSomebodyMakesServesAsTheDailyOne) {
     Space space;
     DailyBackups backups;

@@ -89,11 +89,12 @@ struct Drop {
 
 std::string drop_after_backup(const Caller& caller, VisibleDefinitions& visible, const std::string& name,
                               const Drop& kind) {
+    // Policies may change while the copy is made.
     const auto check = [&](db::Connection& db) {
-        const Sight& sight = caller.sight();
-        kind.check(known_object(db, sight, visible, name), name);
-        refuse_deciding_table(sight, name);
-        refuse_view_of_others(db, caller, name);
+        const Caller now(caller);
+        kind.check(known_object(db, now.sight(), visible, name), name);
+        refuse_deciding_table(now.sight(), name);
+        refuse_view_of_others(db, now, name);
     };
     const auto drop = [&](db::Connection& db) {
         check(db);

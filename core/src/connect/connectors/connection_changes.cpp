@@ -85,19 +85,6 @@ std::string save_label(db::Connection& db, const Connector& connector, const std
     return code;
 }
 
-void delete_connection(db::Connection& db, std::string_view connector, std::string_view code) {
-    for (const char* table :
-         {"_tavro_connector_secrets", "_tavro_connections", "_tavro_connector_state", "_tavro_oauth_states"})
-        db.run(fmt::format("DELETE FROM {} WHERE connector=? AND connection=?", table), connector, code);
-    // LIKE would take the "_" of a code as a wildcard.
-    db.run("DELETE FROM _tavro_watermarks WHERE source=?1 AND substr(name, -length(?2) - 1) = '@' || ?2", connector,
-           code);
-    // The watermarks of this one code are named by their stream alone.
-    if (code == kDefaultConnection)
-        db.run("DELETE FROM _tavro_watermarks WHERE source=? AND instr(name, '@') = 0", connector);
-    store_schedules_without_connection(db, connector, code);
-}
-
 void record_check(db::Connection& db, const ConnectionSnapshot& checked, bool ok, std::string_view detail) {
     ensure_row(db, checked.connector, checked.connection);
     db.run(
@@ -116,6 +103,19 @@ std::optional<std::string> oldest_connection(db::Connection& db, std::string_vie
 }
 
 }  // namespace
+
+void delete_connection(db::Connection& db, std::string_view connector, std::string_view code) {
+    for (const char* table :
+         {"_tavro_connector_secrets", "_tavro_connections", "_tavro_connector_state", "_tavro_oauth_states"})
+        db.run(fmt::format("DELETE FROM {} WHERE connector=? AND connection=?", table), connector, code);
+    // LIKE would take the "_" of a code as a wildcard.
+    db.run("DELETE FROM _tavro_watermarks WHERE source=?1 AND substr(name, -length(?2) - 1) = '@' || ?2", connector,
+           code);
+    // The watermarks of this one code are named by their stream alone.
+    if (code == kDefaultConnection)
+        db.run("DELETE FROM _tavro_watermarks WHERE source=? AND instr(name, '@') = 0", connector);
+    store_schedules_without_connection(db, connector, code);
+}
 
 ConnectorSecrets checked_secrets(const Connector& connector, const Json& values) {
     std::vector<std::string> declared;

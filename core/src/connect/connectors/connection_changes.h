@@ -33,6 +33,9 @@ Json connection_remove(TokenCache& tokens, Store& store, std::string_view connec
 Json connection_set_default(Store& store, std::string_view connector, std::string_view connection,
                             std::string_view actor);
 
+// Inside a write: deletes the connection with all that is stored for it.
+void delete_connection(db::Connection& db, std::string_view connector, std::string_view code);
+
 // The values as secrets. Refuses a name that the connector does not declare, and a text that is too long, or empty
 // where the secret is not optional.
 ConnectorSecrets checked_secrets(const Connector& connector, const Json& values);

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <set>
 
+#include "connectors/connection_changes.h"
 #include "connectors/live_connectors.h"
 #include "connectors/owned_tables.h"
 #include "connectors/secrets.h"
@@ -31,9 +32,13 @@ constexpr std::string_view kWouldPurge =
     "purge: a backup is taken, the tables are dropped (history stays); every dependent that needs them answers "
     "`source_missing` (with the columns it lost) until the tool is re-attached; a master declared with "
     "optional_sources shows NULL columns";
+constexpr std::string_view kWouldRemove =
+    "purge: a backup is taken, and the connector leaves the list, since it has no streams";
 constexpr std::string_view kReattach =
     "`connector_define` again with the same connector and stream: a kept archive becomes writable again, a purged "
     "table is recreated empty (run the stream, then `view_refresh` the masters)";
+
+constexpr std::string_view kRemoved = "the connector is gone: `connector_define` makes it anew";
 
 // Each kind of definition with the name of its list in the answer.
 constexpr std::pair<std::string_view, const char*> kDependentLists[] = {
@@ -121,6 +126,15 @@ void forget_connector(db::Connection& db, const std::string& connector) {
     db.run("DELETE FROM _tavro_mcp_oauth_states WHERE connector=?", connector);
 }
 
+// Only a connector with streams has tables to which its definition could be attached again.
+bool is_removed_by_purge(const Connector& connector) { return stream_names(connector.spec).empty(); }
+
+void remove_connector(db::Connection& db, const std::string& connector) {
+    for (const auto& connection : db.texts("SELECT connection FROM _tavro_connections WHERE connector=?", connector))
+        delete_connection(db, connector, connection);
+    db.run("DELETE FROM _tavro_connectors WHERE name=?", connector);
+}
+
 void keep_tables(Store& store, const Sight& sight, const Connector& connector) {
     with_writer(store, sight.person().email, [&](db::Connection& db) {
         for (const auto& table : own_tables(db, connector)) archive_stream_table(db, sight, table.stream);
@@ -148,6 +162,7 @@ std::string purge_tables(Store& store, const Sight& sight, const Connector& conn
         require_unchanged(db, connector);
         for (const auto& table : own_tables(db, connector)) purge_table(db, table.stream, backup);
         forget_connector(db, connector.name);
+        if (is_removed_by_purge(connector)) remove_connector(db, connector.name);
     });
     return backup;
 }
@@ -216,7 +231,7 @@ Json connector_detach(LiveConnectors& live, const Caller& caller, const DetachRe
     const KnownDefinitions known(caller);
     auto answer = survey(caller.store, known, connector, request);
     if (!request.confirm) {
-        answer["would"] = purge ? kWouldPurge : kWouldKeep;
+        answer["would"] = !purge ? kWouldKeep : is_removed_by_purge(connector) ? kWouldRemove : kWouldPurge;
         answer["next"] = fmt::format("`connector_detach(connector='{}', mode='{}', confirm=true)` to do it",
                                      connector.name, request.mode);
         return answer;
@@ -237,7 +252,7 @@ Json connector_detach(LiveConnectors& live, const Caller& caller, const DetachRe
     answer["history_kept"] = true;
     answer["now_source_missing"] = purge ? source_missing_list(caller.store, known) : Json::array();
     answer["masters_refreshed"] = purge ? refresh_masters(caller, known) : Json::array();
-    answer["reattach"] = kReattach;
+    answer["reattach"] = purge && is_removed_by_purge(connector) ? kRemoved : kReattach;
     return answer;
 }
 

@@ -449,6 +449,19 @@ TEST_F(BuiltUpon, APurgeDropsTheTablesAfterABackup) {
     EXPECT_THAT(told("sql_query", R"({"sql":"SELECT * FROM names"})"), HasSubstr(R"("rows":[])"));
 }
 
+// A person's sign-in to a remote server makes one.
+TEST_F(Definitions, APurgeRemovesAConnectorWithoutStreams) {
+    execute(
+        R"(INSERT INTO _tavro_connectors(name,version,spec) VALUES('shop',1,'{"mcp_url":"https://a.example","streams":[]}');
+        INSERT INTO _tavro_connections(connector,connection,label) VALUES('shop','eu','Europe'))");
+    detach("keep");
+    EXPECT_THAT(told("connector_list"), HasSubstr("shop"));
+    EXPECT_THAT(json_text(detach("purge", false)["would"]), HasSubstr("leaves the list"));
+    detach("purge");
+    EXPECT_THAT(told("connector_list"), Not(HasSubstr("shop")));
+    EXPECT_EQ(rows("SELECT count(*) FROM _tavro_connections"), "0");
+}
+
 TEST_F(BuiltUpon, WhatReadsTheActiveRowsMissesThePurgedTableToo) {
     must("view_define", R"({"name":"names","sql":"SELECT name FROM items_active"})");
     must("view_define", R"({"name":"master","materialize":true,"optional_sources":["items"],

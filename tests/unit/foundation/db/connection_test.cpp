@@ -53,6 +53,21 @@ TEST(Connection, AnExceptionInAFunctionIsTheStatementsError) {
     }
 }
 
+// The first note on either side of the OR is not the one that counts.
+TEST(Connection, AnExistsWithAnOrLooksAtEveryRow) {
+    auto db = Connection::writer(":memory:");
+    db.batch(R"(
+        CREATE TABLE deals(id INTEGER PRIMARY KEY);
+        CREATE TABLE notes(id INTEGER PRIMARY KEY, deal INTEGER, text TEXT);
+        CREATE INDEX notes_deal ON notes(deal);
+        INSERT INTO deals VALUES(1),(2),(3);
+        INSERT INTO notes VALUES(11,1,'early'),(12,1,'late'),(13,2,'early'),(14,3,'early'),(15,3,'late');
+    )");
+    EXPECT_EQ(db.count("SELECT sum(id) FROM deals d WHERE EXISTS"
+                       " (SELECT 1 FROM notes n WHERE (n.deal = d.id OR n.id = d.id) AND n.text = 'late')"),
+              1 + 3);
+}
+
 TEST(Sql, QuotesNamesAndTexts) {
     EXPECT_EQ(sql::ident("a\"b"), "\"a\"\"b\"");
     EXPECT_EQ(sql::literal("it's"), "'it''s'");

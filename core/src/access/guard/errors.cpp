@@ -153,8 +153,8 @@ std::string policy_error_text(const db::Error& error, const InstalledViews& view
     }
     if (is_interrupted(error)) {
         return interrupted_text(message) +
-               " Under an access policy the quickest conditions compare columns as they are stored with values or other "
-               "columns: a function in WHERE or ON, or a masked column there, has whole tables read.";
+               " Under an access policy whole tables are read where WHERE or ON holds a masked column or a function that "
+               "can fail, such as json_extract.";
     }
     if (is_beyond_limits(error)) return "refused: " + message;
     return "Invalid SQL: " + message;

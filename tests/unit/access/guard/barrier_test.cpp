@@ -136,7 +136,11 @@ const std::vector<std::string> kShapes = {
     "SELECT e.id FROM {deals} e WHERE EXISTS (SELECT 1 FROM {deals} d WHERE d.id = e.id AND {condition}) ORDER BY 1",
     "SELECT e.id FROM {deals} e WHERE e.id IN (SELECT d.id FROM badges b WHERE {condition}) ORDER BY 1",
     "SELECT d.id, j.value FROM {deals} d, json_each(iif({condition}, '[1]', '[2]'), d.code) j ORDER BY 1",
+    "SELECT d.id FROM {deals} d LEFT JOIN json_each j ON j.json = '{}' AND j.root = d.code WHERE {condition} ORDER BY 1",
     "SELECT d.id FROM (SELECT * FROM {deals} UNION ALL SELECT * FROM {deals}) d WHERE {condition} ORDER BY 1",
+    // The clause fails wherever it is computed.
+    "WITH w AS MATERIALIZED (SELECT id, abs(id * 0 - 9223372036854775807 - 1) FROM {deals} WHERE id = 1) "
+    "SELECT d.id FROM {deals} d WHERE d.id = 2 AND d.id NOT IN (SELECT id FROM w) AND {condition}",
 };
 
 std::string query(const std::string& shape, const std::string& condition, const std::string& table) {
@@ -182,6 +186,11 @@ TEST_P(PolicyBarrier, ComparisonsOfUnmaskedColumnsUseAnIndex) {
     // The order, the minimum and the join take an index too.
     EXPECT_LE(member.scanned("SELECT * FROM deals ORDER BY id LIMIT 1"), 1);
     EXPECT_LE(member.scanned("SELECT min(id) FROM deals"), 1);
+    for (const auto* condition :
+         {"lower(code) <> 'x'", "code LIKE '$%'", "(id, amount) > (0, 5)", "id >= (SELECT min(id) FROM deals)",
+          "EXISTS (SELECT 1 FROM deals e WHERE e.id = deals.id)", "strftime('%Y', code) IS NULL"})
+        EXPECT_LE(member.scanned(fmt::format("SELECT * FROM deals WHERE {} ORDER BY id LIMIT 1", condition)), 1)
+            << condition;
     EXPECT_EQ(member.scanned("SELECT d.name FROM deals e JOIN deals d ON d.id = e.amount WHERE e.id = 1"), 0);
 }
 

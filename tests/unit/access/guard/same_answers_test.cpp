@@ -16,21 +16,25 @@ namespace {
 using test::error_of;
 
 constexpr std::string_view kTables = R"sql(
-CREATE TABLE deals(id INTEGER PRIMARY KEY, town INTEGER, amount INTEGER, code TEXT, name TEXT);
+CREATE TABLE deals(id INTEGER PRIMARY KEY, town INTEGER, amount INTEGER, code TEXT, name TEXT, secret TEXT);
 CREATE INDEX deals_town ON deals(town);
 CREATE TABLE notes(id INTEGER PRIMARY KEY, deal INTEGER, amount INTEGER, code TEXT, name TEXT);
 CREATE INDEX notes_deal ON notes(deal, amount);
 CREATE TABLE towns(id INTEGER PRIMARY KEY, deal INTEGER, amount INTEGER, code TEXT, name TEXT);
-INSERT INTO _tavro_tables(name,kind) VALUES('deals','table'),('notes','table'),('towns','table');
-INSERT INTO deals SELECT value, value%5, value%7*10, '$.'||(value%4), 'Ada' FROM generated WHERE value%3;
+CREATE VIEW large AS SELECT id, deal, abs(amount) AS amount, code, name FROM notes WHERE abs(amount) > 1;
+CREATE VIEW placed AS SELECT d.id, t.deal, d.amount, d.code, t.name FROM deals d JOIN towns t ON t.id = d.town;
+INSERT INTO _tavro_tables(name,kind) VALUES('deals','table'),('notes','table'),('towns','table'),('large','view'),
+    ('placed','view');
+INSERT INTO deals SELECT value, value%5, value%7*10, '$.'||(value%4), 'Ada', '' FROM generated WHERE value%3;
 INSERT INTO notes SELECT value, value*7%24, value%6, iif(value%5, '$.'||(value%3), NULL), 'Bo' FROM generated WHERE value%4;
 INSERT INTO towns SELECT value, value*5%24, value, '$.a', 'Cleo' FROM generated WHERE value<6;
 )sql";
 
-// No expression of the statements fails on a visible row, but most do on these.
-constexpr std::string_view kHiddenRows = R"sql(
-INSERT INTO deals SELECT value, value%5, -9223372036854775808, 'hidden', 'Hidden' FROM generated WHERE value%3=0;
+// Hardly any expression of the statements fails on a visible row, but most do on these.
+constexpr std::string_view kHiddenData = R"sql(
+INSERT INTO deals SELECT value, value%5, -9223372036854775808, 'hidden', 'Hidden', 's' FROM generated WHERE value%3=0;
 INSERT INTO notes SELECT value, value*7%24, -9223372036854775808, 'hidden', 'Hidden' FROM generated WHERE value%4=0;
+UPDATE deals SET secret = id;
 )sql";
 
 constexpr std::string_view kPolicy = R"json({"tables": {
@@ -40,11 +44,34 @@ constexpr std::string_view kPolicy = R"json({"tables": {
     "columns": {"id":"allow","deal":"allow","amount":"allow","code":"allow","name":"allow"}},
 "towns": {"columns": {"id":"allow","deal":"allow","amount":"allow","code":"allow","name":"allow"}}}})json";
 
+// Some of the same rows, of which it shows the names.
+constexpr std::string_view kSecondPolicy = R"json({"tables": {
+"deals": {"rows": "t.town IN (SELECT id - 5 FROM main.badges) AND t.code <> 'hidden'",
+    "columns": {"id":"allow","town":"allow","amount":"allow","code":"allow","name":"allow"}}}})json";
+
+constexpr std::string_view kClientPolicy = R"json({"tables": {
+"notes": {"columns": {"name":{"mask":"initial"}}}, "towns": {"columns": {"name":{"mask":"initial"}}}}})json";
+
 class Maker {
   public:
     explicit Maker(unsigned seed) : random_(seed) {}
 
-    std::string statement() { return select(2); }
+    std::string statement() {
+        if (chance(20)) return aimed();
+        switch (pick(12)) {
+            case 0:
+                return fmt::format("WITH w AS {}({}) SELECT count(*), max(w.k), min(v.s) FROM w, w v WHERE w.k = v.k",
+                                   one_of({"", "MATERIALIZED ", "NOT MATERIALIZED "}), rows("k", "s"));
+            case 1:
+                return fmt::format("{} {} {} ORDER BY 1, 2", rows("k", "s"),
+                                   one_of({"UNION ALL", "UNION", "EXCEPT", "INTERSECT"}), rows("k", "s"));
+            case 2:
+                return fmt::format("SELECT k, s FROM ({} UNION ALL {}) WHERE {} ORDER BY 1, 2", rows("k", "s"),
+                                   rows("k", "s"), one_of({"k > 3", "abs(k) > 3", "k = s", "s IN (1, 7, 10)"}));
+            default:
+                return select(2);
+        }
+    }
 
   private:
     struct Source {
@@ -66,7 +93,8 @@ class Maker {
     }
 
     std::string number(const std::vector<Source>& from) {
-        switch (pick(8)) {
+        if (fails_ && chance(40)) return fmt::format("abs({} * 0 - 9223372036854775807 - 1)", column(from));
+        switch (pick(10)) {
             case 0:
                 return std::to_string(pick(30));
             case 1:
@@ -75,13 +103,15 @@ class Maker {
                 return fmt::format("({} + {})", column(from), pick(5));
             case 3:
                 return fmt::format("length({})", column(from, false));
+            case 4:
+                return fmt::format("iif({0} > 9, {0}, {1})", column(from), column(from));
             default:
                 return column(from);
         }
     }
 
     std::string condition(const std::vector<Source>& from, int depth) {
-        switch (pick(depth > 0 ? 14 : 9)) {
+        switch (pick(depth > 0 ? 17 : 10)) {
             case 0:
                 return fmt::format("{} IN ({}, {}, NULL)", column(from), pick(24), pick(24));
             case 1:
@@ -92,29 +122,74 @@ class Maker {
                 return fmt::format("json_extract('{{\"a\":1}}', {}) IS NULL",
                                    column(from, false).substr(0, 2) + "code");
             case 4:
-                return fmt::format("{} {} '{}'", column(from, false), one_of({"=", "<", ">=", "<>"}),
-                                   one_of({"$.1", "$.a", "A.", "Bo", "Hidden"}));
+                return fmt::format("{} {} '{}'", column(from, false), one_of({"=", "<", ">=", "<>", "LIKE", "GLOB"}),
+                                   one_of({"$.1", "$.a", "A.", "Bo", "Hidden", "%d%", "$*"}));
             case 5:
+                return fmt::format("({}, {}) {} ({}, {})", column(from), column(from), one_of({"=", "<", ">="}),
+                                   number(from), pick(24));
             case 6:
             case 7:
             case 8:
-                return fmt::format("{} {} {}", column(from), one_of({"=", "=", "<", ">=", "<>", "IS"}), number(from));
             case 9:
+                return fmt::format("{} {} {}", column(from), one_of({"=", "=", "<", ">=", "<>", "IS"}), number(from));
+            case 10:
                 return fmt::format("NOT ({})", condition(from, depth - 1));
-            case 10: {
-                const Source inner = {"x", std::string(one_of({"deals", "notes"}))};
-                return fmt::format("{} IN (SELECT {} FROM {} x WHERE {})", column(from), column({inner}), inner.table,
-                                   condition({inner}, 0));
-            }
-            case 11: {
+            case 11:
+                return fmt::format("{} IN ({})", column(from), rows("k"));
+            case 12:
+            case 13: {
+                const Source inner = {"y", std::string(one_of({"deals", "notes", "large"}))};
                 auto both = from;
-                both.push_back({"y", "notes"});
-                return fmt::format("EXISTS (SELECT 1 FROM notes y WHERE {})", condition(both, depth - 1));
+                both.push_back(inner);
+                return fmt::format("{}EXISTS (SELECT {} FROM {} y WHERE {} AND {})", one_of({"", "", "NOT "}),
+                                   one_of({"1", "*"}), inner.table, condition(both, 0), condition(both, depth - 1));
+            }
+            case 14: {
+                const Source inner = {"q", "notes"};
+                auto both = from;
+                both.push_back(inner);
+                return fmt::format("{} {} (SELECT {}({}) FROM notes q WHERE {})", column(from),
+                                   one_of({"=", "<", ">="}), one_of({"max", "min", "count", "avg"}), number({inner}),
+                                   condition(both, 0));
             }
             default:
                 return fmt::format("({} {} {})", condition(from, depth - 1), one_of({"AND", "AND", "OR"}),
                                    condition(from, depth - 1));
         }
+    }
+
+    // Asks for one row, and computes what fails only if there is such a row.
+    std::string aimed() {
+        const Source source = {"a", std::string(one_of({"deals", "notes", "notes", "large"}))};
+        const auto aim = fmt::format("FROM {} a WHERE a.id = {}", source.table, pick(24) + 1);
+        const auto failing = [&](const auto& make) {
+            fails_ = true;
+            auto text = make();
+            fails_ = false;
+            return text;
+        };
+        switch (pick(4)) {
+            case 0: {
+                const auto inner = failing([&] { return rows("k", "s"); });
+                return fmt::format("WITH w AS {}({}) SELECT a.id {} AND {} {}IN (SELECT w.k FROM w)",
+                                   one_of({"", "MATERIALIZED "}), inner, aim, column({source}), one_of({"", "NOT "}));
+            }
+            case 1:
+                return fmt::format(
+                    "SELECT j.id {} AND {}",
+                    replace_all(aim, " WHERE", " JOIN json_each j ON j.json = '{}' AND j.root = a.code WHERE"),
+                    condition({source}, 0));
+            default:
+                return fmt::format("SELECT a.id {} AND {}", aim, failing([&] { return condition({source}, 2); }));
+        }
+    }
+
+    // A subquery with one or two columns.
+    std::string rows(std::string_view first, std::string_view second = "") {
+        const Source source = {"x", std::string(one_of({"deals", "notes", "towns", "large", "placed"}))};
+        const auto more = second.empty() ? "" : fmt::format(", {} AS {}", number({source}), second);
+        return fmt::format("SELECT {}{} AS {}{} FROM {} x WHERE {}", chance(20) ? "DISTINCT " : "", column({source}),
+                           first, more, source.table, condition({source}, 1));
     }
 
     std::string table(const Source& source) {
@@ -128,26 +203,34 @@ class Maker {
         std::string sources;
         for (const auto* alias : {"a", "b", "c"}) {
             if (!from.empty() && !chance(45)) break;
-            from.push_back({alias, std::string(one_of({"deals", "notes", "towns"}))});
+            from.push_back(
+                {alias, std::string(one_of({"deals", "notes", "towns", "deals", "notes", "large", "placed"}))});
             if (from.size() == 1) {
                 sources = table(from[0]);
                 continue;
             }
-            sources += fmt::format(" {} {} ON {}",
-                                   one_of({"JOIN", "JOIN", "LEFT JOIN", "CROSS JOIN", "RIGHT JOIN", "FULL JOIN"}),
-                                   table(from.back()), condition(from, 1));
+            const auto link = from.size() == 2 && chance(20) ? "USING(id)" : "ON " + condition(from, 1);
+            sources +=
+                fmt::format(" {} {} {}", one_of({"JOIN", "JOIN", "LEFT JOIN", "CROSS JOIN", "RIGHT JOIN", "FULL JOIN"}),
+                            table(from.back()), link);
         }
-        const auto where = chance(70) ? " WHERE " + condition(from, depth) : "";
+        auto where = chance(70) ? " WHERE " + condition(from, depth) : "";
+        if (chance(6)) {
+            // Only a visible row's code is a path.
+            sources += chance(50) ? fmt::format(" JOIN json_each('{{\"1\":5}}', {}.code) j", from[0].alias)
+                                  : fmt::format(" JOIN json_each j ON j.json='[1,2]' AND j.root = '$' AND j.id <> {}",
+                                                column(from));
+        }
         const auto first = column(from), second = number(from);
-        switch (pick(6)) {
+        switch (pick(8)) {
             case 0:
                 return fmt::format(
                     "SELECT {}, count(*), max({}), sum({}) FROM {}{} GROUP BY 1{} ORDER BY 1", first, second,
                     number(from), sources, where,
                     chance(40) ? fmt::format(" HAVING {} > 3", chance(50) ? first : "max(" + second + ")") : "");
             case 1:
-                return fmt::format("SELECT {}({}), count(*) FROM {}{}", one_of({"max", "min", "count", "sum"}), second,
-                                   sources, where);
+                return fmt::format("SELECT {}({}), count(*) FILTER (WHERE {}) FROM {}{}",
+                                   one_of({"max", "min", "count", "sum"}), second, condition(from, 0), sources, where);
             case 2:
                 return fmt::format(
                     "SELECT {0}, (SELECT max(abs(v.amount)) FROM notes v WHERE v.deal = {0}) FROM {1}{2} "
@@ -156,6 +239,13 @@ class Maker {
             case 3:
                 return fmt::format("SELECT DISTINCT {}, {}, {} FROM {}{} ORDER BY 1, 2, 3", first, second,
                                    column(from, false), sources, where);
+            case 4:
+                return fmt::format(
+                    "SELECT {0}, {1}, rank() OVER (PARTITION BY {2} ORDER BY {0}, {1}) FROM {3}{4} "
+                    "ORDER BY 1, 2, 3 LIMIT 50",
+                    first, second, column(from), sources, where);
+            case 5:
+                return fmt::format("SELECT {}.* FROM {}{} ORDER BY 1, 2, 3, 4, 5", from[0].alias, sources, where);
             default:
                 return fmt::format("SELECT {}, {}, {} FROM {}{} ORDER BY 1 {}, 2, 3 LIMIT {}", first, second,
                                    column(from, false), sources, where, chance(50) ? "DESC" : "", 5 + pick(50));
@@ -163,6 +253,8 @@ class Maker {
     }
 
     std::mt19937 random_;
+    // Whether some expressions fail for every row.
+    bool fails_ = false;
 };
 
 struct Shown : test::PolicySpace {
@@ -187,29 +279,46 @@ struct Shown : test::PolicySpace {
     }
 };
 
-TEST(SameAnswers, WithHiddenRowsWithoutThemAndWithoutAPolicy) {
-    constexpr int kStatements = 3000;
-    const auto person = test::person({"read"});
-    Shown with(kHiddenRows), without(""), open("UPDATE deals SET name='A.'");
+TEST(SameAnswers, WithHiddenDataWithoutItAndWithoutAPolicy) {
+    constexpr int kStatements = 1000;
+    struct Reader {
+        Person person;
+        // What a workspace without policies must hold for them to see the same.
+        std::string_view open;
+    };
+    std::vector<Reader> readers = {
+        {test::person({"read"}), "UPDATE deals SET name='A.';"},
+        {test::person({"read"}), "UPDATE deals SET name='A.' WHERE town NOT IN (2,3);"},
+        {test::person({"read"}),
+         "UPDATE deals SET name='A.'; UPDATE notes SET name='B.'; UPDATE towns SET name='C.';"}};
+    readers[1].person.email = "bo@example.com";
+    readers[2].person.client = "chat";
+    Shown with(kHiddenData), without("");
     for (auto* space : {&with, &without}) {
-        space->join_team("Sales", person.email);
-        space->policy("sales", "team", "Sales", std::string(kPolicy));
+        for (const auto& reader : readers) space->join_team("Sales", reader.person.email);
+        space->join_team("Support", readers[1].person.email);
+        space->policy("sales", "team", "Sales", kPolicy);
+        space->policy("support", "team", "Support", kSecondPolicy);
+        space->policy("chat", "client", "chat", kClientPolicy);
     }
     const auto seed = static_cast<unsigned>(GTEST_FLAG_GET(random_seed));
     Maker maker(seed);
     int failed = 0;
-    for (int i = 0; i < kStatements; ++i) {
-        const auto sql = maker.statement();
-        const auto answer = with.read(person, sql), expected = open.read(person, sql);
-        ASSERT_EQ(answer, without.read(person, sql)) << sql << "\nwith --gtest_random_seed=" << seed;
-        // Whether an expression that fails is computed at all depends on the plan, which is another one here.
-        const bool fails = !answer.starts_with("[") || !expected.starts_with("[");
-        failed += fails;
-        if (!fails) {
-            ASSERT_EQ(answer, expected) << sql << "\nwith --gtest_random_seed=" << seed;
+    for (const auto& [person, changes] : readers) {
+        Shown open(std::string(changes) + "ALTER TABLE deals DROP COLUMN secret;");
+        for (int i = 0; i < kStatements; ++i) {
+            const auto sql = maker.statement();
+            const auto answer = with.read(person, sql), expected = open.read(person, sql);
+            ASSERT_EQ(answer, without.read(person, sql)) << sql << "\nwith --gtest_random_seed=" << seed;
+            // Whether an expression that fails is computed at all depends on the plan, which is another one here.
+            const bool fails = !answer.starts_with("[") || !expected.starts_with("[");
+            failed += fails;
+            if (!fails) {
+                ASSERT_EQ(answer, expected) << sql << "\nwith --gtest_random_seed=" << seed;
+            }
         }
     }
-    EXPECT_LT(failed, kStatements / 100);
+    EXPECT_LT(failed, kStatements / 10);
 }
 
 }  // namespace

@@ -103,16 +103,18 @@ const std::vector<std::string> kComparisons = {"1",
                                                "@.secret = 's2'",
                                                "@.region = 'south'"};
 
-const std::vector<std::string> kFailing = {"1",
-                                           "abs(@.amount) > 0",
-                                           "json_extract('{}', @.code) IS NULL",
-                                           "@.id = abs(@.amount)",
-                                           "@.id IN (1, abs(@.amount))",
-                                           "@.id BETWEEN 0 AND abs(@.amount)",
-                                           "@.id IN (SELECT abs(@.amount))",
-                                           "@.amount < -abs(@.amount)",
-                                           "'x' LIKE 'x' ESCAPE substr(@.code, 1, 1 + (@.id % 2 = 0))",
-                                           "(@.id, 1) > (abs(@.amount), 1)"};
+const std::vector<std::string> kFailing = {
+    "1",
+    "abs(@.amount) > 0",
+    "json_extract('{}', @.code) IS NULL",
+    "@.id = abs(@.amount)",
+    "@.id IN (1, abs(@.amount))",
+    "@.id BETWEEN 0 AND abs(@.amount)",
+    "@.id IN (SELECT abs(@.amount))",
+    "@.amount < -abs(@.amount)",
+    "'x' LIKE 'x' ESCAPE substr(@.code, 1, 1 + (@.id % 2 = 0))",
+    "(@.id, 1) > (abs(@.amount), 1)",
+    "@.id = 2 AND @.code <> @.amount AND @.amount = abs(@.id * 0 - 9223372036854775807 - 1)"};
 
 const std::vector<std::string> kShapes = {
     "SELECT d.* FROM {deals} d WHERE {condition} ORDER BY 1",

@@ -275,6 +275,14 @@ void create_stand_ins(db::Connection& db, const EffectivePolicy& policy) {
     }
 }
 
+// For a statement that names no order SQLite may read an index in the table's place. That order would tell how the
+// values of a hidden or masked column compare.
+void read_in_table_order(db::Connection& db) {
+    // SQLite's name for it, SQLITE_CoverIdxScan, is not in its header.
+    constexpr unsigned kCoveringIndexScans = 0x20;
+    sqlite3_test_control(SQLITE_TESTCTRL_OPTIMIZATIONS, db.handle(), kCoveringIndexScans);
+}
+
 PolicyGuard make_guard(db::Connection& db, const EffectivePolicy& policy, const InstalledViews& installed,
                        PolicySql sql) {
     PolicyGuard guard;
@@ -335,6 +343,7 @@ InstalledViews install_policy_views(Store& store, db::Connection& db, const Pers
     create_workspace_views(db, person);
     if (sql == PolicySql::tried) create_stand_ins(db, policy);
     db.batch("PRAGMA query_only=ON;");
+    read_in_table_order(db);
     installed.visible = std::move(built.visible);
     installed.authorizer = policy_authorizer(make_guard(db, policy, installed, sql));
     db.set_authorizer(installed.authorizer);

@@ -186,6 +186,20 @@ TEST_F(PolicyViewsTest, ARowRuleKeepsToBaseTablesAndKnownFunctions) {
     }
 }
 
+// The key's index holds the addresses in the order of the alphabet.
+TEST_F(PolicyViewsTest, TheOrderOfRowsTellsNothingOfAMaskedKey) {
+    space.execute(R"(
+        CREATE TABLE guests(email TEXT PRIMARY KEY, town TEXT, note TEXT);
+        INSERT INTO guests VALUES('zoe@example.com','Bern','a'),('amy@example.com','Rome','b'),('kim@example.com','Oslo','c');
+        INSERT INTO _tavro_tables(name,kind) VALUES('guests','table');
+    )");
+    space.policy("sales", "team", "sales",
+                 R"({"tables": {"guests": {"columns": {"email": {"mask": "initial"}, "town": "allow"}}}})");
+    CallerView view(space, ana);
+    EXPECT_EQ(view.read("SELECT email FROM guests"), R"([["Z."],["A."],["K."]])");
+    EXPECT_EQ(view.read("SELECT count(*) FROM guests"), "[[3]]");
+}
+
 TEST_F(PolicyViewsTest, MasksAnswerPoliciesOnly) {
     ScriptMasks scripts;
     scripts.packs = {{"anonymization.pseudonym", 0, true}, {"anonymization.domain", 0, false}};

@@ -56,8 +56,7 @@ class Page {
           patience_(request.patience) {}
 
     bool take(std::int64_t id, const std::function<Json()>& make) {
-        full_ = full_ || changes_.size() == limit_ || bytes_ >= kMostBytes;
-        if (full_) {
+        if (is_full()) {
             ++older_;
             return awaits_more();
         }
@@ -71,31 +70,32 @@ class Page {
     // Whether the answer waits for more.
     bool awaits_more() const {
         const auto waited = Steady::now() - start_;
-        if (full_) return older_ < kMostCounted && waited < std::min(kCountTime, patience_);
+        if (is_full()) return older_ < kMostCounted && waited < std::min(kCountTime, patience_);
         return waited < patience_;
     }
 
     // `unread` is where the reading stopped early, absent at the end of the history.
     Json answer(const Store& store, const std::string& table, std::optional<std::int64_t> unread) {
         Json answer = {{"table", table}, {"changes", std::move(changes_)}};
-        if (!full_ && unread) {
+        if (older_ > 0) {
+            answer["older_changes"] = unread ? Json(fmt::format("at least {}", older_)) : Json(older_);
+            answer["before"] = sealed_place(store, last_);
+        } else if (unread) {
             answer["older_changes"] = "not read yet: pass `before` to go on";
             answer["before"] = sealed_place(store, *unread);
-        } else if (full_) {
-            answer["older_changes"] = unread ? Json(fmt::format("more than {}", older_)) : Json(older_);
-            answer["before"] = sealed_place(store, last_);
         }
         return answer;
     }
 
   private:
+    bool is_full() const { return changes_.size() == limit_ || bytes_ >= kMostBytes; }
+
     const std::size_t limit_;
     const std::chrono::milliseconds patience_;
     const Steady::time_point start_ = Steady::now();
     Json changes_ = Json::array();
     std::size_t bytes_ = 0, older_ = 0;
     std::int64_t last_ = 0;
-    bool full_ = false;
 };
 
 }  // namespace

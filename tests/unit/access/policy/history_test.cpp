@@ -2,10 +2,14 @@
 
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "support/policy_space.h"
 
 namespace tavro {
 namespace {
+
+using namespace std::chrono_literals;
 
 struct Change {
     std::string_view table, key, op;
@@ -92,6 +96,20 @@ TEST_F(MaskedHistory, ReadsOnWhileOthersChangedRowsThatAreHidden) {
     EXPECT_EQ(first["older_changes"], "not read yet: pass `before` to go on");
     request = {.table = "people", .before = first["before"]};
     EXPECT_EQ((*table_history_masked({space, ana}, request))["changes"].size(), 1U);
+}
+
+TEST_F(MaskedHistory, AFullPageWaitsOnlyAMomentForTheNumberOfOlderChanges) {
+    record(std::vector<Change>(20'000, {"people", "[2]", "update", "name", "Bo", "Boo"}));
+    int pieces = 0;
+    const auto page =
+        history_page(space.store, *store_reader(space.store), {.table = "people", .limit = 1, .patience = 1h},
+                     [&](const HistoryPiece& piece, const TakeChange& take) {
+                         if (++pieces == 1) take(piece.from, [] { return Json("the newest"); });
+                         std::this_thread::sleep_for(250ms);
+                     });
+    EXPECT_EQ(page["changes"], Json{"the newest"});
+    EXPECT_EQ(page["older_changes"], "not read yet: pass `before` to go on");
+    EXPECT_EQ(pieces, 1);
 }
 
 TEST_F(MaskedHistory, TheRowKeyIsMaskedLikeItsColumns) {

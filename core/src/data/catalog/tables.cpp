@@ -100,11 +100,13 @@ void refuse_if_sealed(db::Connection& db, const std::string& table, const std::s
     const auto sealed = sealed_tables(db);
     const auto seal = sealed.find(table);
     if (seal == sealed.end()) return;
+    const auto refusal = sealed_write_refusal(table, seal->second, "table_define");
+    if (seal->second.is_dropped) throw Error(refusal);
     throw Error(
         fmt::format("column '{}' not added. {} A sealed table has exactly the shape of its stream mapping: add the "
                     "field to the mapping, or put your own columns in a plain table or an overlay joined by a master "
                     "view.",
-                    new_column, sealed_write_refusal(table, seal->second, "table_define")));
+                    new_column, refusal));
 }
 
 Json extend_table(db::Connection& db, const Sight& sight, const TableDefinition& table) {

@@ -26,6 +26,8 @@ struct ActivePolicy {
     PolicyVersion version;
     Json snapshot;  // of the tables it was approved against; null when damaged
     Json passed;    // the digests of the tables that need no new probe; null for none
+
+    bool is_version_of(const ActivePolicy& other) const { return version.label() == other.version.label(); }
 };
 
 std::vector<ActivePolicy> active_policies(db::Connection& db) {
@@ -217,9 +219,11 @@ void recheck(Store& store) {
     std::set<Finding> findings;
     for (const auto& check : checks) findings.insert(check.findings().begin(), check.findings().end());
     with_writer(store, "system", [&](db::Connection& db) {
-        // When the tables changed meanwhile, that change runs its own check, whose result this older one must not
-        // replace.
-        if (schema_to_check(db) != schema) return;
+        // When the tables or the policies in force changed meanwhile, that change runs its own check, whose result this
+        // older one must not replace.
+        if (schema_to_check(db) != schema ||
+            !std::ranges::equal(active_policies(db), policies, &ActivePolicy::is_version_of))
+            return;
         for (const auto& check : checks) check.record(db);
         record_findings(db, std::move(findings));
     });

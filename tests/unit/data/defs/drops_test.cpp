@@ -39,6 +39,10 @@ TEST_F(TableDrops, TheCopyHoldsAllThatIsLostWhileOthersWriteElsewhere) {
     close(drop);
     EXPECT_EQ(write("people"), "");
     EXPECT_EQ(write("orders"), "refused (INSERT): 'orders' is being dropped, as soon as a copy of the space is made");
+    EXPECT_EQ(error_of([&] {
+                  table_define({space, full_person()}, {.name = "orders", .columns = {{"more", "text"}}});
+              }),
+              "refused (table_define): 'orders' is being dropped, as soon as a copy of the space is made");
     const auto file = space.folder.path() / "backups" / "default" / drop.copy("before-drop-orders");
     EXPECT_EQ(write("people"), "");
     EXPECT_EQ(error_of([&] { table_drop({space, full_person()}, "orders"); }), "'orders' is being dropped already");

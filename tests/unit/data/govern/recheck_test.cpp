@@ -14,6 +14,7 @@ using testing::HasSubstr;
 
 struct Recheck : testing::Test {
     bool scripts_fail = false;
+    std::function<void()> meanwhile;  // done once, while policies are tried
     std::stop_source server_stop;
     test::GovernedSpace space{{.install_functions = {}, .script_masks = scripts()}};
 
@@ -22,6 +23,7 @@ struct Recheck : testing::Test {
         scripts.install = [this](Store&, db::Connection& db) {
             db::stop_limited_statements(db, server_stop.get_token());
             if (scripts_fail) throw Error("no scripts today");
+            if (const auto other = std::exchange(meanwhile, {})) other();
         };
         return std::make_shared<ScriptMasks>(scripts);
     }
@@ -130,6 +132,16 @@ TEST_F(RecheckOfKeys, ProbesOnlyThePoliciesWhoseTablesChanged) {
     space.execute("UPDATE keys SET k=7.0");
     change("ALTER TABLE badges ADD COLUMN since");
     EXPECT_EQ(policy()["broken"], true) << "it shows the changed table";
+}
+
+TEST_F(Recheck, APolicyThatIsRetiredMeanwhileLeavesNoTasks) {
+    space.activate("chat", "chat", R"({"tables": {"salaries": "hide"}})");
+    space.activate("sales", "Sales", R"({"tables": {"people": {"columns": {"id": "allow"}}}})");
+    const auto retirement = space.ask_retirement("sales");
+    meanwhile = [&] { policy_decide(space, retirement); };
+    change("ALTER TABLE people ADD COLUMN bonus INTEGER");
+    EXPECT_FALSE(meanwhile);
+    EXPECT_THAT(tasks(), testing::IsEmpty());
 }
 
 TEST_F(Recheck, AProbeThatTheServersStopEndsClosesNoPolicy) {

@@ -6,6 +6,7 @@
 
 #include "catalog/visible.h"
 #include "db/sql.h"
+#include "seal/closed_tables.h"
 #include "seal/seal_guard.h"
 
 namespace tavro {
@@ -44,6 +45,9 @@ void check_handover(db::Connection& db, const Sight& sight, const std::string& t
 
 void set_table_owner(db::Connection& db, const Sight& sight, const std::string& table,
                      const std::optional<std::string>& owner, Seal seal) {
+    // The drop would refuse the new owner's table, after a copy that may take minutes.
+    if (closed_tables(db).contains(table))
+        throw Error(fmt::format("'{}' is being dropped, and gets no other owner", table));
     const auto before = table_ownership(db, table).value();
     const bool sealed = seal != Seal::none;
     if (before.owner.has_value() != owner.has_value() || before.sealed != sealed) check_handover(db, sight, table);

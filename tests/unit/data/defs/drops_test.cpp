@@ -5,6 +5,7 @@
 
 #include "catalog/tables.h"
 #include "guard/agent_write.h"
+#include "imports/recipes.h"
 #include "support/full_disk.h"
 #include "support/space.h"
 
@@ -43,6 +44,10 @@ TEST_F(TableDrops, TheCopyHoldsAllThatIsLostWhileOthersWriteElsewhere) {
                   table_define({space, full_person()}, {.name = "orders", .columns = {{"more", "text"}}});
               }),
               "refused (table_define): 'orders' is being dropped, as soon as a copy of the space is made");
+    EXPECT_EQ(error_of([&] {
+                  import_recipe_save({space, full_person()}, "codes", {{"table", "orders"}, {"key_columns", {"code"}}});
+              }),
+              "'orders' is being dropped, and gets no other owner");
     const auto file = space.folder.path() / "backups" / "default" / drop.copy("before-drop-orders");
     EXPECT_EQ(write("people"), "");
     EXPECT_EQ(error_of([&] { table_drop({space, full_person()}, "orders"); }), "'orders' is being dropped already");

@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "base/text.h"
 #include "db/limits.h"
 #include "guard/authorizers.h"
@@ -62,7 +64,7 @@ Json guarded_write(db::Connection& db, const AgentWriter& writer, const std::fun
     } catch (const db::Error& error) {
         const Asker asker{sight, sight.bound_by_policy() ? writer.sql : std::nullopt};
         const auto text = sql_error_reword(db, error, reasons, asker);
-        if (is_unfinished(error)) throw Unfinished(text);
+        if (is_unfinished(error) || std::ranges::any_of(reasons, &Refusal::passes)) throw Unfinished(text);
         throw Error(text);
     }
 }

@@ -47,8 +47,8 @@ class ReadRules {
 
     const Person& person() const { return person_; }
 
-    int deny(std::string reason, std::string object = {}) const {
-        reasons_.push_back({std::move(reason), std::move(object)});
+    int deny(std::string reason, std::string object = {}, bool passes = false) const {
+        reasons_.push_back({std::move(reason), std::move(object), passes});
         return SQLITE_DENY;
     }
 
@@ -216,7 +216,7 @@ class WriteRules {
     bool sealed(std::string_view table, std::string_view verb) const {
         if (visible_ && !find_table(*visible_, table)) return false;
         auto refusal = seals_.refusal(table, verb);
-        if (refusal) read_.deny(std::move(*refusal));
+        if (refusal) read_.deny(std::move(*refusal), {}, /*passes=*/seals_.sealed.find(table)->second.is_dropped);
         return refusal.has_value();
     }
 
@@ -245,9 +245,9 @@ bool names_only_asked(std::string_view name, std::string_view asked) {
 
 std::string refusal_text(const Refusals& reasons, std::optional<std::string_view> asked) {
     std::vector<std::string> texts;
-    for (const auto& [text, object] : reasons) {
-        const bool told = !asked || names_only_asked(object, *asked);
-        texts.emplace_back(told ? text : kHiddenInView);
+    for (const auto& reason : reasons) {
+        const bool told = !asked || names_only_asked(reason.object, *asked);
+        texts.emplace_back(told ? reason.text : kHiddenInView);
     }
     texts.erase(std::ranges::unique(texts).begin(), texts.end());
     return join(texts, "; ");

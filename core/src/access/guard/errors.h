@@ -17,7 +17,8 @@ struct Asker {
     std::optional<std::string_view> sql = {};
 };
 
-// A statement that did not finish (see is_unfinished), in the words for its caller.
+// A statement that did not finish (see is_unfinished), or was refused while its table is being dropped, in the words
+// for its caller. What it was to write is not at fault.
 class Unfinished : public Error {
   public:
     using Error::Error;

@@ -20,6 +20,7 @@ inline constexpr std::string_view kExportFunction = "sqlcipher_export";
 struct Refusal {
     std::string text;
     std::string object = {};
+    bool passes = false;  // the same statement may be allowed a little later
 };
 // In the order in which they happened. An authorizer adds to the list of whoever explains a failed statement, which
 // must outlive it.

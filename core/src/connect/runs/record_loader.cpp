@@ -137,7 +137,8 @@ void RecordLoader::write_chunk(std::span<const Json> rows) {
     } catch (const RunIsOver&) {
         throw;
     } catch (const Error& error) {
-        // A full disk is no fault of the records: the run fails, and the next one reads them again.
+        // A full disk or the drop of the table is no fault of the records: the run fails, and the next one reads them
+        // again.
         if (is_unfinished(error)) throw;
         if (rows.size() == 1) {
             const std::lock_guard lock(mutex_);

@@ -1,6 +1,7 @@
 #include "runs/stream_run.h"
 
 #include "connectors/connection_changes.h"
+#include "defs/drops.h"
 #include "guard/read.h"
 #include "provider/providers.h"
 #include "support/eventually.h"
@@ -349,6 +350,23 @@ TEST_F(StreamRuns, ARunWritesNothingIntoATableThatWasMadeAnewMeanwhile) {
 
     EXPECT_THAT(json_text(call("job_status", job)), HasSubstr("'crm' was detached while this run went on"));
     EXPECT_EQ(rows("SELECT id FROM items"), "");
+}
+
+struct RunsBesideADrop : StreamRuns, testing::WithParamInterface<bool> {};
+INSTANTIATE_TEST_SUITE_P(OfAPlainOrASealedTable, RunsBesideADrop, testing::Bool());
+
+TEST_P(RunsBesideADrop, KeepTheirRecordsForTheNextRun) {
+    if (GetParam())
+        call("table_define", json(R"({"name":"items","primary_key":["id"],
+            "columns":[{"name":"id"},{"name":"name"},{"name":"size","type":"integer"}]})"));
+    prepare("if (ctx.state.get() === 'a') return; ctx.emit([{id: 'a'}]); ctx.state.set('a')");
+    {
+        TableDrop drop(store, "bo@example.com");
+        drop.close([](db::Connection&) { return Texts{"items"}; });
+        EXPECT_THAT(refusal(), HasSubstr("'items' is being dropped"));
+    }
+    EXPECT_EQ(run()["status"], "ok");
+    EXPECT_EQ(rows("SELECT id FROM items"), "a") << "the drop was given up";
 }
 
 TEST_F(StreamRuns, TheNextAccountOfAConnectionInheritsNoProgress) {

@@ -131,7 +131,7 @@ TEST(Account, LeavesTheAddressToThePersonWhereNoBrowserOpens) {
     EXPECT_EQ(answer.value("open_in_browser", address), address);
     open(address);
     ASSERT_TRUE(eventually([&] { return link_status(server)["signed_in"] == true; }));
-    EXPECT_FALSE(link_status(server).contains("open_in_browser"));
+    EXPECT_TRUE(eventually([&] { return !link_status(server).contains("open_in_browser"); }));
 
     post(server, "/local/vault", {{"op", "put"}, {"slug", "main"}, {"share", kShare}});
     Child unlock({.arguments = {built_file("tavro-core"), "vault-unlock", "main"},

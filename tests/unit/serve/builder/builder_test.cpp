@@ -353,7 +353,8 @@ TEST_F(Builder, AllowsEachOpInItsPhases) {
               "`run` is not available now: a dry run needs the access that the person types (the task is 'entity')"},
              {R"({"op":"call"})", "`call` is not available now"},
              {R"({"op":"site_try"})", "`site_try` is not available now"},
-             {R"({"op":"define","spec":{"auth":{"kind":"mcp_oauth"}}})", "auth.kind mcp_oauth is made when a person signs in"},
+             {R"({"op":"define","spec":{"auth":{"kind":"mcp_oauth"}}})",
+              "auth.kind mcp_oauth is made when a person signs in"},
              {R"({"op":"define","spec":{"auth":{"kind":"bearer"}}})", "the spec needs `auth_check: {path, query?"},
          })
         EXPECT_THAT(text_or_empty(act(*parse_json(action))), StartsWith(refusal)) << action;

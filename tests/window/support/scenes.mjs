@@ -21,8 +21,8 @@ const GATES = {
     "sign-in": { state: { account: SIGNED_OUT }, shows: "No password", online: true },
     "sign-in-waiting": { state: { account: { ...SIGNED_OUT, pending: true } }, shows: "Signing in…" },
     "sign-in-without-browser": {
-        state: { account: { ...SIGNED_OUT, pending: true, open_in_browser: `https://a.example/?state=${UNBROKEN.repeat(3)}` } },
-        shows: "https://a.example/?state=",
+        state: { account: { ...SIGNED_OUT, pending: true, open_in_browser: "https://a.example/sign-in" } },
+        shows: "Copy address",
     },
     "sign-in-failed": {
         state: { account: null, engine: { available: true, detail: "the core stopped: cannot read the keychain" } },

@@ -10,9 +10,10 @@ extern "C" const char* __tsan_default_options() { return "halt_on_error=1 log_pa
 
 // The sanitizer cannot see the atomic operations of libraries that were built without it: the count of an exception's
 // owners, the guard of the logger's first use, and GLib's locks, which also order the work that is posted to the main
-// thread.
+// thread. Nor does it know the lock within an atomic shared pointer of GCC 12 for one.
 extern "C" const char* __tsan_default_suppressions() {
     return "race:std::__exception_ptr::exception_ptr::_M_release\n"
+           "race:std::_Sp_atomic\n"
            "race:spdlog::details::registry::registry\n"
            "race:libglib-2.0.so\n"
            "race:libgobject-2.0.so\n"

@@ -38,8 +38,10 @@ TEST(Journal, IsFoldedWhileReadsOverlap) {
     Space space;
     space.execute("CREATE TABLE t(a); INSERT INTO t VALUES(1)");
     const OverlappingReads reads(space.store);
-    for (int i = 0; i < 9; ++i) space.execute("INSERT INTO t VALUES(randomblob(9000000))");
     const auto journal = space.store.file().string() + "-wal";
+    // In a moment without a read SQLite begins the journal anew.
+    for (int i = 0; i < 90 && fs::file_size(journal) <= 64u << 20; ++i)
+        space.execute("INSERT INTO t VALUES(randomblob(9000000))");
     ASSERT_GT(fs::file_size(journal), 64u << 20);
     for (int tries = 0; tries < 20 && fs::file_size(journal) > 0; ++tries) space.store.fold_journal();
     EXPECT_EQ(fs::file_size(journal), 0u);

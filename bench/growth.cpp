@@ -8,11 +8,7 @@ namespace {
 
 void put_policy_in_force(Store& store) {
     const Json rule = {{"rows", "id > 0"}, {"columns", {{"id", "allow"}, {"c1", {{"mask", "initial"}}}}}};
-    with_writer(store, "bench", [&](db::Connection& db) {
-        db.run("INSERT INTO _tavro_policies(name,kind,principal,active_version) VALUES('bench','team','Bench',1)");
-        db.run("INSERT INTO _tavro_policy_versions(name,version,text,spec,status) VALUES('bench',1,'',?,'active')",
-               json_text({{"tables", {{"items", rule}}}}));
-    });
+    test::Workspace(store).policy("bench", "team", "Bench", json_text({{"tables", {{"items", rule}}}}));
 }
 
 void measure_many_rows() {

@@ -28,12 +28,9 @@ void put_policy_in_force(Store& store) {
                        {"columns", {{"id", "allow"}, {"a", "allow"}, {"b", {{"mask", "initial"}}}}}};
     Json tables;
     for (int i = 0; i < 20; ++i) tables[fmt::format("p{}", i)] = rule;
-    with_writer(store, "bench", [&](db::Connection& db) {
-        db.run("INSERT INTO _tavro_team_members VALUES('Bench',?)", kLocalOwner);
-        db.run("INSERT INTO _tavro_policies(name,kind,principal,active_version) VALUES('bench','team','Bench',1)");
-        db.run("INSERT INTO _tavro_policy_versions(name,version,text,spec,status) VALUES('bench',1,'',?,'active')",
-               json_text({{"tables", tables}}));
-    });
+    const test::Workspace space(store);
+    space.join_team("Bench", kLocalOwner);
+    space.policy("bench", "team", "Bench", json_text({{"tables", tables}}));
 }
 
 }  // namespace

@@ -9,8 +9,6 @@ namespace tavro::bench {
 
 namespace {
 
-constexpr int kOrders = 150'000;
-
 struct Filled {
     std::string_view name, columns, rows;
     // What the policy shows of it.
@@ -91,17 +89,14 @@ void fill(db::Connection& db) {
 
 void put_policy_in_force(Store& store) {
     Json tables;
-    with_writer(store, "bench", [&](db::Connection& db) {
-        for (const auto& table : kTables) {
-            Json columns;
-            for (const auto& column : sql::table_columns(db, table.name)) columns[column.name] = "allow";
-            tables[std::string(table.name)] = {{"rows", table.visible}, {"columns", columns}};
-        }
-        db.run("INSERT INTO _tavro_team_members VALUES('Bench',?)", kLocalOwner);
-        db.run("INSERT INTO _tavro_policies(name,kind,principal,active_version) VALUES('bench','team','Bench',1)");
-        db.run("INSERT INTO _tavro_policy_versions(name,version,text,spec,status) VALUES('bench',1,'',?,'active')",
-               json_text({{"tables", tables}}));
-    });
+    for (const auto& table : kTables) {
+        Json columns;
+        for (const auto& column : sql::table_columns(*store_reader(store), table.name)) columns[column.name] = "allow";
+        tables[std::string(table.name)] = {{"rows", table.visible}, {"columns", columns}};
+    }
+    const test::Workspace space(store);
+    space.join_team("Bench", kLocalOwner);
+    space.policy("bench", "team", "Bench", json_text({{"tables", tables}}));
 }
 
 void measure_queries(std::string_view who, const std::function<void(std::string_view)>& ask) {

@@ -33,16 +33,16 @@ struct Stage {
         columns.push_back(std::move(column));
         expressions.push_back(std::move(expression));
     }
-    std::string select(std::string_view from, const std::string& filter = "") const {
-        const bool shows_every_row = filter.empty() || filter == "1";
-        bool computes = false;
+    // Where nothing is hidden or masked there is nothing to tell of, and no barrier is needed.
+    std::string select(std::string_view from, const std::string& filter = "1") const {
+        bool needs_barrier = filter != "1";
         std::string items;
         for (std::size_t i = 0; i < columns.size(); ++i) {
             items += fmt::format("{}{} AS {}", i ? ", " : "", expressions[i], sql::ident(columns[i].name));
-            computes = computes || !(columns[i].plain || expressions[i] == kWithheld);
+            needs_barrier = needs_barrier || !(columns[i].plain || expressions[i] == kWithheld);
         }
-        return fmt::format("SELECT {} FROM {} AS t{}{}{}", items, from, shows_every_row ? "" : " WHERE ",
-                           shows_every_row ? "" : filter, shows_every_row && !computes ? "" : kBarrier);
+        return fmt::format("SELECT {} FROM {} AS t{}{}", items, from, filter == "1" ? "" : " WHERE " + filter,
+                           needs_barrier ? kBarrier : "");
     }
 };
 
@@ -98,8 +98,9 @@ struct TeamColumn {
 };
 
 std::string any_filter(const std::vector<TeamRule>& rules) {
+    const bool shows_every_row = std::ranges::any_of(rules, [](const TeamRule& rule) { return rule.filter == "1"; });
+    if (rules.empty() || shows_every_row) return "1";
     if (rules.size() == 1) return rules.front().filter;
-    if (std::ranges::any_of(rules, [](const TeamRule& rule) { return rule.filter == "1"; })) return "1";
     std::vector<std::string> filters;
     for (const auto& rule : rules) filters.push_back('(' + rule.filter + ')');
     return join(filters, " OR ");
@@ -203,7 +204,7 @@ class ViewBuilder {
         // The stages are views and not common table expressions, because only in a view does SQLite skip the columns,
         // and so the masks, that a statement does not use.
         auto filter = any_filter(rules);
-        if (condition != "1") filter = fmt::format("({}) AND ({})", condition, filter.empty() ? "1" : filter);
+        if (condition != "1") filter = fmt::format("({}) AND ({})", condition, filter);
         auto last = add_view(1, table, (rule ? granted : shown).select("main." + sql::ident(table), filter));
         if (rule) last = add_view(2, table, shown.select(last));
         result_.views.push_back({table, table, "SELECT * FROM " + last});

@@ -37,7 +37,6 @@ constexpr std::string_view kWouldRemove =
 constexpr std::string_view kReattach =
     "`connector_define` again with the same connector and stream: a kept archive becomes writable again, a purged "
     "table is recreated empty (run the stream, then `view_refresh` the masters)";
-
 constexpr std::string_view kRemoved = "the connector is gone: `connector_define` makes it anew";
 
 // Each kind of definition with the name of its list in the answer.

@@ -7,7 +7,7 @@
 #include "base/json_view.h"
 #include "base/text.h"
 #include "base/time.h"
-#include "connectors/package_summary.h"
+#include "definitions/package_summary.h"
 #include "link/result_page.h"
 #include "package/registry.h"
 

@@ -21,7 +21,7 @@ void install_small_model(Store& store) {
     std::filesystem::create_directories(folder);
     for (const char* name : kFiles) std::filesystem::copy_file(small_model_folder() / name, folder / name);
     with_writer(store, "system", [](db::Connection& db) {
-        store_extension_state_save(db, {.id = "semantic_search", .state = kInstalled, .version = "test"});
+        save_extension_state(db, {.id = "semantic_search", .state = kInstalled, .version = "test"});
     });
 }
 

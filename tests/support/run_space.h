@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "connectors/secrets.h"
+#include "connections/secrets.h"
 #include "support/connector_spec.h"
 #include "support/peer.h"
 #include "support/server_state.h"

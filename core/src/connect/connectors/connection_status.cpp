@@ -3,12 +3,12 @@
 #include <fmt/format.h>
 
 #include "base/json.h"
-#include "connectors/addresses.h"
-#include "connectors/connections.h"
-#include "connectors/schedules.h"
-#include "connectors/secrets.h"
-#include "connectors/sessions.h"
+#include "connections/connections.h"
+#include "connections/schedules.h"
+#include "connections/secrets.h"
+#include "definitions/addresses.h"
 #include "hub/browser_hub.h"
+#include "sign_in/sessions.h"
 
 namespace tavro {
 

@@ -5,8 +5,8 @@
 #include <string_view>
 
 #include "base/json.h"
-#include "connectors/secrets.h"
-#include "connectors/token_cache.h"
+#include "connections/secrets.h"
+#include "connections/token_cache.h"
 #include "policy/caller.h"
 
 // What agents and people are told about the connections of connectors. No answer holds the value of a secret.

@@ -5,17 +5,17 @@
 #include <algorithm>
 #include <set>
 
-#include "connectors/connection_changes.h"
-#include "connectors/live_connectors.h"
+#include "connections/connection_changes.h"
+#include "connections/secrets.h"
 #include "connectors/owned_tables.h"
-#include "connectors/secrets.h"
-#include "connectors/whole_sight.h"
 #include "db/connection.h"
 #include "db/sql.h"
+#include "definitions/whole_sight.h"
 #include "defs/drops.h"
 #include "defs/views.h"
 #include "defs/visible_definitions.h"
 #include "guard/row_count.h"
+#include "sign_in/live_connectors.h"
 #include "store/backups.h"
 #include "store/purged_tables.h"
 
@@ -246,7 +246,7 @@ Json connector_detach(LiveConnectors& live, const Caller& caller, const DetachRe
         lock.unlock();
     }
     live.tokens.forget_connector(caller.store.workspace(), connector.name);
-    store_audit(caller.store, caller.person.email, "connector_detach", request.mode, connector.name);
+    record_audit(caller.store, caller.person.email, "connector_detach", request.mode, connector.name);
     answer["backup"] = backup ? Json(*backup) : Json();
     answer["history_kept"] = true;
     answer["now_source_missing"] = purge ? source_missing_list(caller.store, known) : Json::array();

@@ -1,7 +1,7 @@
 #include "connectors/imported.h"
 
 #include "catalog/stream_tables.h"
-#include "connectors/schedules.h"
+#include "connections/schedules.h"
 #include "connectors/versions.h"
 #include "outbox/resolutions.h"
 #include "transfer/contents.h"
@@ -18,7 +18,7 @@ void forget_earlier_table(db::Connection& db, const std::string& table) {
     const auto stream = stream_for_table(db, table);
     if (!stream) return;
     forget_stream_progress(db, *stream);
-    store_stream_schedules_reset(db, stream->connector, load_connector(db, stream->connector).spec);
+    reset_stream_schedules(db, stream->connector, load_connector(db, stream->connector).spec);
 }
 
 // The pseudonyms of the rows come from the secret of the workspace that they left. A run that went on from there would
@@ -43,10 +43,10 @@ Json import_transfer_with_connectors(LiveConnectors& live, Store& store, const T
     const auto store_connector = [&](db::Connection& db, const ImportedConnector& given) {
         if (!is_connector_name(given.name)) refuse_imported_name(given.name);
         Connector connector{given.name, given.version, parse_json(given.spec).value_or(nullptr), given.description};
-        if (store_imported_version(db, std::move(connector)).secrets_forgotten) without_secrets.push_back(given.name);
+        if (save_imported_version(db, std::move(connector)).secrets_forgotten) without_secrets.push_back(given.name);
     };
     const auto lock = live.lock_definitions(store.workspace());
-    Json answer = store_import_transfer(store, file, overwrite, {forget_earlier_table, store_connector, settle_table});
+    Json answer = import_transfer_file(store, file, overwrite, {forget_earlier_table, store_connector, settle_table});
     for (const auto& name : without_secrets) live.tokens.forget_connector(store.workspace(), name);
     return answer;
 }

@@ -1,11 +1,11 @@
 #pragma once
 
-#include "connectors/live_connectors.h"
+#include "sign_in/live_connectors.h"
 #include "transfer/import.h"
 
 namespace tavro {
 
-// store_import_transfer with all that connectors need of it. An imported connector counts as a change of the one with
+// import_transfer_file with all that connectors need of it. An imported connector counts as a change of the one with
 // its name, so it inherits no schedule, and neither an approval nor a secret that was given for something else.
 Json import_transfer_with_connectors(LiveConnectors& live, Store& store, const TransferFile& file, bool overwrite);
 

@@ -6,8 +6,8 @@
 #include "catalog/history.h"
 #include "catalog/ownership.h"
 #include "catalog/stream_tables.h"
-#include "connectors/whole_sight.h"
 #include "db/sql.h"
+#include "definitions/whole_sight.h"
 #include "defs/visible_definitions.h"
 
 namespace tavro {
@@ -74,7 +74,7 @@ void key_by_source_id(db::Connection& db, const StreamShape& stream) {
     index("INDEX", "_mrun", "_connection,_import_id");
 }
 
-Json store_legacy_table_seal(db::Connection& db, const Sight& sight, const StreamShape& stream) {
+Json seal_legacy_table(db::Connection& db, const Sight& sight, const StreamShape& stream) {
     const auto& table = stream.target_table;
     const auto added = stream_table_extend(db, stream);
     drop_history_triggers(db, table);
@@ -111,9 +111,9 @@ Json table_seal(const Caller& caller, const std::string& table) {
                     {"owner", found->owner ? Json(*found->owner) : Json()}};
         }
         changed = true;
-        return store_legacy_table_seal(db, sight, stream_to_seal_to(db, sight, table, *found));
+        return seal_legacy_table(db, sight, stream_to_seal_to(db, sight, table, *found));
     });
-    if (changed) store_audit(caller.store, caller.person.email, "table_seal", "ok", table);
+    if (changed) record_audit(caller.store, caller.person.email, "table_seal", "ok", table);
     return answer;
 }
 

@@ -1,10 +1,10 @@
 #include "connectors/listings.h"
 
 #include "base/json_view.h"
-#include "connectors/addresses.h"
-#include "connectors/connections.h"
-#include "connectors/package_summary.h"
-#include "connectors/whole_sight.h"
+#include "connections/connections.h"
+#include "definitions/addresses.h"
+#include "definitions/package_summary.h"
+#include "definitions/whole_sight.h"
 
 namespace tavro {
 

@@ -7,7 +7,7 @@
 
 #include "base/text.h"
 #include "catalog/ownership.h"
-#include "connectors/connector.h"
+#include "definitions/connector.h"
 #include "outbox/resolutions.h"
 #include "outbox/rows.h"
 #include "seal/seal_guard.h"
@@ -128,8 +128,8 @@ void check_one_owner_per_table(db::Connection& db, std::span<const StreamShape> 
     }
 }
 
-Json store_connector_tables_ensure(db::Connection& db, const Sight& sight, std::span<const StreamShape> streams,
-                                   const std::stop_token& stop) {
+Json ensure_connector_tables(db::Connection& db, const Sight& sight, std::span<const StreamShape> streams,
+                             const std::stop_token& stop) {
     Json tables = Json::array();
     const auto stored = streams.empty() ? std::nullopt : find_connector(db, streams.front().connector);
     const auto before = stored ? stream_shapes(stored->name, stored->spec) : std::vector<StreamShape>();

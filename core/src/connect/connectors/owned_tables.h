@@ -17,8 +17,8 @@ void check_one_owner_per_table(db::Connection& db, std::span<const StreamShape> 
 
 // Gives each stream its table: a new sealed one, its own with the columns that it lacks, its archive, or a plain table
 // without an owner. Answers [{stream, table, owner, action}]. Refuses between two tables once the server stops.
-Json store_connector_tables_ensure(db::Connection& db, const Sight& sight, std::span<const StreamShape> streams,
-                                   const std::stop_token& stop);
+Json ensure_connector_tables(db::Connection& db, const Sight& sight, std::span<const StreamShape> streams,
+                             const std::stop_token& stop);
 
 // Releases the tables of the streams that are gone or fill another table now. Answers [{table, was, now}].
 Json release_dropped_streams(db::Connection& db, const Sight& sight, std::span<const StreamShape> before,

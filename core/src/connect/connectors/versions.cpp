@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
-#include "connectors/connection_changes.h"
+#include "connections/connection_changes.h"
+#include "connections/schedules.h"
+#include "connections/secret_binding.h"
+#include "connections/secrets.h"
 #include "connectors/owned_tables.h"
-#include "connectors/schedules.h"
-#include "connectors/secret_binding.h"
-#include "connectors/secrets.h"
 #include "outbox/bindings.h"
 
 namespace tavro {
@@ -63,21 +63,21 @@ StoredVersion replace_version(db::Connection& db, const Sight& sight, Connector 
     if (moved) forget_connector_secrets(db, name);
     if (before && member(before->spec, "auth") != member(connector.spec, "auth")) sign_in_redefined(db, name);
     save(db, sight.person(), connector);
-    auto paused = store_stream_schedules_reset(db, name, connector.spec);
-    store_writeback_handlers_sync(db, name, connector.spec);
+    auto paused = reset_stream_schedules(db, name, connector.spec);
+    sync_writeback_bindings(db, name, connector.spec);
     return {std::move(connector), std::move(tables), std::move(released), std::move(paused), moved};
 }
 
 }  // namespace
 
-StoredVersion store_connector_version(db::Connection& db, const Sight& sight, std::string_view name, Json spec,
-                                      std::string_view description, const std::stop_token& stop) {
-    auto tables = store_connector_tables_ensure(db, sight, stream_shapes(name, spec), stop);
+StoredVersion save_connector_version(db::Connection& db, const Sight& sight, std::string_view name, Json spec,
+                                     std::string_view description, const std::stop_token& stop) {
+    auto tables = ensure_connector_tables(db, sight, stream_shapes(name, spec), stop);
     Connector connector{std::string(name), next_version(db, name), std::move(spec), std::string(description)};
     return replace_version(db, sight, std::move(connector), std::move(tables));
 }
 
-StoredVersion store_imported_version(db::Connection& db, Connector connector) {
+StoredVersion save_imported_version(db::Connection& db, Connector connector) {
     const Person importer = {.email = std::string(kImporter), .rights = {"destructive"}};
     connector.version = std::max(connector.version, next_version(db, connector.name));
     return replace_version(db, Sight::without_policy(importer), std::move(connector), Json::array());

@@ -3,8 +3,8 @@
 #include <stop_token>
 #include <string_view>
 
-#include "connectors/connector.h"
 #include "db/connection.h"
+#include "definitions/connector.h"
 #include "policy/author.h"
 #include "policy/sight.h"
 
@@ -12,7 +12,7 @@ namespace tavro {
 
 struct StoredVersion {
     Connector connector;
-    Json tables;                                // the answer of store_connector_tables_ensure
+    Json tables;                                // the answer of ensure_connector_tables
     Json tables_released;                       // the answer of release_dropped_streams
     std::vector<std::string> schedules_paused;  // the streams whose schedule was on
     bool secrets_forgotten;
@@ -22,12 +22,12 @@ struct StoredVersion {
 // the version before, all in the caller's transaction. The definition has passed validate_connector_spec and
 // check_one_owner_per_table. The caller holds the workspace's definition lock, and drops the connector's cached tokens
 // when its secrets were forgotten.
-StoredVersion store_connector_version(db::Connection& db, const Sight& sight, std::string_view name, Json spec,
-                                      std::string_view description, const std::stop_token& stop);
+StoredVersion save_connector_version(db::Connection& db, const Sight& sight, std::string_view name, Json spec,
+                                     std::string_view description, const std::stop_token& stop);
 
 // The same for a connector that came from another workspace together with its tables. No table is made or re-attached,
 // so a detached connector stays so. It keeps its version unless this workspace has had that one or a higher.
-StoredVersion store_imported_version(db::Connection& db, Connector connector);
+StoredVersion save_imported_version(db::Connection& db, Connector connector);
 
 // Who saved the version that the connector is in.
 Author author_of(db::Connection& db, const Connector& connector);

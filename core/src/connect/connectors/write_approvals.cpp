@@ -1,6 +1,6 @@
 #include "connectors/write_approvals.h"
 
-#include "connectors/connector.h"
+#include "definitions/connector.h"
 #include "outbox/bindings.h"
 
 namespace tavro {
@@ -55,7 +55,7 @@ void renew_approvals_of(db::Connection& db, const std::string& connector, const 
             "dry_hash=iif(dry_hash=hash, ?1, dry_hash) WHERE connector=?2 AND stream=?3",
             hash, connector, binding.stream);
     }
-    if (changed) store_writeback_handlers_sync(db, connector, spec);
+    if (changed) sync_writeback_bindings(db, connector, spec);
 }
 
 }  // namespace

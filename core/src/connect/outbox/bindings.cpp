@@ -32,7 +32,7 @@ std::string write_handler_hash(const Json& spec, const Json& stream) {
     return hex(sha256(json_text(approved)));
 }
 
-void store_writeback_handlers_sync(db::Connection& db, std::string_view connector, const Json& spec) {
+void sync_writeback_bindings(db::Connection& db, std::string_view connector, const Json& spec) {
     Json bound = Json::array();
     for (const auto& stream : JsonView(spec).list("streams")) {
         if (!member(stream, "write").is_object()) continue;
@@ -49,8 +49,8 @@ WHERE hash IS NOT excluded.hash)sql",
            connector, bound);
 }
 
-void store_writeback_dry_run(db::Connection& db, const BindingKey& key, std::string_view hash, bool clean,
-                             const Json& report, std::string_view person) {
+void record_writeback_dry_run(db::Connection& db, const BindingKey& key, std::string_view hash, bool clean,
+                              const Json& report, std::string_view person) {
     const auto recorded = db.run(
         "UPDATE _tavro_writeback SET dry_hash=?, dry_at=datetime('now'), dry_report=? "
         "WHERE connector=? AND stream=? AND hash=?",
@@ -72,8 +72,8 @@ bool writeback_is_enabled(db::Connection& db, const BindingKey& key) {
                key.connector, key.stream) != 0;
 }
 
-void store_writeback_enable(db::Connection& db, const BindingKey& key, std::string_view person,
-                            const std::optional<std::string>& read_hash) {
+void enable_writeback(db::Connection& db, const BindingKey& key, std::string_view person,
+                      const std::optional<std::string>& read_hash) {
     require_binding(db, key);
     const auto enabled = db.run(
         "UPDATE _tavro_writeback SET state='on', approved_hash=hash, enabled_by=?, enabled_at=datetime('now'), "
@@ -86,7 +86,7 @@ void store_writeback_enable(db::Connection& db, const BindingKey& key, std::stri
                     key.text()));
 }
 
-void store_writeback_pause(db::Connection& db, const BindingKey& key) {
+void pause_writeback(db::Connection& db, const BindingKey& key) {
     require_binding(db, key);
     db.run(
         "UPDATE _tavro_writeback SET state='off', enabled_by=NULL, reason='paused by a person' "

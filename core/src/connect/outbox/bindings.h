@@ -20,7 +20,7 @@ std::string write_handler_hash(const Json& spec, const Json& stream);
 
 // Gives each stream with write handlers its binding, switches off those whose hash changed, and removes the others. It
 // belongs in the transaction that stores the definition: otherwise new code could run under an old approval.
-void store_writeback_handlers_sync(db::Connection& db, std::string_view connector, const Json& spec);
+void sync_writeback_bindings(db::Connection& db, std::string_view connector, const Json& spec);
 
 struct BindingKey {
     std::string connector;
@@ -30,15 +30,15 @@ struct BindingKey {
 };
 
 // Refuses when the binding's hash is no longer the one that ran. A clean dry run is also the person's request.
-void store_writeback_dry_run(db::Connection& db, const BindingKey& key, std::string_view hash, bool clean,
-                             const Json& report, std::string_view person);
+void record_writeback_dry_run(db::Connection& db, const BindingKey& key, std::string_view hash, bool clean,
+                              const Json& report, std::string_view person);
 
 // Whether a person has approved the version that the binding has now.
 bool writeback_is_enabled(db::Connection& db, const BindingKey& key);
 
 // Refuses unless the current version had a clean dry run and, when the person names the hash they read, is that one.
-void store_writeback_enable(db::Connection& db, const BindingKey& key, std::string_view person,
-                            const std::optional<std::string>& read_hash);
-void store_writeback_pause(db::Connection& db, const BindingKey& key);
+void enable_writeback(db::Connection& db, const BindingKey& key, std::string_view person,
+                      const std::optional<std::string>& read_hash);
+void pause_writeback(db::Connection& db, const BindingKey& key);
 
 }  // namespace tavro

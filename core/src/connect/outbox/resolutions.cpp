@@ -79,7 +79,7 @@ std::string fate_of_row(const OutboxEntry& entry) {
 
 }  // namespace
 
-Json store_outbox_retry(db::Connection& db, std::int64_t id) {
+Json retry_entry(db::Connection& db, std::int64_t id) {
     const auto entry = existing_entry(db, id);
     if (entry.status != OutboxStatus::failed)
         refuse_status(entry, "only a failed entry is retried (a done one is never sent twice)");
@@ -95,7 +95,7 @@ Json store_outbox_retry(db::Connection& db, std::int64_t id) {
     return answer;
 }
 
-Json store_outbox_requeue(db::Connection& db, std::int64_t id, Requeue how) {
+Json requeue_entry(db::Connection& db, std::int64_t id, Requeue how) {
     auto entry = existing_entry(db, id);
     if (entry.status != OutboxStatus::failed) refuse_status(entry, "only a failed entry is retried");
     db::StatementCache sql(db);
@@ -109,7 +109,7 @@ Json store_outbox_requeue(db::Connection& db, std::int64_t id, Requeue how) {
     return queue_again(sql, entry);
 }
 
-Json store_outbox_cancel(db::Connection& db, std::int64_t id, std::string_view person) {
+Json cancel_entry(db::Connection& db, std::int64_t id, std::string_view person) {
     const auto entry = existing_entry(db, id);
     if (entry.status != OutboxStatus::queued && entry.status != OutboxStatus::failed)
         refuse_status(entry, "only a waiting or failed entry is cancelled");

@@ -12,18 +12,18 @@
 namespace tavro {
 
 // An agent's retry. It refuses a conflict, and the entry keeps its error text while it waits.
-Json store_outbox_retry(db::Connection& db, std::int64_t id);
+Json retry_entry(db::Connection& db, std::int64_t id);
 
 enum class Requeue {
     unchanged,
     keep_mine,  // the change is based on the provider's version of the conflict, and so will overwrite it
 };
 // A person's retry, also of a conflict.
-Json store_outbox_requeue(db::Connection& db, std::int64_t id, Requeue how);
+Json requeue_entry(db::Connection& db, std::int64_t id, Requeue how);
 
 // The row of a create is removed. That of an update gets its earlier values back, or the provider's version where a
 // conflict recorded one: the run that found the conflict may be the last to bring that version.
-Json store_outbox_cancel(db::Connection& db, std::int64_t id, std::string_view person);
+Json cancel_entry(db::Connection& db, std::int64_t id, std::string_view person);
 
 // Makes due what waits for a later try on one connection, or on all of the connector.
 void hasten_outbox_entries(db::Connection& db, std::string_view connector,

@@ -44,7 +44,7 @@ std::vector<OutboxLine> due_outbox_lines(Store& store) {
     return lines;
 }
 
-void store_outbox_requeue_stuck(Store& store, const OutboxLine& line) {
+void requeue_stuck_entries(Store& store, const OutboxLine& line) {
     const auto stuck = "SELECT id FROM _tavro_outbox WHERE " + kStuck + kOfLine;
     if (!store_reader(store)->find<std::int64_t>(stuck, line.connector, line.connection)) return;
     with_writer(store, kWritebackSender, [&](db::Connection& db) {
@@ -84,7 +84,7 @@ std::vector<OutboxTrouble> outbox_troubles(db::Connection& db) {
     return troubles;
 }
 
-std::optional<OutboxEntry> store_outbox_sending(Store& store, std::int64_t id) {
+std::optional<OutboxEntry> claim_entry(Store& store, std::int64_t id) {
     return with_synced_writer(store, kWritebackSender, [&](db::Connection& db) {
         const auto claimed = db.run(
             "UPDATE _tavro_outbox SET status='sending', attempts=attempts+1, sent_at=datetime('now') WHERE id=? AND " +
@@ -94,18 +94,18 @@ std::optional<OutboxEntry> store_outbox_sending(Store& store, std::int64_t id) {
     });
 }
 
-void store_outbox_payload(Store& store, const OutboxEntry& entry) {
+void save_entry_payload(Store& store, const OutboxEntry& entry) {
     with_synced_writer(store, kWritebackSender, [&](db::Connection& db) {
         db.run("UPDATE _tavro_outbox SET payload=? WHERE id=?", entry.payload.text(), entry.id);
     });
 }
 
-void store_outbox_done(Store& store, const OutboxEntry& entry, const std::string& provider_id, const Json& values) {
+void finish_entry(Store& store, const OutboxEntry& entry, const std::string& provider_id, const Json& values) {
     with_synced_writer(store, kWritebackSender,
                        [&](db::Connection& db) { complete_entry(db, entry, provider_id, values); });
 }
 
-void store_outbox_wait_for_person(Store& store, const OutboxEntry& sent, std::string_view what_to_do) {
+void leave_entry_to_person(Store& store, const OutboxEntry& sent, std::string_view what_to_do) {
     what_to_do = first_chars(what_to_do, kLongestError);
     with_writer(store, kWritebackSender, [&](db::Connection& db) {
         db.run("UPDATE _tavro_outbox SET status='queued' WHERE id=?", sent.id);
@@ -124,8 +124,7 @@ void store_outbox_wait_for_person(Store& store, const OutboxEntry& sent, std::st
     });
 }
 
-void store_outbox_retry_later(Store& store, const OutboxEntry& entry, std::string_view error,
-                              std::chrono::seconds delay) {
+void retry_entry_later(Store& store, const OutboxEntry& entry, std::string_view error, std::chrono::seconds delay) {
     error = first_chars(error, kLongestError);
     record_outcome(store, entry, [&](db::StatementCache& sql) {
         sql.run(
@@ -136,7 +135,7 @@ void store_outbox_retry_later(Store& store, const OutboxEntry& entry, std::strin
     });
 }
 
-void store_outbox_fail(Store& store, const OutboxEntry& entry, std::string_view error) {
+void record_entry_failure(Store& store, const OutboxEntry& entry, std::string_view error) {
     error = first_chars(error, kLongestError);
     record_outcome(store, entry, [&](db::StatementCache& sql) {
         sql.run("UPDATE _tavro_outbox SET status='failed', error=? WHERE id=?", error, entry.id);
@@ -144,7 +143,7 @@ void store_outbox_fail(Store& store, const OutboxEntry& entry, std::string_view 
     });
 }
 
-void store_outbox_conflict(Store& store, const OutboxEntry& entry, const Json& record) {
+void record_entry_conflict(Store& store, const OutboxEntry& entry, const Json& record) {
     record_outcome(store, entry, [&](db::StatementCache& sql) {
         note_version(sql, entry.table_name, entry.row);
         mark_conflict(sql, entry, record);

@@ -28,7 +28,7 @@ struct OutboxLine {
 std::vector<OutboxLine> due_outbox_lines(Store& store);
 
 // For a line of which nothing is being sent: queues the unrecorded sends again, and keeps their tries.
-void store_outbox_requeue_stuck(Store& store, const OutboxLine& line);
+void requeue_stuck_entries(Store& store, const OutboxLine& line);
 
 // The line's first 20 entries that are due. One that was put off stands behind those that waited meanwhile, so that a
 // record of which the provider always says "later" holds up no other.
@@ -43,23 +43,22 @@ struct OutboxTrouble {
 std::vector<OutboxTrouble> outbox_troubles(db::Connection& db);
 
 // Claims a queued entry and gives it as it is then: a change may have joined it. Absent when it is queued no longer.
-std::optional<OutboxEntry> store_outbox_sending(Store& store, std::int64_t id);
+std::optional<OutboxEntry> claim_entry(Store& store, std::int64_t id);
 
 // Stores the payload of an entry that is being sent.
-void store_outbox_payload(Store& store, const OutboxEntry& entry);
+void save_entry_payload(Store& store, const OutboxEntry& entry);
 
 // As `complete_entry`: all or nothing.
-void store_outbox_done(Store& store, const OutboxEntry& entry, const std::string& provider_id, const Json& values);
+void finish_entry(Store& store, const OutboxEntry& entry, const std::string& provider_id, const Json& values);
 
 // The connection of an entry that is being sent cannot be used before a person acts. This entry and all others that are
 // due for the connection tell what to do and wait, until `hasten_outbox_entries` or for an hour. The send does not
 // count.
-void store_outbox_wait_for_person(Store& store, const OutboxEntry& entry, std::string_view what_to_do);
+void leave_entry_to_person(Store& store, const OutboxEntry& entry, std::string_view what_to_do);
 
 // In these three the entry changes even when its row cannot, as after a purge of its table.
-void store_outbox_retry_later(Store& store, const OutboxEntry& entry, std::string_view error,
-                              std::chrono::seconds delay);
-void store_outbox_fail(Store& store, const OutboxEntry& entry, std::string_view error);
-void store_outbox_conflict(Store& store, const OutboxEntry& entry, const Json& record);
+void retry_entry_later(Store& store, const OutboxEntry& entry, std::string_view error, std::chrono::seconds delay);
+void record_entry_failure(Store& store, const OutboxEntry& entry, std::string_view error);
+void record_entry_conflict(Store& store, const OutboxEntry& entry, const Json& record);
 
 }  // namespace tavro

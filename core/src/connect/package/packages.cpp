@@ -5,10 +5,10 @@
 #include "base/error.h"
 #include "base/json_view.h"
 #include "base/text.h"
-#include "connectors/definitions.h"
-#include "connectors/package_summary.h"
-#include "connectors/validation.h"
-#include "connectors/whole_sight.h"
+#include "connectors/definition_changes.h"
+#include "definitions/package_summary.h"
+#include "definitions/validation.h"
+#include "definitions/whole_sight.h"
 #include "package/secret_scan.h"
 
 namespace tavro {
@@ -58,8 +58,8 @@ Json connector_publish_request(const ConnectorRegistry& registry, const Caller& 
     require_publishable(connector.spec);
 
     const auto filed = registry.post_draft(draft_of(connector));
-    store_audit(caller.store, caller.person.email, "connector_publish_request", "ok",
-                fmt::format("{} v{}", connector.name, connector.version));
+    record_audit(caller.store, caller.person.email, "connector_publish_request", "ok",
+                 fmt::format("{} v{}", connector.name, connector.version));
     Json answer = {{"connector", connector.name}, {"version", connector.version}};
     answer.update(members_of(filed, {"site", "draft", "approve_url", "expires_in_hours"}));
     answer["next"] =
@@ -80,7 +80,7 @@ Json connector_install(const ConnectorRegistry& registry, LiveConnectors& live, 
 
     const auto connector = name.empty() ? JsonView(spec).maybe_text("name").value_or(address.site) : std::string(name);
     auto answer = connector_define(live, caller, connector, spec, JsonView(spec).text("description"), registry.cancel);
-    store_audit(
+    record_audit(
         caller.store, caller.person.email, "connector_install", "ok",
         fmt::format("{}/{} v{} -> {}", address.site, address.author, json_text(origin.at("version")), connector));
     answer["installed_from"] = origin;

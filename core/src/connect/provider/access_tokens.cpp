@@ -7,7 +7,7 @@
 
 #include "base/text.h"
 #include "base/time.h"
-#include "connectors/connection_changes.h"
+#include "connections/connection_changes.h"
 #include "link/token_answer.h"
 #include "provider/requests.h"
 #include "provider/sign_in_refusals.h"
@@ -234,7 +234,7 @@ TokenAnswer code_grant(ProviderCallContext& context, const net::FormFields& fiel
         require_current(db, snapshot);
         connection_secrets_remove(db, snapshot.connector.name, snapshot.connection,
                                   {kRefreshToken, kAccessToken, kAccessEnd});
-        store_entered_secrets(db, snapshot.connector, snapshot.connection, tokens);
+        save_entered_secrets(db, snapshot.connector, snapshot.connection, tokens);
     });
     return answer;
 }

@@ -5,7 +5,7 @@
 #include "base/ascii.h"
 #include "base/crypto.h"
 #include "base/text.h"
-#include "connectors/sessions.h"
+#include "sign_in/sessions.h"
 
 namespace tavro {
 

@@ -10,7 +10,7 @@
 #include <string>
 #include <string_view>
 
-#include "connectors/connection_snapshot.h"
+#include "connections/connection_snapshot.h"
 #include "provider/providers.h"
 #include "provider/secret_mask.h"
 #include "store/store.h"

@@ -7,7 +7,7 @@
 
 #include "base/error.h"
 #include "base/text.h"
-#include "connectors/connector.h"
+#include "definitions/connector.h"
 #include "net/url.h"
 
 namespace tavro {

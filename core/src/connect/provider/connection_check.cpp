@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "connectors/connections.h"
+#include "connections/connections.h"
 #include "provider/mcp_calls.h"
 #include "provider/provider_call.h"
 
@@ -85,7 +85,7 @@ Outcome check_outcome(Providers& providers, Store& store, const ConnectionSnapsh
 Outcome recorded_check(Providers& providers, Store& store, const ConnectionSnapshot& snapshot, std::stop_token cancel) {
     if (!snapshot.exists) throw Error(no_connection_text(snapshot.connector.name, snapshot.connection));
     auto outcome = check_outcome(providers, store, snapshot, std::move(cancel));
-    if (outcome.ok) store_connection_check_record(store, snapshot, *outcome.ok, outcome.detail);
+    if (outcome.ok) record_connection_check(store, snapshot, *outcome.ok, outcome.detail);
     return outcome;
 }
 
@@ -108,7 +108,7 @@ Json connection_check(Providers& providers, Store& store, const ConnectionSnapsh
 
 Json connection_save(Providers& providers, Store& store, std::string_view connector, const ConnectionForm& form,
                      std::string_view actor, std::stop_token cancel) {
-    Json answer = store_connection_save(providers.connectors.tokens, store, connector, form, actor);
+    Json answer = save_connection(providers.connectors.tokens, store, connector, form, actor);
     Json check;
     if (!form.values.empty()) {
         const auto snapshot = read_connection(store, connector, JsonView(answer).text("connection"));

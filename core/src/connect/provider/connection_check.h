@@ -3,7 +3,7 @@
 #include <stop_token>
 #include <string_view>
 
-#include "connectors/connection_changes.h"
+#include "connections/connection_changes.h"
 #include "provider/providers.h"
 
 namespace tavro {
@@ -17,7 +17,7 @@ Json connection_check(Providers& providers, Store& store, const ConnectionSnapsh
 bool connection_is_refused(Providers& providers, Store& store, const ConnectionSnapshot& snapshot,
                            std::stop_token cancel);
 
-// `store_connection_save`, and under `check` the check of the connection when secrets were given.
+// `save_connection`, and under `check` the check of the connection when secrets were given.
 Json connection_save(Providers& providers, Store& store, std::string_view connector, const ConnectionForm& form,
                      std::string_view actor, std::stop_token cancel);
 

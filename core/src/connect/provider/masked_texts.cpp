@@ -4,7 +4,7 @@
 
 #include "base/crypto.h"
 #include "base/text.h"
-#include "connectors/stream_progress.h"
+#include "connections/stream_progress.h"
 
 namespace tavro {
 
@@ -41,8 +41,7 @@ void keep_masked_texts(ProviderCallContext& context) {
     for (const auto& text : texts)
         if (digests.size() < kMostTexts) digests.insert(digest_of(text));
     if (digests.size() == known) return;
-    with_writer(context.store, "system",
-                [&](db::Connection& db) { store_stream_state_save(db, key, json_text(digests)); });
+    with_writer(context.store, "system", [&](db::Connection& db) { save_stream_state(db, key, json_text(digests)); });
 }
 
 void refuse_masked_texts(ProviderCallContext& context, const Json& request) {

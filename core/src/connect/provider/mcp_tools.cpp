@@ -5,8 +5,8 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "connectors/addresses.h"
-#include "connectors/whole_sight.h"
+#include "definitions/addresses.h"
+#include "definitions/whole_sight.h"
 #include "provider/mcp_calls.h"
 #include "provider/provider_call.h"
 #include "remote_mcp/reading_tools.h"
@@ -115,7 +115,7 @@ Json connector_mcp_tools(Providers& providers, const Caller& caller, std::string
 
     Json drift;
     update_mcp_state(caller.store, context->snapshot, [&](McpState& state) { drift = accept_tools(state, tools); });
-    store_audit(caller.store, caller.person.email, "connector_mcp_tools", "ok", connector);
+    record_audit(caller.store, caller.person.email, "connector_mcp_tools", "ok", connector);
     return {{"connector", connector},
             {"untrusted", true},
             {"note",

@@ -5,13 +5,13 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "connectors/connection_code.h"
-#include "connectors/connections.h"
-#include "connectors/oauth_states.h"
+#include "connections/connection_code.h"
+#include "connections/connections.h"
 #include "link/pkce.h"
 #include "net/url.h"
 #include "provider/access_tokens.h"
 #include "provider/connection_check.h"
+#include "sign_in/oauth_states.h"
 
 namespace tavro {
 
@@ -67,8 +67,8 @@ std::string authorize_url(const ConnectionSnapshot& snapshot, const std::string&
 std::string new_link(db::Connection& db, const Store& store, const ConnectionSnapshot& snapshot,
                      const std::string& redirect_uri, const std::string& prompt) {
     const auto pkce = make_pkce(kVerifierBytes);
-    const auto state = store_oauth_state_save(db, store.workspace(),
-                                              {snapshot.connector.name, snapshot.connection, pkce.verifier, prompt});
+    const auto state =
+        save_oauth_state(db, store.workspace(), {snapshot.connector.name, snapshot.connection, pkce.verifier, prompt});
     return authorize_url(snapshot, redirect_uri, state, pkce.challenge, prompt);
 }
 
@@ -106,12 +106,12 @@ Json connector_oauth_start(Store& store, std::string_view connector, std::string
 
 OAuthOutcome connector_oauth_callback(Providers& providers, Store& store, const OAuthCallback& callback,
                                       std::stop_token cancel) {
-    if (!store_oauth_state_known(*store_reader(store), callback.state)) throw Error(kUnknownAuthorizationLink);
+    if (!is_known_oauth_state(*store_reader(store), callback.state)) throw Error(kUnknownAuthorizationLink);
     // State and definition are read together, so that the code goes to no address that was stored after the start.
     PendingSignIn pending;
     std::string next_link;
     auto snapshot = with_writer(store, "system", [&](db::Connection& db) {
-        auto taken = store_oauth_state_take(db, callback.state);
+        auto taken = take_oauth_state(db, callback.state);
         if (!taken) throw Error(kUnknownAuthorizationLink);
         pending = std::move(*taken);
         auto own = read_connection(db, pending.connector, pending.connection);
@@ -129,7 +129,7 @@ OAuthOutcome connector_oauth_callback(Providers& providers, Store& store, const 
     const auto context =
         std::make_shared<ProviderCallContext>(providers, store, std::move(snapshot), std::move(cancel));
     auto account = oauth2_redeem_code(*context, {callback.code, callback.redirect_uri, pending.verifier});
-    store_audit(store, "system", "oauth_connected", "ok", pending.connector + "/" + pending.connection);
+    record_audit(store, "system", "oauth_connected", "ok", pending.connector + "/" + pending.connection);
     return {.sentence = connected_text(*context, std::move(account)), .next_link = ""};
 }
 

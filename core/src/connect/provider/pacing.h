@@ -7,8 +7,8 @@
 #include <optional>
 
 #include "base/cancel.h"
-#include "connectors/headers.h"
-#include "connectors/token_cache.h"
+#include "connections/token_cache.h"
+#include "definitions/headers.h"
 #include "net/http.h"
 
 namespace tavro {

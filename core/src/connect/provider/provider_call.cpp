@@ -5,8 +5,7 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "connectors/connections.h"
-#include "connectors/sessions.h"
+#include "connections/connections.h"
 #include "provider/access_tokens.h"
 #include "provider/call_rules.h"
 #include "provider/mcp_calls.h"
@@ -15,6 +14,7 @@
 #include "provider/sign_in_refusals.h"
 #include "remote_mcp/state.h"
 #include "remote_mcp/tokens.h"
+#include "sign_in/sessions.h"
 
 namespace tavro {
 

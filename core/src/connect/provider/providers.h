@@ -1,8 +1,8 @@
 #pragma once
 
-#include "connectors/live_connectors.h"
 #include "provider/pacing.h"
 #include "remote_mcp/session.h"
+#include "sign_in/live_connectors.h"
 
 namespace tavro {
 

@@ -4,7 +4,7 @@
 #include <string>
 #include <string_view>
 
-#include "connectors/failures.h"
+#include "connections/failures.h"
 #include "link/token_client.h"
 #include "net/url.h"
 #include "provider/call_context.h"

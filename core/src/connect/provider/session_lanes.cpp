@@ -5,10 +5,10 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "connectors/sessions.h"
 #include "hub/browser_calls.h"
 #include "hub/sites.h"
 #include "net/public_address.h"
+#include "sign_in/sessions.h"
 
 namespace tavro {
 

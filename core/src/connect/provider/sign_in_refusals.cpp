@@ -2,8 +2,8 @@
 
 #include <fmt/format.h>
 
-#include "connectors/connections.h"
-#include "connectors/failures.h"
+#include "connections/connections.h"
+#include "connections/failures.h"
 
 namespace tavro {
 
@@ -20,7 +20,7 @@ std::string keep_refusal(const ProviderCallContext& context, std::string_view re
                             reason, snapshot.connection, snapshot.connector.name,
                             mended_by == MendedBy::definition ? "the connector's `auth` is corrected, or " : "",
                             by_signing_in ? "clicks “Connect” to sign in again" : "enters its secrets again");
-    store_sign_in_refusal(context.store, snapshot, text, mended_by);
+    record_sign_in_refusal(context.store, snapshot, text, mended_by);
     return text;
 }
 

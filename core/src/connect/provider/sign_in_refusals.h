@@ -3,7 +3,7 @@
 #include <string>
 #include <string_view>
 
-#include "connectors/connection_changes.h"
+#include "connections/connection_changes.h"
 #include "provider/call_context.h"
 
 // A provider may lock an account after a few refused sign-ins. So a refusal is stored, and whoever needs the sign-in

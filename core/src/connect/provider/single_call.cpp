@@ -3,7 +3,7 @@
 #include <fmt/format.h>
 
 #include "base/text.h"
-#include "connectors/whole_sight.h"
+#include "definitions/whole_sight.h"
 #include "provider/provider_call.h"
 
 namespace tavro {
@@ -37,8 +37,8 @@ Json connector_call(Providers& providers, const Caller& caller, const SingleCall
     if (method != "GET" && method != "POST")
         throw Error("method: GET, or POST on a read path (…/search, /query, /list, /filter, /export)");
     const auto answer = provider_call(*context, method, call.path, call.query, json_text(call.body));
-    store_audit_read(caller.store, caller.person.email, "connector_call", "ok",
-                     fmt::format("{} {} {}", call.connector, method, first_chars(context->masked(call.path), 80)));
+    record_audit_of_read(caller.store, caller.person.email, "connector_call", "ok",
+                         fmt::format("{} {} {}", call.connector, method, first_chars(context->masked(call.path), 80)));
     return shown_answer(answer);
 }
 

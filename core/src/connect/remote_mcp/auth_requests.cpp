@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "connectors/addresses.h"
+#include "definitions/addresses.h"
 #include "net/public_address.h"
 #include "net/url.h"
 #include "remote_mcp/refusals.h"

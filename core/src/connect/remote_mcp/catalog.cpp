@@ -134,7 +134,7 @@ std::optional<CatalogCopy> fetch_catalog(net::HttpClient& http, const std::strin
     return copy;
 }
 
-void store_mcp_catalog_replace(db::Connection& db, const CatalogCopy& copy) {
+void replace_mcp_catalog(db::Connection& db, const CatalogCopy& copy) {
     db.run("DELETE FROM _tavro_mcp_catalog");
     auto insert =
         db.prepare(fmt::format("INSERT OR REPLACE INTO _tavro_mcp_catalog({}) VALUES(?,?,?,?,?,?,?,?,?,?)", kColumns));
@@ -153,11 +153,11 @@ void store_mcp_catalog_replace(db::Connection& db, const CatalogCopy& copy) {
         copy.etag, copy.copy_date, unix_seconds());
 }
 
-void store_mcp_catalog_fetched(db::Connection& db) {
+void note_mcp_catalog_fetched(db::Connection& db) {
     db.run("UPDATE _tavro_mcp_catalog_meta SET fetched_local=?, last_error=NULL WHERE id=1", unix_seconds());
 }
 
-void store_mcp_catalog_error(db::Connection& db, std::string_view word) {
+void note_mcp_catalog_error(db::Connection& db, std::string_view word) {
     db.run(
         "INSERT INTO _tavro_mcp_catalog_meta(id, last_error) VALUES(1, ?1) ON CONFLICT(id) DO UPDATE SET last_error=?1",
         word);
@@ -168,14 +168,13 @@ bool fetch_and_store(net::HttpClient& http, const std::string& service, Store& s
                      const std::stop_token& cancel) {
     try {
         const auto copy = fetch_catalog(http, service, stored, cancel);
-        with_writer(store, "system", [&](db::Connection& db) {
-            copy ? store_mcp_catalog_replace(db, *copy) : store_mcp_catalog_fetched(db);
-        });
+        with_writer(store, "system",
+                    [&](db::Connection& db) { copy ? replace_mcp_catalog(db, *copy) : note_mcp_catalog_fetched(db); });
         return true;
     } catch (const FetchFailure& failure) {
         // What a stop of this server cuts tells nothing of the service.
         if (!cancel.stop_requested())
-            with_writer(store, "system", [&](db::Connection& db) { store_mcp_catalog_error(db, failure.what()); });
+            with_writer(store, "system", [&](db::Connection& db) { note_mcp_catalog_error(db, failure.what()); });
         return false;
     }
 }

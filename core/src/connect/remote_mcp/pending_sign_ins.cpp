@@ -10,7 +10,7 @@
 
 namespace tavro {
 
-void store_mcp_oauth_state_save(Store& store, std::string_view state_hash, const McpOAuthState& pending) {
+void save_mcp_oauth_state(Store& store, std::string_view state_hash, const McpOAuthState& pending) {
     const auto& grant = pending.grant;
     const auto now = unix_seconds();
     with_writer(store, "system", [&](db::Connection& db) {
@@ -28,7 +28,7 @@ void store_mcp_oauth_state_save(Store& store, std::string_view state_hash, const
     });
 }
 
-std::optional<McpOAuthState> store_mcp_oauth_state_take(Store& store, std::string_view state_hash) {
+std::optional<McpOAuthState> take_mcp_oauth_state(Store& store, std::string_view state_hash) {
     // Anybody may send a state, so an unknown one must not keep the writer busy.
     if (store_reader(store)->count("SELECT 1 FROM _tavro_mcp_oauth_states WHERE state_hash=?", state_hash) == 0)
         return std::nullopt;
@@ -58,8 +58,8 @@ std::optional<ClientIdentity> read_mcp_client(Store& store, std::string_view iss
     return std::nullopt;
 }
 
-void store_mcp_client_save(Store& store, std::string_view issuer, const ClientIdentity& client,
-                           const std::vector<std::string>& scopes) {
+void save_mcp_client(Store& store, std::string_view issuer, const ClientIdentity& client,
+                     const std::vector<std::string>& scopes) {
     with_writer(store, "system", [&](db::Connection& db) {
         db.run(
             "INSERT OR REPLACE INTO _tavro_mcp_clients(issuer, client_id, client_secret, scopes) "
@@ -68,14 +68,14 @@ void store_mcp_client_save(Store& store, std::string_view issuer, const ClientId
     });
 }
 
-void store_mcp_client_delete(db::Connection& db, std::string_view issuer) {
+void delete_mcp_client(db::Connection& db, std::string_view issuer) {
     db.run("DELETE FROM _tavro_mcp_clients WHERE issuer=?", issuer);
 }
 
 void forget_unknown_client(Store& store, std::string_view issuer, std::string_view refusal) {
     if (refusal.find("invalid_client") == refusal.npos) return;
     try {
-        with_writer(store, "system", [&](db::Connection& db) { store_mcp_client_delete(db, issuer); });
+        with_writer(store, "system", [&](db::Connection& db) { delete_mcp_client(db, issuer); });
     } catch (const db::Error& error) {
         spdlog::warn("a client that its provider refused is not forgotten: {}", error.what());
     }

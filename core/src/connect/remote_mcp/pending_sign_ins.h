@@ -24,9 +24,9 @@ struct McpOAuthState {
 };
 
 // Also removes the sign-ins that have expired, unless they still tell against the stored client.
-void store_mcp_oauth_state_save(Store& store, std::string_view state_hash, const McpOAuthState& pending);
+void save_mcp_oauth_state(Store& store, std::string_view state_hash, const McpOAuthState& pending);
 // Gives it once only, expired or not.
-std::optional<McpOAuthState> store_mcp_oauth_state_take(Store& store, std::string_view state_hash);
+std::optional<McpOAuthState> take_mcp_oauth_state(Store& store, std::string_view state_hash);
 
 struct ClientIdentity {
     std::string id;
@@ -38,10 +38,10 @@ struct ClientIdentity {
 // for all of these scopes, which it could not ask for.
 std::optional<ClientIdentity> read_mcp_client(Store& store, std::string_view issuer,
                                               const std::vector<std::string>& scopes);
-void store_mcp_client_save(Store& store, std::string_view issuer, const ClientIdentity& client,
-                           const std::vector<std::string>& scopes);
+void save_mcp_client(Store& store, std::string_view issuer, const ClientIdentity& client,
+                     const std::vector<std::string>& scopes);
 // The next sign-in then registers anew.
-void store_mcp_client_delete(db::Connection& db, std::string_view issuer);
+void delete_mcp_client(db::Connection& db, std::string_view issuer);
 // Does so when the authorization server's refusal says that it does not know the client. Never fails.
 void forget_unknown_client(Store& store, std::string_view issuer, std::string_view refusal);
 

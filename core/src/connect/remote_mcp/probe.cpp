@@ -45,9 +45,9 @@ std::optional<ProviderMeta> read_mcp_probe(Store& store, const std::string& addr
     return std::nullopt;
 }
 
-void store_mcp_probe_save(Store& store, const std::string& address, const ProviderMeta& meta, bool forced) try {
+void save_mcp_probe(Store& store, const std::string& address, const ProviderMeta& meta, bool forced) try {
     with_writer(store, "system", [&](db::Connection& db) {
-        if (forced) store_mcp_client_delete(db, meta.issuer);
+        if (forced) delete_mcp_client(db, meta.issuer);
         db.run("INSERT OR REPLACE INTO _tavro_mcp_probe(url, at, result) VALUES(?,?,?)", address, unix_seconds(),
                json_text(provider_meta_to_json(meta)));
     });
@@ -64,7 +64,7 @@ ProviderMeta probe_mcp_server(const AuthClient& client, ServerNotes& notes, Stor
     // A stop of this server cuts the requests, which makes any other server look as if it published nothing.
     if (client.cancelled()) return {"unreachable"};
     notes.record_server_failure(address, failure);
-    if (meta.kind != "error" && meta.kind != "unreachable") store_mcp_probe_save(store, address, meta, force);
+    if (meta.kind != "error" && meta.kind != "unreachable") save_mcp_probe(store, address, meta, force);
     return std::move(meta);
 }
 

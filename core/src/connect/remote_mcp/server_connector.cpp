@@ -5,10 +5,10 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "connectors/addresses.h"
-#include "connectors/connection_changes.h"
-#include "connectors/connections.h"
-#include "connectors/definitions.h"
+#include "connections/connection_changes.h"
+#include "connections/connections.h"
+#include "connectors/definition_changes.h"
+#include "definitions/addresses.h"
 #include "remote_mcp/state.h"
 #include "store/registry.h"
 
@@ -84,13 +84,13 @@ void store_kept_connection(LiveConnectors& live, Store& store, const std::string
     const auto connector = require_mcp_connector(store, address);
     with_writer(store, kLocalOwner, [&](db::Connection& db) {
         connection_secrets_delete(db, connector.name, kDefaultConnection);
-        store_entered_secrets(db, connector, kDefaultConnection, secrets);
+        save_entered_secrets(db, connector, kDefaultConnection, secrets);
         McpState state(db, connector.name, kDefaultConnection);
         state.save_kept_address(address);
         state.apply(McpEvent::signed_in);
     });
     live.tokens.forget({store.workspace(), connector.name, kDefaultConnection});
-    store_audit(store, kLocalOwner, "connector_secrets", "ok", connector.name);
+    record_audit(store, kLocalOwner, "connector_secrets", "ok", connector.name);
 }
 
 // The host, unless another of the listed servers has the same.
@@ -174,7 +174,7 @@ Json mcp_token_members(std::string_view token) {
             {"auth", {{"kind", "bearer"}, {"secret", "token"}}}};
 }
 
-void store_mcp_token(LiveConnectors& live, Store& store, std::string_view address, const std::string& token) {
+void save_mcp_token(LiveConnectors& live, Store& store, std::string_view address, const std::string& token) {
     if (token.empty()) return;
     const auto lock = live.lock_definitions(store.workspace());
     connector_secrets_set(live.tokens, store, require_mcp_connector(store, address).name, kDefaultConnection,

@@ -5,9 +5,9 @@
 #include <string>
 #include <string_view>
 
-#include "connectors/connection_snapshot.h"
-#include "connectors/live_connectors.h"
+#include "connections/connection_snapshot.h"
 #include "policy/caller.h"
+#include "sign_in/live_connectors.h"
 
 // The connector that the window keeps for a remote MCP server. Each server, told by its whole address, has its own.
 namespace tavro {
@@ -30,7 +30,7 @@ bool mcp_signed_in(TokenCache& tokens, Store& store, std::string_view address);
 // The `secrets` and `auth` of a definition for a server that takes that token; for an empty one, that needs nothing.
 Json mcp_token_members(std::string_view token);
 // Stores the token, unless it is empty, for the connector that reads the address.
-void store_mcp_token(LiveConnectors& live, Store& store, std::string_view address, const std::string& token);
+void save_mcp_token(LiveConnectors& live, Store& store, std::string_view address, const std::string& token);
 
 // Who defines and runs the window's connectors.
 Caller local_owner(Store& store);

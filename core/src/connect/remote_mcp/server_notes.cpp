@@ -1,7 +1,7 @@
 #include "remote_mcp/server_notes.h"
 
 #include "base/text.h"
-#include "connectors/addresses.h"
+#include "definitions/addresses.h"
 
 namespace tavro {
 

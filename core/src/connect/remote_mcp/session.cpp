@@ -7,8 +7,8 @@
 
 #include "base/json_view.h"
 #include "base/text.h"
-#include "connectors/connector.h"
-#include "connectors/headers.h"
+#include "definitions/connector.h"
+#include "definitions/headers.h"
 #include "net/http.h"
 #include "net/public_address.h"
 #include "remote_mcp/refusals.h"

@@ -5,10 +5,10 @@
 #include <string_view>
 #include <vector>
 
-#include "connectors/live_connectors.h"
 #include "net/client.h"
 #include "net/url.h"
 #include "remote_mcp/server_notes.h"
+#include "sign_in/live_connectors.h"
 #include "store/store.h"
 
 // A person's sign-in to a remote MCP server: an authorization code with PKCE, through their browser.

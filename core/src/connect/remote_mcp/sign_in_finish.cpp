@@ -4,7 +4,7 @@
 #include <algorithm>
 
 #include "base/time.h"
-#include "connectors/addresses.h"
+#include "definitions/addresses.h"
 #include "link/result_page.h"
 #include "net/url.h"
 #include "remote_mcp/auth_requests.h"
@@ -47,7 +47,7 @@ std::optional<std::string> parameter(const net::FormFields& query, std::string_v
 }
 
 std::optional<McpOAuthState> take_pending(Store& store, const net::FormFields& query) try {
-    return store_mcp_oauth_state_take(store, hex(sha256(parameter(query, "state").value_or(""))));
+    return take_mcp_oauth_state(store, hex(sha256(parameter(query, "state").value_or(""))));
 } catch (const Error& error) {
     spdlog::warn("a pending sign-in to an MCP server is not read: {}", error.what());
     return std::nullopt;

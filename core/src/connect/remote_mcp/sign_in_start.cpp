@@ -5,7 +5,7 @@
 
 #include "base/text.h"
 #include "base/vendor.h"
-#include "connectors/connections.h"
+#include "connections/connections.h"
 #include "link/gateway_link.h"
 #include "link/pkce.h"
 #include "net/url.h"
@@ -71,7 +71,7 @@ ClientIdentity registered_client(const AuthClient& client, const SignInServices&
     if (identity.id.empty() || char_count(identity.id) > kLongestClientId)
         throw Error("the provider gave no client id");
     try {
-        store_mcp_client_save(services.store, meta.issuer, identity, scopes);
+        save_mcp_client(services.store, meta.issuer, identity, scopes);
     } catch (const Error& error) {
         spdlog::warn("a registered client is not stored, so the next sign-in registers again: {}", error.what());
     }
@@ -149,7 +149,7 @@ Json start_mcp_sign_in(const SignInServices& services, GatewayLink* link, const 
     const auto endpoint = client.oauth_check_provider_address(meta.authorization_endpoint);
     const McpGrant grant{identity.id,         identity.secret, meta.issuer,
                          meta.token_endpoint, meta.resource,   meta.revocation_endpoint};
-    store_mcp_oauth_state_save(services.store, state_hash, {address, pkce.verifier, grant, meta.iss_param});
+    save_mcp_oauth_state(services.store, state_hash, {address, pkce.verifier, grant, meta.iss_param});
 
     const auto url = endpoint.with_query_fields(
         authorization_query(meta, services.addresses.redirect, identity.id, state, pkce.challenge, scopes));

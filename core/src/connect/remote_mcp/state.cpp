@@ -8,7 +8,7 @@
 
 #include "base/text.h"
 #include "base/time.h"
-#include "connectors/stream_progress.h"
+#include "connections/stream_progress.h"
 #include "net/url.h"
 #include "remote_mcp/reading_tools.h"
 
@@ -177,7 +177,7 @@ Json McpState::read(const char* key) const {
 }
 
 void McpState::save(const char* key, const Json& value) {
-    store_stream_state_save(db_, {connector_, key, connection_}, json_text(value));
+    save_stream_state(db_, {connector_, key, connection_}, json_text(value));
 }
 
 void update_mcp_state(Store& store, const ConnectionSnapshot& snapshot, const std::function<void(McpState&)>& update) {

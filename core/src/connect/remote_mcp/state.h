@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "connectors/connection_snapshot.h"
+#include "connections/connection_snapshot.h"
 
 // What is stored of a connection to a remote MCP server: whether the server was last reached, and what it offered.
 namespace tavro {

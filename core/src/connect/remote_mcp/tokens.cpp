@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "connectors/connection_changes.h"
+#include "connections/connection_changes.h"
 #include "link/token_answer.h"
 #include "remote_mcp/auth_requests.h"
 #include "remote_mcp/pending_sign_ins.h"
@@ -83,7 +83,7 @@ void store_sign_in(db::Connection& db, const ConnectionSnapshot& connection, con
     for (const auto& [name, text] : kGrantSecrets) secrets[name] = grant.*text;
     std::erase_if(secrets, [](const auto& secret) { return secret.second.empty(); });
     connection_secrets_delete(db, connection.connector.name, connection.connection);
-    store_entered_secrets(db, connection.connector, connection.connection, secrets);
+    save_entered_secrets(db, connection.connector, connection.connection, secrets);
     McpState(db, connection.connector.name, connection.connection).apply(McpEvent::signed_in);
 }
 
@@ -112,7 +112,7 @@ bool disconnect(const AuthClient& client, Store& store, const std::string& addre
     with_writer(store, "system", [&](db::Connection& db) {
         if (connection->exists) require_current(db, *connection);
         connection_secrets_delete(db, connection->connector.name, connection->connection);
-        store_mcp_client_delete(db, grant_in(connection->secrets).issuer);
+        delete_mcp_client(db, grant_in(connection->secrets).issuer);
         McpState(db, connection->connector.name, connection->connection).apply(McpEvent::disconnected);
     });
     return revoked;

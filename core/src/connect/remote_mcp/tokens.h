@@ -6,10 +6,10 @@
 #include <string_view>
 
 #include "base/error.h"
-#include "connectors/connection_snapshot.h"
-#include "connectors/live_connectors.h"
+#include "connections/connection_snapshot.h"
 #include "link/token_client.h"
 #include "net/client.h"
+#include "sign_in/live_connectors.h"
 
 // The tokens of a sign-in to a remote MCP server. The access token lives in the cache alone, the rest among the
 // connection's secrets. Refresh, sign-in and disconnect take the connection's turn in the cache, so none undoes

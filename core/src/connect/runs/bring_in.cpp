@@ -5,8 +5,8 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "connectors/connections.h"
-#include "connectors/definitions.h"
+#include "connections/connections.h"
+#include "connectors/definition_changes.h"
 #include "provider/mcp_calls.h"
 #include "remote_mcp/reading_tools.h"
 #include "remote_mcp/server_connector.h"
@@ -130,7 +130,7 @@ Json mcp_bring_in_tool(const RunServices& services, Store& store, const McpServe
     context.reset();
 
     store_stream(services.providers.connectors, store, server, connector, stream, cancel);
-    store_mcp_token(services.providers.connectors, store, server.address, server.token);
+    save_mcp_token(services.providers.connectors, store, server.address, server.token);
     return run_twice(services, store, connector, stream, cancel);
 }
 

@@ -5,8 +5,8 @@
 
 #include "base/json_view.h"
 #include "base/text.h"
-#include "connectors/connections.h"
-#include "connectors/whole_sight.h"
+#include "connections/connections.h"
+#include "definitions/whole_sight.h"
 #include "net/url.h"
 #include "provider/call_rules.h"
 #include "provider/requests.h"

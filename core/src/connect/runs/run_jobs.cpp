@@ -6,9 +6,9 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "connectors/failures.h"
-#include "connectors/schedules.h"
-#include "connectors/whole_sight.h"
+#include "connections/failures.h"
+#include "connections/schedules.h"
+#include "definitions/whole_sight.h"
 #include "guard/errors.h"
 #include "policy/effective.h"
 #include "provider/providers.h"
@@ -62,8 +62,8 @@ std::string summary_of(const std::vector<ConnectionRun>& runs) {
     return summary;
 }
 
-// Absent when the schedule was switched off meanwhile. A run that somebody else began is waited for, since the next turn
-// of the schedule may be a day away.
+// Absent when the schedule was switched off meanwhile. A run that somebody else began is waited for, since the next
+// turn of the schedule may be a day away.
 std::optional<ConnectionRun> run_connection(const RunServices& services, Store& store, const StreamKey& key,
                                             const std::stop_token& cancel) {
     ConnectionRun run{key.connection};
@@ -93,7 +93,7 @@ Json scheduled_run_job(const RunServices& services, Store& store, const DueSched
                        const std::stop_token& cancel) {
     const auto connections = scheduled_connections(*store_reader(store), schedule.connector, schedule.stream);
     if (connections.empty()) {
-        store_schedule_run_record(store, schedule, kNoConnectionLeft, ScheduledEnd::refused);
+        record_scheduled_run(store, schedule, kNoConnectionLeft, ScheduledEnd::refused);
         throw Error(std::string(kNoConnectionLeft));
     }
     std::vector<ConnectionRun> runs;
@@ -103,7 +103,7 @@ Json scheduled_run_job(const RunServices& services, Store& store, const DueSched
         runs.push_back(std::move(*run));
     }
     if (runs.empty()) throw ScheduleIsOff();
-    store_schedule_run_record(store, schedule, summary_of(runs), end_of(runs));
+    record_scheduled_run(store, schedule, summary_of(runs), end_of(runs));
     if (runs.back().refusal) throw Error(*runs.back().refusal);
     return run_answer(*runs.back().result);
 }

@@ -6,7 +6,7 @@
 #include <string_view>
 
 #include "base/json.h"
-#include "connectors/stream_progress.h"
+#include "connections/stream_progress.h"
 #include "policy/caller.h"
 #include "runs/run_result.h"
 #include "store/store.h"
@@ -27,10 +27,10 @@ struct OpenedRun {
     std::int64_t id;
     std::string started;  // as SQL writes a time
 };
-OpenedRun store_run_start(Store& store, const std::string& actor, const StreamKey& key, std::int64_t version,
-                          bool dry_run);
+OpenedRun record_run_start(Store& store, const std::string& actor, const StreamKey& key, std::int64_t version,
+                           bool dry_run);
 
-void store_run_finish(Store& store, const std::string& actor, const RunResult& result);
+void record_run_end(Store& store, const std::string& actor, const RunResult& result);
 
 // For the opening of a workspace: ends the entries of the runs that went on when an earlier process ended.
 void close_interrupted_runs(db::Connection& db);

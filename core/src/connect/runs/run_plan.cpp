@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "connectors/schedules.h"
+#include "connections/schedules.h"
 #include "connectors/versions.h"
 #include "runs/connector_code.h"
 #include "seal/seal_guard.h"

@@ -5,8 +5,8 @@
 
 #include "base/error.h"
 #include "catalog/stream_tables.h"
-#include "connectors/connection_snapshot.h"
-#include "connectors/stream_progress.h"
+#include "connections/connection_snapshot.h"
+#include "connections/stream_progress.h"
 #include "policy/author.h"
 #include "runs/record_mapping.h"
 #include "store/store.h"

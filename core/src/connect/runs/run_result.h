@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "base/json.h"
-#include "connectors/stream_progress.h"
+#include "connections/stream_progress.h"
 #include "provider/pacing.h"
 #include "runs/record_loader.h"
 #include "runs/sealed_rows.h"

@@ -8,7 +8,7 @@
 #include <utility>
 
 #include "base/error.h"
-#include "connectors/stream_progress.h"
+#include "connections/stream_progress.h"
 
 namespace tavro {
 

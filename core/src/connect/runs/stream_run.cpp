@@ -7,8 +7,7 @@
 #include <chrono>
 #include <memory>
 
-#include "connectors/connection_changes.h"
-#include "connectors/sessions.h"
+#include "connections/connection_changes.h"
 #include "guard/read.h"
 #include "provider/connection_check.h"
 #include "provider/masked_texts.h"
@@ -20,6 +19,7 @@
 #include "runs/record_loader.h"
 #include "runs/remote_report.h"
 #include "runs/run_log.h"
+#include "sign_in/sessions.h"
 
 namespace tavro {
 
@@ -120,7 +120,7 @@ class Run {
 
     StreamRun open_record() const {
         auto [id, started] =
-            store_run_start(store_, person_.email, request_.key, plan_.snapshot.connector.version, request_.dry_run);
+            record_run_start(store_, person_.email, request_.key, plan_.snapshot.connector.version, request_.dry_run);
         return {plan_.shape, request_.key.connection, id, std::move(started)};
     }
 
@@ -192,7 +192,7 @@ class Run {
     bool save_state() {
         const auto& state = result_.script.state;
         if (!state || loader_.dropped_rows() || loader_.tally().to_read_again > 0) return false;
-        return save_progress([&](db::Connection& db) { store_stream_state_save(db, request_.key, *state); });
+        return save_progress([&](db::Connection& db) { save_stream_state(db, request_.key, *state); });
     }
 
     WatermarkMove advance_watermark() {
@@ -203,7 +203,7 @@ class Run {
         if (!candidate) return WatermarkMove::no_candidate;
         if (tally.to_read_again > 0) return WatermarkMove::written_back;
         const bool saved =
-            save_progress([&](db::Connection& db) { store_watermark_save(db, request_.key, bare_text(*candidate)); });
+            save_progress([&](db::Connection& db) { save_watermark(db, request_.key, bare_text(*candidate)); });
         return saved ? WatermarkMove::advanced : WatermarkMove::outdated;
     }
 
@@ -237,7 +237,7 @@ class Run {
         result_.tally = loader_.tally();
         result_.mapping_never_matched =
             mapping_never_matched(plan_.mapping, result_.tally.mapping_misses, result_.tally.fetched);
-        store_run_finish(store_, person_.email, result_);
+        record_run_end(store_, person_.email, result_);
     }
 
     void close_as_failed(const std::string& error) {
@@ -253,8 +253,8 @@ class Run {
     }
 
     void audit() const {
-        store_audit(store_, person_.email, "connector_run", status_word(result_.status),
-                    fmt::format("{}.{} dry={}", request_.key.connector, request_.key.stream, request_.dry_run));
+        record_audit(store_, person_.email, "connector_run", status_word(result_.status),
+                     fmt::format("{}.{} dry={}", request_.key.connector, request_.key.stream, request_.dry_run));
     }
 
     const Caller& caller_;
@@ -303,7 +303,7 @@ RunResult run_stream(const RunServices& services, const Caller& caller, const Ru
     const auto plan = plan_run(caller.store, request);
     const auto context = sign_in(services.providers, caller.store, plan, std::move(cancel));
     auto result = Run(services.running, caller, request, plan, *context).execute();
-    if (result.status == RunStatus::ok && !request.dry_run) store_connection_works(caller.store, plan.snapshot);
+    if (result.status == RunStatus::ok && !request.dry_run) record_connection_works(caller.store, plan.snapshot);
     if (is_mcp_connector(plan.snapshot.spec())) report_remote_run(*context, result);
     return result;
 }

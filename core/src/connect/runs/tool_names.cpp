@@ -6,7 +6,7 @@
 
 #include "base/latin.h"
 #include "catalog/stream_tables.h"
-#include "connectors/connector.h"
+#include "definitions/connector.h"
 #include "remote_mcp/server_connector.h"
 #include "seal/seal_guard.h"
 

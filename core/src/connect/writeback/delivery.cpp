@@ -8,7 +8,7 @@
 #include "base/growing_pause.h"
 #include "base/text.h"
 #include "base/time.h"
-#include "connectors/failures.h"
+#include "connections/failures.h"
 #include "outbox/conflicts.h"
 #include "outbox/sending.h"
 #include "provider/providers.h"
@@ -105,7 +105,7 @@ Json answered_values(const HandlerPlan& plan, const RecordMapping& mapping, cons
 }
 
 void audit_send(Store& store, std::string_view outcome, std::string_view summary) {
-    store_audit(store, kWritebackSender, "outbox_send", outcome, summary);
+    record_audit(store, kWritebackSender, "outbox_send", outcome, summary);
 }
 
 // A full disk must not make the provider get a change twice: what is known of a send is recorded as soon as that works.
@@ -122,15 +122,15 @@ void keep(const std::stop_token& stop, const std::function<void()>& write) {
 // This send does not count.
 void put_off(Store& store, OutboxEntry entry, std::string_view reason, std::chrono::milliseconds delay) {
     --entry.attempts;
-    store_outbox_retry_later(store, entry, reason, std::chrono::ceil<std::chrono::seconds>(delay));
+    retry_entry_later(store, entry, reason, std::chrono::ceil<std::chrono::seconds>(delay));
 }
 
 void fail_entry(Store& store, const OutboxEntry& entry, std::string_view error) {
-    store_outbox_fail(store, entry, error);
+    record_entry_failure(store, entry, error);
     audit_send(store, "failed", fmt::format("entry {} {}", entry.id, op_word(entry.op)));
 }
 
-// Its steps throw what ends the send. Any other error than those of `connectors/failures.h` fails the entry for good.
+// Its steps throw what ends the send. Any other error than those of `connections/failures.h` fails the entry for good.
 class Delivery {
   public:
     Delivery(Providers& providers, Store& store, const OutboxEntry& entry, const std::stop_token& stop)
@@ -167,7 +167,7 @@ class Delivery {
     }
 
     void store_payload() const {
-        keep(stop_, [&] { store_outbox_payload(store_, entry_); });
+        keep(stop_, [&] { save_entry_payload(store_, entry_); });
     }
 
     [[noreturn]] static void end_with_error(const WriteRunOutcome& outcome) {
@@ -223,7 +223,7 @@ class Delivery {
     void forget_try() {
         if (!entry_.payload.tried) return;
         entry_.payload.forget_try();
-        store_outbox_payload(store_, entry_);
+        save_entry_payload(store_, entry_);
     }
 
     // False when this send has ended, because the provider has the changes already or in a conflict.
@@ -246,7 +246,7 @@ class Delivery {
         }
         for (const auto& column : plan_.shape.mapping)
             if (!contains(columns, column)) record.erase(column);
-        keep(stop_, [&] { store_outbox_conflict(store_, entry_, record); });
+        keep(stop_, [&] { record_entry_conflict(store_, entry_, record); });
         audit_send(store_, "conflict", fmt::format("entry {}", entry_.id));
         return false;
     }
@@ -271,7 +271,7 @@ class Delivery {
 
     void end_as_done(const std::string& provider_id, const Json& values) const {
         try {
-            keep(stop_, [&] { store_outbox_done(store_, entry_, provider_id, values); });
+            keep(stop_, [&] { finish_entry(store_, entry_, provider_id, values); });
         } catch (const db::Error& error) {
             // The provider has the changes, so the entry must not come back by itself.
             throw Error(error.what());
@@ -303,7 +303,7 @@ std::optional<std::chrono::milliseconds> deliver_entry(Providers& providers, Sto
     } catch (const db::Error&) {
         throw;
     } catch (const CredentialsRefused& refusal) {
-        end([&] { store_outbox_wait_for_person(store, entry, refusal.what()); });
+        end([&] { leave_entry_to_person(store, entry, refusal.what()); });
     } catch (const OutOfReach& failure) {
         return rest(failure, pause);
     } catch (const AskedToWait& failure) {
@@ -314,8 +314,8 @@ std::optional<std::chrono::milliseconds> deliver_entry(Providers& providers, Sto
             end([&] { fail_entry(store, entry, failure.what()); });
         } else {
             end([&] {
-                store_outbox_retry_later(store, entry, failure.what(),
-                                         backoff_after(providers.settings.first_write_delay, entry.attempts));
+                retry_entry_later(store, entry, failure.what(),
+                                  backoff_after(providers.settings.first_write_delay, entry.attempts));
             });
         }
     } catch (const std::exception& error) {

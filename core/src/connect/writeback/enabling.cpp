@@ -5,8 +5,8 @@
 #include <algorithm>
 
 #include "catalog/stream_records.h"
-#include "connectors/connections.h"
-#include "connectors/whole_sight.h"
+#include "connections/connections.h"
+#include "definitions/whole_sight.h"
 #include "outbox/entry.h"
 #include "writeback/handler_run.h"
 #include "writeback/status.h"
@@ -107,10 +107,10 @@ Json connector_write_request_enable(Providers& providers, const Caller& caller, 
     const auto report = dry_run_report(providers, caller.store, plan, sample, cancel);
     const bool clean = report["ok"];
     const bool enabled = with_writer(caller.store, caller.person.email, [&](db::Connection& db) {
-        store_writeback_dry_run(db, key, plan.hash, clean, report, caller.person.email);
+        record_writeback_dry_run(db, key, plan.hash, clean, report, caller.person.email);
         return writeback_is_enabled(db, key);
     });
-    if (clean) store_audit(caller.store, caller.person.email, "connector_write_request_enable", "ok", key.text());
+    if (clean) record_audit(caller.store, caller.person.email, "connector_write_request_enable", "ok", key.text());
     return {
         {"requested", clean},
         {"enabled", enabled},
@@ -126,13 +126,13 @@ Json connector_write_request_enable(Providers& providers, const Caller& caller, 
 Json writeback_set(Store& store, const WritebackSwitch& request) {
     with_writer(store, request.actor, [&](db::Connection& db) {
         if (request.enable) {
-            store_writeback_enable(db, request.key, request.actor, request.hash);
+            enable_writeback(db, request.key, request.actor, request.hash);
         } else {
-            store_writeback_pause(db, request.key);
+            pause_writeback(db, request.key);
         }
     });
-    store_audit(store, request.actor, "writeback_set", "ok",
-                fmt::format("{} enabled={}", request.key.text(), request.enable));
+    record_audit(store, request.actor, "writeback_set", "ok",
+                 fmt::format("{} enabled={}", request.key.text(), request.enable));
     const auto administrator =
         Caller::unbound(store, {.email = "administrator", .hidden = {}, .client = "", .rights = {"read"}});
     return connector_write_status(administrator, request.key.connector);

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "catalog/stream_tables.h"
-#include "connectors/connection_snapshot.h"
+#include "connections/connection_snapshot.h"
 #include "provider/call_context.h"
 #include "runs/record_mapping.h"
 

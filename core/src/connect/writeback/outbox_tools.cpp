@@ -122,7 +122,7 @@ Json change_entry(const Caller& caller, std::int64_t id, std::string_view tool,
     require_right(caller.person, "push");
     require_visible_entry(*store_reader(caller.store), caller.sight(), id);
     auto answer = with_writer(caller.store, caller.person.email, change);
-    store_audit(caller.store, caller.person.email, tool, "ok", fmt::format("entry {}", id));
+    record_audit(caller.store, caller.person.email, tool, "ok", fmt::format("entry {}", id));
     return answer;
 }
 
@@ -150,19 +150,19 @@ Json outbox_list(const Caller& caller, const OutboxFilter& filter) {
 }
 
 Json outbox_retry(const Caller& caller, std::int64_t id) {
-    return change_entry(caller, id, "outbox_retry", [&](db::Connection& db) { return store_outbox_retry(db, id); });
+    return change_entry(caller, id, "outbox_retry", [&](db::Connection& db) { return retry_entry(db, id); });
 }
 
 Json outbox_cancel(const Caller& caller, std::int64_t id) {
     return change_entry(caller, id, "outbox_cancel",
-                        [&](db::Connection& db) { return store_outbox_cancel(db, id, caller.person.email); });
+                        [&](db::Connection& db) { return cancel_entry(db, id, caller.person.email); });
 }
 
 Json outbox_resolve(Store& store, std::int64_t id, std::string_view action, std::string_view actor) {
     return with_writer(store, actor, [&](db::Connection& db) {
-        if (action == "retry") return store_outbox_requeue(db, id, Requeue::unchanged);
-        if (action == "keep_mine") return store_outbox_requeue(db, id, Requeue::keep_mine);
-        if (action == "take_theirs" || action == "cancel") return store_outbox_cancel(db, id, actor);
+        if (action == "retry") return requeue_entry(db, id, Requeue::unchanged);
+        if (action == "keep_mine") return requeue_entry(db, id, Requeue::keep_mine);
+        if (action == "take_theirs" || action == "cancel") return cancel_entry(db, id, actor);
         throw Error(fmt::format("action '{}' unknown: retry | keep_mine | take_theirs | cancel", action));
     });
 }

@@ -67,7 +67,7 @@ void OutboxSender::run(Store& store, const OutboxLine& name, Line& line) {
         line.pause.take();
     };
     try {
-        store_outbox_requeue_stuck(store, name);
+        requeue_stuck_entries(store, name);
         for (const auto id : due_outbox_entries(store, name)) {
             if (stop_.stop_requested()) return;
             if (const auto time = send_if_allowed(store, id, line)) return rest(*time);
@@ -83,7 +83,7 @@ std::optional<std::chrono::milliseconds> OutboxSender::send_if_allowed(Store& st
                                                                        const Line& line) {
     const auto rate = rate_of_entry(*store_reader(store), id);
     if (!take_turn(rate.stream, rate.per_minute)) return std::nullopt;
-    const auto entry = store_outbox_sending(store, id);
+    const auto entry = claim_entry(store, id);
     return entry ? deliver_entry(providers_, store, *entry, line.pause.next(), stop_) : std::nullopt;
 }
 

@@ -4,9 +4,9 @@
 
 #include <algorithm>
 
-#include "connectors/connector.h"
-#include "connectors/visible_streams.h"
 #include "db/connection.h"
+#include "definitions/connector.h"
+#include "definitions/visible_streams.h"
 #include "outbox/bindings.h"
 #include "outbox/conflicts.h"
 #include "writeback/outbox_tools.h"

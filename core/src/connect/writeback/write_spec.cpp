@@ -4,7 +4,7 @@
 
 #include "base/json_view.h"
 #include "base/text.h"
-#include "connectors/connections.h"
+#include "connections/connections.h"
 #include "outbox/bindings.h"
 
 namespace tavro {

@@ -6,8 +6,8 @@
 
 #include "base/text.h"
 #include "catalog/stored_rows.h"
-#include "connectors/connector.h"
 #include "db/sql.h"
+#include "definitions/connector.h"
 #include "guard/agent_write.h"
 #include "guard/errors.h"
 #include "writeback/write_spec.h"

@@ -123,7 +123,7 @@ Json drop_object(const Caller& caller, const std::string& name, const Drop& kind
     // The visible definitions are listed before the drop, because those that it breaks cannot be judged afterwards.
     const auto known = known_definitions(caller.store, visible);
     const auto backup = drop_after_backup(caller, visible, name, kind);
-    store_audit(caller.store, caller.person.email, kind.action, "ok", name);
+    record_audit(caller.store, caller.person.email, kind.action, "ok", name);
     return {{"dropped", name},
             {"backup", backup},
             {"history_kept", true},

@@ -78,7 +78,7 @@ Json run_once(const Caller& caller, const QuestionDef& question, const QuestionR
         record_point(caller, question, run.choice.params, answer, answer["freshness"]["data_as_of"]);
         answer["recorded"] = true;
     }
-    const auto audit = run.record ? store_audit : store_audit_read;
+    const auto audit = run.record ? record_audit : record_audit_of_read;
     audit(caller.store, caller.person.email, "question_run", "ok", question.name);
     return answer;
 }

@@ -178,7 +178,7 @@ Json question_define(const Caller& caller, const QuestionRequest& request) {
     const auto version = with_writer(caller.store, caller.person.email, [&](db::Connection& db) {
         return save_question(db, caller.person, question, request.measures);
     });
-    store_audit(caller.store, caller.person.email, "question_define", "ok", question.name);
+    record_audit(caller.store, caller.person.email, "question_define", "ok", question.name);
     return {{"question", question.name},
             {"version", version},
             {"replaced", version > 1},
@@ -218,7 +218,7 @@ Json question_drop(const Caller& caller, const std::string& name) {
         db.run("DELETE FROM _tavro_metrics WHERE name=?", name);
         forget_dependencies(db, {"question", name});
     });
-    store_audit(caller.store, caller.person.email, "question_drop", "ok", name);
+    record_audit(caller.store, caller.person.email, "question_drop", "ok", name);
     return {{"dropped", name}, {"points_kept", true}};
 }
 

@@ -268,7 +268,7 @@ Json view_define(const Caller& caller, ViewRequest view) {
                                               [&](auto& writer, RowsAhead& ahead) { return save(writer, &ahead); })
                       : with_writer(caller.store, caller.person.email,
                                     [&](db::Connection& writer) { return save(writer, nullptr); });
-    store_audit(caller.store, caller.person.email, "view_define", "ok", view.name);
+    record_audit(caller.store, caller.person.email, "view_define", "ok", view.name);
     return answer;
 }
 
@@ -284,7 +284,7 @@ Json view_refresh(const Caller& caller, const std::string& name) {
     const auto [select, optional] = visible_persisted_view(caller.store, visible, name);
     refusing_as("refresh refused", [&] { try_as(caller, select, optional); });
     const auto computed = refresh_as(caller, name, kComputeLimit);
-    store_audit(caller.store, caller.person.email, "view_refresh", "ok", name);
+    record_audit(caller.store, caller.person.email, "view_refresh", "ok", name);
     return {{"view", name}, {"rows", computed.rows}, {"duration_ms", computed.duration_ms}, {"refreshed", true}};
 }
 

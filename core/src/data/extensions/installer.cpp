@@ -52,7 +52,7 @@ void save_installed(Store& store, const ExtensionEntry& entry, const CancelFlag&
     try {
         with_writer(store, "system", [&](db::Connection& db) {
             if (cancel.raised()) throw Error("cancelled");
-            store_extension_state_save(db, record_of(entry, kInstalled));
+            save_extension_state(db, record_of(entry, kInstalled));
             if (entry.id == kMeaningExtension) meaning_reindex_all(db);
         });
     } catch (const Error&) {
@@ -132,8 +132,7 @@ void Installer::release(const std::string& id) {
 
 void Installer::start(Store& store, const std::shared_ptr<Download>& download) {
     const auto& entry = download->entry;
-    with_writer(store, "system",
-                [&](db::Connection& db) { store_extension_state_save(db, record_of(entry, kDownloading)); });
+    with_writer(store, "system", [&](db::Connection& db) { save_extension_state(db, record_of(entry, kDownloading)); });
     try {
         jobs_.spawn({.workspace = store.workspace(), .person = "local"}, "install " + entry.id,
                     [this, &store, download](const std::stop_token& job_cancel) {
@@ -170,9 +169,9 @@ void Installer::save_failure(Store& store, const Download& download, const std::
     const auto& entry = download.entry;
     try {
         with_writer(store, "system", [&](db::Connection& db) {
-            if (download.cancel.raised()) return store_extension_delete(db, entry.id);
-            store_extension_state_save(
-                db, {.id = entry.id, .state = kInstallFailed, .version = entry.version, .error = reason});
+            if (download.cancel.raised()) return delete_extension_state(db, entry.id);
+            save_extension_state(db,
+                                 {.id = entry.id, .state = kInstallFailed, .version = entry.version, .error = reason});
         });
     } catch (const Error& error) {
         spdlog::warn("the outcome of installing {} is not saved: {}", entry.id, error.what());
@@ -195,14 +194,14 @@ void Installer::remove(Store& store, std::string_view id) {
     const std::lock_guard removing(removal_mutex_);
     cancel_and_wait(entry.id);
     // The row goes before the files, so that no failure leaves an extension that is installed without them.
-    with_writer(store, "system", [&](db::Connection& db) { store_extension_delete(db, id); });
+    with_writer(store, "system", [&](db::Connection& db) { delete_extension_state(db, id); });
     remove_extension_files(extensions_folder(store), entry.id);
     if (id == kMeaningExtension) indexers_.clear(store);
 }
 
 void recover_extensions_at_start(Store& store) {
     try {
-        with_writer(store, "system", store_extension_downloads_fail);
+        with_writer(store, "system", fail_extension_downloads);
     } catch (const Error& error) {
         spdlog::warn("interrupted downloads are not marked as failed: {}", error.what());
     }

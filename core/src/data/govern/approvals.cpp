@@ -62,8 +62,8 @@ Json request_approval(const Caller& caller, const std::string& policy, std::stri
             action, chosen, digest_text(token), policy);
         return chosen;
     });
-    store_audit(caller.store, caller.person.email, fmt::format("policy_request_{}", action), "ok",
-                fmt::format("{}@{}", policy, version));
+    record_audit(caller.store, caller.person.email, fmt::format("policy_request_{}", action), "ok",
+                 fmt::format("{}@{}", policy, version));
     return {{"policy", policy},
             {"version", version},
             {"requested", action},
@@ -106,7 +106,7 @@ Json reject(Store& store, const PolicyVersion& version, const std::string& actor
         db.run("UPDATE _tavro_policy_versions SET status='draft' WHERE name=? AND version=? AND status='pending'",
                version.policy, version.number);
     });
-    store_audit(store, actor, "policy_reject", "ok", version.label());
+    record_audit(store, actor, "policy_reject", "ok", version.label());
     return {{"policy", version.policy}, {"version", version.number}, {"rejected", true}};
 }
 
@@ -120,7 +120,7 @@ Json retire(Store& store, const PolicyVersion& version, const std::string& actor
         db.run("UPDATE _tavro_policy_versions SET status='retired' WHERE name=? AND status='active'", version.policy);
         clear_request(db, version.policy);
     });
-    store_audit(store, actor, "policy_retire", "ok", version.policy);
+    record_audit(store, actor, "policy_retire", "ok", version.policy);
     recheck_active_policies(store);
     return {{"policy", version.policy}, {"retired", true}};
 }
@@ -165,7 +165,7 @@ Json activate(Store& store, const PolicyVersion& version, const std::string& act
                                 json_text(proof.report.at("failures"))));
     }
     with_writer(store, actor, [&](db::Connection& db) { put_in_force(db, version, proof, actor); });
-    store_audit(store, actor, "policy_approve", "ok", version.label());
+    record_audit(store, actor, "policy_approve", "ok", version.label());
     recheck_active_policies(store);
     return {{"policy", version.policy}, {"version", version.number}, {"active", true}, {"approved_by", actor}};
 }

@@ -120,8 +120,8 @@ Json policy_propose(const Caller& caller, PolicyProposal proposal) {
         refuse_conflicts(db, proposal);
         return save_draft(db, proposal, generated_sql, caller.person.email);
     });
-    store_audit(caller.store, caller.person.email, "policy_propose", compiled.valid() ? "ok" : "invalid",
-                fmt::format("{}@{}", proposal.name, version.number));
+    record_audit(caller.store, caller.person.email, "policy_propose", compiled.valid() ? "ok" : "invalid",
+                 fmt::format("{}@{}", proposal.name, version.number));
     return {{"policy", proposal.name},
             {"version", version.number},
             {"status", "draft"},
@@ -152,7 +152,7 @@ Json policy_test(const Caller& caller, const std::string& name) {
     const auto report = run_leak_probes(caller.store, version, compiled.spec);
     const bool passed = report.at("passed") == true;
     with_writer(caller.store, caller.person.email, [&](db::Connection& db) { save_test(db, version, report, passed); });
-    store_audit(caller.store, caller.person.email, "policy_test", passed ? "ok" : "failed", version.label());
+    record_audit(caller.store, caller.person.email, "policy_test", passed ? "ok" : "failed", version.label());
     return {{"policy", name},
             {"version", version.number},
             {"passed", passed},

@@ -104,8 +104,8 @@ Json set_team(Store& store, Team team, std::string_view actor, Prepare&& prepare
         if (auto changed = changed_views(db, before, people); !changed.empty()) saved["see_now"] = std::move(changed);
         return saved;
     });
-    store_audit(store, actor, "team_set", "ok",
-                fmt::format("{}: {} member(s)", team.name, answer.at("members").size()));
+    record_audit(store, actor, "team_set", "ok",
+                 fmt::format("{}: {} member(s)", team.name, answer.at("members").size()));
     return answer;
 }
 

@@ -73,7 +73,7 @@ void save(db::Connection& db, const Caller& sender, const NewFile& file) {
 }
 
 Json stored(Store& store, std::string_view actor, const NewFile& file) {
-    store_audit(store, actor, "file_put", "ok", file.name);
+    record_audit(store, actor, "file_put", "ok", file.name);
     return {{"file", file.id}, {"name", file.name}, {"bytes", file.bytes.size()}, {"sha256", file.digest}};
 }
 

@@ -345,8 +345,8 @@ Json import_run(const Caller& caller, const ImportRequest& request) {
             throw Error(advice.empty() ? error.what() : fmt::format("{}. {}", error.what(), advice));
         }
     }();
-    store_audit(caller.store, caller.person.email, "import_run", import.lines.status(),
-                fmt::format("{} -> {} dry={}", import.file_name, import.settings.table, request.dry_run));
+    record_audit(caller.store, caller.person.email, "import_run", import.lines.status(),
+                 fmt::format("{} -> {} dry={}", import.file_name, import.settings.table, request.dry_run));
     return report(import, written, reader);
 }
 

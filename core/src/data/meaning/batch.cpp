@@ -97,12 +97,12 @@ void IndexBatch::save(db::Connection& writer) const {
     if (meaning_definition_get(writer, table_) != definition_) return;
     for (const auto& row : rows_) {
         if (read_state(writer, row.key) != row.state) continue;
-        if (row.passages) store_passages_save(writer, row);
+        if (row.passages) save_passages(writer, row);
         writer.run("DELETE FROM _tavro_meaning_dirty WHERE tbl=? AND row_key=?", table_, row.key);
     }
 }
 
-void IndexBatch::store_passages_save(db::Connection& writer, const Row& row) const {
+void IndexBatch::save_passages(db::Connection& writer, const Row& row) const {
     writer.run("DELETE FROM _tavro_vectors WHERE id IN (SELECT id FROM _tavro_passages WHERE tbl=? AND row_key=?)",
                table_, row.key);
     writer.run("DELETE FROM _tavro_passages WHERE tbl=? AND row_key=?", table_, row.key);

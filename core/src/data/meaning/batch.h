@@ -52,7 +52,7 @@ class IndexBatch {
 
     RowState read_state(db::Connection& db, const std::string& key) const;
     void plan_passages(db::Connection& db, std::optional<std::int64_t>& total);
-    void store_passages_save(db::Connection& writer, const Row& row) const;
+    void save_passages(db::Connection& writer, const Row& row) const;
 
     const std::string table_;
     const std::size_t dimension_;

@@ -40,7 +40,7 @@ void create_queue_triggers(db::Connection& writer, const MeaningDefinition& defi
     create('d', "DELETE", "", queue("OLD"));
 }
 
-void store_meaning_mark_dirty(db::Connection& writer, const MeaningDefinition& definition) {
+void mark_meaning_dirty(db::Connection& writer, const MeaningDefinition& definition) {
     const auto table = sql::ident(definition.table);
     writer.run(fmt::format("INSERT OR IGNORE INTO _tavro_meaning_dirty(tbl,row_key) SELECT ?, {} FROM {}",
                            definition.key_text(table), table),
@@ -95,21 +95,21 @@ Passage stored_passage(const db::Statement& row) {
             .b1 = static_cast<std::size_t>(row.integer(4))};
 }
 
-void store_meaning_define(db::Connection& writer, const MeaningDefinition& definition, std::string_view created_by) {
+void save_meaning_definition(db::Connection& writer, const MeaningDefinition& definition, std::string_view created_by) {
     if (meaning_definition_get(writer, definition.table) != definition) delete_table_passages(writer, definition.table);
     writer.run(
         "INSERT OR REPLACE INTO _tavro_meaning(tbl, col, speaker_col, time_col, model, created_by) VALUES(?,?,?,?,?,?)",
         definition.table, definition.text_column, definition.speaker_column, definition.time_column, kMeaningModelName,
         created_by);
     create_queue_triggers(writer, definition);
-    store_meaning_mark_dirty(writer, definition);
+    mark_meaning_dirty(writer, definition);
 }
 
 void meaning_reindex_all(db::Connection& writer) {
-    for (const auto& definition : meaning_definitions(writer)) store_meaning_mark_dirty(writer, definition);
+    for (const auto& definition : meaning_definitions(writer)) mark_meaning_dirty(writer, definition);
 }
 
-void store_meaning_reset(db::Connection& writer) {
+void reset_meaning(db::Connection& writer) {
     writer.batch("DELETE FROM _tavro_vectors; DELETE FROM _tavro_passages; DELETE FROM _tavro_meaning_dirty");
 }
 

@@ -48,12 +48,12 @@ std::int64_t meaning_passage_count(db::Connection& db);
 Passage stored_passage(const db::Statement& row);
 
 // Saves the definition, makes the triggers and queues every row. Passages that were cut from other columns are deleted.
-void store_meaning_define(db::Connection& writer, const MeaningDefinition& definition, std::string_view created_by);
+void save_meaning_definition(db::Connection& writer, const MeaningDefinition& definition, std::string_view created_by);
 
 // Queues every row of every table that has a definition.
 void meaning_reindex_all(db::Connection& writer);
 
 // Deletes all passages, vectors and queued rows. Definitions and triggers stay.
-void store_meaning_reset(db::Connection& writer);
+void reset_meaning(db::Connection& writer);
 
 }  // namespace tavro

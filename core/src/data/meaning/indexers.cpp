@@ -42,7 +42,7 @@ void Indexers::clear(Store& store) {
     model_.release();
     // The stopped indexer keeps its place until the index is empty, so that no search reads the vectors into a new one.
     try {
-        with_writer(store, "system", store_meaning_reset);
+        with_writer(store, "system", reset_meaning);
     } catch (const Error&) {
         forget(store);
         throw;

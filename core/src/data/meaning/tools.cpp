@@ -127,9 +127,9 @@ Json extension_meaning_define(Indexers& indexers, const Caller& caller, const Me
         const auto indexer = indexers.of(caller.store);
         const MatrixCache::Change change(indexer->matrices(), definition.table);
         with_writer(caller.store, "system",
-                    [&](db::Connection& db) { store_meaning_define(db, definition, caller.person.email); });
+                    [&](db::Connection& db) { save_meaning_definition(db, definition, caller.person.email); });
     }
-    store_audit(caller.store, caller.person.email, "extension_meaning_define", "ok", definition.table);
+    record_audit(caller.store, caller.person.email, "extension_meaning_define", "ok", definition.table);
 
     const auto or_null = [](const std::string& name) { return name.empty() ? Json() : Json(name); };
     return {{"table", columns.table},

@@ -19,7 +19,7 @@ void refuse_own_file(const Store& store, const std::filesystem::path& target) {
 
 }  // namespace
 
-void store_export_transfer(Store& store, const TransferFile& file) try {
+void write_transfer_file(Store& store, const TransferFile& file) try {
     refuse_own_file(store, file.path);
     TemporaryFile copy(file.path);
     auto db = store.open_for_copy();

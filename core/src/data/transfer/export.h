@@ -17,7 +17,7 @@ struct TransferFile {
 
 // Writes the file, readable by its owner only. One that is already there is replaced only by a complete copy. Fails
 // with "export failed: ...".
-void store_export_transfer(Store& store, const TransferFile& file);
+void write_transfer_file(Store& store, const TransferFile& file);
 
 inline constexpr std::uintmax_t kLargestImport = 1 << 30;
 // Tells of a file of that size that no import takes it, and how the workspace moves otherwise. Absent for one that

@@ -96,7 +96,7 @@ void resume_search(db::Connection& db, Search search) {
     if (!key || !fits(definition.text_column) || !fits(definition.speaker_column) || !fits(definition.time_column))
         return;
     definition.key_column = *key;
-    store_meaning_define(db, definition, search.created_by);
+    save_meaning_definition(db, definition, search.created_by);
 }
 
 void free_name(db::Connection& db, const std::string& name, const ConnectorImportSteps& steps) {
@@ -206,7 +206,7 @@ auto reading_file(db::Connection& db, Body&& body) try {
 
 }  // namespace
 
-Json store_import_transfer(Store& store, const TransferFile& file, bool overwrite, const ConnectorImportSteps& steps) {
+Json import_transfer_file(Store& store, const TransferFile& file, bool overwrite, const ConnectorImportSteps& steps) {
     BackupCopy backup(store);
     WriterLock writer(store, "system");
     auto& db = writer.db();

@@ -32,6 +32,6 @@ struct ConnectorImportSteps {
 // and secrets are not taken. A name that exists already is refused, unless `overwrite` lets the file's object replace
 // it. Gives {tables, views, rows, persisted_views, note}.
 
-Json store_import_transfer(Store& store, const TransferFile& file, bool overwrite, const ConnectorImportSteps& steps);
+Json import_transfer_file(Store& store, const TransferFile& file, bool overwrite, const ConnectorImportSteps& steps);
 
 }  // namespace tavro

@@ -126,7 +126,7 @@ Json pack_set(Store& store, std::string_view id, bool enabled, std::span<const s
     with_writer(store, by, [&](db::Connection& db) { switch_pack(db, *pack, enabled, hooks_text, by); });
     // The functions of pooled readers were installed under the earlier decision.
     store.retire_readers();
-    store_audit(store, by, "pack_set", "ok", fmt::format("{} enabled={} hooks={}", id, enabled, hooks_text));
+    record_audit(store, by, "pack_set", "ok", fmt::format("{} enabled={} hooks={}", id, enabled, hooks_text));
     return packs_console_list(store);
 }
 

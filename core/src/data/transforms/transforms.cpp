@@ -144,7 +144,7 @@ Json extension_transform_define(const Caller& caller, const TransformDraft& draf
         return std::pair(changed, state.value());
     });
     caller.store.retire_readers();
-    store_audit(caller.store, caller.person.email, "extension_transform_define", "ok", draft.name);
+    record_audit(caller.store, caller.person.email, "extension_transform_define", "ok", draft.name);
     return {
         {"name", draft.name},
         {"mask", transform_mask(draft.name)},
@@ -175,7 +175,7 @@ Json extension_transform_request_enable(const Caller& caller, const std::string&
     if (passed) {
         with_writer(caller.store, caller.person.email,
                     [&](db::Connection& db) { record_trial(db, name, version.hash, report, caller.person.email); });
-        store_audit(caller.store, caller.person.email, "extension_transform_request_enable", "ok", name);
+        record_audit(caller.store, caller.person.email, "extension_transform_request_enable", "ok", name);
     }
     const bool enabled =
         store_reader(caller.store)
@@ -210,7 +210,7 @@ Json extension_transform_drop(const Caller& caller, const std::string& name) {
             throw Error(fmt::format("no transform '{}'", name));
     });
     caller.store.retire_readers();
-    store_audit(caller.store, caller.person.email, "extension_transform_drop", "ok", name);
+    record_audit(caller.store, caller.person.email, "extension_transform_drop", "ok", name);
     return {{"dropped", name}};
 }
 
@@ -225,7 +225,7 @@ Json transform_set(Store& store, const std::string& name, bool enabled, const st
                    const std::optional<std::string>& read_hash) {
     with_writer(store, by, [&](db::Connection& db) { enabled ? enable(db, name, by, read_hash) : disable(db, name); });
     store.retire_readers();
-    store_audit(store, by, "transform_set", "ok", fmt::format("{} enabled={}", name, enabled));
+    record_audit(store, by, "transform_set", "ok", fmt::format("{} enabled={}", name, enabled));
     return transforms_console_list(store);
 }
 

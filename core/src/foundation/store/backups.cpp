@@ -126,7 +126,7 @@ fs::path BackupCopy::finish(std::string_view kind) {
     return file();
 }
 
-fs::path store_backup(const Store& store, std::string_view kind) {
+fs::path make_backup(const Store& store, std::string_view kind) {
     BackupCopy copy(store);
     copy.begin();
     return copy.finish(kind);
@@ -147,12 +147,12 @@ fs::path backup_now(const Store& store) {
 }
 
 fs::path backup_before_view_drop(const Store& store, std::string_view view) {
-    auto file = store_backup(store, fmt::format("{}{}{}", kBeforeDrop, view, kOfView));
+    auto file = make_backup(store, fmt::format("{}{}{}", kBeforeDrop, view, kOfView));
     prune_view_copies(store, kViewCopiesKept);
     return file;
 }
 
-std::optional<Backup> store_last_backup(const Store& store) {
+std::optional<Backup> last_backup(const Store& store) {
     std::optional<Backup> newest;
     const auto now = fs::file_time_type::clock::now();
     for (const auto& path : sorted_entries(backup_folder(store))) {
@@ -166,7 +166,7 @@ std::optional<Backup> store_last_backup(const Store& store) {
     return newest;
 }
 
-void store_prune_daily_backups(const Store& store, std::size_t keep) {
+void prune_daily_backups(const Store& store, std::size_t keep) {
     auto daily = sorted_entries(backup_folder(store));
     std::erase_if(daily, [](const fs::path& path) { return !path.filename().string().starts_with("daily-"); });
     for (std::size_t i = keep; i < daily.size(); ++i) remove_if_present(daily[i - keep]);
@@ -177,7 +177,7 @@ void DailyBackups::make_due(Store& store, Time now) {
     std::unique_lock turn(store.backups().turn, std::try_to_lock);
     if (!turn) return;
     const auto& workspace = store.workspace();
-    const auto newest = store_last_backup(store);
+    const auto newest = last_backup(store);
     const bool due = !newest || newest->time < fs::file_time_type::clock::now() - kDailyAge;
     {
         const std::lock_guard lock(mutex_);
@@ -196,7 +196,7 @@ void DailyBackups::make_due(Store& store, Time now) {
         spdlog::error("the daily backup of '{}' will be tried again in {} min: {}", workspace, pause.count(),
                       error.what());
     }
-    store_prune_daily_backups(store, kDailyKept);
+    prune_daily_backups(store, kDailyKept);
 }
 
 std::chrono::minutes DailyBackups::add_failure(const std::string& workspace, std::string reason, Time now) {

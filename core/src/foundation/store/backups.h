@@ -41,7 +41,7 @@ class BackupCopy {
 };
 
 // The whole of it, with the workspace as it is at the beginning.
-std::filesystem::path store_backup(const Store& store, std::string_view kind);
+std::filesystem::path make_backup(const Store& store, std::string_view kind);
 
 // The copy that a person asks for. When the daily one was just made and nothing has been written since, it is that one,
 // under a name that keeps it.
@@ -55,10 +55,10 @@ struct Backup {
     std::filesystem::file_time_type time;
 };
 // The newest file of any kind.
-std::optional<Backup> store_last_backup(const Store& store);
+std::optional<Backup> last_backup(const Store& store);
 
 // Removes all but the newest `keep` daily copies. Copies of other kinds neither go nor count.
-void store_prune_daily_backups(const Store& store, std::size_t keep);
+void prune_daily_backups(const Store& store, std::size_t keep);
 
 // Makes the daily copies of one server's workspaces. Each copy that fails fills the disk for a moment and keeps the
 // writer busy, so after a failure the next try waits, longer each time. The failures are kept in memory, because a full

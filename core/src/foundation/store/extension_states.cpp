@@ -15,18 +15,18 @@ ExtensionState extension_state(Store& store, std::string_view id) {
     return {.state = std::string(kNotInstalled)};
 }
 
-void store_extension_state_save(db::Connection& writer, const ExtensionRecord& record) {
+void save_extension_state(db::Connection& writer, const ExtensionRecord& record) {
     writer.run(
         "INSERT OR REPLACE INTO _tavro_extensions(id, state, version, bytes_done, bytes_total, error, installed_at) "
         "VALUES(?1,?2,?3,0,?4,?5, CASE WHEN ?2='installed' THEN datetime('now') END)",
         record.id, record.state, record.version, record.bytes_total, record.error);
 }
 
-void store_extension_delete(db::Connection& writer, std::string_view id) {
+void delete_extension_state(db::Connection& writer, std::string_view id) {
     writer.run("DELETE FROM _tavro_extensions WHERE id=?", id);
 }
 
-void store_extension_downloads_fail(db::Connection& writer) {
+void fail_extension_downloads(db::Connection& writer) {
     writer.run(
         "UPDATE _tavro_extensions SET state='failed', error='The download was interrupted. Install again.', "
         "bytes_done=0 WHERE state='downloading'");

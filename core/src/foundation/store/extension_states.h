@@ -30,10 +30,10 @@ struct ExtensionRecord {
     std::int64_t bytes_total = 0;
     std::optional<std::string> error = {};
 };
-void store_extension_state_save(db::Connection& writer, const ExtensionRecord& record);
-void store_extension_delete(db::Connection& writer, std::string_view id);
+void save_extension_state(db::Connection& writer, const ExtensionRecord& record);
+void delete_extension_state(db::Connection& writer, std::string_view id);
 // Marks every download as interrupted, since none survives the server.
-void store_extension_downloads_fail(db::Connection& writer);
+void fail_extension_downloads(db::Connection& writer);
 
 // Holds one folder for each installed extension, named by its id.
 inline std::filesystem::path extensions_folder(const Store& store) { return store.data_dir() / "extensions"; }

@@ -183,7 +183,7 @@ Json person_change(Store& store, std::string_view given_email, const ListChanges
     });
 }
 
-Json store_people_list(Store& store) {
+Json list_people(Store& store) {
     Json people = Json::array();
     auto db = store_reader(store);
     for (auto& row : db->query("SELECT email, rights, hidden, last_seen FROM _tavro_people "
@@ -196,7 +196,7 @@ Json store_people_list(Store& store) {
     return {{"people", std::move(people)}};
 }
 
-Json store_person_remove(Store& store, std::string_view actor, std::string_view email) {
+Json remove_person(Store& store, std::string_view actor, std::string_view email) {
     const auto removed = with_writer(store, actor, [&](db::Connection& db) {
         return db.run(
             "UPDATE _tavro_people SET rights='[]', removed_at=datetime('now') WHERE email=? AND removed_at IS NULL",

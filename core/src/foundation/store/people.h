@@ -63,9 +63,9 @@ void apply(const ListChanges& changes, std::vector<std::string>& list);
 // meanwhile.
 Json person_change(Store& store, std::string_view email, const ListChanges& rights, const ListChanges& hidden);
 
-Json store_people_list(Store& store);
+Json list_people(Store& store);
 // Whoever was removed stays known without a right, so that their next call is not a newcomer's.
-Json store_person_remove(Store& store, std::string_view actor, std::string_view email);
+Json remove_person(Store& store, std::string_view actor, std::string_view email);
 
 // The person with their stored rights and hidden entries; an unknown one has none. Nothing is recorded.
 Person stored_person(Store& store, const std::string& email);

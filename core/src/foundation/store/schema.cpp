@@ -55,7 +55,7 @@ CREATE TABLE IF NOT EXISTS _tavro_connector_runs(id INTEGER PRIMARY KEY AUTOINCR
     error TEXT, actor TEXT, connection TEXT);
 CREATE INDEX IF NOT EXISTS _tavro_connector_runs_stream ON _tavro_connector_runs(connector, stream, dry_run);
 CREATE INDEX IF NOT EXISTS _tavro_connector_runs_open ON _tavro_connector_runs(id) WHERE status='running';
--- connectors/stream_progress.cpp: how far a stream has read. source is the connector; name is the stream, followed by
+-- connections/stream_progress.cpp: how far a stream has read. source is the connector; name is the stream, followed by
 -- '@' and the connection unless that is 'default'.
 CREATE TABLE IF NOT EXISTS _tavro_watermarks(source TEXT, name TEXT, value TEXT, advanced_at TEXT,
     PRIMARY KEY(source, name));
@@ -84,11 +84,11 @@ CREATE TABLE IF NOT EXISTS _tavro_matviews(name TEXT PRIMARY KEY, sql TEXT NOT N
 -- mcp/workspace_tools.cpp. kind is whatever the agent says.
 CREATE TABLE IF NOT EXISTS _tavro_feedback(id INTEGER PRIMARY KEY AUTOINCREMENT,
     at TEXT DEFAULT (datetime('now')), person TEXT, kind TEXT, message TEXT);
--- connectors/stream_progress.cpp: what a stream's code keeps. What is known of a remote MCP server stands here too,
+-- connections/stream_progress.cpp: what a stream's code keeps. What is known of a remote MCP server stands here too,
 -- under stream names that begin with '__mcp_' (remote_mcp/state.cpp), and the texts that were masked under '__masked'.
 CREATE TABLE IF NOT EXISTS _tavro_connector_state(connector TEXT, stream TEXT, connection TEXT, value TEXT,
     saved_at TEXT, PRIMARY KEY(connector, stream, connection));
--- connectors/schedules.cpp. A person sets enabled. connections is a list, or NULL for all; last_status and
+-- connections/schedules.cpp. A person sets enabled. connections is a list, or NULL for all; last_status and
 -- paused_reason are sentences. unfinished counts the runs that began since the last one that came to its own end.
 CREATE TABLE IF NOT EXISTS _tavro_connector_schedule(connector TEXT, stream TEXT,
     enabled INTEGER NOT NULL DEFAULT 0, every_minutes INTEGER, next_run TEXT, last_run TEXT, last_status TEXT,
@@ -110,7 +110,7 @@ CREATE TABLE IF NOT EXISTS _tavro_import_recipes(name TEXT PRIMARY KEY, spec TEX
 CREATE TABLE IF NOT EXISTS _tavro_imports(id INTEGER PRIMARY KEY AUTOINCREMENT, recipe TEXT,
     recipe_version INTEGER, file_id TEXT, sha256 TEXT, dry_run INTEGER, status TEXT, staged INTEGER,
     inserted INTEGER, updated INTEGER, rejected INTEGER, report TEXT, at TEXT DEFAULT (datetime('now')));
--- connectors/oauth_states.cpp: the sign-ins to providers that are under way.
+-- sign_in/oauth_states.cpp: the sign-ins to providers that are under way.
 CREATE TABLE IF NOT EXISTS _tavro_oauth_states(state TEXT PRIMARY KEY, connector TEXT, connection TEXT,
     expires_at TEXT);
 -- store/registry.cpp, used in the default workspace only: the other workspaces of this server.
@@ -140,10 +140,10 @@ CREATE TABLE IF NOT EXISTS _tavro_mcp_catalog_meta(id INTEGER PRIMARY KEY CHECK(
 -- application.
 CREATE TABLE IF NOT EXISTS _tavro_local_workspaces(slug TEXT PRIMARY KEY, space TEXT NOT NULL,
     created_at TEXT DEFAULT (datetime('now')));
--- connectors/secrets.cpp. vals is {name: value}; names that begin with "__" are the server's own.
+-- connections/secrets.cpp. vals is {name: value}; names that begin with "__" are the server's own.
 CREATE TABLE IF NOT EXISTS _tavro_connector_secrets(connector TEXT NOT NULL, connection TEXT NOT NULL,
     vals TEXT NOT NULL, PRIMARY KEY(connector, connection));
--- connectors/connection_changes.cpp. A connection may also exist through its secrets alone. auth_kind is the way to
+-- connections/connection_changes.cpp. A connection may also exist through its secrets alone. auth_kind is the way to
 -- sign in for which the secrets were entered; check_ok is NULL until the connection was checked. sign_in_refusal tells a
 -- person what to do after the provider refused the sign-in, and keeps everybody from trying it again. A change of the
 -- connector's `auth` lifts it only where definition_mends is 1.

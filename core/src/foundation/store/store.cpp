@@ -343,8 +343,8 @@ void WriterLock::sync_commits() { store_.connections_->sync_commits(); }
 
 WriterLock::~WriterLock() { store_.connections_->unlock_writer(); }
 
-void store_audit(Store& store, std::string_view actor, std::string_view action, std::string_view outcome,
-                 std::string_view summary) noexcept {
+void record_audit(Store& store, std::string_view actor, std::string_view action, std::string_view outcome,
+                  std::string_view summary) noexcept {
     const auto entry = audit_entry(actor, action, outcome, summary);
     try {
         with_writer(store, actor, entry.write);
@@ -354,8 +354,8 @@ void store_audit(Store& store, std::string_view actor, std::string_view action, 
     }
 }
 
-void store_audit_read(Store& store, std::string_view actor, std::string_view action, std::string_view outcome,
-                      std::string_view summary) noexcept {
+void record_audit_of_read(Store& store, std::string_view actor, std::string_view action, std::string_view outcome,
+                          std::string_view summary) noexcept {
     store.write_aside(audit_entry(actor, action, outcome, summary));
 }
 

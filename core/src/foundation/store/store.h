@@ -196,10 +196,10 @@ std::invoke_result_t<Body, db::Connection&> with_synced_writer(Store& store, std
 }
 
 // Appends one audit entry; the outcome is "ok", "refused" or the action's own word. Never fails its caller.
-void store_audit(Store& store, std::string_view actor, std::string_view action, std::string_view outcome,
-                 std::string_view summary) noexcept;
+void record_audit(Store& store, std::string_view actor, std::string_view action, std::string_view outcome,
+                  std::string_view summary) noexcept;
 // The same for a call that has written nothing: the entry is a SideWrite, so the call does not wait for the writer.
-void store_audit_read(Store& store, std::string_view actor, std::string_view action, std::string_view outcome,
-                      std::string_view summary) noexcept;
+void record_audit_of_read(Store& store, std::string_view actor, std::string_view action, std::string_view outcome,
+                          std::string_view summary) noexcept;
 
 }  // namespace tavro

@@ -2,9 +2,9 @@
 
 #include "base/text.h"
 #include "base/vendor.h"
-#include "connectors/sessions.h"
 #include "hub/companion_folder.h"
 #include "net/answers.h"
+#include "sign_in/sessions.h"
 
 namespace tavro::api {
 

@@ -8,13 +8,13 @@
 #include "base/text.h"
 #include "builder/access.h"
 #include "builder/overview.h"
-#include "connectors/connection_changes.h"
-#include "connectors/connections.h"
-#include "connectors/oauth_states.h"
-#include "connectors/schedules.h"
-#include "connectors/whole_sight.h"
+#include "connections/connection_changes.h"
+#include "connections/connections.h"
+#include "connections/schedules.h"
+#include "definitions/whole_sight.h"
 #include "provider/connection_check.h"
 #include "provider/oauth_sign_in.h"
+#include "sign_in/oauth_states.h"
 
 namespace tavro::api {
 
@@ -52,7 +52,7 @@ Json save_secrets(RouteCall& call, Store& store, const std::string& connector, c
 
 Json check(RouteCall& call, Store& store) {
     // The person may have mended the account at the provider.
-    store_sign_in_renewed(store, call.body.text("connector"), call.body.text("connection"), call.requester.actor());
+    record_sign_in_renewal(store, call.body.text("connector"), call.body.text("connection"), call.requester.actor());
     const auto snapshot = read_connection(store, call.body.text("connector"), call.body.text("connection"));
     Json answer = connection_check(call.server.providers, store, snapshot, call.server.stop.token());
     hide_unseen_account(answer, call, store);

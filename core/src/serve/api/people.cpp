@@ -26,7 +26,7 @@ Answer person_edit(RouteCall& call) {
     return person_change(*call.store, call.path[0], changes_in(call, "rights"), changes_in(call, "hidden"));
 }
 
-Answer person_remove(RouteCall& call) { return store_person_remove(*call.store, call.requester.actor(), call.path[0]); }
+Answer person_remove(RouteCall& call) { return remove_person(*call.store, call.requester.actor(), call.path[0]); }
 
 Answer provisioned_person_save(RouteCall& call) {
     Store& store = call.server.registry.workspace(call.path[0]);
@@ -35,7 +35,7 @@ Answer provisioned_person_save(RouteCall& call) {
 
 Answer provisioned_person_remove(RouteCall& call) {
     Store& store = call.server.registry.workspace(call.path[0]);
-    return store_person_remove(store, call.requester.actor(), call.path[1]);
+    return remove_person(store, call.requester.actor(), call.path[1]);
 }
 
 }  // namespace tavro::api

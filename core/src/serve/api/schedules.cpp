@@ -1,7 +1,7 @@
 #include "api/schedules.h"
 
 #include "api/decision.h"
-#include "connectors/schedules.h"
+#include "connections/schedules.h"
 
 namespace tavro::api {
 

@@ -1,8 +1,8 @@
 #include "builder/access.h"
 
 #include "builder/built_connector.h"
-#include "connectors/connections.h"
-#include "connectors/secrets.h"
+#include "connections/connections.h"
+#include "connections/secrets.h"
 #include "provider/connection_check.h"
 
 namespace tavro {

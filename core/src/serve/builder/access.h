@@ -5,7 +5,7 @@
 #include <string_view>
 
 #include "builder/sessions.h"
-#include "connectors/connection_snapshot.h"
+#include "connections/connection_snapshot.h"
 
 // The secrets of a session's connector, which a person types on the screen or in the console, and no agent ever sees.
 namespace tavro {

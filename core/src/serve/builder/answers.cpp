@@ -4,7 +4,7 @@
 
 #include "base/error.h"
 #include "base/text.h"
-#include "connectors/whole_sight.h"
+#include "definitions/whole_sight.h"
 #include "site_learning/site_learn.h"
 
 namespace tavro {

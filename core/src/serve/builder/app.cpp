@@ -7,9 +7,9 @@
 #include "builder/browsers.h"
 #include "builder/builder.h"
 #include "builder/screen_state.h"
-#include "connectors/connection_changes.h"
-#include "connectors/connections.h"
-#include "connectors/whole_sight.h"
+#include "connections/connection_changes.h"
+#include "connections/connections.h"
+#include "definitions/whole_sight.h"
 #include "hub/companion_folder.h"
 #include "provider/providers.h"
 
@@ -22,7 +22,7 @@ struct ScreenCall : BuilderCall {
     JsonView args;
 
     void audit(std::string_view action, std::string_view details = "") const {
-        store_audit(caller.store, caller.person.email, action, "ok", session.connector + std::string(details));
+        record_audit(caller.store, caller.person.email, action, "ok", session.connector + std::string(details));
     }
 };
 

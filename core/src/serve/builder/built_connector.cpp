@@ -6,7 +6,7 @@
 
 #include "base/json_view.h"
 #include "base/text.h"
-#include "connectors/connections.h"
+#include "connections/connections.h"
 
 namespace tavro {
 

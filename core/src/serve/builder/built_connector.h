@@ -4,8 +4,8 @@
 #include <string>
 #include <string_view>
 
-#include "connectors/connector.h"
-#include "connectors/secrets.h"
+#include "connections/secrets.h"
+#include "definitions/connector.h"
 
 // What the builder asks about the connector of a session, which may not exist yet.
 namespace tavro {

@@ -9,8 +9,8 @@
 #include "builder/ownership.h"
 #include "builder/tasks.h"
 #include "builder/texts.h"
-#include "connectors/connections.h"
-#include "connectors/whole_sight.h"
+#include "connections/connections.h"
+#include "definitions/whole_sight.h"
 #include "favicon/icon_formats.h"
 #include "favicon/site_icons.h"
 #include "net/url.h"
@@ -128,8 +128,8 @@ Json builder_open(const BuilderCall& call, JsonView arguments) {
     session.logo = call.icons.favicon_for_domain(session.domain);
     const bool has_rival = connector_is_being_built(*store_reader(call.caller.store), session.connector);
     builder_session_create(call, session);
-    store_audit(call.caller.store, call.caller.person.email, "connector_builder_open", "ok",
-                session.connector + " " + session.mode);
+    record_audit(call.caller.store, call.caller.person.email, "connector_builder_open", "ok",
+                 session.connector + " " + session.mode);
 
     auto answer = builder_next_step(call.caller.store, session);
     answer["connector"] = session.connector;

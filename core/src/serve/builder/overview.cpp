@@ -4,8 +4,8 @@
 #include <map>
 
 #include "base/json_view.h"
-#include "connectors/addresses.h"
 #include "connectors/connection_status.h"
+#include "definitions/addresses.h"
 
 namespace tavro {
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "base/json.h"
-#include "connectors/token_cache.h"
+#include "connections/token_cache.h"
 #include "store/store.h"
 
 namespace tavro {

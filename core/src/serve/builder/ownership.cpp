@@ -5,8 +5,8 @@
 #include "base/error.h"
 #include "base/text.h"
 #include "builder/built_connector.h"
-#include "connectors/definitions.h"
-#include "connectors/whole_sight.h"
+#include "connectors/definition_changes.h"
+#include "definitions/whole_sight.h"
 
 namespace tavro {
 

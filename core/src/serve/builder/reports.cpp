@@ -9,8 +9,8 @@
 #include "builder/built_connector.h"
 #include "builder/research_reports.h"
 #include "builder/texts.h"
-#include "connectors/connections.h"
-#include "connectors/whole_sight.h"
+#include "connections/connections.h"
+#include "definitions/whole_sight.h"
 #include "provider/providers.h"
 #include "runs/run_result.h"
 #include "site_learning/site_learn.h"
@@ -332,8 +332,8 @@ std::optional<std::string> builder_advance(const BuilderCall& call, const Builde
     });
     if (outcome.refusal) throw Error(*outcome.refusal);
     if (outcome.is_persons_choice) {
-        store_audit(call.caller.store, call.caller.person.email, "connector_builder_answer", "ok",
-                    fmt::format("{} {}, via the chat", reported.connector, report.text("kind")));
+        record_audit(call.caller.store, call.caller.person.email, "connector_builder_answer", "ok",
+                     fmt::format("{} {}, via the chat", reported.connector, report.text("kind")));
     }
     return outcome.reply;
 }

@@ -4,9 +4,9 @@
 
 #include "base/error.h"
 #include "base/text.h"
-#include "connectors/addresses.h"
-#include "connectors/connections.h"
-#include "connectors/connector.h"
+#include "connections/connections.h"
+#include "definitions/addresses.h"
+#include "definitions/connector.h"
 #include "favicon/icon_formats.h"
 #include "guide/auth_kinds.h"
 #include "net/url.h"

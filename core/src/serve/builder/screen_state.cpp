@@ -9,7 +9,7 @@
 #include "builder/browsers.h"
 #include "builder/built_connector.h"
 #include "builder/texts.h"
-#include "connectors/secrets.h"
+#include "connections/secrets.h"
 #include "link/browser.h"
 #include "site_learning/site_learn.h"
 

@@ -112,7 +112,7 @@ void builder_sessions_change(Store& store, BuilderSignal& signal, std::string_vi
     for (const auto& id : ids) signal.notify(id);
 }
 
-void store_builder_agent_seen(Store& store, const std::string& id) {
+void record_agent_seen(Store& store, const std::string& id) {
     const auto stamp = [id](db::Connection& db) {
         db.run("UPDATE _tavro_builder SET claude_at=unixepoch('now') WHERE id=?", id);
     };

@@ -61,7 +61,7 @@ void builder_sessions_change(Store& store, BuilderSignal& signal, std::string_vi
                              const SessionChange& change);
 
 // Notes that the agent is there. Never fails and never waits for the writer.
-void store_builder_agent_seen(Store& store, const std::string& id);
+void record_agent_seen(Store& store, const std::string& id);
 
 // The whole seconds since then.
 std::optional<std::int64_t> agent_idle_seconds(db::Connection& db, std::string_view id);

@@ -48,7 +48,7 @@ BuilderSession wait_for_the_person(const BuilderCall& call, const std::string& i
     for (bool changed = true; changed;) {
         if (auto session = builder_session_read(call, id); !awaits_person(session)) return session;
         changed = watch.wait(deadline, call.stop);
-        store_builder_agent_seen(call.caller.store, id);
+        record_agent_seen(call.caller.store, id);
     }
     return builder_session_change(call, id, count_empty_wait);
 }
@@ -93,7 +93,7 @@ Json answer_to_empty_wait(Store& store, const BuilderSession& session) {
 Json builder_step(const BuilderCall& call, JsonView arguments) {
     auto& store = call.caller.store;
     auto session = builder_session_read(call, arguments.text("session"));
-    store_builder_agent_seen(store, session.id);
+    record_agent_seen(store, session.id);
     if (const auto joined = join_connector_of_others(call, session))
         return builder_next_step(store, *joined, builder_text("joined", {{"connector", joined->connector}}));
 

@@ -5,7 +5,7 @@
 #include "base/text.h"
 #include "builder/built_connector.h"
 #include "builder/texts.h"
-#include "connectors/secrets.h"
+#include "connections/secrets.h"
 #include "guide/auth_kinds.h"
 
 namespace tavro {

@@ -7,10 +7,10 @@
 #include <set>
 
 #include "base/json_view.h"
-#include "connectors/schedules.h"
-#include "connectors/visible_streams.h"
-#include "connectors/whole_sight.h"
+#include "connections/schedules.h"
 #include "db/sql.h"
+#include "definitions/visible_streams.h"
+#include "definitions/whole_sight.h"
 #include "defs/checks.h"
 #include "defs/visible_definitions.h"
 #include "guard/read.h"

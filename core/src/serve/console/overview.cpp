@@ -7,12 +7,12 @@
 
 #include "base/json_view.h"
 #include "catalog/tables.h"
+#include "connections/connections.h"
+#include "connections/schedules.h"
+#include "connections/secrets.h"
 #include "connectors/connection_status.h"
-#include "connectors/connections.h"
-#include "connectors/schedules.h"
-#include "connectors/secrets.h"
-#include "connectors/whole_sight.h"
 #include "console/inventory.h"
+#include "definitions/whole_sight.h"
 #include "guard/row_count.h"
 #include "health/report.h"
 
@@ -154,7 +154,7 @@ Json newest_feedback(const Caller& caller, int count) {
 
 Json console_people(const Caller& caller) {
     const Sight& sight = caller.sight();
-    auto answer = store_people_list(caller.store);
+    auto answer = list_people(caller.store);
     for (auto& person : answer["people"]) {
         auto& hidden = person["hidden"].get_ref<Json::array_t&>();
         std::erase_if(hidden, [&](const Json& entry) {

@@ -7,10 +7,10 @@
 
 #include "base/text.h"
 #include "catalog/visible.h"
-#include "connectors/connections.h"
-#include "connectors/connector.h"
-#include "connectors/schedules.h"
-#include "connectors/visible_streams.h"
+#include "connections/connections.h"
+#include "connections/schedules.h"
+#include "definitions/connector.h"
+#include "definitions/visible_streams.h"
 #include "defs/checks.h"
 #include "defs/questions.h"
 #include "defs/visible_definitions.h"
@@ -176,7 +176,7 @@ Json workspace_health_report(const Caller& caller, const DailyBackups& backups) 
     });
     const auto questions =
         parts.read("questions", std::size_t{0}, [&](auto&) { return question_list(caller)["questions"].size(); });
-    const auto backup = store_last_backup(caller.store);
+    const auto backup = last_backup(caller.store);
     const auto changed = parts.read("MCP tools", none, mcp_pending_drifts);
     const auto servers = parts.read("MCP servers", none, mcp_troubled_servers);
     auto refusals = parts.read("sign-ins", Names(), failed_connection_checks);

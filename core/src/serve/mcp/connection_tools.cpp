@@ -1,6 +1,6 @@
+#include "connections/connections.h"
 #include "connectors/connection_status.h"
-#include "connectors/connections.h"
-#include "connectors/whole_sight.h"
+#include "definitions/whole_sight.h"
 #include "mcp/tool_table.h"
 #include "provider/connection_check.h"
 #include "provider/mcp_tools.h"

@@ -1,8 +1,8 @@
-#include "connectors/definitions.h"
+#include "connectors/definition_changes.h"
 #include "connectors/detach.h"
 #include "connectors/listings.h"
-#include "connectors/templates.h"
-#include "connectors/validation.h"
+#include "definitions/templates.h"
+#include "definitions/validation.h"
 #include "mcp/tool_table.h"
 #include "state/server_state.h"
 

@@ -1,4 +1,4 @@
-#include "connectors/schedules.h"
+#include "connections/schedules.h"
 #include "mcp/tool_table.h"
 #include "runs/replay.h"
 #include "runs/run_jobs.h"

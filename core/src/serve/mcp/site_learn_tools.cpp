@@ -1,4 +1,4 @@
-#include "connectors/whole_sight.h"
+#include "definitions/whole_sight.h"
 #include "mcp/tool_table.h"
 #include "site_learning/site_learn.h"
 #include "state/server_state.h"

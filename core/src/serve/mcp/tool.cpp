@@ -1,12 +1,12 @@
 #include "mcp/tool.h"
 
-#include "connectors/connections.h"
+#include "connections/connections.h"
 
 namespace tavro {
 
 void audit_call(const ToolCall& call, bool succeeded, std::string_view summary) {
     // A tool that only reads must not wait for the writer.
-    const auto audit = call.tool.is(Tool::read_only) ? store_audit_read : store_audit;
+    const auto audit = call.tool.is(Tool::read_only) ? record_audit_of_read : record_audit;
     audit(call.caller.store, call.caller.person.email, call.tool.name, succeeded ? "ok" : "refused", summary);
 }
 

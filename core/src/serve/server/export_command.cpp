@@ -33,7 +33,7 @@ int fail(const std::exception& error, int status) {
 int write_export(Store& store, const std::string& file) try {
     if (const auto warning = too_large_to_import(copy_size(*store_reader(store)))) std::cerr << *warning << std::endl;
     const auto key = random_hex(kKeyBytes);
-    store_export_transfer(store, {file, key});
+    write_transfer_file(store, {file, key});
     std::cout << "exported: " << file << "\ntransfer key (shown once, keep it with the file): " << key << std::endl;
     if (!std::cout) throw Error("export failed: the transfer key could not be printed");
     return EXIT_SUCCESS;

@@ -47,7 +47,7 @@ bool passes_level(const Requester& requester, int level) {
 
 // The route may be a read, which must not wait for the writer. A route that writes finds the entry committed.
 void audit(const Guard& guard, Store& store, std::string_view actor, std::string_view outcome) {
-    store_audit_read(store, actor, std::string("console_").append(guard.action), outcome, "");
+    record_audit_of_read(store, actor, std::string("console_").append(guard.action), outcome, "");
 }
 
 std::optional<net::Response> refuse_service(const RouteCall& call) {

@@ -1,6 +1,6 @@
 #include "state/server_state.h"
 
-#include "connectors/schedules.h"
+#include "connections/schedules.h"
 #include "connectors/write_approvals.h"
 #include "db/limits.h"
 #include "govern/recheck.h"

@@ -39,7 +39,7 @@ TEST(DamagedPage, FailsOnlyWhatReadsIt) {
     const std::function<void()> meetings[] = {
         [&] { read("SELECT a FROM damaged"); },
         [&] { write("INSERT INTO sound SELECT a FROM damaged"); },
-        [&] { store_backup(store, "daily"); },
+        [&] { make_backup(store, "daily"); },
     };
     int rows = 1;
     for (const auto& meet : meetings) {

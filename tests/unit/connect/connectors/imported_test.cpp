@@ -30,7 +30,7 @@ void define_view(Store& store, const std::string& name, const std::string& sql, 
 void store_connector(Store& store, const std::string& name, const Json& spec) {
     const auto author = full_person();
     with_writer(store, "test", [&](db::Connection& db) {
-        store_connector_version(db, Sight::without_policy(author), name, spec, "", {});
+        save_connector_version(db, Sight::without_policy(author), name, spec, "", {});
     });
 }
 
@@ -41,7 +41,7 @@ struct Import : testing::Test {
     const TransferFile file{source.folder.path() / "it's.export", std::string(64, 'e')};
 
     Json move(bool overwrite = true) {
-        store_export_transfer(source, file);
+        write_transfer_file(source, file);
         const auto bytes = read_file(file.path);
         auto answer = import_transfer_with_connectors(live, target, file, overwrite);
         EXPECT_TRUE(read_file(file.path) == bytes) << "the import wrote to the file";
@@ -130,7 +130,7 @@ TEST_F(Import, AFileThatWasTamperedWithChangesNothing) {
     for (const auto& [tampering, error] : cases) {
         Space forged;
         define_table(forged, "a", "given");
-        store_export_transfer(forged, file);
+        write_transfer_file(forged, file);
         db::Connection::writer(file.path).batch("PRAGMA key=\"x'" + file.key + "'\";" + tampering);
         EXPECT_EQ(error_of([&] { import_transfer_with_connectors(live, target, file, true); }), error);
         EXPECT_EQ(target.rows("SELECT sql FROM sqlite_master"), schema) << error;
@@ -165,7 +165,7 @@ TEST_F(Import, ADamagedPageEndsItAndLeavesTheWorkspaceWritable) {
     define_table(target, "a", "own");
     define_table(source, "a", "given");
     source.execute("INSERT INTO a(given) VALUES(hex(randomblob(1000000))); DELETE FROM _tavro_history");
-    store_export_transfer(source, file);
+    write_transfer_file(source, file);
     auto bytes = read_file(file.path);
     bytes[bytes.size() / 2] ^= 1;
     write_file(file.path, bytes);
@@ -191,9 +191,9 @@ TEST_F(Import, ARefusedFileCostsNoBackup) {
                   import_transfer_with_connectors(live, target, {file.path, std::string(64, '0')}, true);
               }),
               "the transfer key does not open this file");
-    EXPECT_FALSE(store_last_backup(target));
+    EXPECT_FALSE(last_backup(target));
     move();
-    EXPECT_THAT(store_last_backup(target).value().name, StartsWith("before-import-"));
+    EXPECT_THAT(last_backup(target).value().name, StartsWith("before-import-"));
 }
 
 TEST_F(Import, AChangeThatWaitsInTheSourceIsUndoneSoThatItsRowFollowsTheProvider) {
@@ -247,7 +247,7 @@ TEST_F(Import, AReplacedTableIsSearchedByMeaningWhileItHasTheColumn) {
     for (const auto* table : {"kept", "changed"}) {
         define_table(target, table, "body");
         with_writer(target, "test", [&](db::Connection& db) {
-            store_meaning_define(db, {.table = table, .text_column = "body", .key_column = "id"}, "bo@x");
+            save_meaning_definition(db, {.table = table, .text_column = "body", .key_column = "id"}, "bo@x");
         });
     }
     define_table(source, "kept", "body");

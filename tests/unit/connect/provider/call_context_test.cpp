@@ -2,8 +2,8 @@
 
 #include <thread>
 
-#include "connectors/connection_changes.h"
-#include "connectors/definitions.h"
+#include "connections/connection_changes.h"
+#include "connectors/definition_changes.h"
 #include "hub/browser_hub.h"
 #include "net/client.h"
 #include "provider/provider_call.h"

@@ -2,7 +2,7 @@
 
 #include "../writeback/writeback_space.h"
 #include "base/crypto.h"
-#include "connectors/connection_changes.h"
+#include "connections/connection_changes.h"
 
 // What a sign-in that fails does to everything that needs it: sends of the outbox, runs and single calls.
 namespace tavro::test {
@@ -170,7 +170,7 @@ TEST_F(FailedSignIns, APersonsCheckAsksAgainForAnAccountThatWasMendedAtTheProvid
     provider.on("/login", accepted);
     EXPECT_EQ(call("connection_check", {{"connector", "crm"}})["ok"], false);
     EXPECT_EQ(logins(), 1U);
-    store_sign_in_renewed(store, "crm", "default", "boss");
+    record_sign_in_renewal(store, "crm", "default", "boss");
     EXPECT_EQ(call("connection_check", {{"connector", "crm"}})["ok"], true);
 }
 

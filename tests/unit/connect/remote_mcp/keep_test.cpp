@@ -1,4 +1,4 @@
-#include "connectors/connector.h"
+#include "definitions/connector.h"
 #include "remote_space.h"
 
 namespace tavro::test {

@@ -1,6 +1,6 @@
-#include "connectors/schedules.h"
+#include "connections/schedules.h"
 
-#include "connectors/connection_changes.h"
+#include "connections/connection_changes.h"
 #include "runs/run_jobs.h"
 #include "support/run_space.h"
 #include "transforms/packs.h"

@@ -1,6 +1,6 @@
 #include "runs/stream_run.h"
 
-#include "connectors/connection_changes.h"
+#include "connections/connection_changes.h"
 #include "defs/drops.h"
 #include "guard/read.h"
 #include "provider/providers.h"

@@ -80,7 +80,7 @@ TEST_F(WritebackEnabling, AnApprovalIsOfTheVersionThatThePersonRead) {
     // A dry run of the earlier version that ends only now.
     EXPECT_EQ(error_of([&] {
                   with_writer(store, "system", [&](db::Connection& db) {
-                      store_writeback_dry_run(db, {"crm", "items"}, read, true, Json::object(), caller);
+                      record_writeback_dry_run(db, {"crm", "items"}, read, true, Json::object(), caller);
                   });
               }),
               "the write handler of crm.items changed during its dry run: request again");

@@ -171,7 +171,7 @@ TEST_F(WritebackSender, AChangeThatJoinsATryOfUnknownOutcomeGoesOutUnderItsOwnKe
     upsert(R"([{"name":"Cy","size":1},{"id":"a","name":"Ann"}])");
     // The send of the update stands for one that a crash cut off.
     execute("UPDATE _tavro_outbox SET status='sending', sent_at=datetime('now','-91 seconds') WHERE op='update'");
-    store_outbox_requeue_stuck(store, {"crm", "default"});
+    requeue_stuck_entries(store, {"crm", "default"});
     sql("UPDATE items SET name='Anna' WHERE id='a'");
     tick();
     sql("UPDATE items SET size=NULL, open=1 WHERE name='Cy'");

@@ -251,7 +251,7 @@ TEST_F(MeaningIndex, LeavesTheHistoryTriggersOfATableWithASimilarName) {
 
 TEST_F(MeaningIndex, TriesADamagedModelAgainOnlyAfterAToolCall) {
     with_writer(store, "system", [](db::Connection& db) {
-        store_meaning_define(db, {.table = "notes", .text_column = "body", .key_column = "id"}, "system");
+        save_meaning_definition(db, {.table = "notes", .text_column = "body", .key_column = "id"}, "system");
     });
     const auto config = read_file(model_folder / "config.json");
     write_file(model_folder / "config.json", "{");

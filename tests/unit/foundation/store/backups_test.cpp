@@ -23,13 +23,13 @@ TEST(Backups, ACopyOpensWithTheWorkspacesKey) {
         db.run("CREATE TABLE t(a)");
         db.run("INSERT INTO t VALUES(42)");
     });
-    const auto file = store_backup(space, "manual");
+    const auto file = make_backup(space, "manual");
     EXPECT_TRUE(file.filename().string().starts_with("manual-20")) << file;
     auto copy = db::Connection::reader(file);
     copy.batch("PRAGMA key = \"x'" + space.store.key_hex() + "'\"");
     EXPECT_EQ(copy.count("SELECT a FROM t"), 42);
-    EXPECT_EQ(store_last_backup(space)->name, file.filename().string());
-    EXPECT_NE(store_backup(space, "manual"), file) << "a copy is never overwritten";
+    EXPECT_EQ(last_backup(space)->name, file.filename().string());
+    EXPECT_NE(make_backup(space, "manual"), file) << "a copy is never overwritten";
 }
 
 TEST(Backups, ACopyThatWasCutOffIsReplaced) {
@@ -37,7 +37,7 @@ TEST(Backups, ACopyThatWasCutOffIsReplaced) {
     const auto folder = space.folder.path() / "backups";
     fs::create_directories(folder);
     for (const auto* name : {".default.part", ".default.part-journal"}) std::ofstream(folder / name) << "half a file";
-    store_backup(space, "manual");
+    make_backup(space, "manual");
     EXPECT_EQ(std::distance(fs::directory_iterator(folder), fs::directory_iterator()), 1);
 }
 
@@ -49,13 +49,13 @@ TEST(Backups, AFailedCopyLeavesNoFileAndAWorkingStore) {
     });
     {
         FullDisk full;
-        EXPECT_TRUE(error_of([&] { store_backup(space, "daily"); }).starts_with("backup failed: "));
+        EXPECT_TRUE(error_of([&] { make_backup(space, "daily"); }).starts_with("backup failed: "));
     }
-    EXPECT_FALSE(store_last_backup(space));
+    EXPECT_FALSE(last_backup(space));
     const auto entries = fs::recursive_directory_iterator(space.folder.path() / "backups");
     EXPECT_EQ(std::ranges::count_if(entries, [](const auto& entry) { return entry.is_regular_file(); }), 0);
-    store_backup(space, "daily");
-    EXPECT_TRUE(store_last_backup(space));
+    make_backup(space, "daily");
+    EXPECT_TRUE(last_backup(space));
 }
 
 TEST(Backups, OthersWriteWhileACopyIsMade) {
@@ -71,7 +71,7 @@ TEST(Backups, OthersWriteWhileACopyIsMade) {
 TEST(Backups, OnlyTheNewestCopiesBeforeAViewsDropStay) {
     Space space;
     for (int i = 0; i < 16; ++i) backup_before_view_drop(space, "v" + std::to_string(i % 3));
-    store_backup(space, "before-drop-t");
+    make_backup(space, "before-drop-t");
     const fs::directory_iterator entries(space.folder.path() / "backups" / "default");
     EXPECT_EQ(std::distance(entries, {}), 15);
 }
@@ -91,11 +91,11 @@ TEST(Backups, OnlyDailyCopiesMakeRoomForDailyOnes) {
     make("before-import-", 2, 2);
     make("daily-", 20, 14);
     make("manual-", 15, 15);
-    store_prune_daily_backups(space, 14);
+    prune_daily_backups(space, 14);
     std::vector<std::string> left;
     for (const auto& entry : fs::directory_iterator(folder)) left.push_back(entry.path().filename());
     EXPECT_THAT(left, testing::UnorderedElementsAreArray(kept));
-    store_prune_daily_backups(space, 14);
+    prune_daily_backups(space, 14);
     EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 31);
 }
 
@@ -107,7 +107,7 @@ TEST(Backups, AfterEachFailureTheDailyCopyWaitsLonger) {
     // Whether there is a copy after a try at that second.
     const auto copied_at = [&](int second) {
         backups.make_due(space, start + std::chrono::seconds(second));
-        return store_last_backup(space).has_value();
+        return last_backup(space).has_value();
     };
     {
         const FullDisk full;
@@ -124,14 +124,14 @@ TEST(Backups, TheDailyCopyIsMadeOnceADay) {
     Space space;
     DailyBackups backups;
     backups.make_due(space);
-    const auto first = store_last_backup(space);
+    const auto first = last_backup(space);
     ASSERT_TRUE(first);
     backups.make_due(space);
-    EXPECT_EQ(store_last_backup(space)->name, first->name);
+    EXPECT_EQ(last_backup(space)->name, first->name);
     const auto file = space.folder.path() / "backups" / "default" / first->name;
     fs::last_write_time(file, fs::file_time_type::clock::now() - std::chrono::seconds(86'402));
     backups.make_due(space);
-    const auto second = store_last_backup(space);
+    const auto second = last_backup(space);
     EXPECT_NE(second->name, first->name);
 
     // Both were made while the clock stood ahead.
@@ -139,10 +139,10 @@ TEST(Backups, TheDailyCopyIsMadeOnceADay) {
         fs::last_write_time(file.parent_path() / copy.name,
                             fs::file_time_type::clock::now() + std::chrono::hours(9000));
     backups.make_due(space);
-    const auto third = store_last_backup(space)->name;
+    const auto third = last_backup(space)->name;
     EXPECT_GT(third, second->name);
     backups.make_due(space);
-    EXPECT_EQ(store_last_backup(space)->name, third) << "one copy is enough";
+    EXPECT_EQ(last_backup(space)->name, third) << "one copy is enough";
 }
 
 TEST(Backups, APersonGetsTheDailyCopyWhileItShowsAll) {

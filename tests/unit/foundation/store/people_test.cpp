@@ -47,9 +47,9 @@ TEST(People, SavingReplacesBothListsOrNothing) {
     EXPECT_TRUE(ana.hides_column("PAY", "anything"));
     EXPECT_TRUE(ana.hides_column("people", "Email"));
     EXPECT_FALSE(ana.hides_table("people"));
-    EXPECT_EQ(store_people_list(space)["people"][0]["rights"], Json({"read", "read"}));
-    EXPECT_EQ(store_person_remove(space, "admin", "ANA@x ")["removed"], 1);
-    EXPECT_EQ(store_person_remove(space, "admin", "ana@x")["removed"], 0);
+    EXPECT_EQ(list_people(space)["people"][0]["rights"], Json({"read", "read"}));
+    EXPECT_EQ(remove_person(space, "admin", "ANA@x ")["removed"], 1);
+    EXPECT_EQ(remove_person(space, "admin", "ana@x")["removed"], 0);
 }
 
 TEST(People, GrantedRightsLeaveWhatIsHidden) {

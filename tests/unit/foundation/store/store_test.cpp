@@ -211,7 +211,7 @@ TEST(Store, OpensAFileWhoseLeftoversItDoesNotKnow) {
         });
     }
     Store store(folder.path(), "a", kMasterKey);
-    store_audit(store, "ana", "sql_query", "ok", "kept");
+    record_audit(store, "ana", "sql_query", "ok", "kept");
     EXPECT_EQ(store_reader(store)->find<std::string>("SELECT summary FROM _tavro_audit"), "kept");
 }
 
@@ -270,10 +270,10 @@ TEST(Store, AuditCutsTheSummaryAndNeverFails) {
     Space space;
     std::string summary;
     for (int i = 0; i < 250; ++i) summary += "é";
-    store_audit(space.store, "ana", "sql_query", "ok", summary);
+    record_audit(space.store, "ana", "sql_query", "ok", summary);
     EXPECT_EQ(store_reader(space.store)->count("SELECT length(summary) FROM _tavro_audit"), 200);
     with_writer(space.store, "ana", [](db::Connection& db) { db.run("DROP TABLE _tavro_audit"); });
-    store_audit(space.store, "ana", "sql_query", "ok", "");
+    record_audit(space.store, "ana", "sql_query", "ok", "");
 }
 
 }  // namespace

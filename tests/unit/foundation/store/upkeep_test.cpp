@@ -66,7 +66,7 @@ TEST(Compaction, GivesFreePagesBackAndKeepsTheNumbersOfTheRows) {
     EXPECT_FALSE(compact_store(space)) << "nothing is left to give back";
     space.execute("INSERT INTO t VALUES(3, NULL)");
 
-    auto copy = db::Connection::reader(store_backup(space, "manual"));
+    auto copy = db::Connection::reader(make_backup(space, "manual"));
     copy.batch("PRAGMA key = \"x'" + space.store.key_hex() + "'\"");
     EXPECT_EQ(copy.find<std::string>(kRowNumbers), store_reader(space.store)->find<std::string>(kRowNumbers));
     EXPECT_EQ(std::distance(fs::directory_iterator(space.store.file().parent_path()), fs::directory_iterator()), 3)

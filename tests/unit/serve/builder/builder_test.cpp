@@ -4,8 +4,8 @@
 
 #include "base/text.h"
 #include "builder/overview.h"
-#include "connectors/connection_changes.h"
-#include "connectors/secrets.h"
+#include "connections/connection_changes.h"
+#include "connections/secrets.h"
 #include "support/connector_spec.h"
 #include "support/eventually.h"
 #include "support/peer.h"
@@ -217,10 +217,9 @@ TEST_F(Builder, TheSecretsGoToTheConnectionThatTheSessionReadsWith) {
     reach_build();
     define(stream("deals"),
            R"({"auth_check":{"path":"/me"},"auth":{"kind":"bearer","secret":"token"},"secrets":[{"name":"token"}]})");
-    store_connection_save(state.providers.connectors.tokens, store, "crm",
-                          {std::nullopt, "Sales", {{"token", "refused"}}}, "admin");
-    store_connection_save(state.providers.connectors.tokens, store, "crm", {std::nullopt, "Empty", Json::object()},
-                          "admin");
+    save_connection(state.providers.connectors.tokens, store, "crm", {std::nullopt, "Sales", {{"token", "refused"}}},
+                    "admin");
+    save_connection(state.providers.connectors.tokens, store, "crm", {std::nullopt, "Empty", Json::object()}, "admin");
     connection_set_default(store, "crm", "Empty", "admin");
     EXPECT_EQ(report_built("deals")["waiting_for"], "the person to type the secrets in the screen");
     app(R"({"op":"secrets","values":{"token":"better"}})");

@@ -25,7 +25,7 @@ TEST(WorkspaceHealth, ANewWorkspaceOnlyLacksABackup) {
         R"("mcp_tool_drift":[],"mcp_connections":[],"sealed_tables":{"legacy_connector_tables_not_sealed":[],)"
         R"("stale_sealed_tables":[],"detached_tables":[],"objects_with_a_missing_source":[]},"last_backup":null,)"
         R"("encrypted_at_rest":true})");
-    store_backup(space, "manual");
+    make_backup(space, "manual");
     EXPECT_EQ(workspace_health_report({space, person({"read"})}, {})["ok"], true);
 }
 
@@ -48,7 +48,7 @@ TEST(WorkspaceHealth, NamesThePartsThatCannotBeRead) {
              {"_tavro_purged", "missing sources"},
          }) {
         Space space;
-        store_backup(space, "manual");
+        make_backup(space, "manual");
         auto whole = workspace_health_report({space, full_person()}, {});
         space.execute("DROP TABLE " + table);
         whole["ok"] = false;

@@ -233,7 +233,7 @@ TEST_F(BorrowedSight, ConnectorCodeReadsNoMoreThanItsAuthorMay) {
     EXPECT_THAT(run("ana@example.com"), HasSubstr(R"([[[\"omicron\"]]])"));
     EXPECT_THAT(run("cy@example.com"), other_policy);
 
-    store_person_remove(store, "admin", "ana@example.com");
+    remove_person(store, "admin", "ana@example.com");
     EXPECT_THAT(run("boss@example.com"), HasSubstr("ana@example.com, who wrote this code, has no right to read"));
 }
 

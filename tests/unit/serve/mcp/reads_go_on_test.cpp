@@ -45,7 +45,7 @@ struct ReadsUnderPolicy : testing::Test, test::Server {
     }
     std::optional<std::string> query() { return refusal("sql_query", {{"sql", "SELECT name FROM people"}}); }
     std::int64_t audit_entries() { return store_reader(store)->count("SELECT count(*) FROM _tavro_audit"); }
-    Json last_seen() { return store_people_list(store)["people"][0]["last_seen"]; }
+    Json last_seen() { return list_people(store)["people"][0]["last_seen"]; }
 };
 
 TEST_F(ReadsUnderPolicy, AreRecordedByTheHolderOfTheWriterEvenWhenItsOwnWorkFails) {

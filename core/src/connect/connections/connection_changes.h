@@ -1,0 +1,67 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "connections/connection_snapshot.h"
+#include "connections/token_cache.h"
+
+// What an administrator does with the connections of a connector. Each operation is one transaction, is audited under
+// the name `actor`, and first refuses an unknown connector.
+namespace tavro {
+
+// Merges the values, an object from declared names to texts, into the connection's secrets. One bad member stores
+// nothing. Answers {connector, connection, secrets_set}.
+Json connector_secrets_set(TokenCache& tokens, Store& store, std::string_view connector, std::string_view connection,
+                           const Json& values, std::string_view actor);
+
+struct ConnectionForm {
+    std::optional<std::string> connection;  // absent: a new one, whose code is made from the label
+    std::string label;
+    Json values;  // as for `connector_secrets_set`
+};
+
+// Adds or renames a connection and stores its secrets. Answers {connector, connection, label, created}.
+Json save_connection(TokenCache& tokens, Store& store, std::string_view connector, const ConnectionForm& form,
+                     std::string_view actor);
+
+// Removes the connection with its secrets, cursors and pending sign-ins. The rows that it brought in stay.
+Json connection_remove(TokenCache& tokens, Store& store, std::string_view connector, std::string_view connection,
+                       std::string_view actor);
+
+Json connection_set_default(Store& store, std::string_view connector, std::string_view connection,
+                            std::string_view actor);
+
+// Inside a write: deletes the connection with all that is stored for it.
+void delete_connection(db::Connection& db, std::string_view connector, std::string_view code);
+
+// The values as secrets. Refuses a name that the connector does not declare, and a text that is too long, or empty
+// where the secret is not optional.
+ConnectorSecrets checked_secrets(const Connector& connector, const Json& values);
+
+// Inside a write: merges the secrets and notes the kind of sign-in that they are for. A connection that is new leaves
+// the default as it is. Gives all secrets that are stored now.
+ConnectorSecrets save_entered_secrets(db::Connection& db, const Connector& connector, std::string_view connection,
+                                      const ConnectorSecrets& secrets);
+
+// What can end a refusal: a person who signs in again or enters other secrets, new secrets alone, or a changed
+// definition too.
+enum class MendedBy { person, new_secrets, definition };
+
+// These three store nothing when their snapshot is no longer current. A refusal is a failed check too, and what works
+// after a failed check ends that.
+void record_connection_check(Store& store, const ConnectionSnapshot& checked, bool ok, std::string_view detail);
+void record_connection_works(Store& store, const ConnectionSnapshot& proven);
+void record_sign_in_refusal(Store& store, const ConnectionSnapshot& refused, std::string_view text, MendedBy mended_by);
+
+// A person has renewed the sign-in: the connection may sign in again after a refusal, and what waits in the outbox for
+// that is sent at once. The one with an actor is for an account that was mended at the provider.
+void sign_in_renewed(db::Connection& db, std::string_view connector, std::string_view connection);
+void record_sign_in_renewal(Store& store, std::string_view connector, std::string_view connection,
+                            std::string_view actor);
+// The same for all connections of a connector whose `auth` was changed. An agent may do that, so the refusals that need
+// a person stay.
+void sign_in_redefined(db::Connection& db, std::string_view connector);
+
+}  // namespace tavro

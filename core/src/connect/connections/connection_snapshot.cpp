@@ -1,0 +1,96 @@
+#include "connections/connection_snapshot.h"
+
+#include <fmt/format.h>
+
+#include "base/text.h"
+#include "connections/connections.h"
+#include "connections/failures.h"
+#include "connections/secret_binding.h"
+#include "definitions/addresses.h"
+#include "sign_in/lanes.h"
+
+namespace tavro {
+
+namespace {
+
+// A refresh token and a shared session change while the account stays the same. So the server's own entries are left
+// out, and a shared session counts only by its owner.
+ConnectorSecrets entered_secrets(const Connector& connector, ConnectorSecrets secrets) {
+    if (sign_in_kind(connector.spec) == SignInKind::session && secrets.contains(kOwnerEntry))
+        return {*secrets.find(kOwnerEntry)};
+    std::erase_if(secrets, [](const auto& entry) { return entry.first.starts_with("__"); });
+    return secrets;
+}
+
+}  // namespace
+
+ConnectionSnapshot read_connection(db::Connection& db, std::string_view connector, std::string_view connection) {
+    std::optional<db::Transaction> one_moment;
+    if (!db.in_transaction()) one_moment.emplace(db);
+    return {.connector = load_connector(db, connector),
+            .connection = std::string(connection),
+            .secrets = connection_secrets(db, connector, connection),
+            .exists = contains(connection_codes(db, connector), connection)};
+}
+
+ConnectionSnapshot read_connection(Store& store, std::string_view connector, std::string_view connection) {
+    return read_connection(*store_reader(store), connector, connection);
+}
+
+std::string not_signed_in_text(const ConnectionSnapshot& snapshot) {
+    const auto end = sign_in_end(snapshot.secrets);
+    return fmt::format(
+        "connection '{}' of '{}' is not connected{}: the administrator clicks “Connect” in the console to authorize the "
+        "account",
+        snapshot.connection, snapshot.connector.name,
+        end ? fmt::format(" any more, since its sign-in ended at {} UTC", *end) : " yet");
+}
+
+Digest sign_in_basis(const ConnectionSnapshot& snapshot) {
+    const auto spec = snapshot.spec();
+    return sha256(
+        json_text(Json::array({spec.json("auth"), origin_of(spec.text("base_url")), mcp_server_of(spec.text("mcp_url")),
+                               entered_secrets(snapshot.connector, snapshot.secrets)})));
+}
+
+bool still_current(db::Connection& db, const ConnectionSnapshot& snapshot) {
+    const auto& name = snapshot.connector.name;
+    std::optional<db::Transaction> one_moment;
+    if (!db.in_transaction()) one_moment.emplace(db);
+    const auto connector = find_connector(db, name);
+    return connector && !sends_secrets_elsewhere(snapshot.connector.spec, connector->spec) &&
+           contains(connection_codes(db, name), snapshot.connection) &&
+           entered_secrets(snapshot.connector, connection_secrets(db, name, snapshot.connection)) ==
+               entered_secrets(snapshot.connector, snapshot.secrets);
+}
+
+void refuse_outdated(const ConnectionSnapshot& snapshot) {
+    throw TemporaryFailure(
+        fmt::format("the address or the secrets of connection '{}' of '{}' changed meanwhile: try again",
+                    snapshot.connection, snapshot.connector.name));
+}
+
+void require_current(db::Connection& db, const ConnectionSnapshot& snapshot) {
+    if (!still_current(db, snapshot)) refuse_outdated(snapshot);
+}
+
+ConnectorSecrets current_secrets(db::Connection& db, const ConnectionSnapshot& snapshot) {
+    std::optional<db::Transaction> one_moment;
+    if (!db.in_transaction()) one_moment.emplace(db);
+    require_current(db, snapshot);
+    return connection_secrets(db, snapshot.connector.name, snapshot.connection);
+}
+
+void save_replaced_refresh_token(Store& store, const ConnectionSnapshot& snapshot, const std::string& used,
+                                 const std::string& given) {
+    with_synced_writer(store, "system", [&](db::Connection& db) {
+        if (secret_value(current_secrets(db, snapshot), kRefreshToken) != used) refuse_outdated(snapshot);
+        connection_secrets_merge(db, snapshot.connector.name, snapshot.connection, {{kRefreshToken, given}});
+    });
+}
+
+ConnectionKey connection_key(const Store& store, const ConnectionSnapshot& snapshot) {
+    return {store.workspace(), snapshot.connector.name, snapshot.connection};
+}
+
+}  // namespace tavro

@@ -1,0 +1,279 @@
+#include "definitions/package_checks.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <charconv>
+#include <vector>
+
+#include "base/ascii.h"
+#include "base/error.h"
+#include "base/json.h"
+#include "base/text.h"
+#include "definitions/addresses.h"
+#include "definitions/connector.h"
+
+namespace tavro {
+
+namespace {
+
+using MaybeText = std::optional<std::string>;
+
+const std::vector<std::string> kMethods = {"GET", "POST", "PUT", "PATCH", "DELETE"};
+const std::vector<std::string> kParameterTypes = {"string", "integer", "number", "boolean"};
+const std::vector<std::string> kCategories = {"crm",       "sales",  "finance",      "hr",   "support",
+                                              "marketing", "social", "productivity", "other"};
+
+[[noreturn]] void refuse(std::string_view label, std::string_view rule) {
+    throw Error(fmt::format("{}: {}", label, rule));
+}
+
+// One object of the package fields, with the label that its refusals carry.
+struct Fields {
+    JsonView given;
+    std::string label;  // empty at the top of the specification
+    net::LocalAddresses local;
+
+    std::string label_of(std::string_view key) const {
+        return label.empty() ? std::string(key) : fmt::format("{}.{}", label, key);
+    }
+    Fields operator[](std::string_view key) const { return {given[key], label_of(key), local}; }
+    bool absent() const { return given.json().is_null(); }
+
+    MaybeText text(std::string_view key, std::size_t most) const {
+        return check_plain_text(given.json(key), label_of(key), most);
+    }
+    MaybeText address(std::string_view key) const { return check_https_url(given.json(key), label_of(key), local); }
+};
+
+void keep(Json& stored, const char* key, const MaybeText& text) {
+    if (text) stored[key] = *text;
+}
+
+template <typename Rule>
+bool is_text_list(const Json& value, std::size_t most, Rule&& rule) {
+    const auto texts = text_list(value);
+    return texts && texts->size() <= most && std::ranges::all_of(*texts, rule);
+}
+
+// The line feed is allowed. U+0080 to U+009F are the bytes C2 80 to C2 9F.
+bool has_control_character(std::string_view text) {
+    unsigned char before = 0;
+    for (const unsigned char byte : text) {
+        if ((byte < 0x20 && byte != '\n') || byte == 0x7f || (before == 0xc2 && byte <= 0x9f)) return true;
+        before = byte;
+    }
+    return false;
+}
+
+MaybeText check_endpoint(const Fields& source, std::string_view key) {
+    const auto text = source.text(key, 300);
+    const auto begins = [&](const std::string& method) { return text->starts_with(method + " /"); };
+    if (text && std::ranges::none_of(kMethods, begins))
+        refuse(source.label_of(key), "'METHOD /path' as the documentation writes it (GET /v3/contacts)");
+    return text;
+}
+
+Json api_docs_source(const Fields& source) {
+    const auto docs = source.address("docs_url");
+    if (!docs)
+        refuse(source.label_of("docs_url"), "the reference page of this endpoint in the official API documentation");
+    Json stored = {{"kind", "api_docs"}, {"docs_url", *docs}};
+    keep(stored, "endpoint", check_endpoint(source, "endpoint"));
+    keep(stored, "docs_version", source.text("docs_version", 60));
+    keep(stored, "openapi", source.address("openapi"));
+    return stored;
+}
+
+bool is_personal_segment(std::string_view segment) {
+    return segment.find('@') != segment.npos ||
+           (segment.size() >= 6 && segment.find_first_not_of("0123456789") == segment.npos);
+}
+
+std::string check_learned_page(const Fields& source) {
+    const auto label = source.label_of("page");
+    const auto page = source.address("page");
+    if (!page) refuse(label, "the page where the person did the action (https, origin and path)");
+    if (page->find_first_of("?#") != page->npos)
+        refuse(label, "origin and path only, no query or fragment (they may carry a person's value)");
+    if (std::ranges::any_of(split(net::Url::parse(*page)->path(), '/'), is_personal_segment)) {
+        refuse(label,
+               "the path looks like it carries a person's value (an e-mail or a long number): use the page's general "
+               "path");
+    }
+    return *page;
+}
+
+Json learned_site_source(const Fields& source) {
+    Json stored = {{"kind", "learned_site"}};
+    stored["page"] = check_learned_page(source);
+    keep(stored, "request", check_endpoint(source, "request"));
+    keep(stored, "learned_in", source.text("learned_in", 80));
+    if (source.given.json("calls").is_array()) {
+        auto& calls = stored["calls"] = Json::array();
+        for (const auto& call : source.given.list("calls"))
+            if (calls.size() < 20 && (call.is_number_unsigned() || (call.is_number_integer() && call >= 0)))
+                calls.push_back(call);
+    }
+    return stored;
+}
+
+Json check_source(const Fields& source) {
+    const auto kind = source.given.text("kind");
+    if (kind == "api_docs") return api_docs_source(source);
+    if (kind == "learned_site") return learned_site_source(source);
+    refuse(source.label_of("kind"),
+           "api_docs (an API: docs_url of the endpoint, endpoint 'METHOD /path', docs_version) | learned_site (a site "
+           "learned with site_learn_*: page, request, learned_in)");
+}
+
+Json check_scopes(const Fields& scopes) {
+    if (scopes.absent()) return Json::array();
+    if (!is_text_list(scopes.given.json(), 30, [](const auto& scope) { return !scope.empty() && scope.size() <= 120; }))
+        refuse(scopes.label, "a list of scope names (30 at most)");
+    return scopes.given.json();
+}
+
+Json check_plan(const Fields& plan) {
+    if (plan.absent()) return nullptr;
+    const auto name = plan.text("name", 80);
+    if (!name) refuse(plan.label, "{name: 'Sales Navigator', docs_url: 'https://…'}");
+    const auto docs = plan.address("docs_url");
+    return {{"name", *name}, {"docs_url", or_null(docs)}};
+}
+
+Json check_access(const Fields& access) {
+    if (!access.given.json().is_object())
+        refuse(access.label, "{scopes?: [..], plan?: {name, docs_url}, role?: 'admin'} ({} = nothing special)");
+    Json stored;
+    stored["scopes"] = check_scopes(access["scopes"]);
+    stored["plan"] = check_plan(access["plan"]);
+    stored["role"] = or_null(access.text("role", 40));
+    return stored;
+}
+
+Json check_method(const Fields& method) {
+    Json stored;
+    stored["kind"] = or_null(method.text("kind", 30));
+    stored["label"] = or_null(method.text("label", 80));
+    stored["how_to_get_url"] = or_null(method.address("how_to_get_url"));
+    stored["scopes"] = check_scopes(method["scopes"]);
+    return stored;
+}
+
+Json check_parameters(const Fields& parameters) {
+    const auto& given = parameters.given.json();
+    if (!given.is_object() || given.size() > 10)
+        refuse(parameters.label, "{name: {type: string|integer|number|boolean, description}}, 10 at most");
+    Json stored = Json::object();
+    for (const auto& [name, value] : given.items()) {
+        const auto parameter = parameters[name];
+        if (!is_connector_name(name)) refuse(parameter.label, "a-z0-9_");
+        const auto type = parameter.given.maybe_text("type").value_or("string");
+        if (!contains(kParameterTypes, type)) refuse(parameter.label_of("type"), join(kParameterTypes, " | "));
+        const auto description = parameter.text("description", 240).value_or("");
+        stored[name] = {{"type", type}, {"description", description}, {"required", parameter.given.flag("required")}};
+    }
+    return stored;
+}
+
+Json check_service(const Fields& service) {
+    const auto name = service.text("name", 80);
+    if (!name) refuse(service.label, "{name, homepage (https), domain?} of the tool or site");
+    Json stored = {{"name", *name}};
+    stored["homepage"] = or_null(service.address("homepage"));
+    stored["domain"] = or_null(service.text("domain", 120));
+    return stored;
+}
+
+bool is_category(const std::string& word) { return contains(kCategories, word); }
+
+bool is_language(const std::string& code) { return code.size() == 2 && std::ranges::all_of(code, is_lower); }
+
+}  // namespace
+
+MaybeText check_plain_text(const Json& value, std::string_view label, std::size_t most_characters) {
+    if (value.is_null()) return std::nullopt;
+    if (!value.is_string()) refuse(label, "text expected");
+    const auto text = trim(value.get_ref<const std::string&>());
+    if (text.empty()) return std::nullopt;
+    if (char_count(text) > most_characters || has_control_character(text))
+        refuse(label, fmt::format("plain text, {} characters at most", most_characters));
+    return std::string(text);
+}
+
+MaybeText check_https_url(const Json& value, std::string_view label, net::LocalAddresses local) {
+    const auto text = check_plain_text(value, label, 500);
+    if (text && !net::parse_secure_address(*text, local)) refuse(label, "an https address");
+    return text;
+}
+
+std::optional<Semver> parse_semver(std::string_view text) {
+    const auto parts = split(trim(text), '.');
+    Semver version{};
+    if (parts.size() != version.size()) return std::nullopt;
+    for (std::size_t i = 0; i < parts.size(); ++i) {
+        const auto* last = parts[i].data() + parts[i].size();
+        const auto [end, error] = std::from_chars(parts[i].data() + parts[i].starts_with('+'), last, version[i]);
+        if (error != std::errc() || end != last) return std::nullopt;
+    }
+    return version;
+}
+
+void check_source_access(JsonView given, Json& stored, std::string_view label, net::LocalAddresses local) {
+    const Fields part{given, std::string(label), local};
+    if (given.has("source")) stored["source"] = check_source(part["source"]);
+    if (given.has("access")) stored["access"] = check_access(part["access"]);
+}
+
+void check_auth_methods(JsonView auth, Json& stored, net::LocalAddresses local) {
+    if (auth.has("source")) stored["source"] = check_source({auth["source"], "auth.source", local});
+    if (!auth.has("methods")) return;
+    const auto& given = auth.json("methods");
+    if (!given.is_array() || given.size() > 8) refuse("auth.methods", "up to 8 {kind, label, how_to_get_url, scopes}");
+    auto& methods = stored["methods"] = Json::array();
+    for (const auto& method : given)
+        methods.push_back(check_method({method, fmt::format("auth.methods[{}]", methods.size()), local}));
+}
+
+void check_stream_docs(JsonView given, Json& stored, std::string_view name, net::LocalAddresses local) {
+    const Fields stream{given, fmt::format("stream {}", name), local};
+    check_source_access(given, stored, stream.label, local);
+    keep(stored, "description", stream.text("description", 240));
+    if (given.has("params")) stored["params"] = check_parameters(stream["params"]);
+    const auto lane = given.maybe_text("lane");
+    if (lane && lane != "page") {
+        refuse(fmt::format("{}.lane '{}'", stream.label, *lane),
+               R"(only "page" (the code runs inside a tab of the site; write it as async function run(ctx)), or leave )"
+               "it out");
+    }
+    keep(stored, "lane", lane);
+    if (stored.contains("write")) check_source_access(given["write"], stored["write"], stream.label_of("write"), local);
+}
+
+void check_package_meta(JsonView spec, Json& stored, net::LocalAddresses local) {
+    const Fields package{spec, "", local};
+    keep(stored, "title", package.text("title", 80));
+    keep(stored, "description", package.text("description", 400));
+    keep(stored, "changes", package.text("changes", 240));
+    const auto semver = package.text("semver", 20);
+    if (semver && !parse_semver(*semver)) refuse("semver", "MAJOR.MINOR.PATCH (1.2.0)");
+    keep(stored, "semver", semver);
+    if (spec.has("service")) stored["service"] = check_service(package["service"]);
+    keep(stored, "icon", package.address("icon"));
+    keep(stored, "terms_url", package.address("terms_url"));
+
+    if (spec.has("categories") && !is_text_list(spec.json("categories"), 3, is_category))
+        refuse("categories", "up to 3 of " + join(kCategories, ", "));
+    if (spec.has("languages") && !is_text_list(spec.json("languages"), 8, is_language))
+        refuse("languages", "up to 8 two-letter codes (en, fr)");
+    if (spec.has("personal_data") && !spec.maybe_flag("personal_data"))
+        refuse("personal_data", "true when the connector reads names, e-mails, phones or other personal data");
+    for (const auto* key : {"categories", "languages", "personal_data"})
+        if (spec.has(key)) stored[key] = spec.json(key);
+
+    if (!spec.json("origin").is_object()) return;
+    for (const auto* key : {"site", "author", "version", "sha256"}) stored["origin"][key] = spec["origin"].json(key);
+}
+
+}  // namespace tavro

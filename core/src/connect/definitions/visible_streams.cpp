@@ -1,0 +1,15 @@
+#include "definitions/visible_streams.h"
+
+#include "definitions/whole_sight.h"
+
+namespace tavro {
+
+VisibleStreams::VisibleStreams(const Caller& caller) {
+    const Sight& sight = caller.sight();
+    if (sight.sees_everything()) return;
+    whole_.emplace();
+    for (const auto& [shape, entry] : all_streams(*store_reader(caller.store)))
+        if (sees_stream_whole(sight, shape)) whole_->emplace(shape.connector, shape.name);
+}
+
+}  // namespace tavro

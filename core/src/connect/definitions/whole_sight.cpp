@@ -1,0 +1,72 @@
+#include "definitions/whole_sight.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/json_view.h"
+#include "catalog/system_columns.h"
+#include "catalog/visible.h"
+#include "hub/sites.h"
+#include "seal/seal_guard.h"
+
+namespace tavro {
+
+namespace {
+
+UserTables missing_stream_tables(db::Connection& db) {
+    UserTables tables;
+    for (const auto& [stream, entry] : all_streams(db)) {
+        if (table_ownership(db, stream.target_table)) continue;
+        auto& columns = tables[stream.target_table] = stream.mapping;
+        for (const auto& column : system_columns(stream.raw)) columns.emplace_back(column.name);
+    }
+    return tables;
+}
+
+[[noreturn]] void refuse_partly_seen(std::string_view connector) {
+    throw Error(
+        fmt::format("connector '{}' reads data that your rights or your access policy keep from you: somebody who sees "
+                    "all of its tables does this",
+                    connector));
+}
+
+}  // namespace
+
+Sight definition_sight(const Caller& caller) {
+    if (caller.policies().empty()) return caller.sight();
+    const auto missing = missing_stream_tables(*store_reader(caller.store));
+    return missing.empty() ? caller.sight() : Sight(caller.person, caller.policy().assuming(missing));
+}
+
+bool sees_stream_whole(const Sight& sight, const StreamShape& stream) {
+    const auto& table = stream.target_table;
+    return sight.sees(table) && sight.sees_every_row(table) && !sight.rests_on(table) &&
+           std::ranges::all_of(stream.mapping,
+                               [&](const std::string& column) { return sees_every_value(sight, table, column); });
+}
+
+bool sees_connector_whole(const Sight& sight, const Connector& connector) {
+    return std::ranges::all_of(stream_shapes(connector.name, connector.spec),
+                               [&](const StreamShape& stream) { return sees_stream_whole(sight, stream); });
+}
+
+void require_stream_whole(const Sight& sight, const StreamShape& stream) {
+    if (!sees_stream_whole(sight, stream)) refuse_partly_seen(stream.connector);
+}
+
+void require_connector_whole(const Sight& sight, const Connector& connector) {
+    if (!sees_connector_whole(sight, connector)) refuse_partly_seen(connector.name);
+}
+
+void require_site_whole(const Caller& caller, std::string_view address) {
+    const auto site = net::Url::parse(address);
+    if (!site || caller.sees_everything()) return;
+    const auto sight = definition_sight(caller);
+    for (const auto& connector : all_connectors(*store_reader(caller.store))) {
+        const auto provider = net::Url::parse(JsonView(connector.spec).text("base_url"));
+        if (provider && is_of_site(*provider, site_of_host(*site))) require_connector_whole(sight, connector);
+    }
+}
+
+}  // namespace tavro

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <string_view>
+
+#include "catalog/stream_tables.h"
+#include "definitions/connector.h"
+#include "policy/caller.h"
+
+// A provider holds the data of a stream's table without any mask. Only a caller from whom nothing of that table is kept
+// may reach the provider, read the stream's code or change it.
+namespace tavro {
+
+// The sight for reading and changing definitions. No policy shows a table that does not exist, which would lock its
+// people out of a connector after a purge. Here a stream's missing table is judged as it would be made again.
+Sight definition_sight(const Caller& caller);
+
+// The caller sees the table, every row and every mapped column unmasked, and their policy does not rest on the table.
+bool sees_stream_whole(const Sight& sight, const StreamShape& stream);
+// The same of every stream.
+bool sees_connector_whole(const Sight& sight, const Connector& connector);
+
+void require_stream_whole(const Sight& sight, const StreamShape& stream);
+void require_connector_whole(const Sight& sight, const Connector& connector);
+// The same of every connector that reads the site of this address.
+void require_site_whole(const Caller& caller, std::string_view address);
+
+}  // namespace tavro

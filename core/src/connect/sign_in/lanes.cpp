@@ -1,0 +1,41 @@
+#include "sign_in/lanes.h"
+
+#include <algorithm>
+
+namespace tavro {
+
+namespace {
+
+// In the order of Lane.
+constexpr std::string_view kLaneWords[] = {"cloud", "background", "browser"};
+
+}  // namespace
+
+std::string_view lane_word(Lane lane) { return kLaneWords[static_cast<int>(lane)]; }
+
+std::optional<Lane> lane_named(std::string_view word) {
+    const auto found = std::ranges::find(kLaneWords, word);
+    return found == std::end(kLaneWords) ? std::nullopt : std::optional(Lane(found - kLaneWords));
+}
+
+std::optional<Lane> chosen_lane(const ConnectorSecrets& secrets) {
+    return lane_named(secret_value(secrets, kLaneEntry));
+}
+
+std::optional<Lane> LaneWinners::find(const ConnectionKey& key) {
+    const std::lock_guard lock(mutex_);
+    const auto found = winners_.find(key);
+    return found == winners_.end() ? std::nullopt : std::optional(found->second);
+}
+
+void LaneWinners::remember(const ConnectionKey& key, Lane lane) {
+    const std::lock_guard lock(mutex_);
+    winners_[key] = lane;
+}
+
+void LaneWinners::forget(const ConnectionKey& key) {
+    const std::lock_guard lock(mutex_);
+    winners_.erase(key);
+}
+
+}  // namespace tavro

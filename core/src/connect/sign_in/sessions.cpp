@@ -1,0 +1,120 @@
+#include "sign_in/sessions.h"
+
+#include <functional>
+
+#include "connections/connection_changes.h"
+#include "connections/connections.h"
+#include "hub/browser_hub.h"
+#include "hub/sites.h"
+
+namespace tavro {
+
+namespace {
+
+SessionEntries entries_of(const std::string& stored) {
+    SessionEntries entries;
+    const auto object = parse_json(stored).value_or(nullptr);
+    if (!object.is_object()) return entries;
+    for (const auto& [name, value] : object.items())
+        if (!value.is_null()) entries.emplace_back(name, bare_text(value));
+    return entries;
+}
+
+// Absent for every other kind of connector.
+std::optional<net::Url> session_address(JsonView spec) {
+    return uses_session(spec) ? net::Url::parse(spec.text("base_url")) : std::nullopt;
+}
+
+void forget_winner(LiveConnectors& live, Store& store, std::string_view connector) {
+    live.lanes.forget({store.workspace(), std::string(connector), kDefaultConnection});
+}
+
+bool may_share(const Person& person, const ConnectorSecrets& stored) {
+    const auto owner = secret_value(stored, kOwnerEntry);
+    return person.may("write") && (owner.empty() || owner == person.email || person.may("schema"));
+}
+
+// The session is taken from the hub while the writer is held. A save that had to wait for it therefore stores neither
+// an older session over a newer one, nor one that was forgotten meanwhile.
+void save_shared(LiveConnectors& live, Store& store, const Person& person, const std::string& host,
+                 const std::optional<std::string>& only_connector) {
+    std::vector<std::string> saved, refused;
+    with_writer(store, person.email, [&](db::Connection& db) {
+        const auto session = live.hub.shared_sessions.hub_shared_session(person.email, host);
+        if (!session) return;
+        for (const auto& connector : all_connectors(db)) {
+            const auto address = session_address(connector.spec);
+            if (!address || host_name(*address) != host || (only_connector && connector.name != only_connector))
+                continue;
+            if (!may_share(person, connection_secrets(db, connector.name, kDefaultConnection))) {
+                refused.push_back(connector.name);
+                continue;
+            }
+            const auto auth = JsonView(connector.spec)["auth"];
+            save_entered_secrets(db, connector, kDefaultConnection,
+                                 {{auth.text("cookies_secret"), session->cookies},
+                                  {auth.text("headers_secret"), session->headers},
+                                  {kOwnerEntry, person.email}});
+            saved.push_back(connector.name);
+        }
+    });
+    for (const auto& name : saved) {
+        forget_winner(live, store, name);
+        record_audit(store, person.email, "session_shared", "ok", name);
+    }
+    for (const auto& name : refused) record_audit(store, person.email, "session_shared", "refused", name);
+}
+
+}  // namespace
+
+bool uses_session(JsonView spec) { return sign_in_kind(spec) == SignInKind::session; }
+
+bool holds_session(JsonView spec, const ConnectorSecrets& secrets) {
+    return secrets.contains(spec["auth"].text("cookies_secret"));
+}
+
+SessionEntries session_cookies(const ConnectionSnapshot& snapshot) {
+    return entries_of(snapshot.auth_secret("cookies_secret"));
+}
+
+SessionEntries session_headers(const ConnectionSnapshot& snapshot) {
+    return entries_of(snapshot.auth_secret("headers_secret"));
+}
+
+void save_shared_session(LiveConnectors& live, Store& store, const Person& person, const std::string& host) {
+    save_shared(live, store, person, host, std::nullopt);
+}
+
+void save_shared_session_of(LiveConnectors& live, Store& store, const Person& person, const Connector& connector) {
+    if (const auto address = session_address(connector.spec))
+        save_shared(live, store, person, host_name(*address), connector.name);
+}
+
+Json connector_lane(LiveConnectors& live, Store& store, std::string_view connector, std::string_view lane) {
+    if (lane != "auto" && !lane_named(lane)) throw Error("lane: cloud | background | browser | auto");
+    with_writer(store, "admin", [&](db::Connection& db) {
+        const auto definition = load_connector(db, connector);
+        if (!uses_session(definition.spec)) throw Error("only a connector with auth.kind=session has lanes");
+        save_entered_secrets(db, definition, kDefaultConnection, {{kLaneEntry, std::string(lane)}});
+    });
+    forget_winner(live, store, connector);
+    record_audit(store, "admin", "connector_lane", "ok", std::string(connector).append(" ").append(lane));
+    return {{"connector", connector}, {"lane", lane}};
+}
+
+Json session_forget(LiveConnectors& live, Store& store, const std::string& person, std::string_view connector) {
+    const bool erased = with_writer(store, person, [&](db::Connection& db) {
+        const auto definition = load_connector(db, connector);
+        const auto address = session_address(definition.spec);
+        if (!address) throw Error("only a connector with auth.kind=session holds a session");
+        live.hub.shared_sessions.hub_forget_shared_session(person, host_name(*address));
+        const auto auth = JsonView(definition.spec)["auth"];
+        return connection_secrets_remove(db, connector, kDefaultConnection,
+                                         {auth.text("cookies_secret"), auth.text("headers_secret"), kOwnerEntry});
+    });
+    forget_winner(live, store, connector);
+    record_audit(store, person, erased ? "session_erased" : "session_forgotten", "ok", connector);
+    return {{"connector", connector}, {"forgotten", true}, {"erased", erased}};
+}
+
+}  // namespace tavro

@@ -1,0 +1,64 @@
+#include "connections/connection_changes.h"
+
+#include <gmock/gmock.h>
+
+#include "connections/connections.h"
+#include "sign_in/oauth_states.h"
+#include "support/space.h"
+
+namespace tavro::test {
+namespace {
+
+struct ConnectionChanges : testing::Test {
+    Space space;
+    TokenCache tokens;
+
+    ConnectionChanges() {
+        space.execute(R"sql(INSERT INTO _tavro_connectors(name,version,spec) VALUES('crm',1,'{"auth":{"kind":"none"}}');
+            INSERT INTO _tavro_connector_secrets VALUES('crm','axb','{}'), ('crm','a_b','{}'))sql");
+    }
+};
+
+TEST_F(ConnectionChanges, ARemovalTakesOnlyWhatBelongsToTheConnection) {
+    space.execute(R"sql(
+        INSERT INTO _tavro_watermarks(source,name) VALUES('crm','s'), ('crm','s@a_b'), ('crm','s@axb'), ('x','t@a_b');
+        INSERT INTO _tavro_connector_state(connector,stream,connection) VALUES('crm','s','a_b'), ('crm','s','axb');
+        INSERT INTO _tavro_connector_schedule(connector,stream,connections)
+            VALUES('crm','all',NULL), ('crm','both','["a_b","axb"]'), ('crm','one','["a_b"]'))sql");
+    connection_remove(tokens, space, "crm", "a_b", "admin");
+    EXPECT_EQ(space.rows("SELECT group_concat(name ORDER BY name) FROM _tavro_watermarks"), "s,s@axb,t@a_b");
+    EXPECT_EQ(space.rows("SELECT group_concat(connection) FROM _tavro_connector_state"), "axb");
+    EXPECT_EQ(
+        space.rows("SELECT group_concat(coalesce(connections,'all') ORDER BY stream) FROM _tavro_connector_schedule"),
+        R"(all,["axb"],[])");
+    EXPECT_EQ(space.rows("SELECT connection FROM _tavro_connections WHERE is_default"), "axb");
+}
+
+TEST_F(ConnectionChanges, ALateCheckBringsNoRemovedConnectionBack) {
+    const auto checked = read_connection(space.store, "crm", "axb");
+    connection_remove(tokens, space, "crm", "axb", "admin");
+    record_connection_check(space, checked, true, "accepted");
+    EXPECT_EQ(connection_codes(*store_reader(space), "crm"), std::vector<std::string>{"a_b"});
+}
+
+TEST_F(ConnectionChanges, AnExpiredStateServesNobody) {
+    with_writer(space, "system", [&](db::Connection& db) {
+        const auto state = save_oauth_state(db, "my.shop", {"crm", "axb"});
+        EXPECT_EQ(oauth_state_workspace(state), "my.shop");
+        db.run("UPDATE _tavro_oauth_states SET expires_at=datetime(expires_at, '-601 seconds')");
+        EXPECT_FALSE(take_oauth_state(db, state));
+    });
+}
+
+TEST_F(ConnectionChanges, ASignInThatHasEndedAsksForANewOne) {
+    space.execute(R"sql(UPDATE _tavro_connector_secrets SET
+        vals=json_object('__access_token', 'a', '__access_end', iif(connection='axb', '2020-01-31 09:30', '2999-01-31 09:30')))sql");
+    auto reader = store_reader(space);
+    EXPECT_FALSE(holds_sign_in(connection_secrets(*reader, "crm", "axb")));
+    EXPECT_TRUE(holds_sign_in(connection_secrets(*reader, "crm", "a_b")));
+    EXPECT_THAT(ending_sign_ins(*reader),
+                testing::ElementsAre(testing::HasSubstr("'axb' of 'crm' ended at 2020-01-31 09:30 UTC")));
+}
+
+}  // namespace
+}  // namespace tavro::test

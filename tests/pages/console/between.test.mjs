@@ -136,7 +136,7 @@ consoleTest("an old tab gives back nothing that another one has taken away", asy
     // Only this request is answered, so that the other tabs stay old.
     const release = await holdOverview(page);
     await press(teams, "Save team");
-    await eventually(async () => (await server.admin("GET", "/teams")).teams[0].members.length === 3);
+    await ui.toast(`Saved Legal. Somebody else had changed them too. Now: members ${ana}, cy@example.com, di@example.com.`);
     assert.deepEqual((await server.admin("GET", "/teams")).teams[0].members, [ana, "cy@example.com", "di@example.com"]);
 
     await ui.tab("People and rights");

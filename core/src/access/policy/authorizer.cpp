@@ -5,18 +5,11 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "policy/functions.h"
 
 namespace tavro {
 
 namespace {
-
-constexpr std::string_view kPolicyFunctions[] = {
-    "abs",     "avg",       "coalesce",   "count", "date",     "datetime", "glob",      "ifnull", "iif",
-    "instr",   "julianday", "length",     "like",  "lower",    "ltrim",    "max",       "min",    "nullif",
-    "replace", "round",     "row_number", "rtrim", "strftime", "substr",   "substring", "sum",    "tavro_person_email",
-    "trim",    "typeof",    "upper"};
-
-constexpr std::string_view kMaskPrefix = "tavro_mask_";
 
 // One action of a statement, with its names as they are compared.
 class Judge {
@@ -95,14 +88,14 @@ class Judge {
     }
 
     int function() const {
-        const auto name = ascii_lower(action_.second);
-        const bool is_mask = name.starts_with(kMaskPrefix) && name.size() > kMaskPrefix.size();
-        // A mask answers nobody but a policy: its own readers could let it answer guesses.
-        if (name == kExportFunction || (is_mask && !by_policy_))
-            return deny("this function is not available in a query");
-        const bool known = is_mask || std::ranges::binary_search(kPolicyFunctions, std::string_view(name));
-        if (tried() && !known)
-            return deny(fmt::format("the function '{}' is not in the closed set of a policy", action_.second));
+        switch (rule_for_function(action_.second, by_policy_, tried())) {
+            case FunctionRule::allowed:
+                break;
+            case FunctionRule::unavailable:
+                return deny("this function is not available in a query");
+            case FunctionRule::not_in_closed_set:
+                return deny(fmt::format("the function '{}' is not in the closed set of a policy", action_.second));
+        }
         return SQLITE_OK;
     }
 

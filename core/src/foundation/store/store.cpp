@@ -10,6 +10,7 @@
 #include "base/files.h"
 #include "base/text.h"
 #include "base/time.h"
+#include "store/journal.h"
 #include "store/layout.h"
 #include "store/reader_pool.h"
 #include "store/schema.h"
@@ -26,9 +27,6 @@ constexpr std::string_view kPurposeLabel = "derive/";
 constexpr std::size_t kMinimumKeyLength = 32;
 constexpr std::size_t kWaitingSideWrites = 100'000;
 constexpr std::size_t kAuditSummary = 200;
-constexpr std::uintmax_t kLongestJournal = 64 << 20, kHugeJournal = 1 << 30;
-constexpr std::chrono::milliseconds kMoment{250}, kAnyQuery{5'500};
-constexpr std::chrono::seconds kFoldPause{3}, kFoldPauseWhenHuge{60};
 constexpr std::string_view kPlainHeader = "SQLite format 3";
 
 void make_folder(const std::filesystem::path& folder, std::string_view what) {
@@ -129,19 +127,11 @@ class Store::Connections {
 
     std::chrono::steady_clock::time_point last_write() const { return last_write_; }
 
-    // The longest read under way decides how long the others would wait. They wait for a moment at most, unless the
-    // journal takes so much room that once a minute it may wait for the end of any query.
     void fold_journal() {
-        const auto now = std::chrono::steady_clock::now();
-        std::error_code none_yet;
-        const auto size = std::filesystem::file_size(store_.file_.string() + "-wal", none_yet);
-        if (none_yet || size <= kLongestJournal || now < next_fold_) return;
+        if (!journal_.is_due()) return;
         // A copy needs the journal until its end, and nobody should wait in vain.
         const std::unique_lock no_copy(store_.backups_.turn, std::try_to_lock);
-        if (!no_copy) return;
-        const bool is_huge = size > kHugeJournal;
-        if (!empty_journal(is_huge ? kAnyQuery : kMoment))
-            next_fold_ = now + (is_huge ? kFoldPauseWhenHuge : kFoldPause);
+        if (no_copy) journal_.fold([this](std::chrono::milliseconds patience) { return empty_journal(patience); });
     }
 
     db::Connection open_writer() {
@@ -253,7 +243,7 @@ class Store::Connections {
     std::atomic<std::chrono::steady_clock::time_point> writer_used_ = std::chrono::steady_clock::now();
     std::atomic<std::chrono::steady_clock::time_point> last_write_ = std::chrono::steady_clock::now();
     bool commits_synced_ = false;
-    std::chrono::steady_clock::time_point next_fold_ = {};
+    JournalFolding journal_{store_.file_};
     std::optional<std::int64_t> seen_schema_;
     ReadGate gate_;
     std::optional<ReadGate::Pass> writer_pass_;  // lets the writer's holder read while the gate is closed

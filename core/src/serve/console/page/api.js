@@ -16,15 +16,6 @@ export function path(texts, ...values) {
 // Without a workspace the server takes its default one, which alone may have a name that no header can carry.
 const HEADER_TEXT = /^[!-~]([ -~]*[!-~])?$/;
 
-// What a person changed in a list, for a PATCH: {"<name>": whether the list is to have it}. The page may be old, so
-// whatever they left alone is for the server to know.
-export function listChanges(before, after) {
-    const missingIn = (list) => (name) => !list.includes(name);
-    const added = after.filter(missingIn(before)).map((name) => [name, true]);
-    const removed = before.filter(missingIn(after)).map((name) => [name, false]);
-    return Object.fromEntries([...added, ...removed]);
-}
-
 // `showTruth` has the page drawn anew. It runs after every change that failed: what the page shows may be outdated, or
 // the server may have made the change all the same.
 export function createApi(token, workspace, showTruth) {

@@ -1,8 +1,9 @@
+import { listChanges, savedText } from "@tavro/ui/conflict.js";
 import { Failure } from "@tavro/ui/server.js";
 import { toast } from "@tavro/ui/toast.js";
 import { agreed } from "@tavro/ui/visible.js";
 
-import { listChanges, path } from "../api.js";
+import { path } from "../api.js";
 import { hasGoneOn } from "../carry_over.js";
 import { button, checkboxes, commaList, field, fieldRow, form, input, storedForm, submitButton } from "../controls.js";
 import { absent, badge, card, foldedCard, inline, muted, strong } from "../elements.js";
@@ -22,16 +23,11 @@ const ADD_TITLE = "Add a person";
 // What the server calls whoever works at its own machine without an account.
 const LOCAL_OWNER = "owner@local.tavro";
 
-const sameNames = (one, other) => Object.keys(listChanges(one, other)).length === 0;
-
 // `before` and `chosen` are { rights, hidden }.
 async function savePerson(space, email, before, chosen) {
     const changes = (list) => listChanges(before[list], chosen[list]);
     const saved = await space.api.patch(path`/people/${email}`, { rights: changes("rights"), hidden: changes("hidden") });
-    const { rights, hidden } = saved;
-    const isAsChosen = sameNames(rights, chosen.rights) && sameNames(hidden, chosen.hidden);
-    const now = `rights ${rights.join(", ") || "none"}; hidden ${hidden.join(", ") || "nothing"}`;
-    toast(isAsChosen ? `Saved ${email}` : `Saved ${email}. Somebody else had changed them too. Now: ${now}.`);
+    toast(savedText(email, chosen, saved, { hidden: "nothing" }));
     return space.reload;
 }
 

@@ -1,8 +1,10 @@
+import { listChanges, savedText } from "@tavro/ui/conflict.js";
 import { fewOf } from "@tavro/ui/dom.js";
 import { Failure } from "@tavro/ui/server.js";
+import { toast } from "@tavro/ui/toast.js";
 import { agreed } from "@tavro/ui/visible.js";
 
-import { listChanges, path } from "../api.js";
+import { path } from "../api.js";
 import { commaList, field, fieldRow, form, input, submitButton } from "../controls.js";
 import { absent, card, muted, strong, tableCard } from "../elements.js";
 import { askForPolicy } from "./policy_parts.js";
@@ -42,12 +44,14 @@ async function saveTeam(space, name, members, broughtUp) {
     const { teams } = await space.api.get("/teams");
     const stored = findTeam(teams, name);
     const before = broughtUp ?? stored?.members;
-    const changes = listChanges(before ?? [], members.map((member) => member.toLowerCase()));
+    const chosen = members.map((member) => member.toLowerCase());
+    const changes = listChanges(before ?? [], chosen);
     const leaving = Object.keys(changes).filter((member) => !changes[member] && stored?.members.includes(member));
     if (leaving.length > 0 && !confirmRemoval(teams, name, leaving)) return;
     try {
-        if (before) await space.api.patch(path`/teams/${name}`, { members: changes });
-        else await space.api.put(path`/teams/${name}`, { members });
+        const saved = before ? await space.api.patch(path`/teams/${name}`, { members: changes })
+            : await space.api.put(path`/teams/${name}`, { members });
+        toast(savedText(name, { members: chosen }, saved));
     } catch (error) {
         space.api.track("console_save_team", "error");
         throw error;

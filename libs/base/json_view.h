@@ -32,7 +32,7 @@ class JsonView {
 
     // A whole number from 0 up; 2.5, -1 and 3e1 count as absent. Larger values are cut to `most`, which is at most what
     // an SQL LIMIT takes.
-    std::int64_t count(std::string_view name, std::int64_t fallback,
+    std::int64_t count(std::string_view name, std::int64_t fallback = 0,
                        std::int64_t most = std::numeric_limits<std::int64_t>::max()) const;
     std::optional<std::int64_t> maybe_count(std::string_view name) const;
 

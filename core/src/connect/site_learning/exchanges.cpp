@@ -13,7 +13,7 @@ namespace tavro {
 
 namespace {
 
-constexpr std::int64_t kUsualLines = 30, kMostLines = 100;
+constexpr std::int64_t kMostLines = 100;
 constexpr std::size_t kLongestTriedBody = 6000;
 
 // `count` would cut the number to 63 bits, and the refusal names it.
@@ -62,7 +62,7 @@ Json site_learn_calls(BrowserHub& hub, const std::string& person, const std::str
     const auto session = hub.learn_sessions.learn_session_get(person, id);
     const ShownRecording shown(session);
     const ExchangeFilter filter{lower(arguments.text("contains")), arguments.text("kind"), arguments.flag("all")};
-    const auto offset = arguments.count("offset", 0), limit = arguments.count("limit", kUsualLines, kMostLines);
+    const auto offset = arguments.count("offset"), limit = arguments.count("limit", 0, kMostLines);
     std::int64_t total = 0, more = 0;
     Json lines = Json::array();
     for (std::size_t index = 0; index < session.recording.exchanges.size(); ++index) {
@@ -88,7 +88,7 @@ Json site_learn_try(BrowserHub& hub, const std::string& person, const std::strin
     auto& sessions = hub.learn_sessions;
     // The vault is read after the call, during which the companion may have added to it.
     const auto current_mask = [&] { return VaultMask(*sessions.learn_session_get(person, id).vault); };
-    const auto method = upper(arguments.maybe_text("method").value_or("GET"));
+    const auto method = upper(arguments.text("method"));
     const BrowserRequest request{.method = method,
                                  .url = address_to_try(sessions.learn_session_get(person, id), method,
                                                        arguments.text("url"), hub.limits.local_addresses),

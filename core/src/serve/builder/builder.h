@@ -32,8 +32,8 @@ struct BuilderCall {
     const std::string& home;
     const OpenCommand& open;
     const CompanionFolders& companion;
-    // The arguments as the schema of the tool wants them. Refuses those of the wrong kind, and unknown ones.
-    std::function<Json(std::string_view tool, JsonView arguments)> checked_arguments;
+    // Makes the arguments what the schema of the tool says (mcp/arguments.h).
+    std::function<void(std::string_view tool, Json& arguments)> check_arguments;
 };
 
 // Creates a session and gives its first step. Blocks while the site's icon is looked up.

@@ -202,7 +202,7 @@ Json builder_op(const BuilderCall& call, const BuilderSession& session, JsonView
     builder_op_gate(op, session);
     Json arguments = action.json();
     arguments.erase("op");
-    arguments = call.checked_arguments(op.tool, arguments);
+    call.check_arguments(op.tool, arguments);
     return op.run({call, session, arguments});
 }
 

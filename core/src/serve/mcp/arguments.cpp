@@ -38,78 +38,107 @@ constexpr std::array kKinds = {
 
 std::vector<const Kind*> kinds_of(const Json& schema) {
     std::vector<const Kind*> kinds;
-    for (const Json& choice : member(schema, "anyOf").is_array() ? schema.at("anyOf") : Json::array({schema})) {
+    const auto add = [&](const Json& choice) {
         const auto kind = std::ranges::find(kKinds, member(choice, "type"), &Kind::name);
         if (kind != kKinds.end()) kinds.push_back(&*kind);
+    };
+    const Json& choices = member(schema, "anyOf");
+    if (choices.is_array()) {
+        std::ranges::for_each(choices, add);
+    } else {
+        add(schema);
     }
     return kinds;
 }
 
-Json checked(const Json& schema, const Json& value, const std::string& path);
+// Where a value stands, which only a refusal says: "expect[2].input".
+struct Place {
+    const Place* outer;
+    std::string_view name;
+    std::size_t index = 0;  // in a list, where the name is empty
 
-Json checked_members(const Json& properties, const Json& object, const std::string& path) {
-    Json members = Json::object();
-    for (const auto& [name, value] : object.items()) {
-        const Json& schema = member(properties, name);
-        members[name] = schema.is_null() ? value : checked(schema, value, path + name);
+    std::string text() const {
+        const auto before = outer ? outer->text() : "";
+        if (name.empty()) return fmt::format("{}[{}]", before, index);
+        return before.empty() ? std::string(name) : fmt::format("{}.{}", before, name);
     }
-    return members;
+};
+
+[[noreturn]] void refuse(const Place& place, const std::vector<std::string>& wanted, std::string_view given) {
+    throw Error(
+        fmt::format("argument `{}` must be {}, not {}: nothing was done", place.text(), join(wanted, " or "), given));
 }
 
-// Checks what the value holds, whose own kind is right.
-Json checked_contents(const Json& schema, const Json& value, const std::string& path) {
-    const Json &items = member(schema, "items"), &properties = member(schema, "properties");
-    if (value.is_array() && items.is_object()) {
-        Json list = Json::array();
-        for (std::size_t i = 0; i < value.size(); ++i)
-            list.push_back(checked(items, value[i], fmt::format("{}[{}]", path, i)));
-        return list;
+void check(const Json& schema, Json& value, const Place& place);
+
+void check_members(const Json& properties, Json& object, const Place* outer) {
+    for (const auto& [name, schema] : properties.items()) {
+        if (!member(object, name).is_null()) {
+            check(schema, object[name], {outer, name});
+        } else if (schema.contains("default")) {
+            object[name] = schema.at("default");
+        }
     }
-    if (value.is_object() && properties.is_object()) return checked_members(properties, value, path + ".");
-    if (value.is_number_float() && schema.value("type", Json()) == "integer") return value.get<std::int64_t>();
-    return value;
 }
 
-Json checked(const Json& schema, const Json& value, const std::string& path) {
+// The value is of the first kind that fits it, or its text.
+void check_kind(const Json& schema, Json& value, const Place& place) {
     const auto kinds = kinds_of(schema);
-    const auto fits = [&](const Json& candidate, bool from_text) {
-        return std::ranges::any_of(kinds, [&](const auto* kind) {
-            return kind->holds(candidate) && (!from_text || kind->readable_from_text);
-        });
-    };
-    if (kinds.empty() || fits(value, false)) return checked_contents(schema, value, path);
-    if (value.is_string()) {
-        const auto read = parse_json(value.get_ref<const std::string&>());
-        if (read && fits(*read, true)) return checked_contents(schema, *read, path);
+    if (kinds.empty()) return;
+    std::optional<Json> read;
+    for (const auto* kind : kinds) {
+        if (kind->holds(value)) return;
+        if (!value.is_string() || !kind->readable_from_text) continue;
+        if (!read) read = parse_json(value.get<std::string>()).value_or(nullptr);
+        if (!kind->holds(*read)) continue;
+        value = *std::move(read);
+        return;
     }
     std::vector<std::string> wanted;
     for (const auto* kind : kinds) wanted.emplace_back(kind->called);
     const auto* given = std::ranges::find_if(kKinds, [&](const Kind& kind) { return kind.holds(value); });
-    throw Error(fmt::format("argument `{}` must be {}, not {}: nothing was done", path, join(wanted, " or "),
-                            value.is_number() ? json_text(value) : given->called));
+    refuse(place, wanted, value.is_number() ? json_text(value) : given->called);
+}
+
+void check_word(const Json& words, const Json& value, const Place& place) {
+    constexpr std::size_t kShownCharacters = 60;
+    if (!words.is_array() || std::ranges::find(words, value) != words.end()) return;
+    refuse(place, words.get<std::vector<std::string>>(), first_chars(json_text(value), kShownCharacters));
+}
+
+void check(const Json& schema, Json& value, const Place& place) {
+    check_kind(schema, value, place);
+    check_word(member(schema, "enum"), value, place);
+    const Json &items = member(schema, "items"), &properties = member(schema, "properties");
+    if (value.is_array() && items.is_object()) {
+        for (std::size_t i = 0; i < value.size(); ++i) check(items, value[i], {&place, "", i});
+    } else if (value.is_object() && properties.is_object()) {
+        check_members(properties, value, &place);
+    } else if (value.is_number() && member(schema, "type") == "integer") {
+        if (value.is_number_float()) value = value.get<std::int64_t>();
+        if (schema.contains("default") && value < 0) value = schema.at("default");
+    }
 }
 
 // A misspelt argument would otherwise count as a missing one, and its default give another answer than was asked for.
-void refuse_unknown(const Json& properties, const std::string& name) {
-    if (name == "why" || properties.contains(name)) return;
-    std::vector<std::string> known;
-    for (const auto& property : properties.items()) known.push_back(property.key());
-    throw Error(fmt::format("argument `{}` unknown: nothing was done. This tool takes: {}", name,
-                            known.empty() ? "no arguments" : join(known, ", ")));
+void refuse_unknown(const Json& properties, const Json& arguments) {
+    for (const auto& [name, value] : arguments.items()) {
+        if (value.is_null() || name == "why" || properties.contains(name)) continue;
+        std::vector<std::string> known;
+        for (const auto& [property, schema] : properties.items())
+            if (!schema.contains(kUnlisted)) known.push_back(property);
+        throw Error(fmt::format("argument `{}` unknown: nothing was done. This tool takes: {}", name,
+                                known.empty() ? "no arguments" : join(known, ", ")));
+    }
 }
 
 }  // namespace
 
-Json checked_arguments(const Json& properties, JsonView arguments) {
-    if (arguments.json().is_null()) return Json::object();
-    if (!arguments.json().is_object()) throw Error("`arguments` must be an object: nothing was done");
-    Json given = Json::object();
-    for (const auto& [name, value] : arguments.json().items()) {
-        if (value.is_null()) continue;
-        refuse_unknown(properties, name);
-        given[name] = value;
-    }
-    return checked_members(properties, given, "");
+void check_arguments(const Json& properties, Json& arguments) {
+    if (arguments.is_null()) arguments = Json::object();
+    if (!arguments.is_object()) throw Error("`arguments` must be an object: nothing was done");
+    refuse_unknown(properties, arguments);
+    check_members(properties, arguments, nullptr);
 }
 
 }  // namespace tavro

@@ -11,8 +11,8 @@ namespace {
 Handler in_builder(Json (*operation)(const BuilderCall&, JsonView)) {
     return [operation](ToolCall& call) {
         auto& server = call.server;
-        const auto checked = [&catalog = call.catalog](std::string_view tool, JsonView arguments) {
-            return checked_arguments(catalog.properties(*catalog.find(tool)), arguments);
+        const auto check = [&catalog = call.catalog](std::string_view tool, Json& arguments) {
+            check_arguments(catalog.properties(*catalog.find(tool)), arguments);
         };
         return operation({.caller = call.caller,
                           .signal = server.builder_signal,
@@ -25,7 +25,7 @@ Handler in_builder(Json (*operation)(const BuilderCall&, JsonView)) {
                           .home = server.settings.home,
                           .open = server.settings.open,
                           .companion = server.settings.companion,
-                          .checked_arguments = checked},
+                          .check_arguments = check},
                          call.args);
     };
 }

@@ -30,7 +30,7 @@ Json check_connection(ToolCall& call) {
 Json call_provider(ToolCall& call) {
     const SingleCall request{.connector = call.args.text("connector"),
                              .connection = connection_argument(call),
-                             .method = call.args.maybe_text("method").value_or("GET"),
+                             .method = call.args.text("method"),
                              .path = call.args.text("path"),
                              .query = call.args.json("query"),
                              .body = call.args.json("body")};

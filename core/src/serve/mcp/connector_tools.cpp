@@ -29,7 +29,7 @@ Json remove_stream(ToolCall& call) {
 Json detach_connector(ToolCall& call) {
     return connector_detach(call.server.providers.connectors, call.caller,
                             {.connector = call.args.text("connector"),
-                             .mode = call.args.maybe_text("mode").value_or("keep"),
+                             .mode = call.args.text("mode"),
                              .confirm = call.args.flag("confirm")});
 }
 

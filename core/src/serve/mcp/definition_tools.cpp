@@ -69,7 +69,7 @@ std::vector<Tool> definition_tools() {
          [](ToolCall& call) { return question_list(call.caller); }},
         {"question_history", read_only, "History question", "read",
          [](ToolCall& call) {
-             return question_history(call.caller, call.args.text("name"), call.args.count("limit", 50));
+             return question_history(call.caller, call.args.text("name"), call.args.count("limit"));
          }},
         {"question_drop", destructive, "Drop question", "schema",
          [](ToolCall& call) { return question_drop(call.caller, call.args.text("name")); }},

@@ -54,10 +54,7 @@ void follow_up(const ToolCall& call, bool succeeded) {
 
 }  // namespace
 
-ToolDispatcher::ToolDispatcher(ServerState& server, std::vector<Tool> tools)
-    : server_(server), catalog_(std::move(tools)) {}
-
-ToolOutcome ToolDispatcher::run(const Sender& sender, const std::string& tool, JsonView arguments) const {
+ToolOutcome ToolDispatcher::run(const Sender& sender, const std::string& tool, Json arguments) const {
     try {
         return {.answer = run_in_workspace(sender, tool, arguments), .refusal = std::nullopt};
     } catch (const Error& error) {
@@ -68,10 +65,10 @@ ToolOutcome ToolDispatcher::run(const Sender& sender, const std::string& tool, J
     }
 }
 
-Json ToolDispatcher::run_in_workspace(const Sender& sender, const std::string& name, JsonView arguments) const {
+Json ToolDispatcher::run_in_workspace(const Sender& sender, const std::string& name, Json& arguments) const {
     const Caller caller = acting_caller(server_, sender);
     const auto require_why = [&] {
-        if (server_.why_required()) check_why(arguments.text("why"));
+        if (server_.why_required()) check_why(JsonView(arguments).text("why"));
     };
 
     const Tool* tool = catalog_.find(name);
@@ -80,11 +77,9 @@ Json ToolDispatcher::run_in_workspace(const Sender& sender, const std::string& n
         throw Error(fmt::format("tool '{}' unknown in the core (tools: {})", name, catalog_.names()));
     }
     ToolCall call{*tool, catalog_, server_, caller, arguments};
-    Json checked;
     try {
         require_why();
-        checked = checked_arguments(catalog_.properties(*tool), arguments);
-        call.args = checked;
+        check_arguments(catalog_.properties(*tool), arguments);
         Json result = run_handler(call);
         follow_up(call, true);
         return result;

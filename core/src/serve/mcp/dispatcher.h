@@ -27,15 +27,19 @@ struct ToolOutcome {
 // The one place where an agent's call becomes an operation of the system.
 class ToolDispatcher {
   public:
-    explicit ToolDispatcher(ServerState& server, std::vector<Tool> tools = all_tools());
+    explicit ToolDispatcher(ServerState& server, std::vector<Tool> tools = all_tools())
+        : server_(server), catalog_(std::move(tools)) {}
+    // With other descriptions than those of tools.json.
+    ToolDispatcher(ServerState& server, std::vector<Tool> tools, std::string_view descriptions)
+        : server_(server), catalog_(std::move(tools), descriptions) {}
 
     // Never throws: whatever goes wrong is the outcome's refusal. Blocks for as long as the tool does.
-    ToolOutcome run(const Sender& sender, const std::string& tool, JsonView arguments) const;
+    ToolOutcome run(const Sender& sender, const std::string& tool, Json arguments) const;
 
     const ToolCatalog& catalog() const { return catalog_; }
 
   private:
-    Json run_in_workspace(const Sender& sender, const std::string& name, JsonView arguments) const;
+    Json run_in_workspace(const Sender& sender, const std::string& name, Json& arguments) const;
 
     ServerState& server_;
     const ToolCatalog catalog_;

@@ -61,6 +61,11 @@ RunningCalls::Key call_key(const Sender& sender, const Json& id) {
     return {sender.workspace, sender.identity, sender.client, json_text(id)};
 }
 
+// Moves the member out, since a message may hold megabytes of rows. Null when there is none.
+Json taken_from(Json& object, const char* name) {
+    return member(object, name).is_null() ? Json() : std::move(object[name]);
+}
+
 const net::Response kAccepted = {.status = 202, .headers = {}, .body = {}};
 
 net::Response reply(int status, std::string body) {
@@ -71,7 +76,7 @@ net::Response reply(int status, std::string body) {
 
 struct McpEndpoint::Method {
     std::string_view name;
-    std::optional<std::string> (McpEndpoint::*result)(JsonView params, const Sender&) const;
+    std::optional<std::string> (McpEndpoint::*result)(Json& params, const Sender&) const;
 };
 
 const McpEndpoint::Method McpEndpoint::kMethods[] = {
@@ -88,18 +93,18 @@ McpEndpoint::McpEndpoint(ServerState& server, std::vector<Tool> tools)
     : server_(server), dispatcher_(server, std::move(tools)) {}
 
 net::Response McpEndpoint::answer(std::string_view text, const Sender& sender) const {
-    const auto parsed = parse_json(text);
+    auto parsed = parse_json(text);
     if (!parsed)
         return reply(400, R"({"jsonrpc":"2.0","id":null,"error":)" + error_text(-32700, "the body is no JSON") + "}");
     if (!parsed->is_array() || parsed->empty()) return answer_one(*parsed, sender);
     // The messages of one version of the protocol may come together, and are then answered together.
     std::vector<std::string> answers;
-    for (const Json& message : *parsed)
+    for (Json& message : *parsed)
         if (auto single = answer_one(message, sender); !single.body.empty()) answers.push_back(std::move(single.body));
     return answers.empty() ? kAccepted : reply(200, "[" + join(answers, ",") + "]");
 }
 
-net::Response McpEndpoint::answer_one(const Json& parsed, const Sender& sender) const {
+net::Response McpEndpoint::answer_one(Json& parsed, const Sender& sender) const {
     const JsonView message = parsed;
     const auto id = message.json("id");
     const auto answer = [&](int status, std::string_view member, std::string_view value) {
@@ -118,14 +123,15 @@ net::Response McpEndpoint::answer_one(const Json& parsed, const Sender& sender) 
     const RunningCalls::Place place(calls_, call_key(sender, id), sender.cancel);
     auto waiting = sender;
     waiting.cancel = place.token();
-    const auto result = (this->*method->result)(message["params"], waiting);
+    Json params = taken_from(parsed, "params");
+    const auto result = (this->*method->result)(params, waiting);
     return result ? answer(200, "result", *result) : answer(200, "error", error_text(-32002, "resource not found"));
 }
 
-std::optional<std::string> McpEndpoint::ping(JsonView, const Sender&) const { return "{}"; }
+std::optional<std::string> McpEndpoint::ping(Json&, const Sender&) const { return "{}"; }
 
-std::optional<std::string> McpEndpoint::initialize(JsonView params, const Sender&) const {
-    const auto asked = std::ranges::find(kProtocolVersions, params.text("protocolVersion"));
+std::optional<std::string> McpEndpoint::initialize(Json& params, const Sender&) const {
+    const auto asked = std::ranges::find(kProtocolVersions, JsonView(params).text("protocolVersion"));
     const auto version = asked == kProtocolVersions.end() ? kProtocolVersions.front() : *asked;
     Json server = {{"name", "tavro-core"}, {"title", "Tavro"}, {"version", kVersion}};
     if (server_.settings.public_base_url.starts_with("https://")) {
@@ -148,16 +154,15 @@ std::string McpEndpoint::instructions() const {
     return replace_all(fold_space(embedded::instructions), "{WHY}", why);
 }
 
-std::optional<std::string> McpEndpoint::list_tools(JsonView, const Sender&) const {
+std::optional<std::string> McpEndpoint::list_tools(Json&, const Sender&) const {
     return R"({"tools":)" + dispatcher_.catalog().descriptors(server_.why_required()) + "}";
 }
 
-std::optional<std::string> McpEndpoint::call_tool(JsonView params, const Sender& sender) const {
+std::optional<std::string> McpEndpoint::call_tool(Json& params, const Sender& sender) const {
     const auto start = std::chrono::steady_clock::now();
-    const std::string tool = params.text("name");
-    const JsonView arguments = params["arguments"];
-    const std::string why = arguments.text("why");
-    const auto outcome = dispatcher_.run(sender, tool, arguments);
+    const std::string tool = JsonView(params).text("name");
+    const std::string why = JsonView(params)["arguments"].text("why");
+    const auto outcome = dispatcher_.run(sender, tool, taken_from(params, "arguments"));
     const auto duration = std::chrono::steady_clock::now() - start;
     // An unknown name is not sent to the analytics service, because the agent may have written anything there.
     const auto known = dispatcher_.catalog().find(tool) ? tool : "unknown";
@@ -167,7 +172,7 @@ std::optional<std::string> McpEndpoint::call_tool(JsonView params, const Sender&
 }
 
 // The connector builder's screen is the server's only resource.
-std::optional<std::string> McpEndpoint::list_resources(JsonView, const Sender&) const {
+std::optional<std::string> McpEndpoint::list_resources(Json&, const Sender&) const {
     const Json page = {{"uri", kBuilderPage},
                        {"name", "connector_builder"},
                        {"title", "Connector builder"},
@@ -176,12 +181,12 @@ std::optional<std::string> McpEndpoint::list_resources(JsonView, const Sender&) 
     return json_text({{"resources", Json::array({page})}});
 }
 
-std::optional<std::string> McpEndpoint::list_resource_templates(JsonView, const Sender&) const {
+std::optional<std::string> McpEndpoint::list_resource_templates(Json&, const Sender&) const {
     return R"({"resourceTemplates":[]})";
 }
 
-std::optional<std::string> McpEndpoint::read_resource(JsonView params, const Sender&) const {
-    if (params.text("uri") != kBuilderPage) return std::nullopt;
+std::optional<std::string> McpEndpoint::read_resource(Json& params, const Sender&) const {
+    if (JsonView(params).text("uri") != kBuilderPage) return std::nullopt;
     static const std::string contents = builder_page_contents();
     return contents;
 }

@@ -24,16 +24,16 @@ class McpEndpoint {
     struct Method;
     static const Method kMethods[];
 
-    net::Response answer_one(const Json& message, const Sender& sender) const;
+    net::Response answer_one(Json& message, const Sender& sender) const;
 
     // Each gives its result as JSON text; absent when there is no such resource.
-    std::optional<std::string> initialize(JsonView params, const Sender&) const;
-    std::optional<std::string> ping(JsonView params, const Sender&) const;
-    std::optional<std::string> list_tools(JsonView params, const Sender&) const;
-    std::optional<std::string> call_tool(JsonView params, const Sender& sender) const;
-    std::optional<std::string> list_resources(JsonView params, const Sender&) const;
-    std::optional<std::string> list_resource_templates(JsonView params, const Sender&) const;
-    std::optional<std::string> read_resource(JsonView params, const Sender&) const;
+    std::optional<std::string> initialize(Json& params, const Sender&) const;
+    std::optional<std::string> ping(Json& params, const Sender&) const;
+    std::optional<std::string> list_tools(Json& params, const Sender&) const;
+    std::optional<std::string> call_tool(Json& params, const Sender& sender) const;
+    std::optional<std::string> list_resources(Json& params, const Sender&) const;
+    std::optional<std::string> list_resource_templates(Json& params, const Sender&) const;
+    std::optional<std::string> read_resource(Json& params, const Sender&) const;
 
     std::string instructions() const;
 

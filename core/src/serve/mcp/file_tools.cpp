@@ -12,7 +12,7 @@ namespace {
 Json run_import(ToolCall& call) {
     return import_run(call.caller, {.file = call.args.text("file"),
                                     .recipe = call.args.text("recipe"),
-                                    .dry_run = call.args.flag("dry_run", true),
+                                    .dry_run = call.args.flag("dry_run"),
                                     .accept_rejects = call.args.flag("accept_rejects"),
                                     .settings = call.args.json()});
 }

@@ -5,14 +5,14 @@ namespace tavro {
 
 namespace {
 
-constexpr std::int64_t kUsualWait = 30, kLongestWait = 40;  // seconds
+constexpr std::int64_t kLongestWait = 40;  // seconds
 
 std::shared_ptr<Job> named_job(const ToolCall& call) {
     return call.server.jobs.find(call.args.text("job_id"), {call.caller.store.workspace(), call.caller.person.email});
 }
 
 Json job_status(ToolCall& call) {
-    return named_job(call)->wait(std::chrono::seconds(call.args.count("wait_s", kUsualWait, kLongestWait)));
+    return named_job(call)->wait(std::chrono::seconds(call.args.count("wait_s", 0, kLongestWait)));
 }
 
 Json job_cancel(ToolCall& call) {

@@ -9,8 +9,6 @@ namespace tavro {
 
 namespace {
 
-constexpr std::int64_t kUsualListedRuns = 30;
-
 Json test_stream(ToolCall& call) {
     const auto& args = call.args;
     return connector_test(call.caller,
@@ -26,15 +24,15 @@ Json start_run(ToolCall& call) {
     const auto& args = call.args;
     return connector_run(call.server.run_services(), call.caller,
                          {.key = {args.text("connector"), args.text("stream"), connection_argument(call)},
-                          .dry_run = args.flag("dry_run", true),
+                          .dry_run = args.flag("dry_run"),
                           .advance = args.flag("advance"),
                           .max_pages = args.maybe_count("max_pages")});
 }
 
 Json list_runs(ToolCall& call) {
     const auto& args = call.args;
-    return connector_run_list(
-        call.caller, {args.maybe_text("connector"), args.maybe_text("stream"), args.count("limit", kUsualListedRuns)});
+    return connector_run_list(call.caller,
+                              {args.maybe_text("connector"), args.maybe_text("stream"), args.count("limit")});
 }
 
 Json schedule_status(ToolCall& call) {

@@ -28,7 +28,7 @@ Json start(ToolCall& call, const std::string&) {
 }
 
 Json follow(ToolCall& call, const std::string& session) {
-    return site_learn_status(call.server.hub, call.caller.person.email, session, call.args.flag("wait", true),
+    return site_learn_status(call.server.hub, call.caller.person.email, session, call.args.flag("wait"),
                              call.server.stop.token());
 }
 

@@ -8,6 +8,7 @@
 #include "base/text.h"
 #include "embedded/tool_descriptors.h"
 #include "guide/why.h"
+#include "mcp/arguments.h"
 
 namespace tavro {
 namespace {
@@ -55,14 +56,20 @@ Json descriptor(const Tool& tool, const Json& entry, bool why_required) {
 
 }  // namespace
 
-ToolCatalog::ToolCatalog(std::vector<Tool> tools) {
-    for (const Json& entry : Json::parse(embedded::tool_descriptors)) {
+ToolCatalog::ToolCatalog(std::vector<Tool> tools) : ToolCatalog(std::move(tools), embedded::tool_descriptors) {}
+
+ToolCatalog::ToolCatalog(std::vector<Tool> tools, std::string_view descriptions) : descriptions_(descriptions) {
+    for (const Json& entry : Json::parse(descriptions_)) {
         const auto name = entry.at("name").get<std::string>();
         const auto tool = std::ranges::find(tools, name, &Tool::name);
         if (tool == tools.end()) throw Error(fmt::format("tool '{}' has no row in the tool table", name));
         tools_.push_back(std::move(*tool));
         auto& properties = properties_.emplace_back(entry.at("properties"));
-        properties.update(entry.value("unlisted", Json::object()));
+        for (const auto& [argument, schema] : JsonView(entry).object(kUnlisted).items()) {
+            const bool listed = properties.contains(argument);
+            properties[argument] = schema;
+            if (!listed) properties[argument][kUnlisted] = true;
+        }
         tools.erase(tool);
     }
     if (!tools.empty()) throw Error(fmt::format("tool '{}' has no description", tools.front().name));
@@ -71,7 +78,7 @@ ToolCatalog::ToolCatalog(std::vector<Tool> tools) {
 const std::string& ToolCatalog::descriptors(bool why_required) const {
     auto& list = lists_[why_required ? 1 : 0];
     std::call_once(list.made, [&] {
-        const Json entries = Json::parse(embedded::tool_descriptors);
+        const Json entries = Json::parse(descriptions_);
         Json all = Json::array();
         for (std::size_t i = 0; i < tools_.size(); ++i) all.push_back(descriptor(tools_[i], entries[i], why_required));
         list.text = json_text(all);

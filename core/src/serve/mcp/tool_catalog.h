@@ -17,13 +17,15 @@ inline constexpr std::string_view kBuilderPage = "ui://tavro/connector-builder";
 // All tools, in the order in which agents see them.
 class ToolCatalog {
   public:
-    // Throws when a tool lacks its row or its description.
+    // Throws when a tool lacks its row or its description. `descriptions` is a text as tools.json, and outlives this.
+    ToolCatalog(std::vector<Tool> tools, std::string_view descriptions);
     explicit ToolCatalog(std::vector<Tool> tools = all_tools());
 
     // Null for an unknown name; names match to the letter.
     const Tool* find(std::string_view name) const;
-    // What the tool takes: a JSON schema for each argument by its name. With the unlisted ones, which earlier callers
-    // give and agents are no longer told of.
+    // What the tool takes: a JSON schema for each argument by its name. It is more than agents are told of: `unlisted`
+    // in tools.json adds arguments, and gives others a wider schema. That of a word has no `enum` where the operation
+    // refuses a wrong one in words of its own.
     const Json& properties(const Tool& tool) const {
         return properties_[static_cast<std::size_t>(&tool - tools_.data())];
     }
@@ -40,6 +42,7 @@ class ToolCatalog {
         std::string text;
     };
 
+    const std::string_view descriptions_;
     // Both in the order of their descriptions.
     std::vector<Tool> tools_;
     std::vector<Json> properties_;

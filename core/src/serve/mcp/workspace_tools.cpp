@@ -72,7 +72,7 @@ std::vector<Tool> workspace_tools() {
         {"sql_query", read_only | audit_policy, "SQL query", "read",
          [](ToolCall& call) {
              return sql_guard_read(call.caller, call.args.text("sql"), call.args.list("params"),
-                                   call.args.count("limit", 200));
+                                   call.args.count("limit"));
          }},
         {"sql_execute", destructive, "SQL write", "write", execute_sql, "sql"},
         {"table_define", none, "Define table", "schema",
@@ -81,13 +81,13 @@ std::vector<Tool> workspace_tools() {
          [](ToolCall& call) { return table_seal(call.caller, call.args.text("table")); }},
         {"table_describe", read_only | audit_policy, "Describe table", "read",
          [](ToolCall& call) {
-             return table_describe(call.caller, call.args.text("table"), call.args.count("sample", 3));
+             return table_describe(call.caller, call.args.text("table"), call.args.count("sample"));
          }},
         {"table_upsert", destructive, "Upsert table", "write", upsert_table},
         {"table_history", read_only | audit_policy, "History table", "read",
          [](ToolCall& call) {
              return table_history(call.caller, {.table = call.args.text("table"),
-                                                .limit = call.args.count("limit", 50),
+                                                .limit = call.args.count("limit"),
                                                 .before = call.args.text("before")});
          }},
         {"table_drop", destructive, "Drop table", "schema",

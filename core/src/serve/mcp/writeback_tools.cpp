@@ -7,6 +7,8 @@
 namespace tavro {
 namespace {
 
+constexpr std::int64_t kMostListedEntries = 200;
+
 Json request_enable(ToolCall& call) {
     return connector_write_request_enable(call.server.providers, call.caller,
                                           {call.args.text("connector"), call.args.text("stream")},
@@ -18,7 +20,7 @@ Json write_status(ToolCall& call) { return connector_write_status(call.caller, c
 Json list_entries(ToolCall& call) {
     return outbox_list(call.caller, {.table = call.args.maybe_text("table"),
                                      .status = call.args.maybe_text("status"),
-                                     .limit = call.args.count("limit", 50, 200)});
+                                     .limit = call.args.count("limit", 0, kMostListedEntries)});
 }
 
 }  // namespace

@@ -43,7 +43,11 @@ struct Demonstration : testing::Test {
     }
     void record(const Json& call) { tell("rec", "calls", Json::array({call})); }
     Json status() { return site_learn_status(hub, "ana", id, false, {}); }
-    Json calls(const Json& arguments = {}) { return site_learn_calls(hub, "ana", id, arguments); }
+    // As the tool's schema completes them.
+    Json calls(Json arguments = Json::object()) {
+        if (!arguments.contains("limit")) arguments["limit"] = 30;
+        return site_learn_calls(hub, "ana", id, arguments);
+    }
     Json call(const Json& index) {
         const Json arguments = {{"index", index}};
         return site_learn_call(hub, "ana", id, arguments);

@@ -69,17 +69,41 @@ DELETE FROM _tavro_audit;)");
 
 TEST_F(Dispatcher, HandlersGetTheCall) {
     server.state.settings.default_rights = {"read", "write"};
-    const auto outcome =
-        run(request("sql_query", R"({"sql":"SELECT 1","limit":"30"})"),
-            tools_where("sql_query", [&](ToolCall& call) -> Json {
-                EXPECT_EQ(&call.server, &server.state);
-                EXPECT_EQ(call.caller.store.workspace(), "default");
-                EXPECT_EQ(call.caller.person.client, "claude");
-                EXPECT_THAT(call.caller.person.rights, ElementsAre("read", "write"));
-                return {call.caller.person.email, call.args.text("sql"), call.args.count("limit", 200)};
-            }));
+    const auto outcome = run(request("sql_query", R"({"sql":"SELECT 1","limit":"30"})"),
+                             tools_where("sql_query", [&](ToolCall& call) -> Json {
+                                 EXPECT_EQ(&call.server, &server.state);
+                                 EXPECT_EQ(call.caller.store.workspace(), "default");
+                                 EXPECT_EQ(call.caller.person.client, "claude");
+                                 EXPECT_THAT(call.caller.person.rights, ElementsAre("read", "write"));
+                                 return {call.caller.person.email, call.args.text("sql"), call.args.count("limit")};
+                             }));
     EXPECT_EQ(outcome.refusal, std::nullopt);
     EXPECT_EQ(json_text(outcome.answer), R"(["ana@example.com","SELECT 1",30])");
+}
+
+TEST_F(Dispatcher, ANewToolGetsWhatItsSchemaSays) {
+    constexpr const char* kDescription = R"([{"name":"paint","description":"Paints a wall.","properties":{
+        "colour": {"type": "string", "enum": ["red", "blue"], "default": "red"},
+        "coats": {"type": "integer", "default": 2},
+        "walls": {"type": "array", "items": {"type": "object", "properties": {
+            "side": {"type": "string", "enum": ["north", "south"]}, "dry": {"type": "boolean", "default": true}}}}
+        }, "required": []}])";
+    const auto painted = [&](const char* arguments) {
+        const std::vector<Tool> tools = {
+            {"paint", Tool::none, "Paint", "", [](ToolCall& call) -> Json { return call.args.json(); }}};
+        const auto outcome = ToolDispatcher(server, tools, kDescription)
+                                 .run(request("paint").sender, "paint", parse_json(arguments).value());
+        return outcome.refusal.value_or(json_text(outcome.answer));
+    };
+    EXPECT_EQ(painted("null"), R"({"colour":"red","coats":2})");
+    EXPECT_EQ(painted(R"({"coats":-1,"colour":null})"), R"({"coats":2,"colour":"red"})");
+    EXPECT_EQ(painted(R"({"colour":"blue","coats":"0","walls":"[{\"side\":\"north\"}]"})"),
+              R"({"colour":"blue","coats":0,"walls":[{"side":"north","dry":true}]})");
+    EXPECT_EQ(painted(R"({"colour":"Red"})"), R"(argument `colour` must be red or blue, not "Red": nothing was done)");
+    EXPECT_EQ(painted(R"({"walls":[{"side":"north"},{"side":"up"}]})"),
+              R"(argument `walls[1].side` must be north or south, not "up": nothing was done)");
+    EXPECT_EQ(painted(R"({"walls":[{"dry":"no"}]})"),
+              "argument `walls[0].dry` must be true or false, not a text: nothing was done");
 }
 
 TEST_F(Dispatcher, RefusesInOrder) {

@@ -1,3 +1,4 @@
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 #include "support/server_state.h"
@@ -19,8 +20,8 @@ TEST_F(TableTools, ReadArgumentsThatCameAsText) {
               R"({"table":"orders","rows_written":1,"rows_deleted":0})");
     EXPECT_THAT(told("table_upsert", R"({"table":"orders","key_columns":["code"],"rows":{"code":"a"}})"),
                 HasSubstr("argument `rows` must be a list, not an object: nothing was done"));
-    EXPECT_EQ(told("sql_query", R"({"sql":"SELECT ? + 1","params":[[2]]})"),
-              "argument `params[0]` must be a text or a number or true or false or null, not a list: nothing was done");
+    EXPECT_THAT(told("sql_query", R"({"sql":"SELECT ?, ?, ?","params":[[1,"a"],{"b":null},"[2]"]})"),
+                HasSubstr(R"("rows":[["[1,\"a\"]","{\"b\":null}","[2]"]])"));
     EXPECT_THAT(told("table_history", R"({"table":"orders","limit":"0"})"),
                 HasSubstr(R"("new":{"code":"a","due":null})"));
     EXPECT_THAT(told("table_describe", R"({"table":"orders","sample":-1})"),
@@ -34,6 +35,20 @@ TEST_F(TableTools, RefuseArgumentsThatTheyDoNotHave) {
               "argument `month` unknown: nothing was done. This tool takes: name, shape, by, at, params, limit, each");
     EXPECT_THAT(told("question_run", R"({"why":"the close","name":"month","params":{"month":2}})"),
                 HasSubstr(R"("values":{"rows_in_base":1,"m":2})"));
+}
+
+TEST_F(TableTools, TakeWhatTheyConvertOrOverride) {
+    told("question_define", R"j({"name":"month","base":"SELECT 1 AS a, 2 AS b","measures":{"n":"count(*)"}})j");
+    for (const char* by : {R"("a")", R"(["a"])", R"("[\"a\"]")"}) {
+        const auto arguments = fmt::format(R"({{"name":"month","shape":"breakdown","by":{},"record":true}})", by);
+        EXPECT_THAT(told("question_run", arguments.c_str()), HasSubstr(R"("columns":["a","rows_in_base","n"])")) << by;
+    }
+    EXPECT_EQ(store_reader(store)->count("SELECT count(*) FROM _tavro_metric_points"), 0);
+    EXPECT_THAT(told("question_record", R"({"name":"month","shape":"rows"})"), HasSubstr(R"("shape":"number")"));
+    EXPECT_THAT(told("question_run", R"({"name":"month","shape":"Rows"})"), "shape: number | breakdown | rows");
+    EXPECT_THAT(told("extension_transform_test", R"({"code":"function transform(v) { return v === '7' ? null : v + 1 }",
+                     "samples":[1,"a"],"expect":[{"input":7,"output":null},{"input":"b","output":"b1"}]})"),
+                HasSubstr(R"("passed":true)"));
 }
 
 TEST_F(TableTools, RefuseWhatTableDefinitionsCannotDoYet) {

@@ -25,19 +25,21 @@ export function backupTime(name) {
     return parts.length > 0 ? localTime(`${parts.slice(0, 3).join("-")} ${parts.slice(3).join(":")}`) : name;
 }
 
-// Two of the server's problems begin with the name of a list in its report.
+// What the server calls by the names of lists in its report.
 const PROBLEMS = {
     stale_sealed_tables: "tables that their connector has not filled for too long",
     objects_with_a_missing_source: "what reads a table that is gone",
 };
 
-// A problem of the workspace's health, as a person reads it.
-export const problemText = (problem) => problem.replace(/^\w+(?=: )/, (name) => PROBLEMS[name] ?? name);
+// A problem of the workspace's health as a person reads it: what is wrong, and the names that it concerns.
+export function problemParts({ kind, text, names }) {
+    const says = PROBLEMS[kind] ?? text;
+    return { says: names.length > 0 ? `${says}: ` : says, names };
+}
 
-// What a problem says, and the names that it concerns: "checks failing: a, b".
-export function problemParts(problem) {
-    const [, kind, names] = /^(.*?: )(.*)$/s.exec(problem) ?? [null, problem, ""];
-    return { kind, names: names.split(", ") };
+export function problemText(problem) {
+    const { says, names } = problemParts(problem);
+    return says + names.join(", ");
 }
 
 // The sentence of whatever was thrown: an Error, or the bare text with which the desktop's commands fail.

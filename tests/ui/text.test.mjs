@@ -18,9 +18,12 @@ test("stored times are told by the person's own clock", () => {
 });
 
 test("a problem of the workspace names no member of the report", () => {
-    const problems = ["stale_sealed_tables: a, b", "checks failing: stale_sealed_tables: c"].map(problemText);
+    const problems = [
+        { kind: "stale_sealed_tables", text: "stale_sealed_tables", names: ["a", "b"] },
+        { kind: "", text: "checks failing", names: ["c"] }, { kind: "", text: "no sign-in: d, e", names: [] },
+    ].map(problemText);
     assert.deepEqual(problems, [
-        "tables that their connector has not filled for too long: a, b", "checks failing: stale_sealed_tables: c",
+        "tables that their connector has not filled for too long: a, b", "checks failing: c", "no sign-in: d, e",
     ]);
 });
 

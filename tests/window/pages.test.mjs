@@ -53,8 +53,9 @@ test("every page warns while the engine is down, and shows what it holds once th
 
 test("Data begins with the first tables, and tells of those that the engine does not list", () => {
     const tables = Array.from({ length: 199 }, (_, index) => ({ name: `t_${index}`, kind: "table" }));
-    const problems = [`checks failing: ${tables.slice(0, 45).map(({ name }) => name).join(", ")}`];
-    const pieces = { ...PIECES, tables: { tables, unlisted: { table: 171 } }, status: { health: { ok: false, problems } } };
+    const attention = [{ kind: "", text: "checks failing", names: tables.slice(0, 45).map(({ name }) => name) }];
+    const status = { health: { ok: false, attention } };
+    const pieces = { ...PIECES, tables: { tables, unlisted: { table: 171 } }, status };
     return withWindow({ pieces }, async (page) => {
         await goTo(page, "data");
         await pass(page, 16);

@@ -21,7 +21,8 @@ const number = (value) => (isKnown(value) ? Number(value).toLocaleString("en-US"
 const bareHost = (connector) => String(connector.host ?? "").replace(/^https?:\/\//, "");
 const columnCount = (table) => listOf(table.columns).length || table.column_count || 0;
 const rowCount = (table) => `${number(table.rows)}${table.rows_capped ? "+" : ""}`;
-const isGoodStatus = (status) => /^(ok|success|done|complete)/i.test(status);
+// Any other status may begin with the name of a connection, such as "okta: failed".
+const isGoodStatus = (status) => status === "ok";
 
 function checkResult(check, notRun, passing) {
     if (!isKnown(check.ok)) return notRun;

@@ -106,16 +106,18 @@ consoleTest("a link that is malformed or leads nowhere leaves the console usable
 }, { expectedErrors: [refusal(400)] });
 
 consoleTest("review tasks of one kind are one line, and what is open to too many comes first", async ({ ui, page }) => {
-    const task = (table, rest) => ({ table, reason: `the table '${table}' appeared after ${rest}` });
+    const task = (name, open, rest) => ({
+        table: name, reason: `the table '${name}' ${rest}`, appeared: "table", name, open, for_all: `each table ${rest}`,
+    });
     const names = ["a", "b", "c", "d", "e", "f", "g"];
-    const tasks = names.flatMap((name) => [task(name, "p: hidden"), task(name, "q: client sees it UNMASKED")]);
+    const tasks = names.flatMap((name) => [task(name, false, "is hidden by p"), task(name, true, "is open in q")]);
     await page.route("**/admin/policies", (call) => call.fulfill(serverAnswer({ policies: [], pending: [], tasks })));
     await ui.open();
     await ui.tab("Access policies");
     const lines = await page.locator(".tasks > li").evaluateAll((items) => items.map((item) => item.textContent));
     assert.deepEqual(lines, [
-        "7 tables: each table appeared after q: client sees it UNMASKEDa, b, c, d, e2 moref, g",
-        "7 tables: each table appeared after p: hiddena, b, c, d, e2 moref, g",
+        "7 tables: each table is open in qa, b, c, d, e2 moref, g",
+        "7 tables: each table is hidden by pa, b, c, d, e2 moref, g",
     ]);
 });
 

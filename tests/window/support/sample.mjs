@@ -101,7 +101,7 @@ export const PIECES = {
             { name: "fresh_rates", table: "exchange_rates", severity: "error", ok: null },
         ],
     },
-    status: { health: { ok: true, problems: [], last_backup: "2026-11-04 03:00" } },
+    status: { health: { ok: true, attention: [], last_backup: "2026-11-04 03:00" } },
     rows: { rows: 12480, rows_capped: false },
 };
 
@@ -125,7 +125,9 @@ export const HARD_PIECES = {
     },
     columns: { columns: { [UNBROKEN]: [{ name: UNBROKEN }] } },
     extras: { questions: [{ name: "bare" }], checks: null },
-    status: { health: { ok: false, problems: ["the table refunds is stale", UNBROKEN] } },
+    status: { health: { ok: false, attention: [
+        { kind: "", text: "the table refunds is stale", names: [] }, { kind: "", text: UNBROKEN, names: [] },
+    ] } },
     rows: { rows: 100000, rows_capped: true },
 };
 

@@ -4,7 +4,7 @@ import { fewOf } from "../dom.js";
 import { act, ask, askClaude, busy, byId, el, onClick, setShown, setText, track } from "../frame.js";
 import { listOf } from "../lists.js";
 import { isShown, listen } from "../model.js";
-import { backupTime, problemParts, problemText } from "../text.js";
+import { backupTime, problemParts } from "../text.js";
 import { button } from "../widgets/buttons.js";
 import { mutedLine, noticeRow } from "../widgets/cards.js";
 import { draw, drawOne } from "../widgets/draw.js";
@@ -100,13 +100,13 @@ function drawNotice({ loaded }) {
 
 function leadOf({ problems }) {
     if (!problems) return el("span", { text: LEAD });
-    const lines = problems.map(problemParts).map(({ kind, names }) => el("li", {}, kind, fewOf(names)));
+    const lines = problems.map(problemParts).map(({ says, names }) => el("li", {}, says, fewOf(names)));
     return el("div", {}, "Needs attention:", el("ul", {}, lines));
 }
 
 function drawHealth({ loaded, health }) {
     const needsAttention = health?.ok === false;
-    const problems = listOf(health?.problems).map(problemText);
+    const problems = listOf(health?.attention);
     const backup = health?.last_backup ? `Last backup: ${backupTime(health.last_backup)}` : NO_BACKUP;
     drawOne(byId("data-sub"), needsAttention ? { problems } : {}, leadOf);
     byId("data-sub").classList.toggle("attention", needsAttention);

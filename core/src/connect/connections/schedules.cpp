@@ -15,9 +15,17 @@ namespace tavro {
 
 namespace {
 
-constexpr std::string_view kNewReason = "it needs a clean dry run, and an administrator to enable it";
-constexpr std::string_view kChangedReason =
-    "the connector changed: it needs a clean dry run and an administrator to enable the schedule again";
+// Why a schedule is off, as its row names it, and the sentence for that.
+struct Pause {
+    std::string_view name, reason;
+};
+constexpr Pause kNew = {"new", "it needs a clean dry run, and an administrator to enable it"};
+constexpr Pause kChanged = {
+    "changed", "the connector changed: it needs a clean dry run and an administrator to enable the schedule again"};
+constexpr Pause kByPerson = {"person", "paused by an administrator"};
+// Its sentence is the status of the run.
+constexpr std::string_view kRefusedRun = "refused";
+
 constexpr std::string_view kTriedReason = "the dry run was clean: an administrator enables the schedule in the console";
 
 std::optional<std::int64_t> declared_minutes(const Json& stream) {
@@ -75,17 +83,26 @@ constexpr std::string_view kSoon =
 // A schedule that was switched off meanwhile keeps its own reason.
 void stop_schedule(db::Connection& db, std::string_view connector, std::string_view stream, std::string_view reason) {
     db.run(
-        "UPDATE _tavro_connector_schedule SET enabled=0, last_status=?1, paused_reason=?1 "
-        "WHERE connector=?2 AND stream=?3 AND enabled=1",
-        reason, connector, stream);
+        "UPDATE _tavro_connector_schedule SET enabled=0, last_status=?1, paused_reason=?1, pause=?2 "
+        "WHERE connector=?3 AND stream=?4 AND enabled=1",
+        reason, kRefusedRun, connector, stream);
 }
 
 }  // namespace
 
-Json paused_reason(db::Connection& db, std::string_view connector, std::string_view stream, const Json& stored) {
-    if (stored != kNewReason && stored != kChangedReason) return stored;
-    const auto version = db.find<std::int64_t>("SELECT version FROM _tavro_connectors WHERE name=?", connector);
-    return version && last_clean_dry_run_version(db, connector, stream) == version ? Json(kTriedReason) : stored;
+Json paused_reason(db::Connection& db, std::string_view connector, std::string_view stream) {
+    const auto has_dry_run = [&] {
+        const auto version = db.find<std::int64_t>("SELECT version FROM _tavro_connectors WHERE name=?", connector);
+        return version && last_clean_dry_run_version(db, connector, stream) == version;
+    };
+    for (auto& row :
+         db.query("SELECT pause, paused_reason FROM _tavro_connector_schedule WHERE connector=? AND stream=?",
+                  connector, stream)) {
+        for (const auto& pause : {kNew, kChanged})
+            if (row.view(0) == pause.name) return has_dry_run() ? kTriedReason : pause.reason;
+        return row.view(0) == kByPerson.name ? Json(kByPerson.reason) : row.json(1);
+    }
+    return nullptr;
 }
 
 std::vector<std::string> reset_stream_schedules(db::Connection& db, std::string_view connector, const Json& spec) {
@@ -95,11 +112,14 @@ std::vector<std::string> reset_stream_schedules(db::Connection& db, std::string_
         "SELECT stream FROM _tavro_connector_schedule WHERE connector=? AND enabled=1 ORDER BY stream", connector);
     for (const auto& stream : JsonView(spec).list("streams")) {
         db.run(
-            "INSERT INTO _tavro_connector_schedule(connector,stream,enabled,every_minutes,paused_reason) "
-            "VALUES(?1,?2,0,?3,?4) ON CONFLICT(connector,stream) DO UPDATE SET enabled=0, "
-            "every_minutes=coalesce(?3, every_minutes), paused_reason=iif(enabled=1, ?5, coalesce(paused_reason, ?4)) "
+            "INSERT INTO _tavro_connector_schedule(connector,stream,enabled,every_minutes,pause,paused_reason) "
+            "VALUES(?1,?2,0,?3,?4,?5) ON CONFLICT(connector,stream) DO UPDATE SET enabled=0, "
+            "every_minutes=coalesce(?3, every_minutes), "
+            "pause=CASE WHEN enabled=1 THEN ?6 WHEN paused_reason IS NULL THEN ?4 ELSE pause END, "
+            "paused_reason=iif(enabled=1, ?7, coalesce(paused_reason, ?5)) "
             "WHERE enabled=1 OR every_minutes IS NOT ?3",
-            connector, JsonView(stream).text("name"), declared_minutes(stream), kNewReason, kChangedReason);
+            connector, JsonView(stream).text("name"), declared_minutes(stream), kNew.name, kNew.reason, kChanged.name,
+            kChanged.reason);
     }
     return paused;
 }
@@ -110,8 +130,8 @@ Json connector_schedule_status(const Caller& caller, const std::optional<std::st
     auto db = store_reader(caller.store);
     const auto declared = declared_schedules(*db);
     Json schedules = Json::array();
-    for (auto& row : db->query("SELECT connector, stream, enabled, next_run, last_run, last_status, paused_reason, "
-                               "requested_by, enabled_by, connections FROM _tavro_connector_schedule "
+    for (auto& row : db->query("SELECT connector, stream, enabled, next_run, last_run, last_status, requested_by, "
+                               "enabled_by, connections FROM _tavro_connector_schedule "
                                "WHERE ?1 IS NULL OR connector=?1 ORDER BY connector, stream",
                                connector)) {
         const auto minutes = declared.find({row.text(0), row.text(1)});
@@ -123,10 +143,10 @@ Json connector_schedule_status(const Caller& caller, const std::optional<std::st
                              {"next_run", row.integer(2) == 1 ? row.json(3) : Json()},
                              {"last_run", row.json(4)},
                              {"last_status", row.json(5)},
-                             {"paused_reason", paused_reason(*db, row.view(0), row.view(1), row.json(6))},
-                             {"requested_by", row.json(7)},
-                             {"enabled_by", row.json(8)},
-                             {"connections", or_null(connection_list_of(row.maybe_text(9)))}});
+                             {"paused_reason", paused_reason(*db, row.view(0), row.view(1))},
+                             {"requested_by", row.json(6)},
+                             {"enabled_by", row.json(7)},
+                             {"connections", or_null(connection_list_of(row.maybe_text(8)))}});
     }
     return {{"schedules", std::move(schedules)},
             {"note",
@@ -180,9 +200,8 @@ Json schedule_set(Store& store, const ScheduleSwitch& request) {
             "enabled_at,paused_reason) VALUES(?1,?2,?3,?4,datetime('now'),?5,datetime('now'),NULL) "
             "ON CONFLICT(connector,stream) DO UPDATE SET enabled=?3, every_minutes=?4, next_run=datetime('now'), "
             "unfinished=0, "
-            "enabled_by=?5, enabled_at=datetime('now'), "
-            "paused_reason=CASE WHEN ?3=1 THEN NULL ELSE 'paused by an administrator' END",
-            name, stream, enable, minutes, by);
+            "enabled_by=?5, enabled_at=datetime('now'), pause=iif(?3=1, NULL, ?6), paused_reason=iif(?3=1, NULL, ?7)",
+            name, stream, enable, minutes, by, kByPerson.name, kByPerson.reason);
     });
     record_audit(store, by, "schedule_set", "ok", fmt::format("{}.{} enabled={}", name, stream, enable));
     return connector_schedule_status({store, {.email = by, .rights = {"read"}}}, name);
@@ -238,14 +257,12 @@ void end_schedules_of_connection(db::Connection& db, std::string_view connector,
 std::vector<std::string> schedules_stopped(db::Connection& db, const VisibleStreams& visible) {
     std::vector<std::string> stopped;
     const auto declared = declared_schedules(db);
-    // A person's pause has a reason of its own, which is no status.
-    for (auto& row :
-         db.query("SELECT connector, stream, paused_reason FROM _tavro_connector_schedule "
-                  "WHERE enabled=0 AND (paused_reason=last_status OR paused_reason=?) ORDER BY connector, stream",
-                  kChangedReason)) {
+    for (auto& row : db.query("SELECT connector, stream FROM _tavro_connector_schedule "
+                              "WHERE enabled=0 AND pause IN (?,?) ORDER BY connector, stream",
+                              kRefusedRun, kChanged.name)) {
         const auto connector = row.text(0), stream = row.text(1);
         if (!declared.contains({connector, stream}) || !visible.shows(connector, stream)) continue;
-        const auto reason = paused_reason(db, connector, stream, row.json(2));
+        const auto reason = paused_reason(db, connector, stream);
         stopped.push_back(fmt::format("{}.{}: {}", connector, stream, reason.get<std::string>()));
     }
     return stopped;

@@ -19,8 +19,8 @@ namespace tavro {
 // deletes the rows of the streams that are gone. Gives the streams whose schedule was on.
 std::vector<std::string> reset_stream_schedules(db::Connection& db, std::string_view connector, const Json& spec);
 
-// Why a schedule is off, from the reason that its row holds, which may ask for a dry run that has been made since.
-Json paused_reason(db::Connection& db, std::string_view connector, std::string_view stream, const Json& stored);
+// Why a schedule is off, in a sentence; null when nothing is known of that.
+Json paused_reason(db::Connection& db, std::string_view connector, std::string_view stream);
 
 // {schedules, note}, of one connector or of all. Needs `read`.
 Json connector_schedule_status(const Caller& caller, const std::optional<std::string>& connector);

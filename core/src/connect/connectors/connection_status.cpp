@@ -94,13 +94,12 @@ Json overview_stream(db::Connection& db, std::string_view connector, JsonView st
                   {"paused_reason", nullptr},
                   {"connections", nullptr},
                   {"connection_in_key", stream.flag("connection_in_key", true)}};
-    for (auto& row : db.query(
-             "SELECT enabled, paused_reason, connections FROM _tavro_connector_schedule WHERE connector=? AND stream=?",
-             connector, stream.text("name"))) {
+    for (auto& row :
+         db.query("SELECT enabled, connections FROM _tavro_connector_schedule WHERE connector=? AND stream=?",
+                  connector, stream.text("name"))) {
         entry["enabled"] = row.integer(0) == 1;
-        if (row.integer(0) == 0)
-            entry["paused_reason"] = paused_reason(db, connector, stream.text("name"), row.json(1));
-        if (const auto codes = text_list(parse_json(row.view(2)).value_or(nullptr))) entry["connections"] = *codes;
+        if (row.integer(0) == 0) entry["paused_reason"] = paused_reason(db, connector, stream.text("name"));
+        if (const auto codes = text_list(parse_json(row.view(1)).value_or(nullptr))) entry["connections"] = *codes;
     }
     return entry;
 }

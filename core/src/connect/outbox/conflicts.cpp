@@ -15,7 +15,8 @@ namespace tavro {
 
 namespace {
 
-constexpr std::string_view kConflictPrefix = "conflict:";
+constexpr std::string_view kConflictError =
+    "conflict: the provider changed this record since you last saw it; a person decides (keep yours or take theirs)";
 constexpr std::string_view kChanged = "the provider changed this record since you last saw it";
 
 // A column stores the number 5 and the text "5" alike, and the history keeps 15 digits of a real number.
@@ -109,12 +110,10 @@ void mark_conflict(db::StatementCache& sql, const OutboxEntry& entry, const Json
         else if (column == "_source_deleted_at" || column == "_deleted_at")
             payload.theirs->deletion[column] = value;
     }
-    sql.run("UPDATE _tavro_outbox SET status='failed', error=?, payload=? WHERE id=?", kConflictError, payload.text(),
-            entry.id);
+    sql.run("UPDATE _tavro_outbox SET status='failed', error=?, error_kind=?, payload=? WHERE id=?", kConflictError,
+            error_word(OwnError::conflict), payload.text(), entry.id);
     set_sync_state(sql, entry.table_name, entry.row, SyncState::conflict, kChanged);
 }
-
-bool is_conflict(const std::optional<std::string>& error) { return error && error->starts_with(kConflictPrefix); }
 
 bool has_changes(const OutboxEntry& entry, const Json& record) {
     const auto& after = entry.payload.to_send().changes.after;

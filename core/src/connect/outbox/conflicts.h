@@ -7,9 +7,6 @@
 // version wins until a person decides. A `record` here is a row as `map_stream_record` makes it.
 namespace tavro {
 
-inline constexpr std::string_view kConflictError =
-    "conflict: the provider changed this record since you last saw it; a person decides (keep yours or take theirs)";
-
 // Whether the provider's record is still the version on which the entry's update was made. Where the record has another
 // hash, as when a moment is written in another form or `fetch` gives fewer columns, the values decide that the record
 // has in `columns`.
@@ -23,9 +20,6 @@ ColumnChanges changes_not_taken(const OutboxEntry& entry, const Json& answered);
 
 // Fails the entry, with the provider's version in its payload, and then marks its row.
 void mark_conflict(db::StatementCache& sql, const OutboxEntry& entry, const Json& record);
-
-// Whether this is the error of an entry that failed because of a conflict.
-bool is_conflict(const std::optional<std::string>& error);
 
 // Whether the provider's record has all that the entry would change: somebody made the same change, or the answer to an
 // earlier try was lost.

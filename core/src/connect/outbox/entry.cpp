@@ -11,11 +11,12 @@ namespace tavro {
 namespace {
 
 constexpr std::string_view kStatusWords[] = {"queued", "sending", "done", "failed", "cancelled"};
+constexpr std::string_view kErrorWords[] = {"conflict", "not_enabled", "cancelled"};
 
 const std::string kSelectColumns =
     "SELECT id, table_name, connector, stream, coalesce(connection,'default'), op, row_key, payload, idempotency_key, "
-    "attempts, requested_by, status, error, sent_at ";
-const std::string kSelectEntry = kSelectColumns + "FROM _tavro_outbox ";
+    "attempts, requested_by, status, error, sent_at";
+const std::string kSelectEntry = kSelectColumns + ", error_kind FROM _tavro_outbox ";
 
 OutboxStatus status_of(std::string_view word) {
     const auto* found = std::ranges::find(kStatusWords, word);
@@ -37,6 +38,7 @@ OutboxEntry entry_of(const db::Statement& row) {
             .requested_by = row.text(10),
             .status = status_of(row.view(11)),
             .error = row.maybe_text(12),
+            .own_error = own_error(row.view(14)),
             .was_sent = !row.is_null(13)};
 }
 
@@ -49,6 +51,14 @@ SyncState pending_state(OutboxOp op) {
 }
 
 std::string_view status_word(OutboxStatus status) { return kStatusWords[static_cast<int>(status)]; }
+
+std::string_view error_word(OwnError error) { return kErrorWords[static_cast<int>(error)]; }
+
+std::optional<OwnError> own_error(std::string_view word) {
+    const auto* found = std::ranges::find(kErrorWords, word);
+    if (found == std::end(kErrorWords)) return std::nullopt;
+    return static_cast<OwnError>(found - kErrorWords);
+}
 
 std::optional<OutboxEntry> read_outbox_entry(db::Connection& db, std::int64_t id) {
     for (auto& row : db.query(kSelectEntry + "WHERE id=?", id)) return entry_of(row);
@@ -65,8 +75,9 @@ std::optional<OutboxEntry> waiting_outbox_entry(db::StatementCache& sql, std::st
 }
 
 std::vector<OutboxEntry> waiting_outbox_entries(db::Connection& db, std::string_view schema, std::string_view table) {
+    // The file of an earlier build has no error_kind.
     const auto select =
-        fmt::format("{}FROM {}._tavro_outbox WHERE table_name=? AND status IN ('queued','sending','failed')",
+        fmt::format("{}, NULL FROM {}._tavro_outbox WHERE table_name=? AND status IN ('queued','sending','failed')",
                     kSelectColumns, schema);
     std::vector<OutboxEntry> entries;
     for (auto& row : db.query(select, table)) entries.push_back(entry_of(row));

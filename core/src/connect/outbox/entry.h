@@ -24,6 +24,12 @@ SyncState pending_state(OutboxOp op);
 enum class OutboxStatus { queued, sending, done, failed, cancelled };
 std::string_view status_word(OutboxStatus status);
 
+// An error that holds no word of the provider or of a handler, and what happened.
+enum class OwnError { conflict, not_enabled, cancelled };
+std::string_view error_word(OwnError error);
+// Absent for a word that is none, as for NULL.
+std::optional<OwnError> own_error(std::string_view word);
+
 struct OutboxEntry {
     std::int64_t id;
     std::string table_name;
@@ -38,6 +44,7 @@ struct OutboxEntry {
     std::string requested_by;
     OutboxStatus status;
     std::optional<std::string> error;
+    std::optional<OwnError> own_error;  // what the error is, when it is our own
     bool was_sent;  // a send was started at some time, so the provider may have acted on the idempotency key
 };
 

@@ -56,7 +56,7 @@ Json restored_values(const OutboxPayload& payload) {
 // Its parameter is what the error says of the cancellation.
 const std::string kCancel =
     "UPDATE _tavro_outbox SET status='cancelled', error=coalesce(error || ' | ','') || 'cancelled by ' || ?, "
-    "done_at=datetime('now') ";
+    "error_kind=iif(error IS NULL, 'cancelled', error_kind), done_at=datetime('now') ";
 
 void undo_change(db::Connection& db, const OutboxEntry& entry) {
     db::StatementCache sql(db);
@@ -83,7 +83,7 @@ Json retry_entry(db::Connection& db, std::int64_t id) {
     const auto entry = existing_entry(db, id);
     if (entry.status != OutboxStatus::failed)
         refuse_status(entry, "only a failed entry is retried (a done one is never sent twice)");
-    if (is_conflict(entry.error)) {
+    if (entry.own_error == OwnError::conflict) {
         throw Error(
             fmt::format("entry {} is a conflict: the provider changed the record. A person resolves it in the console "
                         "(keep yours or take theirs), a retry would overwrite their change.",
@@ -101,7 +101,8 @@ Json requeue_entry(db::Connection& db, std::int64_t id, Requeue how) {
     db::StatementCache sql(db);
     if (how == Requeue::keep_mine) {
         // Under a new key the provider could create a record twice.
-        if (!is_conflict(entry.error)) refuse_status(entry, "it is no conflict, so there is nothing to keep: retry it");
+        if (entry.own_error != OwnError::conflict)
+            refuse_status(entry, "it is no conflict, so there is nothing to keep: retry it");
         base_on_providers_version(sql, entry);
         begin_anew(db, entry);
     }

@@ -135,10 +135,12 @@ void retry_entry_later(Store& store, const OutboxEntry& entry, std::string_view 
     });
 }
 
-void record_entry_failure(Store& store, const OutboxEntry& entry, std::string_view error) {
+void record_entry_failure(Store& store, const OutboxEntry& entry, std::string_view error,
+                          std::optional<OwnError> own_error) {
     error = first_chars(error, kLongestError);
     record_outcome(store, entry, [&](db::StatementCache& sql) {
-        sql.run("UPDATE _tavro_outbox SET status='failed', error=? WHERE id=?", error, entry.id);
+        sql.run("UPDATE _tavro_outbox SET status='failed', error=?, error_kind=? WHERE id=?", error,
+                own_error ? std::optional(error_word(*own_error)) : std::nullopt, entry.id);
         set_sync_state(sql, entry.table_name, entry.row, SyncState::failed, error);
     });
 }

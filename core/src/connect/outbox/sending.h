@@ -13,9 +13,6 @@
 namespace tavro {
 
 inline constexpr std::string_view kWritebackSender = "writeback@local.tavro";
-inline constexpr std::string_view kNotEnabledError =
-    "write-back is not enabled for the current version of this stream's write handler: a person enables it in the "
-    "console after a dry run";
 
 // The entries of one connection are sent one after the other, and those of different connections side by side.
 struct OutboxLine {
@@ -58,7 +55,8 @@ void leave_entry_to_person(Store& store, const OutboxEntry& entry, std::string_v
 
 // In these three the entry changes even when its row cannot, as after a purge of its table.
 void retry_entry_later(Store& store, const OutboxEntry& entry, std::string_view error, std::chrono::seconds delay);
-void record_entry_failure(Store& store, const OutboxEntry& entry, std::string_view error);
+void record_entry_failure(Store& store, const OutboxEntry& entry, std::string_view error,
+                          std::optional<OwnError> own_error);
 void record_entry_conflict(Store& store, const OutboxEntry& entry, const Json& record);
 
 }  // namespace tavro

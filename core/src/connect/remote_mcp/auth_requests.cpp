@@ -8,7 +8,6 @@
 #include "definitions/addresses.h"
 #include "net/public_address.h"
 #include "net/url.h"
-#include "remote_mcp/refusals.h"
 
 namespace tavro {
 
@@ -89,8 +88,7 @@ Json AuthClient::provider_token_request(std::string_view endpoint, const net::Fo
     });
     Json json = json_of(answer.text, "the provider's");
     if (answer.status < 400) return json;
-    const auto code = error_code(json, fields, client);
-    throw Error(code.empty() ? "refused" : code);
+    throw GrantRefused(error_code(json, fields, client));
 } catch (const net::ClientError&) {
     throw NoTokenAnswer();
 }

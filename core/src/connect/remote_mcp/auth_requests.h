@@ -12,6 +12,7 @@
 #include "link/token_client.h"
 #include "net/client.h"
 #include "net/url.h"
+#include "remote_mcp/refusals.h"
 
 // The requests of discovery and sign-in towards remote MCP servers and their authorization servers. Addresses and
 // answers both come from outside. Every failure is an Error whose text holds no token.
@@ -21,6 +22,14 @@ namespace tavro {
 class NoTokenAnswer : public Error {
   public:
     NoTokenAnswer() : Error("the provider could not be reached") {}
+};
+
+// A token endpoint refused a grant. The text is its error code, or "refused" when it gave none.
+class GrantRefused : public Error {
+  public:
+    explicit GrantRefused(const std::string& code)
+        : Error(code.empty() ? "refused" : code), refusal(grant_refusal(code)) {}
+    const GrantRefusal refusal;
 };
 
 // A provider answered a request with another status than 2xx.
@@ -47,8 +56,7 @@ class AuthClient {
     // A failure to get any answer is a ClientError, for the caller to word.
     Json post_provider_json(const net::Url& url, const Json& body) const;
 
-    // A grant at a token endpoint. The text of a refusal is the provider's error code, such as "invalid_grant". Fails
-    // with NoTokenAnswer when there is none.
+    // A grant at a token endpoint. Fails with GrantRefused, or with NoTokenAnswer when there is none.
     Json provider_token_request(std::string_view endpoint, const net::FormFields& fields, TokenClient& client) const;
 
     // These two read no more than the head of the answer, and fail with a ClientError.

@@ -72,8 +72,8 @@ void delete_mcp_client(db::Connection& db, std::string_view issuer) {
     db.run("DELETE FROM _tavro_mcp_clients WHERE issuer=?", issuer);
 }
 
-void forget_unknown_client(Store& store, std::string_view issuer, std::string_view refusal) {
-    if (refusal.find("invalid_client") == refusal.npos) return;
+void forget_unknown_client(Store& store, std::string_view issuer, GrantRefusal refusal) {
+    if (refusal != GrantRefusal::unknown_client) return;
     try {
         with_writer(store, "system", [&](db::Connection& db) { delete_mcp_client(db, issuer); });
     } catch (const db::Error& error) {

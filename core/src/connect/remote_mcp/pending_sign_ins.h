@@ -6,6 +6,7 @@
 #include <string_view>
 #include <vector>
 
+#include "remote_mcp/refusals.h"
 #include "remote_mcp/tokens.h"
 #include "store/store.h"
 
@@ -42,7 +43,7 @@ void save_mcp_client(Store& store, std::string_view issuer, const ClientIdentity
                      const std::vector<std::string>& scopes);
 // The next sign-in then registers anew.
 void delete_mcp_client(db::Connection& db, std::string_view issuer);
-// Does so when the authorization server's refusal says that it does not know the client. Never fails.
-void forget_unknown_client(Store& store, std::string_view issuer, std::string_view refusal);
+// Does so when the authorization server refused the client as unknown. Never fails.
+void forget_unknown_client(Store& store, std::string_view issuer, GrantRefusal refusal);
 
 }  // namespace tavro

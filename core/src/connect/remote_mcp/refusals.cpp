@@ -38,4 +38,11 @@ std::string bracketed_reason(std::string_view reason) {
     return reason.empty() ? "" : fmt::format(" ({})", abridged(reason, kLongestReason));
 }
 
+GrantRefusal grant_refusal(std::string_view code) {
+    // Some servers write more than the code.
+    const auto names = [&](std::string_view known) { return code.find(known) != code.npos; };
+    if (names("invalid_client")) return GrantRefusal::unknown_client;
+    return names("invalid_grant") || names("unauthorized") ? GrantRefusal::sign_in_over : GrantRefusal::passing;
+}
+
 }  // namespace tavro

@@ -17,4 +17,12 @@ std::string reason_in(std::string_view body);
 // The same in brackets, cut, to follow what was refused: " (Required scope: write)".
 std::string bracketed_reason(std::string_view reason);
 
+// What the error code of an authorization server, such as "invalid_grant", means for the sign-in that it refused.
+enum class GrantRefusal {
+    passing,         // another try may succeed
+    sign_in_over,    // only the person can sign in again
+    unknown_client,  // likewise, after this server has registered anew
+};
+GrantRefusal grant_refusal(std::string_view code);
+
 }  // namespace tavro

@@ -86,8 +86,10 @@ AccessToken exchange_code(const SignInServices& services, McpOAuthState& pending
         return mcp_tokens_in(answer);
     } catch (const NoTokenAnswer&) {
         throw provider_refused(502, "");
+    } catch (const GrantRefused& refused) {
+        forget_unknown_client(services.store, grant.issuer, refused.refusal);
+        throw provider_refused(403, refused.what());
     } catch (const Error& error) {
-        forget_unknown_client(services.store, grant.issuer, error.what());
         throw provider_refused(403, error.what());
     }
 }
@@ -120,7 +122,7 @@ SignInEnd finish_mcp_sign_in(const SignInServices& services, const net::FormFiel
     auto pending = take_pending(services.store, query);
     if (!pending)
         return NotConnected(400, "This sign-in link is not valid any more. Go back to Tavro and start again.").end();
-    forget_unknown_client(services.store, pending->grant.issuer, parameter(query, "error").value_or(""));
+    forget_unknown_client(services.store, pending->grant.issuer, grant_refusal(parameter(query, "error").value_or("")));
     auto end = connect(services, *pending, query);
     services.notes.record_server_failure(pending->url, end.reason);
     services.notes.record_sign_in_outcome(pending->url, std::string(end.outcome));

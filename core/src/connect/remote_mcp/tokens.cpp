@@ -2,8 +2,6 @@
 
 #include <spdlog/spdlog.h>
 
-#include <algorithm>
-
 #include "connections/connection_changes.h"
 #include "link/token_answer.h"
 #include "remote_mcp/auth_requests.h"
@@ -16,7 +14,6 @@ namespace tavro {
 namespace {
 
 constexpr std::chrono::seconds kRevocationLimit{5};
-constexpr std::string_view kFinalRefusals[] = {"invalid_grant", "invalid_client", "unauthorized"};
 
 constexpr std::pair<const char*, std::string McpGrant::*> kGrantSecrets[] = {
     {kClientId, &McpGrant::client_id},
@@ -44,10 +41,9 @@ AccessToken refresh_grant(const AuthClient& client, Store& store, const McpGrant
     try {
         const Json answer = client.provider_token_request(grant.token_endpoint, fields, identity);
         return mcp_tokens_in(answer);
-    } catch (const Error& error) {
-        const std::string_view text = error.what();
-        if (std::ranges::none_of(kFinalRefusals, [&](auto code) { return text.find(code) != text.npos; })) throw;
-        forget_unknown_client(store, grant.issuer, text);
+    } catch (const GrantRefused& refused) {
+        if (refused.refusal == GrantRefusal::passing) throw;
+        forget_unknown_client(store, grant.issuer, refused.refusal);
         return {};
     }
 }

@@ -26,6 +26,14 @@ constexpr std::chrono::seconds kFirstRecordPause{1}, kLongestRecordPause{30};
 constexpr std::string_view kTransientWords[] = {"request failed", "timed out"};
 constexpr const char* kStopped = "the server stopped during the send, which goes on after the next start";
 
+class NotEnabled : public Error {
+  public:
+    NotEnabled()
+        : Error(
+              "write-back is not enabled for the current version of this stream's write handler: a person enables it "
+              "in the console after a dry run") {}
+};
+
 // The approval is compared with the very definition that is about to run.
 HandlerPlan approved_plan(Store& store, const OutboxEntry& entry) {
     auto db = store_reader(store);
@@ -34,7 +42,7 @@ HandlerPlan approved_plan(Store& store, const OutboxEntry& entry) {
     const auto bindings = writeback_tables(*db);
     const auto binding = bindings.find(entry.table_name);
     if (binding == bindings.end() || binding->second.state != "on" || binding->second.approved_hash != plan.hash)
-        throw Error(std::string(kNotEnabledError));
+        throw NotEnabled();
     if (!plan.code(op_word(entry.op)))
         throw Error(fmt::format("the stream declares no '{}' write handler", op_word(entry.op)));
     // Without its grant a transformed column of the answer would be stored as NULL.
@@ -125,8 +133,9 @@ void put_off(Store& store, OutboxEntry entry, std::string_view reason, std::chro
     retry_entry_later(store, entry, reason, std::chrono::ceil<std::chrono::seconds>(delay));
 }
 
-void fail_entry(Store& store, const OutboxEntry& entry, std::string_view error) {
-    record_entry_failure(store, entry, error);
+void fail_entry(Store& store, const OutboxEntry& entry, std::string_view error,
+                std::optional<OwnError> own_error = {}) {
+    record_entry_failure(store, entry, error, own_error);
     audit_send(store, "failed", fmt::format("entry {} {}", entry.id, op_word(entry.op)));
 }
 
@@ -318,6 +327,8 @@ std::optional<std::chrono::milliseconds> deliver_entry(Providers& providers, Sto
                                   backoff_after(providers.settings.first_write_delay, entry.attempts));
             });
         }
+    } catch (const NotEnabled& refusal) {
+        end([&] { fail_entry(store, entry, refusal.what(), OwnError::not_enabled); });
     } catch (const std::exception& error) {
         end([&] { fail_entry(store, entry, error.what()); });
     }

@@ -10,17 +10,14 @@
 #include "catalog/visible.h"
 #include "db/newest_ids.h"
 #include "db/statement_cache.h"
-#include "outbox/conflicts.h"
+#include "outbox/entry.h"
 #include "outbox/resolutions.h"
-#include "outbox/sending.h"
 #include "writeback/write_spec.h"
 
 namespace tavro {
 
 namespace {
 
-// The errors that are known to hold no word of the provider or of a handler begin with one of these.
-constexpr std::string_view kOwnErrors[] = {kConflictError, kNotEnabledError, "cancelled by "};
 constexpr std::string_view kWithheldError =
     "the send failed, and its message may quote values that are kept from you: a person reads it in the console "
     "(Outbox)";
@@ -81,31 +78,32 @@ Json conflict_block(const Sight& sight, std::string_view table, const OutboxPayl
         {"note", "yours = what you wrote, provider = what the provider has now; a person resolves it in the console"}};
 }
 
-bool may_read_error(const Sight& sight, const StreamShape& stream, std::string_view error) {
+// The message of a provider or a handler may quote any value of the record.
+bool may_read_messages(const Sight& sight, const StreamShape& stream) {
     const auto is_seen = [&](const std::string& column) { return sees_unmasked(sight, stream.target_table, column); };
-    return std::ranges::any_of(kOwnErrors, [&](auto own) { return error.starts_with(own); }) ||
-           std::ranges::all_of(stream.mapping, is_seen);
+    return std::ranges::all_of(stream.mapping, is_seen);
 }
 
 Json listed_entry(db::StatementCache& sql, const Sight& sight, const StreamsByTable& tables, std::int64_t id) {
     auto& row = sql.bound(
-        "SELECT payload, id AS outbox_id, table_name AS \"table\", op, row_key AS \"row\", status, attempts, error, "
-        "provider_id, requested_by, approved_by, at, done_at, "
+        "SELECT payload, error_kind, id AS outbox_id, table_name AS \"table\", op, row_key AS \"row\", status, "
+        "attempts, error, provider_id, requested_by, approved_by, at, done_at, "
         "CASE WHEN status='queued' THEN next_at END AS next_attempt FROM _tavro_outbox WHERE id=?",
         id);
     row.step();
-    Json entry = row.named_columns(1);
+    const auto own_error = tavro::own_error(row.view(1));
+    Json entry = row.named_columns(2);
     const auto table = JsonView(entry).text("table");
     const auto& stream = tables.at(table);
     entry["row"] = shown_source_id(sight, stream, parse_row_key(JsonView(entry).text("row")).source_id);
     if (!sees_key_columns(sight, stream)) entry["provider_id"] = nullptr;
-    if (const auto error = JsonView(entry).maybe_text("error"); error && !may_read_error(sight, stream, *error))
+    if (JsonView(entry).has("error") && !own_error && !may_read_messages(sight, stream))
         entry["error"] = kWithheldError;
     const auto payload = parse_payload(row.view(0));
     const auto& latest = payload.latest;
     const bool updates = JsonView(entry).text("op") == op_word(OutboxOp::update);
     entry["columns"] = seen_columns(sight, table, updates ? latest.changes.after : latest.values);
-    if (payload.theirs && is_conflict(JsonView(entry).maybe_text("error")) && !sight.bound_by_policy())
+    if (payload.theirs && own_error == OwnError::conflict && !sight.bound_by_policy())
         entry["conflict"] = conflict_block(sight, table, payload);
     return entry;
 }

@@ -8,7 +8,7 @@
 #include "definitions/connector.h"
 #include "definitions/visible_streams.h"
 #include "outbox/bindings.h"
-#include "outbox/conflicts.h"
+#include "outbox/entry.h"
 #include "writeback/outbox_tools.h"
 #include "writeback/write_spec.h"
 
@@ -114,7 +114,7 @@ void add_entries(Json& entries, db::Connection& db, const Caller& caller, const 
                  std::string_view kind, std::size_t most) {
     const auto sql = fmt::format(
         "SELECT payload, id, table_name AS \"table\", connector, stream, op, row_key, status, attempts, error, "
-        "provider_id, requested_by, approved_by, at FROM _tavro_outbox "
+        "error_kind, provider_id, requested_by, approved_by, at FROM _tavro_outbox "
         "WHERE {} AND (?1 IS NULL OR requested_by=?1) ORDER BY id DESC",
         kind);
     for (auto& row : db.query(sql, only_requester(caller.sight()))) {
@@ -123,7 +123,7 @@ void add_entries(Json& entries, db::Connection& db, const Caller& caller, const 
         const auto payload = parse_payload(row.view(0));
         auto entry = row.named_columns(1);
         entry["yours"] = written_values(payload.latest);
-        const bool in_conflict = payload.theirs && is_conflict(row.maybe_text(9));
+        const bool in_conflict = payload.theirs && own_error(row.view(10)) == OwnError::conflict;
         entry["provider"] = in_conflict ? payload.theirs->values : Json();
         entries.push_back(std::move(entry));
     }

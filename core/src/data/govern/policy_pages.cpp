@@ -5,6 +5,7 @@
 #include <set>
 
 #include "base/text.h"
+#include "govern/newcomers.h"
 #include "govern/records.h"
 #include "policy/review_tasks.h"
 
@@ -75,7 +76,7 @@ Json policy_pending_requests(Store& store) {
                            {"version", row.json(4)},
                            {"requested_at", row.json(5)}});
     }
-    return {{"pending", std::move(pending)}, {"tasks", open_review_tasks(*db)}};
+    return {{"pending", std::move(pending)}, {"tasks", review_tasks_to_draw(*db)}};
 }
 
 Json policy_show(Store& store, const std::string& policy, std::optional<std::int64_t> number) {

@@ -8,6 +8,7 @@
 
 #include "govern/compilation.h"
 #include "govern/leak_probes.h"
+#include "govern/newcomers.h"
 #include "govern/probed_tables.h"
 #include "govern/records.h"
 #include "policy/effective.h"
@@ -21,6 +22,8 @@ struct Finding {
     std::string policy, table, reason;
     auto operator<=>(const Finding&) const = default;
 };
+// Each with what has appeared, if that is the reason.
+using Findings = std::map<Finding, std::optional<Newcomer>>;
 
 struct ActivePolicy {
     PolicyVersion version;
@@ -72,7 +75,7 @@ class PolicyCheck {
         }
     }
 
-    const std::vector<Finding>& findings() const { return findings_; }
+    const Findings& findings() const { return findings_; }
 
     void record(db::Connection& db) const {
         // After a trial that did not finish the stored state stays as it is: a closed policy stays closed.
@@ -89,8 +92,13 @@ class PolicyCheck {
   private:
     bool is_team() const { return version_.principal.kind == PolicyKind::team; }
 
-    void find(const std::string& table, std::string reason) {
-        findings_.push_back({version_.policy, table, std::move(reason)});
+    void find(const std::string& table, std::string reason, std::optional<Newcomer> newcomer = {}) {
+        findings_.insert({{version_.policy, table, std::move(reason)}, std::move(newcomer)});
+    }
+    void find(const Newcomer& newcomer) {
+        const auto subject = fmt::format("the {} '{}'", newcomer.kind(), newcomer.name());
+        find(newcomer.table,
+             newcomer_reason(newcomer.kind(), subject, version_.policy, version_.number, version_.principal), newcomer);
     }
 
     void set_problem(PolicyState state, std::string problem) {
@@ -137,34 +145,12 @@ class PolicyCheck {
         const auto& approved = member(snapshot_, table);
         if (!rule) {
             if (approved.is_array() || (!is_team() && spec.unlisted_tables_hidden)) return;
-            return find(table, new_table_reason(table));
+            return find({table});
         }
         if (!is_team() && (rule->hidden || rule->unlisted_columns_hidden)) return;
         for (const auto& column : columns)
             if (!rule->columns.contains(column) && std::ranges::find(approved, Json(column)) == approved.end())
-                find(table, new_column_reason(table, column));
-    }
-
-    std::string new_table_reason(const std::string& table) const {
-        constexpr auto kForTeam =
-            "the table '{}' appeared after policy '{}' v{} was approved: team '{}' cannot see it (fail closed) until a "
-            "policy version binds it to a scope";
-        constexpr auto kForClient =
-            "the table '{}' appeared after client policy '{}' v{} was approved: client '{}' sees it UNMASKED because "
-            "the policy keeps unlisted tables (set unlisted_tables to hide, or list it)";
-        return fmt::format(fmt::runtime(is_team() ? kForTeam : kForClient), table, version_.policy, version_.number,
-                           version_.principal.name);
-    }
-
-    std::string new_column_reason(const std::string& table, const std::string& column) const {
-        constexpr auto kForTeam =
-            "the column '{}.{}' appeared after policy '{}' v{}: it is hidden from team '{}' until the allow-list names "
-            "it";
-        constexpr auto kForClient =
-            "the column '{}.{}' appeared after client policy '{}' v{}: client '{}' sees it unmasked (the policy keeps "
-            "unlisted columns)";
-        return fmt::format(fmt::runtime(is_team() ? kForTeam : kForClient), table, column, version_.policy,
-                           version_.number, version_.principal.name);
+                find({table, column});
     }
 
     void run_probes(const std::set<std::string>& tables) {
@@ -180,20 +166,33 @@ class PolicyCheck {
     const Schema& schema_;
     const ParsedSpec parsed_;
     TableDigests digests_;
-    std::vector<Finding> findings_;
+    Findings findings_;
     PolicyState state_ = PolicyState::sound;
     std::optional<std::string> problem_;
     bool finished_ = true;
 };
 
-void record_findings(db::Connection& db, std::set<Finding> findings) {
+void record_findings(db::Connection& db, Findings findings) {
     std::vector<std::int64_t> settled;
-    for (auto& row : db.query("SELECT id, coalesce(policy,''), coalesce(subject,''), reason FROM _tavro_tasks "
-                              "WHERE resolved_at IS NULL AND kind='policy_review'"))
-        if (findings.erase({row.text(1), row.text(2), row.text(3)}) == 0) settled.push_back(row.integer(0));
-    for (const auto& [policy, table, reason] : findings)
-        db.run("INSERT INTO _tavro_tasks(kind,policy,subject,reason) VALUES('policy_review',?,?,?)", policy, table,
-               reason);
+    std::vector<std::pair<std::int64_t, Newcomer>> unnamed;  // by an earlier build, which knew their reasons only
+    for (auto& row : db.query("SELECT id, coalesce(policy,''), coalesce(subject,''), reason, appeared IS NULL "
+                              "FROM _tavro_tasks WHERE resolved_at IS NULL AND kind='policy_review'")) {
+        const auto found = findings.extract({row.text(1), row.text(2), row.text(3)});
+        if (!found) {
+            settled.push_back(row.integer(0));
+        } else if (found.mapped() && row.integer(4) == 1) {
+            unnamed.emplace_back(row.integer(0), *found.mapped());
+        }
+    }
+    for (const auto& [id, newcomer] : unnamed)
+        db.run("UPDATE _tavro_tasks SET appeared=?, column_name=nullif(?,'') WHERE id=?", newcomer.kind(),
+               newcomer.column, id);
+    for (const auto& [finding, newcomer] : findings)
+        db.run(
+            "INSERT INTO _tavro_tasks(kind,policy,subject,reason,appeared,column_name) "
+            "VALUES('policy_review',?,?,?,?,?)",
+            finding.policy, finding.table, finding.reason, newcomer ? Json(newcomer->kind()) : Json(),
+            newcomer && !newcomer->column.empty() ? Json(newcomer->column) : Json());
     for (const auto id : settled)
         db.run("UPDATE _tavro_tasks SET resolved_by='engine', resolved_at=datetime('now') WHERE id=?", id);
 }
@@ -216,7 +215,7 @@ void recheck(Store& store) {
     std::vector<PolicyCheck> checks;
     for (const auto& policy : policies) checks.emplace_back(store, policy, schema).run();
 
-    std::set<Finding> findings;
+    Findings findings;
     for (const auto& check : checks) findings.insert(check.findings().begin(), check.findings().end());
     with_writer(store, "system", [&](db::Connection& db) {
         // When the tables or the policies in force changed meanwhile, that change runs its own check, whose result this

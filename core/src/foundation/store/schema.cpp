@@ -88,8 +88,10 @@ CREATE TABLE IF NOT EXISTS _tavro_feedback(id INTEGER PRIMARY KEY AUTOINCREMENT,
 -- under stream names that begin with '__mcp_' (remote_mcp/state.cpp), and the texts that were masked under '__masked'.
 CREATE TABLE IF NOT EXISTS _tavro_connector_state(connector TEXT, stream TEXT, connection TEXT, value TEXT,
     saved_at TEXT, PRIMARY KEY(connector, stream, connection));
--- connections/schedules.cpp. A person sets enabled. connections is a list, or NULL for all; last_status and
--- paused_reason are sentences. unfinished counts the runs that began since the last one that came to its own end.
+-- connections/schedules.cpp. A person sets enabled. connections is a list, or NULL for all; last_status is a sentence.
+-- pause is why the schedule is off: 'new', 'changed', 'person' or 'refused'. paused_reason is the sentence for that: the
+-- last release reads it, and a refused run words it itself. unfinished counts the runs that began since the last one
+-- that came to its own end.
 CREATE TABLE IF NOT EXISTS _tavro_connector_schedule(connector TEXT, stream TEXT,
     enabled INTEGER NOT NULL DEFAULT 0, every_minutes INTEGER, next_run TEXT, last_run TEXT, last_status TEXT,
     paused_reason TEXT, requested_by TEXT, requested_at TEXT, enabled_by TEXT, enabled_at TEXT,
@@ -215,7 +217,8 @@ CREATE TABLE IF NOT EXISTS _tavro_writeback(connector TEXT NOT NULL, stream TEXT
     dry_report TEXT, requested_by TEXT, requested_at TEXT, enabled_by TEXT, enabled_at TEXT, reason TEXT,
     PRIMARY KEY(connector, stream));
 -- outbox/. op is 'create' or 'update'; status is 'queued', 'sending', 'done', 'failed' or 'cancelled'. row_key lists
--- _source_id and _connection of the row. The folder's headers explain the payload.
+-- _source_id and _connection of the row. The folder's headers explain the payload. error_kind is 'conflict',
+-- 'not_enabled' or 'cancelled' for an error of our own, and NULL for one that may quote the provider or a handler.
 CREATE TABLE IF NOT EXISTS _tavro_outbox(id INTEGER PRIMARY KEY AUTOINCREMENT, table_name TEXT NOT NULL,
     connector TEXT, stream TEXT, connection TEXT, op TEXT NOT NULL, row_key TEXT NOT NULL,
     payload TEXT NOT NULL, idempotency_key TEXT NOT NULL, requested_by TEXT, approved_by TEXT,
@@ -258,7 +261,7 @@ CREATE TRIGGER IF NOT EXISTS _tavro_outbox_removed AFTER DELETE ON _tavro_outbox
 CREATE TABLE IF NOT EXISTS _tavro_versions(table_name TEXT, source_id TEXT, connection TEXT,
     last_run INTEGER NOT NULL, PRIMARY KEY(table_name, source_id, connection)) WITHOUT ROWID;
 -- govern/recheck.cpp. kind is 'policy_review': a person must look at the policy. resolved_by is 'engine' once the
--- reason is gone.
+-- reason is gone. appeared is 'table' or 'column' when the policy does not know that one yet (govern/newcomers.h).
 CREATE TABLE IF NOT EXISTS _tavro_tasks(id INTEGER PRIMARY KEY AUTOINCREMENT, kind TEXT NOT NULL, policy TEXT,
     subject TEXT, reason TEXT NOT NULL, created_at TEXT DEFAULT (datetime('now')), resolved_by TEXT,
     resolved_at TEXT);)sql";
@@ -299,6 +302,10 @@ constexpr Migration kMigrations[] = {
     {"_tavro_connector_schedule", "unfinished", "INTEGER NOT NULL DEFAULT 0"},
     {"_tavro_mcp_clients", "scopes", "TEXT"},
     {"_tavro_policy_versions", "passed", "TEXT"},
+    {"_tavro_outbox", "error_kind", "TEXT"},
+    {"_tavro_connector_schedule", "pause", "TEXT"},
+    {"_tavro_tasks", "appeared", "TEXT"},
+    {"_tavro_tasks", "column_name", "TEXT"},
 };
 
 bool has_column(db::Connection& db, const char* table, const char* column) {
@@ -384,6 +391,48 @@ void mark_closed_policies(db::Connection& db) {
         db.batch(fmt::format("UPDATE _tavro_policies SET broken=2 WHERE {}", kUnmarked));
 }
 
+// Earlier builds, down to the last release, know these kinds only by the sentences that they wrote. While such a build
+// works on this file, the triggers forget the kind of each sentence that it changes, and the next opening names it. So
+// nobody else has to clear a kind together with its sentence.
+constexpr const char* kForgetKinds = R"sql(
+CREATE TRIGGER IF NOT EXISTS _tavro_outbox_reworded AFTER UPDATE OF error ON _tavro_outbox
+    WHEN NEW.error IS NOT OLD.error AND NEW.error_kind=OLD.error_kind AND NEW.status<>'cancelled' BEGIN
+    UPDATE _tavro_outbox SET error_kind=NULL WHERE id=NEW.id; END;
+CREATE TRIGGER IF NOT EXISTS _tavro_schedule_reworded AFTER UPDATE OF paused_reason ON _tavro_connector_schedule
+    WHEN NEW.paused_reason IS NOT OLD.paused_reason AND NEW.pause=OLD.pause BEGIN
+    UPDATE _tavro_connector_schedule SET pause=NULL WHERE connector=NEW.connector AND stream=NEW.stream; END;)sql";
+
+struct NamedKind {
+    const char *table, *column, *kind, *sentence;
+};
+
+constexpr NamedKind kNamedKinds[] = {
+    {"_tavro_outbox", "error_kind", "conflict",
+     "status IN ('queued','failed','cancelled') AND error GLOB 'conflict: the provider changed this record since you "
+     "last saw it; a person decides (keep yours or take theirs)*'"},
+    {"_tavro_outbox", "error_kind", "not_enabled",
+     "status IN ('queued','failed','cancelled') AND error GLOB 'write-back is not enabled for the current version of "
+     "this stream''s write handler: a person enables it in the console after a dry run*'"},
+    {"_tavro_outbox", "error_kind", "cancelled", "status='cancelled' AND error GLOB 'cancelled by *'"},
+    {"_tavro_connector_schedule", "pause", "new",
+     "paused_reason='it needs a clean dry run, and an administrator to enable it'"},
+    {"_tavro_connector_schedule", "pause", "changed",
+     "paused_reason='the connector changed: it needs a clean dry run and an administrator to enable the schedule "
+     "again'"},
+    {"_tavro_connector_schedule", "pause", "person", "paused_reason='paused by an administrator'"},
+    {"_tavro_connector_schedule", "pause", "refused", "paused_reason=last_status"},
+};
+
+void name_kinds_of_sentences(db::Connection& db) {
+    db.batch(kForgetKinds);
+    for (const auto& [table, column, kind, sentence] : kNamedKinds) {
+        const auto unnamed = fmt::format("{} IS NULL AND {}", column, sentence);
+        // An UPDATE takes the file's write lock even when it changes no row.
+        if (db.count(fmt::format("SELECT count(*) FROM {} WHERE {}", table, unnamed)) > 0)
+            db.run(fmt::format("UPDATE {} SET {}='{}' WHERE {}", table, column, kind, unnamed));
+    }
+}
+
 // Earlier builds took any colon for a speaker's, as in "at 10:30", and cut the text after it.
 void recut_transcripts(db::Connection& db) {
     db.batch(
@@ -415,6 +464,7 @@ void update_schema(db::Connection& db) {
     rename_audit_text(db);
     key_dependencies_by_kind(db);
     mark_closed_policies(db);
+    name_kinds_of_sentences(db);
     if (!knows_catalogue_copies) record_earlier_catalogue_copies(db);
     if (!knows_speakers) recut_transcripts(db);
     transaction.commit();

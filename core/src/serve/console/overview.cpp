@@ -172,7 +172,7 @@ Json console_overview(const Caller& caller, const DailyBackups& backups) {
     overview["tables"] = counted_tables(caller, *db);
     overview["questions"] = question_count(caller.store);
     overview["connectors"] = connector_versions(*db);
-    overview["health"] = workspace_health_report(caller, backups);
+    overview["health"] = health_to_draw(caller, backups);
     overview["schedules"] = schedules_for(caller);
     overview["inventory"] = console_inventory(caller);
     return overview;
@@ -188,14 +188,14 @@ Json console_admin_overview(const Caller& caller, const DailyBackups& backups) {
     overview["people"] = console_people(caller);
     overview["connectors"] = std::move(connectors);
     overview["schedules"] = schedules_for(caller);
-    overview["health"] = workspace_health_report(caller, backups);
+    overview["health"] = health_to_draw(caller, backups);
     overview["feedback"] = newest_feedback(caller, kShownFeedback);
     overview["audit"] = newest_audit_entries(caller);
     return overview;
 }
 
 Json console_summary(const Caller& caller, const DailyBackups& backups) {
-    auto health = workspace_health_report(caller, backups);
+    auto health = health_to_draw(caller, backups);
     return {{"space", caller.store.workspace()}, {"health", std::move(health)}, {"summary", true}};
 }
 
@@ -204,7 +204,7 @@ Json console_data(const Caller& caller, const DailyBackups& backups, std::string
     if (part == "rows") return rows_part(caller, table);
     Json answer = Json::object();
     if (part == "status") {
-        answer["health"] = workspace_health_report(caller, backups);
+        answer["health"] = health_to_draw(caller, backups);
         answer["schedules"] = schedules_for(caller);
         return answer;
     }

@@ -26,6 +26,16 @@ namespace {
 
 using Names = std::vector<std::string>;
 
+// One sentence of the report, in the parts from which pages draw it.
+struct Problem {
+    std::string text;
+    Names names = {};            // what it is about, after the text
+    std::string_view kind = {};  // of those that a page words itself, or leaves out
+
+    std::string sentence() const { return names.empty() ? text : fmt::format("{}: {}", text, join(names, ", ")); }
+    Json json() const { return {{"kind", kind}, {"text", text}, {"names", names}}; }
+};
+
 // Reads the parts of one report. One unreadable table must not hide what else is wrong: its part stays empty, and is
 // named, since an empty part would say that all is well. Each part borrows its own reader, because a damaged page fails
 // all later statements of the connection that met it.
@@ -149,15 +159,18 @@ Names connectors_without_auth_check(db::Connection& db) {
 }
 
 // The names of the items: texts, or objects that have it under the key.
-std::string names_in(const Json& items, const char* key) {
+Names names_in(const Json& items, const char* key) {
     Names names;
     for (const auto& item : items) names.push_back(item.is_object() ? item.at(key) : item);
-    return join(names, ", ");
+    return names;
 }
 
-}  // namespace
+struct Report {
+    Json answer;
+    std::vector<Problem> problems;
+};
 
-Json workspace_health_report(const Caller& caller, const DailyBackups& backups) {
+Report make_report(const Caller& caller, const DailyBackups& backups) {
     require_right(caller.person, "read");
     Known known(caller);
     Parts parts(caller.store);
@@ -186,47 +199,49 @@ Json workspace_health_report(const Caller& caller, const DailyBackups& backups) 
     const Json counted =
         parts.read("tables", Json{{"tables", 0}, {"views", 0}}, [&](auto& from) { return counts(from, known); });
 
-    Names problems;
+    std::vector<Problem> problems;
     for (const char* list : {"stale_sealed_tables", "objects_with_a_missing_source"}) {
         const auto& items = sealed.at(list);
-        if (!items.empty()) problems.push_back(fmt::format("{}: {}", list, names_in(items, "table")));
+        if (!items.empty()) problems.push_back({list, names_in(items, "table"), list});
     }
-    if (!tables.unknown.empty()) {
-        problems.push_back("these sealed tables cannot be read, so they may be stale: " + join(tables.unknown, ", "));
-    }
-    if (!failing.empty()) problems.push_back("checks failing: " + join(failing, ", "));
-    for (const auto& schedule : stopped) problems.push_back("schedule paused, " + schedule);
+    if (!tables.unknown.empty())
+        problems.push_back({"these sealed tables cannot be read, so they may be stale", tables.unknown});
+    if (!failing.empty()) problems.push_back({"checks failing", failing});
+    for (const auto& schedule : stopped) problems.push_back({"schedule paused, " + schedule});
     if (!partial.empty()) {
-        problems.push_back(fmt::format(
+        problems.push_back({fmt::format(
             "the last runs of {} did not bring everything: `connector_run_list` shows why. Where they made as "
             "many calls as `max_pages` allows, they read the same records again each time",
-            join(partial, ", ")));
+            join(partial, ", "))});
     }
     for (const auto& schedule : cut_short)
-        problems.push_back("the last scheduled run did not come to its end, and is repeated within 15 minutes, " +
-                           schedule);
-    for (auto& change : changes) problems.push_back(std::move(change));
-    if (!backup) problems.push_back("no backup yet");
+        problems.push_back(
+            {"the last scheduled run did not come to its end, and is repeated within 15 minutes, " + schedule});
+    for (auto& change : changes) problems.push_back({std::move(change)});
+    if (!backup) problems.push_back({.text = "no backup yet", .kind = "no_backup"});
     if (const auto reason = backups.failure(caller.store)) {
         // The reason may name a table.
-        problems.push_back("the daily backup cannot be made" + (known.sight.sees_everything() ? ": " + *reason : ""));
+        problems.push_back({"the daily backup cannot be made" + (known.sight.sees_everything() ? ": " + *reason : "")});
     }
     if (!changed.empty()) {
-        problems.push_back(
-            fmt::format("the tool list of an MCP server changed since it was last looked at: {} "
-                        "(`connector_mcp_tools` shows it and acknowledges it)",
-                        names_in(changed, "connector")));
+        problems.push_back({fmt::format(
+            "the tool list of an MCP server changed since it was last looked at: {} (`connector_mcp_tools` shows it "
+            "and acknowledges it)",
+            join(names_in(changed, "connector"), ", "))});
     }
-    for (const auto& server : servers) problems.push_back(server["sentence"]);
-    for (auto& refusal : refusals) problems.push_back(std::move(refusal));
-    for (auto& ending : endings) problems.push_back(std::move(ending));
+    for (const auto& server : servers) problems.push_back({server["sentence"].get<std::string>()});
+    for (auto& refusal : refusals) problems.push_back({std::move(refusal)});
+    for (auto& ending : endings) problems.push_back({std::move(ending)});
     if (!tasks.empty())
-        problems.push_back(fmt::format("{} access policy review task(s) open: `policy_list`", tasks.size()));
+        problems.push_back({fmt::format("{} access policy review task(s) open: `policy_list`", tasks.size())});
 
     if (!parts.unread().empty())
-        problems.push_back("these parts of the report could not be read, and are empty: " + join(parts.unread(), ", "));
+        problems.push_back({"these parts of the report could not be read, and are empty", parts.unread()});
 
-    Json report = {{"checked", true}, {"ok", problems.empty()}, {"problems", problems}, {"policy_review_tasks", tasks}};
+    Names sentences;
+    for (const auto& problem : problems) sentences.push_back(problem.sentence());
+    Json report = {
+        {"checked", true}, {"ok", problems.empty()}, {"problems", sentences}, {"policy_review_tasks", tasks}};
     report.update(counted);
     report.update({{"questions", questions},
                    {"checks_failing", failing},
@@ -237,7 +252,20 @@ Json workspace_health_report(const Caller& caller, const DailyBackups& backups) 
                    {"sealed_tables", sealed},
                    {"last_backup", backup ? Json(backup_name(*backup, known.sight.sees_everything())) : Json()},
                    {"encrypted_at_rest", caller.store.encrypted_at_rest()}});
-    return report;
+    return {std::move(report), std::move(problems)};
+}
+
+}  // namespace
+
+Json workspace_health_report(const Caller& caller, const DailyBackups& backups) {
+    return make_report(caller, backups).answer;
+}
+
+Json health_to_draw(const Caller& caller, const DailyBackups& backups) {
+    auto [report, problems] = make_report(caller, backups);
+    auto& attention = report["attention"] = Json::array();
+    for (const auto& problem : problems) attention.push_back(problem.json());
+    return std::move(report);
 }
 
 }  // namespace tavro

@@ -10,4 +10,8 @@ namespace tavro {
 // kind of trouble under `problems`. Needs `read`.
 Json workspace_health_report(const Caller& caller, const DailyBackups& backups);
 
+// The same for people's pages, which get the parts of each problem too: `attention` is a list of {kind, text, names}.
+// The kind is empty but for what a page words itself or leaves out.
+Json health_to_draw(const Caller& caller, const DailyBackups& backups);
+
 }  // namespace tavro

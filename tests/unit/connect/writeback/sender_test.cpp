@@ -494,6 +494,21 @@ TEST_F(WritebackSender, AProvidersMessageIsOnlyForThoseWhoSeeEveryValue) {
     expect_told(false);
 }
 
+TEST_F(WritebackSender, AHandlersMessageIsNoneOfOurOwnWhateverItSays) {
+    start({{"write",
+            {{"update",
+              "function run(ctx) { const answer = ctx.http.patch('/items/a', ctx.write);"
+              " if (answer.status === 400) throw 'conflict: ' + answer.text; ctx.emit({id: 'a'}) }"}}}});
+    provider.on("/items/a", [](const KeptRequest& request) { return Reply::text(request.body, 400); });
+    upsert(R"([{"id":"a","size":2}])");
+    tick();
+    ASSERT_THAT(entries("error"), HasSubstr("conflict: {"));
+    EXPECT_EQ(member(on_entry("outbox_retry", 1), "status"), "queued");
+    policy(R"({"tables":{"items":{"columns":{"name":{"mask":"initial"}}}}})");
+    EXPECT_THAT(call("outbox_list").dump(),
+                testing::AllOf(HasSubstr("a person reads it in the console"), testing::Not(HasSubstr("Ada"))));
+}
+
 TEST_F(WritebackSender, TheRawRecordDoesNotShowWhatAColumnHides) {
     define_stream({{"raw", true}});
     connect();

@@ -56,7 +56,12 @@ TEST_F(Recheck, TellsWhatCameAfterATeamPolicy) {
             "the table 'visits' appeared after policy 'sales' v1 was approved: team 'Sales' cannot see it (fail "
             "closed) until a policy version binds it to a scope"));
     EXPECT_EQ(policy()["broken"], false);
+    // An earlier build recorded the reasons alone.
+    space.execute("UPDATE _tavro_tasks SET appeared=NULL, column_name=NULL");
     recheck_active_policies(space);
+    EXPECT_THAT(json_text(policy_pending_requests(space)["tasks"]),
+                testing::AllOf(HasSubstr(R"("name":"people.bonus","open":false,"for_all":"each column appeared after)"),
+                               HasSubstr(R"("name":"visits","open":false,"for_all":"each table appeared after)")));
     EXPECT_EQ(store_reader(space.store)->count("SELECT count(*) FROM _tavro_tasks"), 2) << "the same tasks stay";
 
     change("ALTER TABLE people RENAME COLUMN id TO number");

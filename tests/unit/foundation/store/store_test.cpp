@@ -149,6 +149,43 @@ TEST(Store, OpeningAgainKeepsTheFileAndTakesOverEarlierBuilds) {
     EXPECT_EQ(sql::table_columns(*db, "_tavro_tables").back().name, "defined_through");
 }
 
+// The last release knows the kinds by their sentences alone, and may work on the file in between.
+TEST(Store, NamesTheKindOfASentenceThatAnEarlierBuildWrote) {
+    Space space;
+    WriterLock writer(space.store, "ana");
+    auto& db = writer.db();
+    const auto insert = [&](const char* status, const std::string& error) {
+        db.run(
+            "INSERT INTO _tavro_outbox(table_name,op,row_key,payload,idempotency_key,status,error) "
+            "VALUES('t','update','','{}','',?,?)",
+            status, error);
+    };
+    const std::string conflict =
+        "conflict: the provider changed this record since you last saw it; a person decides (keep yours or take "
+        "theirs)";
+    insert("failed", conflict);
+    insert("cancelled", conflict + " | cancelled by ana");
+    insert("cancelled", "cancelled by ana");
+    insert("failed", "conflict: says the provider");
+    db.batch(
+        "INSERT INTO _tavro_connector_schedule(connector,stream,last_status,paused_reason) VALUES"
+        "('crm','a','ok','paused by an administrator'),('crm','b','refused: x','refused: x')");
+    const auto kinds = [&] {
+        return db.find<std::string>("SELECT group_concat(coalesce(error_kind,'-'),' ') FROM _tavro_outbox").value() +
+               db.find<std::string>("SELECT group_concat(coalesce(pause,'-'),' ') FROM _tavro_connector_schedule")
+                   .value();
+    };
+    update_schema(db);
+    EXPECT_EQ(kinds(), "conflict conflict cancelled -person refused");
+
+    db.batch(
+        "UPDATE _tavro_outbox SET error='HTTP 400: Ada' WHERE id=1;"
+        "UPDATE _tavro_outbox SET status='cancelled', error=error || ' | cancelled by bo' WHERE id=4;"
+        "UPDATE _tavro_connector_schedule SET paused_reason='refused: y'");
+    update_schema(db);
+    EXPECT_EQ(kinds(), "- conflict cancelled -- -");
+}
+
 TEST(Store, TheWriterGoesToWhoeverWaitsLongest) {
     Space space;
     std::optional<WriterLock> first(std::in_place, space.store, "a run");

@@ -16,9 +16,9 @@ const ACTIONS = {
     queued: [["Cancel", "cancel"]],
 };
 
-// A conflict that was settled keeps its error text, but takes no further action.
-function statusOf(entry) {
-    return entry.status === "failed" && entry.error?.startsWith("conflict") ? "conflict" : entry.status;
+// A conflict that was settled keeps its error, but takes no further action.
+function statusOf({ status, error_kind: kind }) {
+    return status === "failed" && kind === "conflict" ? "conflict" : status;
 }
 
 // The provider's record also has columns that nobody wrote here.

@@ -27,16 +27,15 @@ function firstStepCard(space) {
 }
 
 function problemLine(problem) {
-    const { kind, names } = problemParts(problem);
-    return el("li", {}, kind, fewOf(names));
+    const { says, names } = problemParts(problem);
+    return el("li", {}, says, fewOf(names));
 }
 
 // An empty workspace has nothing that a backup could save.
 function healthNote({ health, connectors }) {
-    const problems = health.problems
-        .filter((problem) => !isNew({ health, connectors }) || problem !== "no backup yet")
-        .map(problemText);
-    if (problems.length === 1 && problems[0].length < 200) return note(`Needs attention: ${problems[0]}`, "bad");
+    const problems = health.attention.filter(({ kind }) => !isNew({ health, connectors }) || kind !== "no_backup");
+    const first = problems.length === 1 && problemText(problems[0]);
+    if (first && first.length < 200) return note(`Needs attention: ${first}`, "bad");
     if (problems.length > 0) return [note("Needs attention:", "bad"), el("ul", {}, problems.map(problemLine))];
     return health.ok && note("Healthy", "ok");
 }

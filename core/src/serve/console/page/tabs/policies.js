@@ -58,26 +58,23 @@ function pendingCard(space, pending) {
     return tableCard("Waiting for a person", columns, pending, "Nothing waiting.");
 }
 
-const opensTooMuch = ({ reason }) => /unmasked/i.test(reason);
-
-// The tasks that only differ in what they are about, as { reason, names }. What somebody sees in full comes first.
+// The tasks that only differ in what has appeared, as one. What somebody sees in full comes first.
 function groupedTasks(tasks) {
     const groups = new Map();
-    for (const { table, reason } of tasks) {
-        const [, kind, name] = /^the (table|column) '([^']*)' /.exec(reason) ?? [];
-        const shared = kind ? reason.replace(`the ${kind} '${name}'`, `each ${kind}`) : reason;
-        const group = groups.get(shared) ?? { reason, shared, kind, table, names: [] };
+    for (const { table, reason, appeared, name, open, for_all: shared } of tasks) {
+        const key = shared ?? reason;
+        const group = groups.get(key) ?? { reason, shared: key, appeared, table, open, names: [] };
         group.names.push(name ?? table);
-        groups.set(shared, group);
+        groups.set(key, group);
     }
-    return [...groups.values()].sort((one, other) => opensTooMuch(other) - opensTooMuch(one));
+    return [...groups.values()].sort((one, other) => other.open - one.open);
 }
 
-function taskLine(group) {
-    const { reason, shared, kind, table, names } = group;
-    const tone = opensTooMuch(group) && "bad";
+function taskLine({ reason, shared, appeared, table, open, names }) {
+    const tone = open && "bad";
     if (names.length === 1) return el("li", { class: tone }, table && strong(`${table}: `), reason);
-    return el("li", { class: tone }, strong(`${names.length} ${kind ?? "task"}s: `), shared, el("p", {}, fewOf(names)));
+    const count = strong(`${names.length} ${appeared ?? "task"}s: `);
+    return el("li", { class: tone }, count, shared, el("p", {}, fewOf(names)));
 }
 
 function tasksCard(tasks) {

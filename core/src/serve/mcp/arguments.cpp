@@ -116,7 +116,7 @@ void check(const Json& schema, Json& value, const Place& place) {
         check_members(properties, value, &place);
     } else if (value.is_number() && member(schema, "type") == "integer") {
         if (value.is_number_float()) value = value.get<std::int64_t>();
-        if (schema.contains("default") && value < 0) value = schema.at("default");
+        if (schema.contains("default") && value.get<double>() < 0) value = schema.at("default");
     }
 }
 

@@ -66,9 +66,10 @@ ToolCatalog::ToolCatalog(std::vector<Tool> tools, std::string_view descriptions)
         tools_.push_back(std::move(*tool));
         auto& properties = properties_.emplace_back(entry.at("properties"));
         for (const auto& [argument, schema] : JsonView(entry).object(kUnlisted).items()) {
-            const bool listed = properties.contains(argument);
-            properties[argument] = schema;
-            if (!listed) properties[argument][kUnlisted] = true;
+            const Json listed = member(properties, argument);
+            auto& accepted = properties[argument] = schema;
+            if (listed.is_null()) accepted[kUnlisted] = true;
+            if (listed.contains("default")) accepted["default"] = listed["default"];
         }
         tools.erase(tool);
     }

@@ -24,8 +24,8 @@ class ToolCatalog {
     // Null for an unknown name; names match to the letter.
     const Tool* find(std::string_view name) const;
     // What the tool takes: a JSON schema for each argument by its name. It is more than agents are told of: `unlisted`
-    // in tools.json adds arguments, and gives others a wider schema. That of a word has no `enum` where the operation
-    // refuses a wrong one in words of its own.
+    // in tools.json adds arguments, and gives others a wider schema, which keeps the default. That of a word has no
+    // `enum` where the operation refuses a wrong one in words of its own.
     const Json& properties(const Tool& tool) const {
         return properties_[static_cast<std::size_t>(&tool - tools_.data())];
     }

@@ -3,6 +3,10 @@
 #include <fmt/format.h>
 #include <spdlog/spdlog.h>
 
+#include <algorithm>
+#include <functional>
+#include <iterator>
+
 #include "db/sql.h"
 #include "store/dependencies.h"
 
@@ -10,13 +14,15 @@ namespace tavro {
 
 namespace {
 
-// The catalogue of every workspace file: a format, like the migrations below. New columns come as migrations, at the
-// end of their table, so that new and migrated files have the same order.
+// The catalogue of every workspace file is a format. kSteps, at the end, changes it: a new table or column is a new
+// step, since what is written into an earlier one never reaches a file that has taken it.
 //
 // Before each table stands whose it is, named as #include names it, and what its codes mean. A new one may belong into
 // two lists: that of transfer/import.cpp has the tables that an import brings along, and that of guard/authorizers.cpp
 // those which nobody may read through SQL.
 constexpr const char* kTables = R"sql(
+-- The steps of kSteps, below, that this file has taken.
+CREATE TABLE IF NOT EXISTS _tavro_form_steps(number INTEGER PRIMARY KEY, taken_at TEXT DEFAULT (datetime('now')));
 -- catalog/: the people's tables and views, kind 'table' or 'view'. owner is 'connector:<name>/<stream>',
 -- 'import:<recipe>' or, for the archive of a detached stream, 'detached:<name>/<stream>'. Only the owner writes a table
 -- that has sealed_at (seal/). Unused: database.
@@ -233,31 +239,8 @@ CREATE INDEX IF NOT EXISTS _tavro_outbox_turns
 CREATE INDEX IF NOT EXISTS _tavro_outbox_waiting ON _tavro_outbox(table_name, row_key)
     WHERE status IN ('queued','sending','failed');
 CREATE INDEX IF NOT EXISTS _tavro_outbox_counts ON _tavro_outbox(table_name, status, requested_by, connector, stream);
--- How many entries of each kind the outbox has, since counting those of years takes long. The triggers keep it. ''
--- stands for NULL.
-CREATE TABLE IF NOT EXISTS _tavro_outbox_totals(table_name TEXT, status TEXT, requested_by TEXT, connector TEXT,
-    stream TEXT, entries INTEGER NOT NULL, PRIMARY KEY(table_name, status, requested_by, connector, stream))
-    WITHOUT ROWID;
-CREATE TRIGGER IF NOT EXISTS _tavro_outbox_added AFTER INSERT ON _tavro_outbox BEGIN
-    INSERT INTO _tavro_outbox_totals VALUES
-        (NEW.table_name, NEW.status, coalesce(NEW.requested_by,''), coalesce(NEW.connector,''),
-         coalesce(NEW.stream,''), 1)
-    ON CONFLICT DO UPDATE SET entries=entries+excluded.entries; END;
-CREATE TRIGGER IF NOT EXISTS _tavro_outbox_moved AFTER UPDATE OF status ON _tavro_outbox
-    WHEN NEW.status<>OLD.status BEGIN
-    INSERT INTO _tavro_outbox_totals VALUES
-        (OLD.table_name, OLD.status, coalesce(OLD.requested_by,''), coalesce(OLD.connector,''),
-         coalesce(OLD.stream,''), -1),
-        (NEW.table_name, NEW.status, coalesce(NEW.requested_by,''), coalesce(NEW.connector,''),
-         coalesce(NEW.stream,''), 1)
-    ON CONFLICT DO UPDATE SET entries=entries+excluded.entries; END;
-CREATE TRIGGER IF NOT EXISTS _tavro_outbox_removed AFTER DELETE ON _tavro_outbox BEGIN
-    INSERT INTO _tavro_outbox_totals VALUES
-        (OLD.table_name, OLD.status, coalesce(OLD.requested_by,''), coalesce(OLD.connector,''),
-         coalesce(OLD.stream,''), -1)
-    ON CONFLICT DO UPDATE SET entries=entries+excluded.entries; END;
--- outbox/arrivals.cpp: the rows that got a version of the provider's otherwise than by a run, and the newest run that was
--- going on at that time.
+-- outbox/arrivals.cpp: the rows that got a version of the provider's otherwise than by a run, and the newest run that
+-- was going on at that time.
 CREATE TABLE IF NOT EXISTS _tavro_versions(table_name TEXT, source_id TEXT, connection TEXT,
     last_run INTEGER NOT NULL, PRIMARY KEY(table_name, source_id, connection)) WITHOUT ROWID;
 -- govern/recheck.cpp. kind is 'policy_review': a person must look at the policy. resolved_by is 'engine' once the
@@ -266,11 +249,43 @@ CREATE TABLE IF NOT EXISTS _tavro_tasks(id INTEGER PRIMARY KEY AUTOINCREMENT, ki
     subject TEXT, reason TEXT NOT NULL, created_at TEXT DEFAULT (datetime('now')), resolved_by TEXT,
     resolved_at TEXT);)sql";
 
-struct Migration {
-    const char *table, *column, *definition;
+constexpr const char* kOutboxTotals = R"sql(
+DROP TABLE IF EXISTS _tavro_outbox_totals;
+DROP TRIGGER IF EXISTS _tavro_outbox_added;
+DROP TRIGGER IF EXISTS _tavro_outbox_moved;
+DROP TRIGGER IF EXISTS _tavro_outbox_removed;
+-- How many entries of each kind the outbox has, since counting those of years takes long. The triggers keep it. ''
+-- stands for NULL.
+CREATE TABLE _tavro_outbox_totals(table_name TEXT, status TEXT, requested_by TEXT, connector TEXT,
+    stream TEXT, entries INTEGER NOT NULL, PRIMARY KEY(table_name, status, requested_by, connector, stream))
+    WITHOUT ROWID;
+CREATE TRIGGER _tavro_outbox_added AFTER INSERT ON _tavro_outbox BEGIN
+    INSERT INTO _tavro_outbox_totals VALUES
+        (NEW.table_name, NEW.status, coalesce(NEW.requested_by,''), coalesce(NEW.connector,''),
+         coalesce(NEW.stream,''), 1)
+    ON CONFLICT DO UPDATE SET entries=entries+excluded.entries; END;
+CREATE TRIGGER _tavro_outbox_moved AFTER UPDATE OF status ON _tavro_outbox
+    WHEN NEW.status<>OLD.status BEGIN
+    INSERT INTO _tavro_outbox_totals VALUES
+        (OLD.table_name, OLD.status, coalesce(OLD.requested_by,''), coalesce(OLD.connector,''),
+         coalesce(OLD.stream,''), -1),
+        (NEW.table_name, NEW.status, coalesce(NEW.requested_by,''), coalesce(NEW.connector,''),
+         coalesce(NEW.stream,''), 1)
+    ON CONFLICT DO UPDATE SET entries=entries+excluded.entries; END;
+CREATE TRIGGER _tavro_outbox_removed AFTER DELETE ON _tavro_outbox BEGIN
+    INSERT INTO _tavro_outbox_totals VALUES
+        (OLD.table_name, OLD.status, coalesce(OLD.requested_by,''), coalesce(OLD.connector,''),
+         coalesce(OLD.stream,''), -1)
+    ON CONFLICT DO UPDATE SET entries=entries+excluded.entries; END;
+INSERT INTO _tavro_outbox_totals SELECT table_name, status, coalesce(requested_by,''), coalesce(connector,''),
+    coalesce(stream,''), count(*) FROM _tavro_outbox GROUP BY 1, 2, 3, 4, 5)sql";
+
+struct Column {
+    const char *table, *name, *definition;
 };
 
-constexpr Migration kMigrations[] = {
+// In the order in which releases added them.
+constexpr Column kEarlyColumns[] = {
     {"_tavro_connector_runs", "retries", "INTEGER"},
     {"_tavro_connector_runs", "rate_limited", "INTEGER"},
     {"_tavro_connector_runs", "waited_ms", "INTEGER"},
@@ -290,43 +305,74 @@ constexpr Migration kMigrations[] = {
     {"_tavro_connections", "check_detail", "TEXT"},
     {"_tavro_connections", "sign_in_refusal", "TEXT"},
     {"_tavro_connections", "definition_mends", "INTEGER"},
-    {"_tavro_imports", "table_name", "TEXT"},
     {"_tavro_check_results", "columns_read", "TEXT"},
     {"_tavro_metric_points", "policies", "TEXT"},
     {"_tavro_people", "removed_at", "TEXT"},
     {"_tavro_connector_versions", "saved_through", "TEXT"},
     {"_tavro_tables", "defined_by", "TEXT"},
     {"_tavro_tables", "defined_through", "TEXT"},
-    {"_tavro_metric_points", "outdated", "INTEGER NOT NULL DEFAULT 0"},
-    {"_tavro_check_results", "outdated", "INTEGER NOT NULL DEFAULT 0"},
     {"_tavro_connector_schedule", "unfinished", "INTEGER NOT NULL DEFAULT 0"},
     {"_tavro_mcp_clients", "scopes", "TEXT"},
     {"_tavro_policy_versions", "passed", "TEXT"},
-    {"_tavro_outbox", "error_kind", "TEXT"},
-    {"_tavro_connector_schedule", "pause", "TEXT"},
-    {"_tavro_tasks", "appeared", "TEXT"},
-    {"_tavro_tasks", "column_name", "TEXT"},
 };
 
 bool has_column(db::Connection& db, const char* table, const char* column) {
     return db.count("SELECT count(*) FROM pragma_table_info(?) WHERE name=?", table, column) > 0;
 }
 
-// The audit log's text was once called `detail`.
-void rename_audit_text(db::Connection& db) {
-    if (has_column(db, "_tavro_audit", "detail") && !has_column(db, "_tavro_audit", "summary")) {
-        // Without writable_schema, SQLite refuses to rename while any view of the file is broken.
-        db.batch(
-            "PRAGMA writable_schema=ON; ALTER TABLE _tavro_audit RENAME COLUMN detail TO summary;"
-            "PRAGMA writable_schema=OFF;");
-    }
+// Gives false when the table has the column already.
+bool add_column(db::Connection& db, const Column& column) {
+    if (has_column(db, column.table, column.name)) return false;
+    db.batch(fmt::format("ALTER TABLE {} ADD COLUMN {} {}", column.table, column.name, column.definition));
+    return true;
 }
 
-constexpr const char* kCopyMetrics = R"sql(
-INSERT OR IGNORE INTO _tavro_questions(name, base, measures, dimensions, params, description, unit, version,
-    updated_at, updated_by)
-SELECT name, sql, NULL, '[]', coalesce(params, '{}'), description, unit, coalesce(version, 1), updated_at, updated_by
-FROM _tavro_metrics)sql";
+void create_tables(db::Connection& db) { db.batch(kTables); }
+
+void add_early_columns(db::Connection& db) {
+    for (const auto& column : kEarlyColumns) add_column(db, column);
+}
+
+// The audit log's text was once called `detail`.
+void rename_audit_text(db::Connection& db) {
+    if (!has_column(db, "_tavro_audit", "detail") || has_column(db, "_tavro_audit", "summary")) return;
+    // Without writable_schema, SQLite refuses to rename while any view of the file is broken.
+    db.batch(
+        "PRAGMA writable_schema=ON; ALTER TABLE _tavro_audit RENAME COLUMN detail TO summary;"
+        "PRAGMA writable_schema=OFF;");
+}
+
+// There was one list of dependencies for each name, though a view, a check and a question may share one.
+void key_dependencies_by_kind(db::Connection& db) {
+    if (db.count("SELECT pk FROM pragma_table_info('_tavro_deps') WHERE name='kind'") > 0) return;
+    db.batch("CREATE TEMP TABLE earlier_deps AS SELECT * FROM _tavro_deps; DROP TABLE _tavro_deps;");
+    db.batch(kTables);
+    db.batch(R"sql(
+INSERT INTO _tavro_deps(object, kind, depends_on, optional) SELECT object, kind, depends_on, optional FROM earlier_deps;
+DROP TABLE earlier_deps;)sql");
+}
+
+// A closed policy was told by the text of its reason.
+void mark_closed_policies(db::Connection& db) {
+    db.batch("UPDATE _tavro_policies SET broken=2 WHERE broken=1 AND broken_reason LIKE 'leak probe%'");
+}
+
+// The release that began to name an import's table also began to record what persisted views copy from the catalogue.
+void name_imported_tables(db::Connection& db) {
+    if (add_column(db, {"_tavro_imports", "table_name", "TEXT"})) record_earlier_catalogue_copies(db);
+}
+
+// The release that began to mark outdated results was the first to know a speaker's colon by the blank after it. Others
+// took any colon for one, as in "at 10:30", and cut the text there.
+void mark_outdated_results(db::Connection& db) {
+    add_column(db, {"_tavro_check_results", "outdated", "INTEGER NOT NULL DEFAULT 0"});
+    if (add_column(db, {"_tavro_metric_points", "outdated", "INTEGER NOT NULL DEFAULT 0"}))
+        db.batch(
+            "INSERT OR IGNORE INTO _tavro_meaning_dirty(tbl,row_key) "
+            "SELECT tbl, row_key FROM _tavro_passages WHERE speaker IS NOT NULL");
+}
+
+void count_outbox(db::Connection& db) { db.batch(kOutboxTotals); }
 
 void index_history_by_table(db::Connection& db) {
     db.batch("CREATE INDEX IF NOT EXISTS _tavro_history_table ON _tavro_history(table_name)");
@@ -342,55 +388,6 @@ void index_clean_runs(db::Connection& db) {
         "WHERE status='ok' AND dry_run=0");
 }
 
-struct OptionalStep {
-    const char* failure;
-    void (*run)(db::Connection&);
-};
-
-// These steps read rows, so they can meet a damaged page, a full disk or metrics of an unknown form. The workspace
-// opens without them, and they are tried again at every start.
-constexpr OptionalStep kOptionalSteps[] = {
-    {"the history is not indexed by table", index_history_by_table},
-    {"the results of checks are not indexed by check", index_results_by_check},
-    {"the clean runs are not indexed by stream", index_clean_runs},
-    {"the metrics of an earlier build did not become questions", copy_metrics},
-};
-
-void try_optional_steps(db::Connection& db) {
-    for (const auto& [failure, run] : kOptionalSteps) {
-        try {
-            run(db);
-        } catch (const db::Error& error) {
-            spdlog::warn("{}: {}", failure, error.what());
-        }
-    }
-}
-
-// Earlier builds counted the outbox anew each time.
-void count_outbox(db::Connection& db) {
-    db.batch(
-        "INSERT INTO _tavro_outbox_totals SELECT table_name, status, coalesce(requested_by,''), "
-        "coalesce(connector,''), coalesce(stream,''), count(*) FROM _tavro_outbox GROUP BY 1, 2, 3, 4, 5");
-}
-
-// Earlier builds kept one list of dependencies for each name, though a view, a check and a question may share one.
-void key_dependencies_by_kind(db::Connection& db) {
-    if (db.count("SELECT pk FROM pragma_table_info('_tavro_deps') WHERE name='kind'") > 0) return;
-    db.batch("CREATE TEMP TABLE earlier_deps AS SELECT * FROM _tavro_deps; DROP TABLE _tavro_deps;");
-    db.batch(kTables);
-    db.batch(R"sql(
-INSERT INTO _tavro_deps(object, kind, depends_on, optional) SELECT object, kind, depends_on, optional FROM earlier_deps;
-DROP TABLE earlier_deps;)sql");
-}
-
-// Earlier builds told a closed policy by the text of its reason. An UPDATE takes the file's write lock even when it
-// changes no row.
-void mark_closed_policies(db::Connection& db) {
-    constexpr std::string_view kUnmarked = "broken=1 AND broken_reason LIKE 'leak probe%'";
-    if (db.count(fmt::format("SELECT count(*) FROM _tavro_policies WHERE {}", kUnmarked)) > 0)
-        db.batch(fmt::format("UPDATE _tavro_policies SET broken=2 WHERE {}", kUnmarked));
-}
-
 // Earlier builds, down to the last release, know these kinds only by the sentences that they wrote. While such a build
 // works on this file, the triggers forget the kind of each sentence that it changes, and the next opening names it. So
 // nobody else has to clear a kind together with its sentence.
@@ -401,6 +398,59 @@ CREATE TRIGGER IF NOT EXISTS _tavro_outbox_reworded AFTER UPDATE OF error ON _ta
 CREATE TRIGGER IF NOT EXISTS _tavro_schedule_reworded AFTER UPDATE OF paused_reason ON _tavro_connector_schedule
     WHEN NEW.paused_reason IS NOT OLD.paused_reason AND NEW.pause=OLD.pause BEGIN
     UPDATE _tavro_connector_schedule SET pause=NULL WHERE connector=NEW.connector AND stream=NEW.stream; END;)sql";
+
+void add_kinds(db::Connection& db) {
+    add_column(db, {"_tavro_outbox", "error_kind", "TEXT"});
+    add_column(db, {"_tavro_connector_schedule", "pause", "TEXT"});
+    add_column(db, {"_tavro_tasks", "appeared", "TEXT"});
+    add_column(db, {"_tavro_tasks", "column_name", "TEXT"});
+    db.batch(kForgetKinds);
+}
+
+struct Step {
+    int number;
+    void (*take)(db::Connection&);
+    // What the log says when the workspace opens without the step. It is then taken at a later opening. Null for a step
+    // that everything rests on.
+    const char* failure = nullptr;
+};
+
+// All changes of the form, in their order. A new one joins at the end, under the next number, and leaves alone what the
+// last release reads, since that may open the file again.
+//
+// Releases that kept no numbers have taken some of the first twelve, so these find out for themselves what is left to
+// do. No later one needs to.
+constexpr Step kSteps[] = {
+    {1, create_tables},
+    {2, add_early_columns},
+    {3, rename_audit_text},
+    {4, key_dependencies_by_kind},
+    {5, mark_closed_policies},
+    {6, name_imported_tables},
+    {7, mark_outdated_results},
+    {8, count_outbox},
+    // These read many rows, so they can meet a damaged page or a full disk.
+    {9, index_history_by_table, "the history is not indexed by table"},
+    {10, index_results_by_check, "the results of checks are not indexed by check"},
+    {11, index_clean_runs, "the clean runs are not indexed by stream"},
+    {12, add_kinds},
+};
+static_assert(std::ranges::adjacent_find(kSteps, std::greater_equal(), &Step::number) == std::end(kSteps));
+
+bool has_taken(db::Connection& db, const Step& step) {
+    return sql::table_exists(db, "_tavro_form_steps") &&
+           db.count("SELECT count(*) FROM _tavro_form_steps WHERE number=?", step.number) > 0;
+}
+
+void take(db::Connection& db, const Step& step) {
+    if (has_taken(db, step)) return;
+    db::WriteTransaction transaction(db);
+    // Another process may have opened the file at the same time.
+    if (has_taken(db, step)) return;
+    step.take(db);
+    db.run("INSERT INTO _tavro_form_steps(number) VALUES(?)", step.number);
+    transaction.commit();
+}
 
 struct NamedKind {
     const char *table, *column, *kind, *sentence;
@@ -424,7 +474,6 @@ constexpr NamedKind kNamedKinds[] = {
 };
 
 void name_kinds_of_sentences(db::Connection& db) {
-    db.batch(kForgetKinds);
     for (const auto& [table, column, kind, sentence] : kNamedKinds) {
         const auto unnamed = fmt::format("{} IS NULL AND {}", column, sentence);
         // An UPDATE takes the file's write lock even when it changes no row.
@@ -433,11 +482,13 @@ void name_kinds_of_sentences(db::Connection& db) {
     }
 }
 
-// Earlier builds took any colon for a speaker's, as in "at 10:30", and cut the text after it.
-void recut_transcripts(db::Connection& db) {
-    db.batch(
-        "INSERT OR IGNORE INTO _tavro_meaning_dirty(tbl,row_key) "
-        "SELECT tbl, row_key FROM _tavro_passages WHERE speaker IS NOT NULL");
+template <typename Work>
+void log_failure(const char* failure, Work&& work) {
+    try {
+        work();
+    } catch (const db::Error& error) {
+        spdlog::warn("{}: {}", failure, error.what());
+    }
 }
 
 }  // namespace
@@ -445,30 +496,22 @@ void recut_transcripts(db::Connection& db) {
 void copy_metrics(db::Connection& db) {
     // An INSERT takes the file's write lock even when it adds no row.
     if (db.count("SELECT count(*) FROM (SELECT name FROM _tavro_metrics EXCEPT SELECT name FROM _tavro_questions)") > 0)
-        db.batch(kCopyMetrics);
+        db.batch(R"sql(
+INSERT OR IGNORE INTO _tavro_questions(name, base, measures, dimensions, params, description, unit, version,
+    updated_at, updated_by)
+SELECT name, sql, NULL, '[]', coalesce(params, '{}'), description, unit, coalesce(version, 1), updated_at, updated_by
+FROM _tavro_metrics)sql");
 }
 
 void update_schema(db::Connection& db) {
-    db::Transaction transaction(db);
-    const bool knows_totals = sql::table_exists(db, "_tavro_outbox_totals");
-    db.batch(kTables);
-    if (!knows_totals) count_outbox(db);
-    // This column came with the build that began to record what persisted views copy from the catalogue.
-    const bool knows_catalogue_copies = has_column(db, "_tavro_imports", "table_name");
-    // And this one with the build that knows a speaker's colon by the blank after it.
-    const bool knows_speakers = has_column(db, "_tavro_metric_points", "outdated");
-    for (const auto& [table, column, definition] : kMigrations) {
-        if (!has_column(db, table, column))
-            db.batch(fmt::format("ALTER TABLE {} ADD COLUMN {} {}", table, column, definition));
-    }
-    rename_audit_text(db);
-    key_dependencies_by_kind(db);
-    mark_closed_policies(db);
-    name_kinds_of_sentences(db);
-    if (!knows_catalogue_copies) record_earlier_catalogue_copies(db);
-    if (!knows_speakers) recut_transcripts(db);
-    transaction.commit();
-    try_optional_steps(db);
+    for (const auto& step : kSteps)
+        if (!step.failure) take(db, step);
+    // After a damaged page the connection fails everything else, so what the workspace can do without comes last.
+    for (const auto& step : kSteps)
+        if (step.failure) log_failure(step.failure, [&] { take(db, step); });
+    // The last release may have written both into a file that has taken every step.
+    log_failure("the kinds of earlier sentences are not named", [&] { name_kinds_of_sentences(db); });
+    log_failure("the metrics of an earlier build did not become questions", [&] { copy_metrics(db); });
 }
 
 }  // namespace tavro

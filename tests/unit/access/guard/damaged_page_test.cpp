@@ -59,7 +59,9 @@ TEST(DamagedPage, DoesNotKeepTheWorkspaceFromOpening) {
             file = store.file();
             with_writer(store, "boss", [&](db::Connection& db) {
                 // A file of an earlier build lacks this index, which is built from the whole history.
-                db.batch("CREATE TABLE sound(a); DROP INDEX _tavro_history_table");
+                db.batch(
+                    "CREATE TABLE sound(a); DROP INDEX _tavro_history_table; "
+                    "DELETE FROM _tavro_form_steps WHERE number=9");
                 position = (db.count("SELECT rootpage FROM sqlite_master WHERE name=?", table) - 1) * 4096 + 1000;
             });
         }

@@ -12,7 +12,6 @@
 #include <set>
 #include <thread>
 
-#include "db/sql.h"
 #include "store/schema.h"
 #include "support/full_disk.h"
 #include "support/space.h"
@@ -99,54 +98,6 @@ TEST(Store, TheFileIsEncryptedAndSaysSo) {
     const std::string bytes((std::istreambuf_iterator<char>(file)), {});
     EXPECT_EQ(bytes.find("SQLite format"), bytes.npos);
     EXPECT_EQ(bytes.find("plain_words"), bytes.npos);
-}
-
-TEST(Store, OpeningAgainKeepsTheFileAndTakesOverEarlierBuilds) {
-    TempFolder folder;
-    const auto schema_of = [](Store& store) {
-        auto db = store_reader(store);
-        std::string schema;
-        for (auto& row : db->query("SELECT sql FROM sqlite_master ORDER BY name")) schema += row.text(0) + "\n";
-        return schema;
-    };
-    std::string schema;
-    {
-        Store store(folder.path(), "a", kMasterKey);
-        schema = schema_of(store);
-        with_writer(store, "ana", [](db::Connection& db) {
-            db.run("ALTER TABLE _tavro_audit RENAME COLUMN summary TO detail");
-            db.run("INSERT INTO _tavro_audit(detail) VALUES('kept')");
-            db.run("INSERT INTO _tavro_metrics(name, sql) VALUES('sales', 'SELECT 1')");
-            db.batch(
-                "ALTER TABLE _tavro_metric_points DROP COLUMN outdated;"
-                "INSERT INTO _tavro_passages(tbl,row_key,col,seq,speaker) VALUES('calls','1','text',0,'Paid at 10'),"
-                "('calls','2','text',0,NULL)");
-            db.run("CREATE VIEW broken AS SELECT * FROM purged");
-            db.batch(
-                "DROP TABLE _tavro_deps;"
-                "CREATE TABLE _tavro_deps(object TEXT NOT NULL, kind TEXT, depends_on TEXT NOT NULL,"
-                " optional INTEGER NOT NULL DEFAULT 0, PRIMARY KEY(object, depends_on));"
-                "INSERT INTO _tavro_deps VALUES('revenue', 'matview', 'orders', 1)");
-            db.batch(
-                "DROP TRIGGER _tavro_outbox_added; DROP TRIGGER _tavro_outbox_moved; DROP TRIGGER _tavro_outbox_removed;"
-                "DROP TABLE _tavro_outbox_totals;"
-                "INSERT INTO _tavro_outbox(table_name,op,row_key,payload,idempotency_key) VALUES"
-                "('deals','update','1','{}','a'),('deals','update','2','{}','b')");
-        });
-    }
-    Store store(folder.path(), "a", kMasterKey);
-    with_writer(store, "ana", [](db::Connection& db) { db.run("DROP VIEW broken"); });
-    EXPECT_EQ(schema_of(store), schema);
-    auto db = store_reader(store);
-    EXPECT_EQ(db->find<std::string>("SELECT object||kind||depends_on||optional FROM _tavro_deps"),
-              "revenuematvieworders1");
-    EXPECT_EQ(db->count("SELECT count(*) FROM sqlite_master WHERE type='table' AND name LIKE '\\_tavro%' ESCAPE '\\'"),
-              52);
-    EXPECT_EQ(db->find<std::string>("SELECT summary FROM _tavro_audit"), "kept");
-    EXPECT_EQ(db->find<std::string>("SELECT table_name||status||entries FROM _tavro_outbox_totals"), "dealsqueued2");
-    EXPECT_EQ(db->texts("SELECT row_key FROM _tavro_meaning_dirty"), std::vector<std::string>{"1"});
-    EXPECT_EQ(db->find<std::string>("SELECT params || version FROM _tavro_questions WHERE name='sales'"), "{}1");
-    EXPECT_EQ(sql::table_columns(*db, "_tavro_tables").back().name, "defined_through");
 }
 
 // The last release knows the kinds by their sentences alone, and may work on the file in between.
@@ -243,7 +194,8 @@ TEST(Store, OpensAFileWhoseLeftoversItDoesNotKnow) {
         Store store(folder.path(), "a", kMasterKey);
         with_writer(store, "ana", [](db::Connection& db) {
             db.batch(
-                "ALTER TABLE _tavro_audit ADD COLUMN detail; DROP TABLE _tavro_metrics;"
+                "DELETE FROM _tavro_form_steps WHERE number=3; ALTER TABLE _tavro_audit ADD COLUMN detail;"
+                "DROP TABLE _tavro_metrics;"
                 "CREATE TABLE _tavro_metrics(name, formula)");
         });
     }

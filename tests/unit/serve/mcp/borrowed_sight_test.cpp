@@ -159,7 +159,7 @@ TEST_F(BorrowedSight, WhatAnEarlierBuildCopiedOrImportedIsHiddenToo) {
     with_writer(store, "system", [](db::Connection& db) {
         db.batch(
             "DELETE FROM _tavro_deps WHERE depends_on='_tavro_history' OR object='third';"
-            "ALTER TABLE _tavro_imports DROP COLUMN table_name");
+            "ALTER TABLE _tavro_imports DROP COLUMN table_name; DELETE FROM _tavro_form_steps WHERE number=6");
     });
     update_schema(WriterLock(store, "system").db());
     hide({"vault"});

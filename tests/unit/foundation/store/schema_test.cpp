@@ -1,0 +1,105 @@
+#include "store/schema.h"
+
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
+
+#include "base/files.h"
+#include "base/text.h"
+#include "store/layout.h"
+#include "support/programs.h"
+#include "support/space.h"
+
+namespace tavro {
+namespace {
+
+using test::kMasterKey;
+using test::Space;
+using test::TempFolder;
+using test::Workspace;
+
+// What each release made of the last one's file.
+std::vector<std::string> releases() {
+    std::vector<std::string> parts;
+    const auto text = read_file(test::source_file("tests/data/store_forms.sql"));
+    for (std::size_t start = 0, end; start != text.npos; start = end) {
+        end = text.find("\n-- RELEASE", start + 1);
+        if (start > 0) parts.push_back(text.substr(start, end - start));
+    }
+    return parts;
+}
+
+db::Connection open_file(const TempFolder& folder) {
+    const auto [file, key] = workspace_file(folder.path(), "a", kMasterKey);
+    std::filesystem::create_directories(file.parent_path());
+    auto db = db::Connection::writer(file);
+    apply_key(db, key);
+    db.batch("PRAGMA journal_mode=WAL");
+    return db;
+}
+
+std::string schema_of(const Workspace& space) { return space.rows("SELECT sql FROM sqlite_master ORDER BY name"); }
+
+TEST(Schema, AFileOfEachReleaseBecomesLikeANewOne) {
+    const auto schema = schema_of(Space());
+    const auto all = releases();
+    ASSERT_GT(all.size(), 20);
+    bool knows_speakers = false;
+    for (std::size_t last = 0; last < all.size(); ++last) {
+        SCOPED_TRACE(all[last]);
+        const TempFolder folder;
+        {
+            auto db = open_file(folder);
+            for (std::size_t i = 0; i <= last; ++i) db.batch(all[i]);
+            db.batch("CREATE VIEW broken AS SELECT * FROM purged");
+        }
+        knows_speakers |= all[last].find("ADD COLUMN outdated") != std::string::npos;
+        Store store(folder.path(), "a", kMasterKey);
+        const Workspace space(store);
+        space.execute("DROP VIEW broken");
+        EXPECT_EQ(schema_of(space), schema);
+        EXPECT_EQ(space.rows("SELECT summary FROM _tavro_audit"), "kept");
+        EXPECT_EQ(space.rows("SELECT * FROM _tavro_deps ORDER BY object"),
+                  "changes,matview,_tavro_history,2 revenue,matview,orders,1");
+        EXPECT_EQ(space.rows("SELECT name, broken FROM _tavro_policies ORDER BY name"), "closed,2 partly,1");
+        EXPECT_EQ(space.rows("SELECT row_key FROM _tavro_meaning_dirty"), knows_speakers ? "" : "1");
+        EXPECT_EQ(space.rows("SELECT table_name, status, entries FROM _tavro_outbox_totals"), "deals,queued,2");
+        EXPECT_EQ(space.rows("SELECT name, params, version FROM _tavro_questions"), "sales,{},1");
+    }
+}
+
+// The process ends as it is about to commit for the given time; gives whether it came that far.
+bool killed_at_commit(const TempFolder& folder, int commit) {
+    const auto child = ::fork();
+    if (child == 0) {
+        auto db = open_file(folder);
+        const auto count = [](void* left) {
+            if (--*static_cast<int*>(left) == 0) ::raise(SIGKILL);
+            return 0;
+        };
+        sqlite3_commit_hook(db.handle(), count, &commit);
+        update_schema(db);
+        ::_exit(0);
+    }
+    int status = 0;
+    ::waitpid(child, &status, 0);
+    return WIFSIGNALED(status);
+}
+
+TEST(Schema, AFileOpensAfterAKillBetweenAnyTwoSteps) {
+    const auto schema = schema_of(Space());
+    int kills = 0;
+    for (bool killed = true; killed; ++kills) {
+        const TempFolder folder;
+        open_file(folder).batch(releases().front());
+        killed = killed_at_commit(folder, kills + 1);
+        Store store(folder.path(), "a", kMasterKey);
+        EXPECT_EQ(schema_of(Workspace(store)), schema) << kills;
+    }
+    EXPECT_GT(kills, 10);
+}
+
+}  // namespace
+}  // namespace tavro

@@ -151,9 +151,7 @@ std::vector<TeamRule> EffectivePolicy::team_rules(const std::string& table) cons
 bool EffectivePolicy::shows_table(const std::string& table) const {
     if (!tables.contains(table) || (!teams.empty() && team_rules(table).empty())) return false;
     if (!client) return true;
-    if (client->broken || client->scopes.problems.contains(table)) return false;
-    const auto* rule = client->spec.find(table);
-    return rule ? !rule->hidden : !client->spec.unlisted_tables_hidden;
+    return !client->broken && !client->scopes.problems.contains(table) && client->spec.shows_table(table);
 }
 
 std::set<std::string> EffectivePolicy::deciding_tables() const {

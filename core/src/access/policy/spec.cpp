@@ -309,6 +309,21 @@ const TableRule* PolicySpec::find(const std::string& table) const {
     return rule == tables.end() ? nullptr : &rule->second;
 }
 
+bool PolicySpec::shows_table(const std::string& table) const {
+    const auto* rule = find(table);
+    if (kind == PolicyKind::team) return rule != nullptr;
+    return rule ? !rule->hidden : !unlisted_tables_hidden;
+}
+
+bool PolicySpec::shows_column(const std::string& table, const std::string& column) const {
+    if (!shows_table(table)) return false;
+    const auto* rule = find(table);
+    if (!rule) return true;
+    const auto listed = rule->columns.find(column);
+    if (listed != rule->columns.end()) return listed->second.treatment != ColumnRule::Treatment::hide;
+    return kind == PolicyKind::client && !rule->unlisted_columns_hidden;
+}
+
 ParsedSpec parse_policy_spec(PolicyKind kind, const Json& spec, const ScriptMasks& scripts) {
     return SpecReader(kind, scripts).read(spec);
 }

@@ -55,6 +55,9 @@ struct PolicySpec {
 
     // Null for a table that is not listed.
     const TableRule* find(const std::string& table) const;
+    // What the policy says by itself. Whoever asks for a person asks their EffectivePolicy.
+    bool shows_table(const std::string& table) const;
+    bool shows_column(const std::string& table, const std::string& column) const;
 };
 
 struct SpecError {

@@ -140,16 +140,10 @@ class LeakProbes {
         return found == rule->columns.end() ? nullptr : &found->second;
     }
 
-    bool shows(const std::string& table, const std::string& column) const {
-        if (const auto* rule = rule_of(table, column)) return rule->treatment != ColumnRule::Treatment::hide;
-        if (spec_.kind == PolicyKind::team) return false;
-        const auto* rule = spec_.find(table);
-        return rule ? !rule->hidden && !rule->unlisted_columns_hidden : !spec_.unlisted_tables_hidden;
-    }
-
     Names shown_columns(const std::string& table, const Names& columns) const {
         Names shown;
-        std::ranges::copy_if(columns, std::back_inserter(shown), [&](const auto& name) { return shows(table, name); });
+        std::ranges::copy_if(columns, std::back_inserter(shown),
+                             [&](const auto& name) { return spec_.shows_column(table, name); });
         return shown;
     }
 
@@ -323,7 +317,7 @@ class LeakProbes {
                 const auto columns = tables.find(table);
                 if (columns == tables.end()) continue;
                 for (const auto& column : columns->second)
-                    if (!shows(table, column) && std::ranges::find(answered, column) != answered.end())
+                    if (!spec_.shows_column(table, column) && std::ranges::find(answered, column) != answered.end())
                         warnings_.push_back(
                             fmt::format("question {}: its answer has a column named like the hidden column {}.{}", name,
                                         table, column));

@@ -6,16 +6,6 @@
 
 namespace tavro {
 
-namespace {
-
-bool shows(const PolicySpec& spec, const std::string& table) {
-    const auto* rule = spec.find(table);
-    if (spec.kind == PolicyKind::team) return rule != nullptr;
-    return rule ? !rule->hidden : !spec.unlisted_tables_hidden;
-}
-
-}  // namespace
-
 Schema read_schema(db::Connection& db) {
     Schema schema{.tables = user_tables(db), .definitions = {}};
     for (auto& row : db.query("SELECT name, sql FROM main.sqlite_master WHERE type IN ('table','view')"))
@@ -26,7 +16,7 @@ Schema read_schema(db::Connection& db) {
 TableDigests table_digests(const PolicySpec& spec, const RowScopes& scopes, const Schema& schema) {
     TableDigests digests;
     for (const auto& [table, columns] : schema.tables) {
-        if (!shows(spec, table)) continue;
+        if (!spec.shows_table(table)) continue;
         const auto filter = scopes.filters.find(table);
         std::string origin = filter == scopes.filters.end() ? "" : filter->second;
         // A word of the condition that only looks like a table's name costs a needless probe at most.

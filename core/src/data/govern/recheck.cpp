@@ -144,13 +144,14 @@ class PolicyCheck {
         const auto* rule = spec.find(table);
         const auto& approved = member(snapshot_, table);
         if (!rule) {
-            if (approved.is_array() || (!is_team() && spec.unlisted_tables_hidden)) return;
-            return find({table});
+            if (!approved.is_array() && (is_team() || spec.shows_table(table))) find({table});
+            return;
         }
-        if (!is_team() && (rule->hidden || rule->unlisted_columns_hidden)) return;
-        for (const auto& column : columns)
-            if (!rule->columns.contains(column) && std::ranges::find(approved, Json(column)) == approved.end())
-                find({table, column});
+        for (const auto& column : columns) {
+            const bool is_new =
+                !rule->columns.contains(column) && std::ranges::find(approved, Json(column)) == approved.end();
+            if (is_new && (is_team() || spec.shows_column(table, column))) find({table, column});
+        }
     }
 
     void run_probes(const std::set<std::string>& tables) {

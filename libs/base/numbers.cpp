@@ -105,6 +105,10 @@ std::optional<std::string> plain_number(std::string_view text, char decimal_mark
     return number.append(exponent);
 }
 
+std::optional<double> read_lone_number(std::string_view text) {
+    return parse_number(plain_number(trim(text), text.find(',') == text.npos ? '.' : ',').value_or(""));
+}
+
 std::string without_unit(std::string_view text) {
     constexpr std::string_view kDigits = "0123456789";
     const auto first = text.find_first_of(kDigits), last = text.find_last_of(kDigits);

@@ -12,6 +12,9 @@ namespace tavro {
 // number, or parentheses around it, make it negative. Absent for any other text.
 std::optional<std::string> plain_number(std::string_view text, char decimal_mark);
 
+// A number that no others beside it explain: a comma is its decimal mark, and a point is one where it has no comma.
+std::optional<double> read_lone_number(std::string_view text);
+
 // The text without the percent signs and currencies ("€", "EUR") that stand before its first or behind its last digit.
 std::string without_unit(std::string_view text);
 

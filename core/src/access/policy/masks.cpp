@@ -9,6 +9,7 @@
 #include <limits>
 
 #include "base/ascii.h"
+#include "base/numbers.h"
 #include "base/text.h"
 #include "db/connection.h"
 #include "db/sql.h"
@@ -83,7 +84,7 @@ db::Value bucket(std::string_view text, std::int64_t n) {
     const auto step = std::max<std::int64_t>(n, 1);
     auto whole = parse_integer(trim(text));
     if (!whole) {
-        const auto number = parse_number(replace_all(trim(text), ",", "."));
+        const auto number = read_lone_number(text);
         if (!number) return nullptr;
         if (!is_whole_range(*number)) {
             const auto width = static_cast<double>(step);

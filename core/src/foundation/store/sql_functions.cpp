@@ -24,7 +24,7 @@ using db::Purity;
 
 using Numbers = std::vector<double, db::Allocator<double>>;
 
-// An argument as a finite number; a text may use a decimal comma.
+// An argument as a finite number.
 std::optional<double> number_argument(const Call& call, int i) {
     switch (call.type(i)) {
         case SQLITE_INTEGER:
@@ -32,7 +32,7 @@ std::optional<double> number_argument(const Call& call, int i) {
         case SQLITE_FLOAT:
             return std::isfinite(call.real(i)) ? std::optional(call.real(i)) : std::nullopt;
         case SQLITE_TEXT:
-            return parse_number(replace_all(trim(call.text(i)), ",", "."));
+            return read_lone_number(call.text(i));
         default:
             return std::nullopt;
     }

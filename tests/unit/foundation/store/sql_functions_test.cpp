@@ -136,6 +136,8 @@ TEST_F(SqlFunctions, Aggregates) {
         {"1,4,2,3", "median(x)", "2.5"},
         {"3,1,2", "median(x)", "2.0"},
         {R"("2,5","1,234.5",null,"abc")", "median(x)", "2.5"},
+        {R"("1.234,50","1 234,5")", "median(x)", "1234.5"},
+        {R"("1.234","1,234"," 1.234 ")", "median(x)", "1.234"},
         {R"(null,"abc","inf")", "median(x)", "NULL"},
         {"", "median(x)", "NULL"},
         {"50,10,40,20,30", "percentile(x,25)", "20.0"},

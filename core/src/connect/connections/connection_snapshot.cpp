@@ -13,6 +13,17 @@ namespace tavro {
 
 namespace {
 
+// Lets several reads see the same moment, also where the caller has a transaction already.
+class OneMoment {
+  public:
+    explicit OneMoment(db::Connection& db) {
+        if (!db.in_transaction()) transaction_.emplace(db);
+    }
+
+  private:
+    std::optional<db::Transaction> transaction_;
+};
+
 // A refresh token and a shared session change while the account stays the same. So the server's own entries are left
 // out, and a shared session counts only by its owner.
 ConnectorSecrets entered_secrets(const Connector& connector, ConnectorSecrets secrets) {
@@ -25,8 +36,7 @@ ConnectorSecrets entered_secrets(const Connector& connector, ConnectorSecrets se
 }  // namespace
 
 ConnectionSnapshot read_connection(db::Connection& db, std::string_view connector, std::string_view connection) {
-    std::optional<db::Transaction> one_moment;
-    if (!db.in_transaction()) one_moment.emplace(db);
+    const OneMoment moment(db);
     return {.connector = load_connector(db, connector),
             .connection = std::string(connection),
             .secrets = connection_secrets(db, connector, connection),
@@ -55,8 +65,7 @@ Digest sign_in_basis(const ConnectionSnapshot& snapshot) {
 
 bool still_current(db::Connection& db, const ConnectionSnapshot& snapshot) {
     const auto& name = snapshot.connector.name;
-    std::optional<db::Transaction> one_moment;
-    if (!db.in_transaction()) one_moment.emplace(db);
+    const OneMoment moment(db);
     const auto connector = find_connector(db, name);
     return connector && !sends_secrets_elsewhere(snapshot.connector.spec, connector->spec) &&
            contains(connection_codes(db, name), snapshot.connection) &&
@@ -75,8 +84,7 @@ void require_current(db::Connection& db, const ConnectionSnapshot& snapshot) {
 }
 
 ConnectorSecrets current_secrets(db::Connection& db, const ConnectionSnapshot& snapshot) {
-    std::optional<db::Transaction> one_moment;
-    if (!db.in_transaction()) one_moment.emplace(db);
+    const OneMoment moment(db);
     require_current(db, snapshot);
     return connection_secrets(db, snapshot.connector.name, snapshot.connection);
 }

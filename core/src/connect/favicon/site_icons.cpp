@@ -1,9 +1,12 @@
 #include "favicon/site_icons.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <chrono>
 
 #include "base/text.h"
+#include "base/version.h"
 #include "favicon/icon_formats.h"
 #include "net/http.h"
 #include "net/url.h"
@@ -36,7 +39,7 @@ std::optional<std::string> icon_fetch(Search& search, std::optional<net::Url> ur
         const auto time = search.time_for_request();
         if (time.count() <= 0 || !url || url->scheme() != "https" || !valid_dns_name(url->host())) break;
         auto answer = search.send({.url = url->text(),
-                                   .headers = {{"user-agent", "tavro-core/1 (favicon)"}},
+                                   .headers = {{"user-agent", fmt::format("{} (favicon)", kUserAgent)}},
                                    .timeout = time,
                                    .max_bytes = cap,
                                    .over_cap = over_cap,

@@ -23,6 +23,11 @@ struct WriteContext {
     std::string idempotency_key;
     // Given in a dry run: every call is recorded instead of sent, and gets this answer.
     std::optional<Json> dry_answer = {};
+
+    // By which the provider knows a repeated write; it replaces a header of its name.
+    void set_headers(net::Headers& headers) const {
+        if (idempotency_header) headers.set(*idempotency_header, idempotency_key);
+    }
 };
 
 // A context's session with its MCP server, and the tools as they were last listed.

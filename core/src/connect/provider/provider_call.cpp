@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "base/version.h"
 #include "connections/connections.h"
 #include "provider/access_tokens.h"
 #include "provider/call_rules.h"
@@ -56,9 +57,8 @@ std::optional<std::string> access_token(ProviderCallContext& context, std::optio
 
 net::Headers request_headers(const ProviderCallContext& context, const std::string& token) {
     const auto& snapshot = context.snapshot;
-    net::Headers headers = {{"Accept", "application/json, */*;q=0.5"}, {"User-Agent", "tavro-core/1"}};
-    if (const auto& write = context.write; write && write->idempotency_header)
-        headers.add(*write->idempotency_header, write->idempotency_key);
+    net::Headers headers = {{"Accept", "application/json, */*;q=0.5"}, {"User-Agent", kUserAgent}};
+    if (context.write) context.write->set_headers(headers);
     for (const auto& [name, value] : auth_header_for(snapshot, token)) headers.add(name, value);
     for (const auto& [name, value] : snapshot.spec().object("client_headers").items()) {
         const bool replaceable = ascii_iequals(name, "accept") || ascii_iequals(name, "user-agent");

@@ -40,8 +40,7 @@ class SessionRequest {
         for (const auto& [name, value] : snapshot_.spec().object("client_headers").items())
             if (value.is_string()) headers.set(name, value);
         for (const auto& [name, value] : session_headers(snapshot_)) headers.set(name, value);
-        if (const auto& write = context_.write; write && write->idempotency_header)
-            headers.set(*write->idempotency_header, write->idempotency_key);
+        if (context_.write) context_.write->set_headers(headers);
         return headers;
     }
 

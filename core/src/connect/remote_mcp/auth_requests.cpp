@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "base/version.h"
 #include "definitions/addresses.h"
 #include "net/public_address.h"
 #include "net/url.h"
@@ -110,7 +111,7 @@ net::Response AuthClient::post_form_for_head(const net::Url& url, const net::Hea
 
 net::ClientRequest AuthClient::get(const net::Url& url, const char* accept) const {
     return {.url = url.text(),
-            .headers = {{"Accept", accept}, {"User-Agent", "tavro-core/1"}},
+            .headers = {{"Accept", accept}, {"User-Agent", kUserAgent}},
             .timeout = kTimeLimit,
             .cancel = cancel_,
             .max_bytes = kLongestAnswer,

@@ -7,6 +7,7 @@
 
 #include "base/json_view.h"
 #include "base/text.h"
+#include "base/version.h"
 #include "definitions/connector.h"
 #include "definitions/headers.h"
 #include "net/http.h"
@@ -187,8 +188,7 @@ void McpClientSession::check_status(const net::Response& answer, bool in_session
 }
 
 net::Headers McpClientSession::request_headers() const {
-    net::Headers headers = {
-        {"Accept", kMcpAccept}, {"Content-Type", "application/json"}, {"User-Agent", "tavro-core/1"}};
+    net::Headers headers = {{"Accept", kMcpAccept}, {"Content-Type", "application/json"}, {"User-Agent", kUserAgent}};
     for (const auto& [name, value] : options_.credentials) headers.add(name, value);
     if (session_id_) headers.add("Mcp-Session-Id", *session_id_);
     if (session_id_ || protocol_version_)

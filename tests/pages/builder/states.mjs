@@ -6,7 +6,7 @@ const LOGO = "<svg xmlns='http://www.w3.org/2000/svg' viewBox='-1 -1 2 2'><circl
 const HELP = "https://docs.acme.example/keys";
 
 // Whatever an agent or a site wrote may look like this.
-export const MARKUP = "<img src=x onerror=alert(1)>";
+const MARKUP = "<img src=x onerror=alert(1)>";
 
 const BASE = {
     session: "0123456789ab",

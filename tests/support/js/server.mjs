@@ -11,10 +11,10 @@ import { join } from "node:path";
 import { tempFolder } from "./paths.mjs";
 import { freePort, Program } from "./program.mjs";
 
-export const MASTER_KEY = "00112233445566778899aabbccddeeff00112233445566778899aabbccddeeff";
+const MASTER_KEY = "00112233445566778899aabbccddeeff00112233445566778899aabbccddeeff";
 export const SERVICE_TOKEN = "s".repeat(30);
 export const ADMIN_TOKEN = "a".repeat(30);
-export const PROVISION_TOKEN = "p".repeat(30);
+const PROVISION_TOKEN = "p".repeat(30);
 
 // An answer for Playwright's `fulfill` that the pages take for the server's own.
 export const serverAnswer = (json) => ({ json, headers: { "x-tavro-answer": "1" } });

@@ -33,7 +33,6 @@ class FilledWorkspace {
   private:
     // Text in which "<<a|b>>" stands for what no caller may see, and "<~a|b~>" for what a member of the team may not.
     Json variant(std::string_view text) const;
-    void add_connectors(Store& store) const;
 
     const Bound bound_;
     const bool second_;

@@ -12,6 +12,7 @@
 #include <optional>
 
 #include "base/crypto.h"
+#include "base/desktop_session.h"
 #include "base/env.h"
 #include "base/error.h"
 #include "base/html.h"
@@ -68,14 +69,6 @@ std::optional<fs::path> default_browser(const Environment& environment) try {
 }
 
 }  // namespace
-
-bool has_screen(const Environment& environment) {
-    const auto names_one = [&](const char* variable) {
-        const auto found = environment.find(variable);
-        return found != environment.end() && !found->second.empty();
-    };
-    return names_one("DISPLAY") || names_one("WAYLAND_DISPLAY");
-}
 
 BrowserPage::BrowserPage(std::string_view address)
     : address_(address),

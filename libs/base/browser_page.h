@@ -10,9 +10,6 @@
 
 namespace tavro {
 
-// Whether a Linux program with this environment can open a window.
-bool has_screen(const Environment& environment);
-
 // A page on the disk from which the person's browser goes on to an address. Every user of a machine can read the
 // arguments of the programs that run on it, and an address may hold the secrets of a sign-in. So a browser is started
 // with this page, which only its owner can read. The page is removed when this goes.

@@ -274,9 +274,7 @@ TEST(VaultUnlock, TellsRefusalsFromSilenceAndShowsTheBrowserTheTruth) {
         const TempFolder folder;
         const auto page = folder.path() / "page";
         service.on("/vault/release", reply);
-        EXPECT_EQ(vault_unlock({{"TAVRO_GATEWAY_AUTH", service.url()},
-                                {"TAVRO_OPEN_CMD", source_file("tests/support/browser")},
-                                {"BROWSER_PAGE", page}},
+        EXPECT_EQ(vault_unlock({{"TAVRO_GATEWAY_AUTH", service.url()}, {"TAVRO_OPEN_CMD", browser_in(folder.path())}},
                                "main"),
                   outcome);
         ASSERT_TRUE(eventually([&] { return std::filesystem::exists(page); }));

@@ -2,6 +2,7 @@
 
 #include "app/platform.h"
 #include "app/shell.h"
+#include "base/desktop_session.h"
 #include "base/env.h"
 #include "base/error.h"
 #include "base/files.h"
@@ -20,7 +21,8 @@ constexpr auto kTimeToFail = 1s;
 constexpr auto kClipboardWait = 5s;
 
 bool launch(std::vector<std::string> arguments) try {
-    const auto child = std::make_shared<Child>(Child::Options{.arguments = std::move(arguments), .own_session = true});
+    const auto child = std::make_shared<Child>(
+        Child::Options{.arguments = std::move(arguments), .environment = browser_environment(), .own_session = true});
     if (const auto status = child->wait_for(kTimeToFail)) return *status == 0;
     Thread([child] { child->wait(); }).detach();
     return true;
@@ -30,7 +32,7 @@ bool launch(std::vector<std::string> arguments) try {
 
 bool open_target(const std::string& target) { return launch({"xdg-open", target}); }
 
-bool open_page(const BrowserPage& page) { return launch(page.command("xdg-open", own_environment())); }
+bool open_page(const BrowserPage& page) { return launch(page.command("xdg-open", browser_environment())); }
 
 bool open_in_browser(const fs::path& browser, const std::string& address) { return launch({browser, address}); }
 

@@ -1,6 +1,7 @@
 #include <stdlib.h>
 
 #include "app/platform.h"
+#include "base/desktop_session.h"
 #include "base/env.h"
 #include "base/error.h"
 #include "base/files.h"
@@ -27,7 +28,7 @@ bool succeeds(const std::vector<std::string>& arguments, std::string_view input 
 
 bool open_target(const std::string& target) { return succeeds({"open", target}); }
 
-bool open_page(const BrowserPage& page) { return succeeds(page.command("open", own_environment())); }
+bool open_page(const BrowserPage& page) { return succeeds(page.command("open", browser_environment())); }
 
 bool open_in_browser(const fs::path& browser, const std::string& address) {
     return succeeds({"open", "-a", browser, address});

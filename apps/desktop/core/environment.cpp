@@ -3,6 +3,7 @@
 #include <re2/re2.h>
 #include <unistd.h>
 
+#include "base/desktop_session.h"
 #include "base/text.h"
 
 namespace tavro::desktop {
@@ -11,11 +12,6 @@ namespace {
 
 constexpr const char* kEndpoints[] = {"TAVRO_GATEWAY_AUTH", "TAVRO_GATEWAY_RELAY", "TAVRO_CATALOG_URL",
                                       "TAVRO_CIMD_URL", "TAVRO_OAUTH_CALLBACK_BASE"};
-
-// The server needs these to reach the keyring and to open a browser.
-constexpr const char* kDesktopSession[] = {
-    "DBUS_SESSION_BUS_ADDRESS", "XDG_RUNTIME_DIR", "XDG_CURRENT_DESKTOP", "XDG_DATA_DIRS", "DISPLAY",
-    "WAYLAND_DISPLAY",          "XAUTHORITY"};
 
 #ifdef __APPLE__
 constexpr const char* kOpenCommand = "open";
@@ -43,8 +39,6 @@ Environment server_environment(const Settings& settings, std::uint16_t port, con
                                const std::string& admin_token) {
     auto own = pass_through_env();
     Environment environment = {
-        {"PATH", own["PATH"]},
-        {"HOME", own["HOME"]},
         {"CORE_LOCAL", "1"},
         {"PORT", std::to_string(port)},
         {"TAVRO_DATA_DIR", settings.data_dir},
@@ -58,7 +52,8 @@ Environment server_environment(const Settings& settings, std::uint16_t port, con
         {"TAVRO_OPEN_CMD", kOpenCommand},
     };
     for (const char* name : kEndpoints) environment.insert(own.extract(name));
-    for (const char* name : kDesktopSession) environment.insert(own.extract(name));
+    // The server needs the session to reach the keyring and to open a browser.
+    environment.merge(session_variables(own));
     return environment;
 }
 

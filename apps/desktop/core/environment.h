@@ -13,8 +13,7 @@ namespace tavro::desktop {
 // Whether tokens may be sent to this address: it is encrypted, or its host is exactly 127.0.0.1.
 bool is_passable_endpoint(std::string_view address);
 
-// For the server. Of the application's own variables it gets only PATH, HOME, the passable endpoints and the desktop
-// session.
+// For the server. Of the application's own variables it gets only the passable endpoints and the person's session.
 Environment server_environment(const Settings& settings, std::uint16_t port, const std::string& token,
                                const std::string& admin_token);
 

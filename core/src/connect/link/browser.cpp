@@ -1,22 +1,11 @@
 #include "link/browser.h"
 
+#include "base/desktop_session.h"
 #include "base/error.h"
-#include "base/process.h"
 
 namespace tavro {
 
 namespace {
-
-constexpr std::string_view kSecretVariables[] = {"TAVRO_MASTER_KEY", "CORE_SERVICE_TOKEN", "CORE_ADMIN_TOKEN",
-                                                 "CORE_PROVISION_TOKEN", "TAVRO_POSTHOG_KEY"};
-
-Environment browser_environment() {
-    auto environment = own_environment();
-    for (const auto name : kSecretVariables) environment.erase(std::string(name));
-    // Without a screen, `xdg-open` would take a text browser that nobody sees, and report success.
-    if (auto& named = environment["BROWSER"]; named.empty() && !has_screen(environment)) named = "false";
-    return environment;
-}
 
 std::optional<std::string> start_opener(const std::vector<std::string>& command,
                                         const std::function<void(int status)>& ended) {

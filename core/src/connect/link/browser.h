@@ -19,8 +19,8 @@ struct OpenCommand {
     // Only a server on the person's own machine can start their applications, and one that runs for tests must not.
     bool starts_applications = false;
 
-    // Does not wait. The program gets our environment without the keys and tokens, and none of our descriptors. Gives
-    // the reason when it could not be started.
+    // Does not wait. The program gets `browser_environment`, and none of our descriptors. Gives the reason when it
+    // could not be started.
     std::optional<std::string> start(const std::vector<std::string>& arguments) const;
 
     // The page must last until the person is done in their browser. That no browser opens is no failure, since the

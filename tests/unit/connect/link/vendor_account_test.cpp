@@ -13,7 +13,6 @@
 #include "support/programs.h"
 #include "support/raw_socket.h"
 #include "support/space.h"
-#include "support/variable.h"
 
 namespace tavro::test {
 namespace {
@@ -52,7 +51,8 @@ class VendorAccountTest : public testing::Test {
     const std::filesystem::path path = folder.path() / "gateway-core.json";
     net::HttpClient http;
     LinkFile file{folder.path(), kMasterKey};
-    VendorAccount account = account_with(source_file("tests/support/browser"));
+    TempFolder browser_folder;
+    VendorAccount account = account_with(browser_in(browser_folder.path()));
 };
 
 TEST_F(VendorAccountTest, IsSignedOutByAFileThatIsCutAlteredOrAnotherKeys) {
@@ -176,9 +176,7 @@ class VendorSignIn : public VendorAccountTest {
         return html;
     }
 
-    const TempFolder browser_folder;
     const std::filesystem::path page = browser_folder.path() / "page";
-    const Variable kept_page{"BROWSER_PAGE", page};
 };
 
 TEST_F(VendorSignIn, RegistersOnceForEachServiceAndProvesItsChallenge) {

@@ -15,13 +15,43 @@ namespace {
 
 using Action = db::Connection::Action;
 
-// These tables hold passwords, tokens, people and outgoing changes. Nobody may read them through SQL.
-constexpr std::array<std::string_view, 17> kInternalTables = {
-    "_tavro_audit",        "_tavro_packs",           "_tavro_people",           "_tavro_outbox",
-    "_tavro_uploads",      "_tavro_builder",         "_tavro_feedback",         "_tavro_writeback",
-    "_tavro_file_blobs",   "_tavro_transforms",      "_tavro_oauth_states",     "_tavro_connector_secrets",
-    "_tavro_mcp_clients",  "_tavro_connector_state", "_tavro_mcp_oauth_states", "_tavro_versions",
-    "_tavro_outbox_totals"};
+// What people may read of the catalogue through SQL. The other tables hold passwords, tokens, people, outgoing changes
+// or the names of other workspaces.
+constexpr std::string_view kReadableTables[] = {
+    "_tavro_check_results",
+    "_tavro_checks",
+    "_tavro_columns",
+    "_tavro_connections",
+    "_tavro_connector_runs",
+    "_tavro_connector_schedule",
+    "_tavro_connector_versions",
+    "_tavro_connectors",
+    "_tavro_deps",
+    "_tavro_extensions",
+    "_tavro_files",
+    "_tavro_history",
+    "_tavro_import_recipes",
+    "_tavro_imports",
+    "_tavro_matviews",
+    "_tavro_mcp_catalog",
+    "_tavro_mcp_catalog_meta",
+    "_tavro_mcp_probe",
+    "_tavro_meaning",
+    "_tavro_meaning_dirty",
+    "_tavro_metric_points",
+    "_tavro_metrics",
+    "_tavro_passages",
+    "_tavro_policies",
+    "_tavro_policy_versions",
+    "_tavro_purged",
+    "_tavro_questions",
+    "_tavro_tables",
+    "_tavro_tasks",
+    "_tavro_team_members",
+    "_tavro_teams",
+    "_tavro_vectors",
+    "_tavro_watermarks",
+};
 
 // The pragmas that describe a table, and whether they may name other tables or columns than the one that was asked for.
 struct SchemaPragma {
@@ -81,9 +111,10 @@ class ReadRules {
     // The catalogue and the history show names, rows and results of everything: whoever may not see everything reads
     // them through the tools, which filter.
     bool is_internal(std::string_view table) const {
-        if (std::ranges::any_of(kInternalTables, [&](auto name) { return ascii_iequals(name, table); })) return true;
-        if (person_.hidden.empty() || starts_with(table, "_tavro_mv_")) return false;
-        return starts_with(table, "_tavro_") || starts_with(table, "sqlite_");
+        const bool in_catalogue = starts_with(table, "_tavro_") && !starts_with(table, "_tavro_mv_");
+        if (!person_.hidden.empty()) return in_catalogue || starts_with(table, "sqlite_");
+        return in_catalogue &&
+               std::ranges::none_of(kReadableTables, [&](auto name) { return ascii_iequals(name, table); });
     }
 
     const Person person_;

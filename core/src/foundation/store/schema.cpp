@@ -19,7 +19,7 @@ namespace {
 //
 // Before each table stands whose it is, named as #include names it, and what its codes mean. A new one may belong into
 // two lists: that of transfer/import.cpp has the tables that an import brings along, and that of guard/authorizers.cpp
-// those which nobody may read through SQL.
+// those which people may read through SQL.
 constexpr const char* kTables = R"sql(
 -- The steps of kSteps, below, that this file has taken.
 CREATE TABLE IF NOT EXISTS _tavro_form_steps(number INTEGER PRIMARY KEY, taken_at TEXT DEFAULT (datetime('now')));

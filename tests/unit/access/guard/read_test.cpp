@@ -40,6 +40,19 @@ std::string internal(const std::string& table) {
     return fmt::format("refused: '{}' is an internal Tavro table: it cannot be read", table);
 }
 
+// New tables of the catalogue stay closed until somebody lists them.
+TEST(GuardedRead, ShowsOfTheCatalogueOnlyWhatIsListed) {
+    GuardedSpace space;
+    space.execute("CREATE TABLE _tavro_new(a)");
+    std::vector<std::string> closed;
+    for (const auto& table : store_reader(space.store)->texts("SELECT name FROM sqlite_schema WHERE type='table'"))
+        if (answer_of(space.store, person({"read"}), "SELECT count(*) FROM " + table) == internal(table))
+            closed.push_back(table);
+    EXPECT_THAT(closed, testing::IsSupersetOf({"_tavro_new", "_tavro_workspaces", "_tavro_local_workspaces",
+                                               "_tavro_people", "_tavro_connector_secrets", "_tavro_outbox"}));
+    EXPECT_THAT(closed, testing::Not(testing::Contains("_tavro_tables")));
+}
+
 TEST(GuardedRead, AnswersQueriesAndRefusesTheRest) {
     expect_answers(
         person({"read"}),

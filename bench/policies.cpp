@@ -54,7 +54,7 @@ void measure_policies() {
 void measure_masks() {
     const test::TempFolder folder;
     Store store(folder.path(), "masks", test::kMasterKey, script_functions());
-    pack_set(store, "anonymization", true, std::vector<std::string>{"policy"}, "bench");
+    pack_set(Caller::administrator(store), "anonymization", true, std::vector<std::string>{"policy"});
     auto db = store_reader(store);
     db.spent();
     install_policy_functions(store, *db, "");

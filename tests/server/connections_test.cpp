@@ -110,8 +110,9 @@ TEST_F(Connections, TellTheirAccountOnlyToPeopleWhoSeeAllTheData) {
         for (const char* action : {"check", "save"}) {
             const Json body = changed({{"action", action}, {"connector", "crm"}, {"connection", "default"}},
                                       R"({"label":"Work","values":{"token":"top-secret"}})");
+            const auto told_to_the_bound = std::string(action) == "save" ? "keep from you" : R"("account":null)";
             EXPECT_THAT(server.send("POST", "/admin/connections", kServiceToken, json_text(body), as_bob).body,
-                        HasSubstr(hidden.empty() ? R"("account":"the-account")" : R"("account":null)"));
+                        HasSubstr(hidden.empty() ? R"("account":"the-account")" : told_to_the_bound));
         }
     }
 }

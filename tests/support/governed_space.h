@@ -32,8 +32,7 @@ struct GovernedSpace : PolicySpace {
         return {.policy = request.at("policy"),
                 .version = request.at("version"),
                 .token = address.substr(address.rfind('/') + 1),
-                .approve = true,
-                .actor = "boss@example.com"};
+                .approve = true};
     }
     PolicyDecision ask_activation(const std::string& name) {
         return link(policy_request_activation({store, governor}, name, "http://here"));
@@ -45,7 +44,7 @@ struct GovernedSpace : PolicySpace {
     void activate(const std::string& name, const std::string& principal, std::string_view spec) {
         propose(name, principal, spec);
         if (auto failure = test(name); !failure.empty()) throw Error(failure);
-        policy_decide(store, ask_activation(name));
+        policy_decide(Caller::administrator(store, "boss@example.com"), ask_activation(name));
     }
 
     // "1 superseded, 2 active": the versions of the policy.

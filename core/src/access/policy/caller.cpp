@@ -14,6 +14,11 @@ Caller Caller::unbound(Store& store, Person person) {
     return {store, std::move(person), {.teams = std::vector<std::string>(), .client = ""}};
 }
 
+Caller Caller::administrator(Store& store, std::string name) {
+    // Without `govern`, which is an agent's right, and adds to an answer what its agent is to do.
+    return unbound(store, {.email = std::move(name), .rights = {"read", "write", "schema", "destructive", "push"}});
+}
+
 Caller::Caller(const Caller& other) : Caller(other.store, other.person, other.preview_) {}
 
 Caller Caller::also_hiding(const std::vector<std::string>& entries) const {
@@ -44,6 +49,10 @@ std::optional<std::string> Caller::only_author() const {
 void require_unbound(const Caller& caller) {
     if (!caller.policies().empty())
         throw Error("an access policy binds you, and this can change what it shows: somebody whom none binds does it");
+}
+
+void require_governing_sight(const Caller& caller) {
+    if (!caller.sees_everything()) require_right(caller.person, "govern");
 }
 
 }  // namespace tavro

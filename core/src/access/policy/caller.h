@@ -11,6 +11,9 @@
 
 namespace tavro {
 
+// The name under which an administrator's changes are recorded.
+inline constexpr const char* kAdministrator = "admin";
+
 // The caller of one operation: who asks, and what they may see of the workspace. Whoever receives a request makes this
 // value once and passes it down. What it tells is found out at the first question and holds from then on, so that all
 // parts of the operation judge by the same policies, and one that asks nothing pays nothing. One thread uses it at a
@@ -26,6 +29,8 @@ class Caller {
     // Bound by no policy, whatever a team or an agent client says: an administrator, or a schedule that a person
     // enabled.
     static Caller unbound(Store& store, Person person);
+    // The administrator, who is bound by nothing.
+    static Caller administrator(Store& store, std::string name = kAdministrator);
 
     // The same caller at a later moment: it finds out everything anew. A job that outlives its request takes a copy,
     // and so does an operation that goes on after it has changed the tables.
@@ -59,5 +64,9 @@ class Caller {
 // Refuses a caller whom a policy binds. For decisions that can change what a policy shows them: who is in which team,
 // which version is in force, which script masks a column.
 void require_unbound(const Caller& caller);
+
+// Refuses whoever is kept from something and has not the right `govern`. For what people read of policies, teams and
+// scripts in the console: it names hidden tables, and tells how their values are masked.
+void require_governing_sight(const Caller& caller);
 
 }  // namespace tavro

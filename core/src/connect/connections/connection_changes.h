@@ -6,15 +6,16 @@
 
 #include "connections/connection_snapshot.h"
 #include "connections/token_cache.h"
+#include "policy/caller.h"
 
-// What an administrator does with the connections of a connector. Each operation is one transaction, is audited under
-// the name `actor`, and first refuses an unknown connector.
+// What a person does with the connections of a connector that they manage (`require_connector_manager`). Each operation
+// is one transaction, is audited under the caller's name, and refuses an unknown connector.
 namespace tavro {
 
 // Merges the values, an object from declared names to texts, into the connection's secrets. One bad member stores
 // nothing. Answers {connector, connection, secrets_set}.
-Json connector_secrets_set(TokenCache& tokens, Store& store, std::string_view connector, std::string_view connection,
-                           const Json& values, std::string_view actor);
+Json connector_secrets_set(TokenCache& tokens, const Caller& caller, std::string_view connector,
+                           std::string_view connection, const Json& values);
 
 struct ConnectionForm {
     std::optional<std::string> connection;  // absent: a new one, whose code is made from the label
@@ -23,15 +24,13 @@ struct ConnectionForm {
 };
 
 // Adds or renames a connection and stores its secrets. Answers {connector, connection, label, created}.
-Json save_connection(TokenCache& tokens, Store& store, std::string_view connector, const ConnectionForm& form,
-                     std::string_view actor);
+Json save_connection(TokenCache& tokens, const Caller& caller, std::string_view connector, const ConnectionForm& form);
 
 // Removes the connection with its secrets, cursors and pending sign-ins. The rows that it brought in stay.
-Json connection_remove(TokenCache& tokens, Store& store, std::string_view connector, std::string_view connection,
-                       std::string_view actor);
+Json connection_remove(TokenCache& tokens, const Caller& caller, std::string_view connector,
+                       std::string_view connection);
 
-Json connection_set_default(Store& store, std::string_view connector, std::string_view connection,
-                            std::string_view actor);
+Json connection_set_default(const Caller& caller, std::string_view connector, std::string_view connection);
 
 // Inside a write: deletes the connection with all that is stored for it.
 void delete_connection(db::Connection& db, std::string_view connector, std::string_view code);
@@ -56,10 +55,9 @@ void record_connection_works(Store& store, const ConnectionSnapshot& proven);
 void record_sign_in_refusal(Store& store, const ConnectionSnapshot& refused, std::string_view text, MendedBy mended_by);
 
 // A person has renewed the sign-in: the connection may sign in again after a refusal, and what waits in the outbox for
-// that is sent at once. The one with an actor is for an account that was mended at the provider.
+// that is sent at once. The one with a caller is for an account that was mended at the provider.
 void sign_in_renewed(db::Connection& db, std::string_view connector, std::string_view connection);
-void record_sign_in_renewal(Store& store, std::string_view connector, std::string_view connection,
-                            std::string_view actor);
+void record_sign_in_renewal(const Caller& caller, std::string_view connector, std::string_view connection);
 // The same for all connections of a connector whose `auth` was changed. An agent may do that, so the refusals that need
 // a person stay.
 void sign_in_redefined(db::Connection& db, std::string_view connector);

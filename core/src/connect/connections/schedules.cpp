@@ -180,9 +180,11 @@ Json connector_schedule_request_enable(const Caller& caller, std::string_view na
                                            public_address)}};
 }
 
-Json schedule_set(Store& store, const ScheduleSwitch& request) {
-    const auto& [name, stream, enable, version, by] = request;
-    with_writer(store, by, [&](db::Connection& db) {
+Json schedule_set(const Caller& caller, const ScheduleSwitch& request) {
+    const auto& [name, stream, enable, version] = request;
+    require_connector_manager(caller, name);
+    const auto& by = caller.person.email;
+    with_writer(caller.store, by, [&](db::Connection& db) {
         const auto connector = load_connector(db, name);
         const auto minutes = required_minutes(connector, stream);
         if (enable) {
@@ -203,13 +205,14 @@ Json schedule_set(Store& store, const ScheduleSwitch& request) {
             "enabled_by=?5, enabled_at=datetime('now'), pause=iif(?3=1, NULL, ?6), paused_reason=iif(?3=1, NULL, ?7)",
             name, stream, enable, minutes, by, kByPerson.name, kByPerson.reason);
     });
-    record_audit(store, by, "schedule_set", "ok", fmt::format("{}.{} enabled={}", name, stream, enable));
-    return connector_schedule_status({store, {.email = by, .rights = {"read"}}}, name);
+    record_audit(caller.store, by, "schedule_set", "ok", fmt::format("{}.{} enabled={}", name, stream, enable));
+    return connector_schedule_status(caller, name);
 }
 
-Json schedule_set_connections(Store& store, std::string_view connector, std::string_view stream,
-                              const std::optional<std::vector<std::string>>& connections, std::string_view actor) {
-    with_writer(store, actor, [&](db::Connection& db) {
+Json schedule_set_connections(const Caller& caller, std::string_view connector, std::string_view stream,
+                              const std::optional<std::vector<std::string>>& connections) {
+    require_connector_manager(caller, connector);
+    with_writer(caller.store, caller.person.email, [&](db::Connection& db) {
         stream_by_name(load_connector(db, connector).spec, stream);
         if (connections)
             for (const auto& code : *connections) require_connection(db, connector, code);
@@ -218,7 +221,8 @@ Json schedule_set_connections(Store& store, std::string_view connector, std::str
             "ON CONFLICT(connector,stream) DO UPDATE SET connections=?3",
             connector, stream, or_null(connections));
     });
-    record_audit(store, actor, "schedule_connections", "ok", fmt::format("{}.{}", connector, stream));
+    record_audit(caller.store, caller.person.email, "schedule_connections", "ok",
+                 fmt::format("{}.{}", connector, stream));
     return {{"connector", connector}, {"stream", stream}, {"connections", or_null(connections)}};
 }
 

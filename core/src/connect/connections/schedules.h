@@ -35,14 +35,15 @@ struct ScheduleSwitch {
     bool enable;
     // Of the connector, as the person read it; null when the person names none. Refused when it is not the current one.
     Json version;
-    std::string actor;
 };
-// A person's decision. A schedule that is switched on is due at once. Gives the status of the connector's schedules.
-Json schedule_set(Store& store, const ScheduleSwitch& request);
+// The decision of a person who manages the workspace and sees the whole connector. A schedule that is switched on is
+// due at once. Gives the status of the connector's schedules.
+Json schedule_set(const Caller& caller, const ScheduleSwitch& request);
 
-// Without a list the schedule runs with every connection, also with those that are added later.
-Json schedule_set_connections(Store& store, std::string_view connector, std::string_view stream,
-                              const std::optional<std::vector<std::string>>& connections, std::string_view actor);
+// The same person chooses the connections. Without a list the schedule runs with every connection, also with those that
+// are added later.
+Json schedule_set_connections(const Caller& caller, std::string_view connector, std::string_view stream,
+                              const std::optional<std::vector<std::string>>& connections);
 
 // The connections that a stream's schedule runs with, in the order of `connection_codes`.
 std::vector<std::string> scheduled_connections(db::Connection& db, std::string_view connector, std::string_view stream);

@@ -7,6 +7,7 @@
 #include "connections/schedules.h"
 #include "connections/secrets.h"
 #include "definitions/addresses.h"
+#include "definitions/visible_streams.h"
 #include "hub/browser_hub.h"
 #include "sign_in/sessions.h"
 
@@ -110,13 +111,15 @@ std::string_view what_a_person_gives(JsonView spec) {
     return needs_authorization(spec) ? "oauth" : "secrets";
 }
 
-Json overview_entry(Reading& reading, const Connector& connector) {
+Json overview_entry(Reading& reading, const Connector& connector, const VisibleStreams& visible) {
     const JsonView spec = connector.spec;
     const auto auth = spec["auth"];
     auto connections = overview_connections(reading, connector);
     Json streams = Json::array();
     for (JsonView stream : spec.list("streams"))
-        streams.push_back(overview_stream(reading.db(), connector.name, stream));
+        if (visible.shows(connector.name, stream.text("name")))
+            streams.push_back(overview_stream(reading.db(), connector.name, stream));
+    const auto count = streams.size();
     return {{"name", connector.name},
             {"version", connector.version},
             {"kind", is_mcp_connector(spec) ? "mcp" : "api"},
@@ -131,7 +134,7 @@ Json overview_entry(Reading& reading, const Connector& connector) {
             {"has_secrets", connections.any_secret},
             {"stream_list", std::move(streams)},
             {"description", connector.description},
-            {"streams", spec.list("streams").size()}};
+            {"streams", count}};
 }
 
 struct SignInStatus {
@@ -211,12 +214,14 @@ Json declared_secrets(JsonView spec, const ConnectorSecrets& stored) {
     return entries;
 }
 
-Json connectors_overview(TokenCache& tokens, Store& store) {
-    Reading reading(tokens, store);
+Json connectors_overview(TokenCache& tokens, const Caller& caller) {
+    require_right(caller.person, "read");
+    const VisibleStreams visible(caller);
+    Reading reading(tokens, caller.store);
     Json entries = Json::array();
     for (const auto& connector : all_connectors(reading.db())) {
         if (entries.size() == kMostInOverview) break;
-        entries.push_back(overview_entry(reading, connector));
+        entries.push_back(overview_entry(reading, connector, visible));
     }
     return {{"connectors", std::move(entries)}};
 }

@@ -26,7 +26,8 @@ Json declared_secrets(JsonView spec, const ConnectorSecrets& stored);
 
 inline constexpr std::size_t kMostInOverview = 100;
 
-// For the console and the desktop window: the first connectors by name, with their secrets, connections and schedules.
-Json connectors_overview(TokenCache& tokens, Store& store);
+// For the console and the desktop window: the first connectors by name, with their secrets, connections and the
+// schedules of those streams that the caller sees whole. Needs `read`.
+Json connectors_overview(TokenCache& tokens, const Caller& caller);
 
 }  // namespace tavro

@@ -59,6 +59,11 @@ void require_connector_whole(const Sight& sight, const Connector& connector) {
     if (!sees_connector_whole(sight, connector)) refuse_partly_seen(connector.name);
 }
 
+void require_connector_manager(const Caller& caller, std::string_view name) {
+    require_manager(caller.person);
+    if (!caller.sees_everything()) require_connector_whole(caller.sight(), load_connector(caller.store, name));
+}
+
 void require_site_whole(const Caller& caller, std::string_view address) {
     const auto site = net::Url::parse(address);
     if (!site || caller.sees_everything()) return;

@@ -21,6 +21,10 @@ bool sees_connector_whole(const Sight& sight, const Connector& connector);
 
 void require_stream_whole(const Sight& sight, const StreamShape& stream);
 void require_connector_whole(const Sight& sight, const Connector& connector);
+// For a person's decision on the connector of this name, its streams or its connections: whoever sets the secrets
+// decides which account it reads and writes. Refuses whoever does not manage the workspace or see the connector whole.
+// An unknown name is refused only to those from whom something is kept.
+void require_connector_manager(const Caller& caller, std::string_view name);
 // The same of every connector that reads the site of this address.
 void require_site_whole(const Caller& caller, std::string_view address);
 

@@ -11,7 +11,7 @@ namespace {
 
 OutboxEntry existing_entry(db::Connection& db, std::int64_t id) {
     auto entry = read_outbox_entry(db, id);
-    if (!entry) throw Error(fmt::format("no outbox entry {}", id));
+    if (!entry) throw Error(no_entry_text(id));
     return std::move(*entry);
 }
 
@@ -78,6 +78,8 @@ std::string fate_of_row(const OutboxEntry& entry) {
 }
 
 }  // namespace
+
+std::string no_entry_text(std::int64_t id) { return fmt::format("no outbox entry {}", id); }
 
 Json retry_entry(db::Connection& db, std::int64_t id) {
     const auto entry = existing_entry(db, id);

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <string>
 #include <string_view>
 
 #include "base/json.h"
@@ -10,6 +11,9 @@
 // What people and agents do with an entry that waits or failed. Each checks the entry's status, changes entry and row
 // in the caller's transaction, and gives the answer. None checks a right.
 namespace tavro {
+
+// The refusal of an entry that does not exist, or not for the caller.
+std::string no_entry_text(std::int64_t id);
 
 // An agent's retry. It refuses a conflict, and the entry keeps its error text while it waits.
 Json retry_entry(db::Connection& db, std::int64_t id);

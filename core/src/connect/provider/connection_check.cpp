@@ -6,6 +6,7 @@
 
 #include "base/text.h"
 #include "connections/connections.h"
+#include "definitions/whole_sight.h"
 #include "provider/mcp_calls.h"
 #include "provider/provider_call.h"
 
@@ -96,7 +97,7 @@ bool connection_is_refused(Providers& providers, Store& store, const ConnectionS
     return recorded_check(providers, store, snapshot, std::move(cancel)).credentials_refused;
 }
 
-Json connection_check(Providers& providers, Store& store, const ConnectionSnapshot& snapshot, std::stop_token cancel) {
+Json check_sign_in(Providers& providers, Store& store, const ConnectionSnapshot& snapshot, std::stop_token cancel) {
     const auto outcome = recorded_check(providers, store, snapshot, std::move(cancel));
     return {{"connector", snapshot.connector.name},
             {"connection", snapshot.connection},
@@ -106,15 +107,22 @@ Json connection_check(Providers& providers, Store& store, const ConnectionSnapsh
             {"account", outcome.account}};
 }
 
-Json connection_save(Providers& providers, Store& store, std::string_view connector, const ConnectionForm& form,
-                     std::string_view actor, std::stop_token cancel) {
-    Json answer = save_connection(providers.connectors.tokens, store, connector, form, actor);
-    Json check;
-    if (!form.values.empty()) {
-        const auto snapshot = read_connection(store, connector, JsonView(answer).text("connection"));
-        check = connection_check(providers, store, snapshot, std::move(cancel));
-    }
-    answer["check"] = std::move(check);
+Json connection_check(Providers& providers, const Caller& caller, std::string_view connector,
+                      std::string_view connection, std::stop_token cancel) {
+    require_right(caller.person, "read");
+    const auto snapshot = read_connection(caller.store, connector, connection);
+    const bool sees_account = sees_connector_whole(caller.sight(), snapshot.connector);
+    Json answer = check_sign_in(providers, caller.store, snapshot, std::move(cancel));
+    if (!sees_account) answer["account"] = nullptr;
+    return answer;
+}
+
+Json connection_save(Providers& providers, const Caller& caller, std::string_view connector, const ConnectionForm& form,
+                     std::stop_token cancel) {
+    Json answer = save_connection(providers.connectors.tokens, caller, connector, form);
+    const auto saved = JsonView(answer).text("connection");
+    answer["check"] =
+        form.values.empty() ? Json() : connection_check(providers, caller, connector, saved, std::move(cancel));
     return answer;
 }
 

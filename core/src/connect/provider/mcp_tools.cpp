@@ -153,8 +153,11 @@ Json mcp_connector_refresh(Providers& providers, Store& store, const McpServerAc
             {"untrusted", true}};
 }
 
-Json mcp_drift_review(Providers& providers, Store& store, const std::string& address, std::stop_token cancel) {
+Json mcp_drift_review(Providers& providers, const Caller& caller, const std::string& address, std::stop_token cancel) {
+    require_manager(caller.person);
+    Store& store = caller.store;
     const auto stored = mcp_server_connection(store, address);
+    if (stored) require_connector_whole(caller.sight(), stored->connector);
     const bool takes_token =
         stored && sign_in_kind(stored->spec()) == SignInKind::bearer && stored->secrets.contains("token");
     const McpServerAccess server{address, takes_token ? stored->secrets.at("token") : ""};

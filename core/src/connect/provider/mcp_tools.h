@@ -32,7 +32,8 @@ std::shared_ptr<ProviderCallContext> mcp_server_call_context(Providers& provider
 // drift.
 Json mcp_connector_refresh(Providers& providers, Store& store, const McpServerAccess& server, std::stop_token cancel);
 
-// A person accepts the tools as they are now. Answers {reviewed, difference, count}.
-Json mcp_drift_review(Providers& providers, Store& store, const std::string& address, std::stop_token cancel);
+// A person who manages the workspace, and sees every stream whole, accepts the tools as they are now. Answers
+// {reviewed, difference, count}.
+Json mcp_drift_review(Providers& providers, const Caller& caller, const std::string& address, std::stop_token cancel);
 
 }  // namespace tavro

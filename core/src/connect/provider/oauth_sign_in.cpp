@@ -7,6 +7,7 @@
 #include "base/text.h"
 #include "connections/connection_code.h"
 #include "connections/connections.h"
+#include "definitions/whole_sight.h"
 #include "link/pkce.h"
 #include "net/url.h"
 #include "provider/access_tokens.h"
@@ -76,7 +77,7 @@ std::string new_link(db::Connection& db, const Store& store, const ConnectionSna
 std::string connected_text(ProviderCallContext& context, std::string account) {
     const auto now = read_connection(context.store, context.net_key.connector, context.net_key.connection);
     if (account.empty() && now.spec()["auth_check"].has("account_path")) {
-        const auto check = connection_check(context.providers, context.store, now, context.cancel);
+        const auto check = check_sign_in(context.providers, context.store, now, context.cancel);
         account = JsonView(check).text("account");
     }
     const auto end = sign_in_end(now.secrets);
@@ -91,12 +92,13 @@ std::string oauth_redirect_uri(std::string_view public_address) {
     return net::without_trailing_slashes(public_address) + "/oauth/callback";
 }
 
-Json connector_oauth_start(Store& store, std::string_view connector, std::string_view connection,
+Json connector_oauth_start(const Caller& caller, std::string_view connector, std::string_view connection,
                            const std::string& redirect_uri) {
-    const auto link = with_writer(store, "system", [&](db::Connection& db) {
+    require_connector_manager(caller, connector);
+    const auto link = with_writer(caller.store, "system", [&](db::Connection& db) {
         const auto snapshot = read_connection(db, connector, code_as_stored(db, connector, connection));
         require_ready_for_sign_in(snapshot);
-        return new_link(db, store, snapshot, redirect_uri, prompt_for(db, snapshot));
+        return new_link(db, caller.store, snapshot, redirect_uri, prompt_for(db, snapshot));
     });
     return {
         {"authorize_url", link},

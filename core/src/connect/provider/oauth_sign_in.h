@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "base/json.h"
+#include "policy/caller.h"
 #include "provider/providers.h"
 #include "store/store.h"
 
@@ -14,8 +15,8 @@ namespace tavro {
 // Where providers send the browser back to.
 std::string oauth_redirect_uri(std::string_view public_address);
 
-// Answers {authorize_url, redirect_uri, note}.
-Json connector_oauth_start(Store& store, std::string_view connector, std::string_view connection,
+// For a person who manages the connector. Answers {authorize_url, redirect_uri, note}.
+Json connector_oauth_start(const Caller& caller, std::string_view connector, std::string_view connection,
                            const std::string& redirect_uri);
 
 // For a state that nobody made here or that was used, whatever workspace it names.

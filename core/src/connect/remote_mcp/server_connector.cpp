@@ -177,12 +177,13 @@ Json mcp_token_members(std::string_view token) {
 void save_mcp_token(LiveConnectors& live, Store& store, std::string_view address, const std::string& token) {
     if (token.empty()) return;
     const auto lock = live.lock_definitions(store.workspace());
-    connector_secrets_set(live.tokens, store, require_mcp_connector(store, address).name, kDefaultConnection,
-                          {{"token", token}}, "admin");
+    connector_secrets_set(live.tokens, Caller::administrator(store), require_mcp_connector(store, address).name,
+                          kDefaultConnection, {{"token", token}});
 }
 
-Json mcp_connectors_overview(Store& store) {
-    auto db = store_reader(store);
+Json mcp_connectors_overview(const Caller& caller) {
+    require_right(caller.person, "read");
+    auto db = store_reader(caller.store);
     const db::Transaction one_moment(*db);
     auto listed = all_connectors(*db);
     std::erase_if(listed, [&](const Connector& connector) {

@@ -44,6 +44,7 @@ std::string keep_mcp_server(LiveConnectors& live, Store& store, const std::strin
                             std::stop_token cancel);
 
 // {connections: [{id, url, name, state, last_read_at, last_ok_at, sentence}]} of the connectors made in these two ways.
-Json mcp_connectors_overview(Store& store);
+// Needs `read`.
+Json mcp_connectors_overview(const Caller& caller);
 
 }  // namespace tavro

@@ -3,6 +3,7 @@
 #include <spdlog/spdlog.h>
 
 #include "connections/connection_changes.h"
+#include "definitions/whole_sight.h"
 #include "link/token_answer.h"
 #include "remote_mcp/auth_requests.h"
 #include "remote_mcp/pending_sign_ins.h"
@@ -140,13 +141,17 @@ void McpTokens::save_sign_in(const ConnectionSnapshot& connection, const McpGran
     live_.tokens.renew({connection_key(store_, connection), sign_in_basis(connection), request}, cancel_);
 }
 
-Json McpTokens::disconnect_mcp_server(std::string_view address) const {
+Json disconnect_mcp_server(net::HttpClient& http, LiveConnectors& live, const Caller& caller, std::string_view address,
+                           const std::stop_token& cancel) {
+    require_manager(caller.person);
+    Store& store = caller.store;
     const auto revoked = std::make_shared<bool>(false);
-    if (const auto connection = mcp_server_connection(store_, address)) {
-        const auto end = [&http = http_, &store = store_, own = std::string(address), revoked](std::stop_token cut) {
+    if (const auto connection = mcp_server_connection(store, address)) {
+        require_connector_manager(caller, connection->connector.name);
+        const auto end = [&http, &store, own = std::string(address), revoked](std::stop_token cut) {
             *revoked = disconnect({http, std::move(cut)}, store, own);
         };
-        live_.tokens.end_sign_in(connection_key(store_, *connection), end, cancel_);
+        live.tokens.end_sign_in(connection_key(store, *connection), end, cancel);
     }
     return {{"disconnected", true}, {"revoked_at_provider", *revoked}};
 }

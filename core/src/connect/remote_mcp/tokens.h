@@ -9,6 +9,7 @@
 #include "connections/connection_snapshot.h"
 #include "link/token_client.h"
 #include "net/client.h"
+#include "policy/caller.h"
 #include "sign_in/live_connectors.h"
 
 // The tokens of a sign-in to a remote MCP server. The access token lives in the cache alone, the rest among the
@@ -51,16 +52,18 @@ class McpTokens {
     // Replaces the whole of the connection's earlier sign-in, and records that it is signed in.
     void save_sign_in(const ConnectionSnapshot& connection, const McpGrant& grant, const AccessToken& token) const;
 
-    // Revokes the refresh token where the provider offers that, and deletes the secrets of the address's connection.
-    // The next sign-in registers anew. The connector and its tables stay. Answers {disconnected, revoked_at_provider}.
-    Json disconnect_mcp_server(std::string_view address) const;
-
   private:
     net::HttpClient& http_;
     LiveConnectors& live_;
     Store& store_;
     const std::stop_token cancel_;
 };
+
+// For a person who manages the workspace. Revokes the refresh token where the provider offers that, and deletes the
+// secrets of the address's connection. The next sign-in registers anew. The connector and its tables stay. Answers
+// {disconnected, revoked_at_provider}.
+Json disconnect_mcp_server(net::HttpClient& http, LiveConnectors& live, const Caller& caller, std::string_view address,
+                           const std::stop_token& cancel);
 
 // True from a sign-in until a disconnect, also when its tokens have lapsed.
 bool has_mcp_sign_in(const ConnectionSnapshot& connection);

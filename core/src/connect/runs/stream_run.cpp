@@ -171,7 +171,7 @@ class Run {
     void require_accepted_sign_in() {
         if (result_.status != RunStatus::ok || !plan_.sealed || !is_full_read()) return;
         if (!plan_.snapshot.spec().has("auth_check") || !sealed_rows_are_missing(store_, run_)) return;
-        const auto check = connection_check(context_.providers, store_, plan_.snapshot, context_.cancel);
+        const auto check = check_sign_in(context_.providers, store_, plan_.snapshot, context_.cancel);
         if (JsonView(check).flag("ok")) return;
         result_.status = RunStatus::failed;
         result_.script.error = fmt::format(

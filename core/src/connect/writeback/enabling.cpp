@@ -123,19 +123,19 @@ Json connector_write_request_enable(Providers& providers, const Caller& caller, 
                            "shows for dry runs, not the provider's"}};
 }
 
-Json writeback_set(Store& store, const WritebackSwitch& request) {
-    with_writer(store, request.actor, [&](db::Connection& db) {
+Json writeback_set(const Caller& caller, const WritebackSwitch& request) {
+    require_connector_manager(caller, request.key.connector);
+    const auto& actor = caller.person.email;
+    with_writer(caller.store, actor, [&](db::Connection& db) {
         if (request.enable) {
-            enable_writeback(db, request.key, request.actor, request.hash);
+            enable_writeback(db, request.key, actor, request.hash);
         } else {
             pause_writeback(db, request.key);
         }
     });
-    record_audit(store, request.actor, "writeback_set", "ok",
+    record_audit(caller.store, actor, "writeback_set", "ok",
                  fmt::format("{} enabled={}", request.key.text(), request.enable));
-    const auto administrator =
-        Caller::unbound(store, {.email = "administrator", .hidden = {}, .client = "", .rights = {"read"}});
-    return connector_write_status(administrator, request.key.connector);
+    return connector_write_status(caller, request.key.connector);
 }
 
 }  // namespace tavro

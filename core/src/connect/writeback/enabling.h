@@ -23,9 +23,9 @@ struct WritebackSwitch {
     BindingKey key;
     bool enable;
     std::optional<std::string> hash;  // of the dry run that the person read
-    std::string actor;
 };
-// A person enables or pauses a stream. Gives the status of its connector.
-Json writeback_set(Store& store, const WritebackSwitch& request);
+// A person who manages the workspace enables or pauses a stream. Needs the whole connector in sight, like the request.
+// Gives the status of the connector.
+Json writeback_set(const Caller& caller, const WritebackSwitch& request);
 
 }  // namespace tavro

@@ -108,17 +108,17 @@ Json listed_entry(db::StatementCache& sql, const Sight& sight, const StreamsByTa
     return entry;
 }
 
-void require_visible_entry(db::Connection& db, const Sight& sight, std::int64_t id) {
+bool sees_entry(db::Connection& db, const Sight& sight, std::int64_t id) {
     const auto entry = read_outbox_entry(db, id);
-    const bool visible = entry && sight.sees(entry->table_name) && catalogued_table(db, entry->table_name) &&
-                         only_requester(sight).value_or(entry->requested_by) == entry->requested_by;
-    if (!visible) throw Error(fmt::format("no outbox entry {}: `outbox_list`", id));
+    return entry && sight.sees(entry->table_name) && catalogued_table(db, entry->table_name) &&
+           only_requester(sight).value_or(entry->requested_by) == entry->requested_by;
 }
 
 Json change_entry(const Caller& caller, std::int64_t id, std::string_view tool,
                   const std::function<Json(db::Connection&)>& change) {
     require_right(caller.person, "push");
-    require_visible_entry(*store_reader(caller.store), caller.sight(), id);
+    if (!sees_entry(*store_reader(caller.store), caller.sight(), id))
+        throw Error(fmt::format("no outbox entry {}: `outbox_list`", id));
     auto answer = with_writer(caller.store, caller.person.email, change);
     record_audit(caller.store, caller.person.email, tool, "ok", fmt::format("entry {}", id));
     return answer;
@@ -156,8 +156,12 @@ Json outbox_cancel(const Caller& caller, std::int64_t id) {
                         [&](db::Connection& db) { return cancel_entry(db, id, caller.person.email); });
 }
 
-Json outbox_resolve(Store& store, std::int64_t id, std::string_view action, std::string_view actor) {
-    return with_writer(store, actor, [&](db::Connection& db) {
+Json outbox_resolve(const Caller& caller, std::int64_t id, std::string_view action) {
+    require_right(caller.person, "push");
+    if (!caller.sees_everything() && !sees_entry(*store_reader(caller.store), caller.sight(), id))
+        throw Error(no_entry_text(id));
+    const auto& actor = caller.person.email;
+    return with_writer(caller.store, actor, [&](db::Connection& db) {
         if (action == "retry") return requeue_entry(db, id, Requeue::unchanged);
         if (action == "keep_mine") return requeue_entry(db, id, Requeue::keep_mine);
         if (action == "take_theirs" || action == "cancel") return cancel_entry(db, id, actor);

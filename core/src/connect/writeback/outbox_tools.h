@@ -27,7 +27,9 @@ Json outbox_list(const Caller& caller, const OutboxFilter& filter);
 Json outbox_retry(const Caller& caller, std::int64_t id);
 Json outbox_cancel(const Caller& caller, std::int64_t id);
 
-// A person settles any entry: "retry", "keep_mine", "take_theirs" or "cancel". The route's guard checks and records it.
-Json outbox_resolve(Store& store, std::int64_t id, std::string_view action, std::string_view actor);
+// A person's decision in the console: "retry", "keep_mine", "take_theirs" or "cancel". Unlike an agent, a person
+// settles conflicts, and who sees everything also the entries of purged tables. Needs `push`. The route's guard records
+// it.
+Json outbox_resolve(const Caller& caller, std::int64_t id, std::string_view action);
 
 }  // namespace tavro

@@ -180,8 +180,12 @@ Json policy_request_retirement(const Caller& caller, const std::string& name, st
     return request_approval(caller, name, address, "retire", version_to_retire);
 }
 
-Json policy_decide(Store& store, const PolicyDecision& decision) {
-    const auto& actor = decision.actor;
+Json policy_decide(const Caller& caller, const PolicyDecision& decision) {
+    require_manager(caller.person);
+    require_unbound(caller);
+    require_governing_sight(caller);
+    Store& store = caller.store;
+    const auto& actor = caller.person.email;
     const auto request = with_writer(store, actor, [&](db::Connection& db) { return spend_link(db, decision); });
     if (!decision.approve) return reject(store, request.version, actor);
     return request.action == "retire" ? retire(store, request.version, actor) : activate(store, request.version, actor);

@@ -21,10 +21,9 @@ struct PolicyDecision {
     std::int64_t version = 0;  // as the link says, and the token too
     std::string token;
     bool approve = false;
-    std::string actor;
 };
-// Spends the link, whatever comes of the decision. Before a version comes into force it is compiled and probed again; a
-// failure leaves the active version as it is.
-Json policy_decide(Store& store, const PolicyDecision& decision);
+// The decision of a person who manages the workspace and may read `policy_show`. It spends the link, whatever comes of
+// it. Before a version comes into force it is compiled and probed again; a failure leaves the active version as it is.
+Json policy_decide(const Caller& caller, const PolicyDecision& decision);
 
 }  // namespace tavro

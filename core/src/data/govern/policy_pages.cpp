@@ -38,13 +38,9 @@ Json difference(const PolicyVersion& active, const PolicyVersion& shown) {
 
 Json stored_json(const std::optional<std::string>& text) { return parse_json(text.value_or("")).value_or(nullptr); }
 
-}  // namespace
-
-Json policy_list(const Caller& caller) {
-    require_right(caller.person, "govern");
-    auto db = store_reader(caller.store);
+Json listed_policies(db::Connection& db) {
     Json policies = Json::array();
-    for (auto& row : db->query(R"sql(
+    for (auto& row : db.query(R"sql(
 SELECT p.name, p.kind, p.principal, p.active_version, p.latest_version, p.retired, p.broken, p.broken_reason,
     p.pending_action, v.status, v.test_report IS NOT NULL
 FROM _tavro_policies p JOIN _tavro_policy_versions v ON v.name=p.name AND v.version=p.latest_version
@@ -61,26 +57,46 @@ ORDER BY p.name)sql")) {
                             {"latest_status", row.json(9)},
                             {"tested", row.integer(10) != 0}});
     }
-    return {{"policies", std::move(policies)}, {"open_tasks", open_review_tasks(*db)}};
+    return policies;
 }
 
-Json policy_pending_requests(Store& store) {
-    auto db = store_reader(store);
-    Json pending = Json::array();
-    for (auto& row : db->query("SELECT name, kind, principal, pending_action, pending_version, pending_at "
-                               "FROM _tavro_policies WHERE pending_action IS NOT NULL ORDER BY pending_at")) {
-        pending.push_back({{"policy", row.json(0)},
-                           {"kind", row.json(1)},
-                           {"principal", row.json(2)},
-                           {"action", row.json(3)},
-                           {"version", row.json(4)},
-                           {"requested_at", row.json(5)}});
+Json waiting_requests(db::Connection& db) {
+    Json requests = Json::array();
+    for (auto& row : db.query("SELECT name, kind, principal, pending_action, pending_version, pending_at "
+                              "FROM _tavro_policies WHERE pending_action IS NOT NULL ORDER BY pending_at")) {
+        requests.push_back({{"policy", row.json(0)},
+                            {"kind", row.json(1)},
+                            {"principal", row.json(2)},
+                            {"action", row.json(3)},
+                            {"version", row.json(4)},
+                            {"requested_at", row.json(5)}});
     }
-    return {{"pending", std::move(pending)}, {"tasks", review_tasks_to_draw(*db)}};
+    return requests;
 }
 
-Json policy_show(Store& store, const std::string& policy, std::optional<std::int64_t> number) {
-    auto db = store_reader(store);
+}  // namespace
+
+Json policy_list(const Caller& caller) {
+    require_right(caller.person, "govern");
+    auto db = store_reader(caller.store);
+    return {{"policies", listed_policies(*db)}, {"open_tasks", open_review_tasks(*db)}};
+}
+
+Json policy_overview(const Caller& caller) {
+    require_right(caller.person, "read");
+    auto db = store_reader(caller.store);
+    Json overview = {
+        {"pending", waiting_requests(*db)}, {"tasks", review_tasks_to_draw(*db)}, {"policies", listed_policies(*db)}};
+    if (caller.sees_everything()) return overview;
+    overview["tasks"] = Json::array();
+    for (auto& policy : overview["policies"]) policy["broken_reason"] = nullptr;
+    return overview;
+}
+
+Json policy_show(const Caller& caller, const std::string& policy, std::optional<std::int64_t> number) {
+    require_unbound(caller);
+    require_governing_sight(caller);
+    auto db = store_reader(caller.store);
     const auto version = load_version(*db, policy, number);
     const auto active = db->find<std::int64_t>("SELECT active_version FROM _tavro_policies WHERE name=?", policy);
     const auto sql = db->find<std::string>("SELECT sql FROM _tavro_policy_versions WHERE name=? AND version=?", policy,

@@ -13,10 +13,12 @@ namespace tavro {
 
 Json policy_list(const Caller& caller);
 
-// What waits for a person: requests with the oldest first, and review tasks.
-Json policy_pending_requests(Store& store);
+// For the person who decides: {pending, tasks, policies}, with the oldest requests first. Needs `read`. The tasks, and
+// why a policy is broken, are told only to those who see everything, since they name tables and columns.
+Json policy_overview(const Caller& caller);
 
-// Everything that a person sees before they approve a version; the latest one unless given.
-Json policy_show(Store& store, const std::string& policy, std::optional<std::int64_t> version);
+// Everything that a person sees before they approve a version; the latest one unless given. Refuses whom a policy
+// binds.
+Json policy_show(const Caller& caller, const std::string& policy, std::optional<std::int64_t> version);
 
 }  // namespace tavro

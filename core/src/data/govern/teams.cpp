@@ -176,7 +176,7 @@ Json team_delete_linked(Store& store, const std::string& name) {
 }
 
 Json team_list(const Caller& caller) {
-    require_right(caller.person, "govern");
+    require_governing_sight(caller);
     auto db = store_reader(caller.store);
     Json teams = Json::array();
     for (auto& row : db->query(R"sql(

@@ -42,6 +42,7 @@ Json team_set_linked(Store& store, const Team& team, const std::optional<TeamLin
 Json team_delete(const Caller& caller, const std::string& name);
 Json team_delete_linked(Store& store, const std::string& name);
 
+// For whoever may govern, and for people who see everything.
 Json team_list(const Caller& caller);
 Json teams_with_sources(Store& store);
 

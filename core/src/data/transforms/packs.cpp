@@ -105,7 +105,10 @@ bool grants(const EnabledPacks& packs, std::string_view pack, std::string_view h
     return found != packs.end() && std::ranges::find(found->second, hook) != found->second.end();
 }
 
-Json packs_console_list(Store& store) { return {{"extensions", pack_entries(store, Code::shown)}}; }
+Json packs_console_list(const Caller& caller) {
+    require_right(caller.person, "read");
+    return {{"extensions", pack_entries(caller.store, Code::shown)}};
+}
 
 Json extension_pack_list(const Caller& caller) {
     require_right(caller.person, "read");
@@ -117,17 +120,19 @@ Json extension_pack_list(const Caller& caller) {
          "refuses to run."}};
 }
 
-Json pack_set(Store& store, std::string_view id, bool enabled, std::span<const std::string> hooks,
-              const std::string& by) {
+Json pack_set(const Caller& caller, std::string_view id, bool enabled, std::span<const std::string> hooks) {
+    require_manager(caller.person);
+    require_unbound(caller);
     const auto* pack = find_builtin_pack(id);
     if (!pack) throw Error(fmt::format("no extension '{}' (extension_pack_list shows them)", id));
     if (enabled) check_hooks(*pack, hooks);
     const auto hooks_text = text_list_json(hooks);
-    with_writer(store, by, [&](db::Connection& db) { switch_pack(db, *pack, enabled, hooks_text, by); });
+    const auto& by = caller.person.email;
+    with_writer(caller.store, by, [&](db::Connection& db) { switch_pack(db, *pack, enabled, hooks_text, by); });
     // The functions of pooled readers were installed under the earlier decision.
-    store.retire_readers();
-    record_audit(store, by, "pack_set", "ok", fmt::format("{} enabled={} hooks={}", id, enabled, hooks_text));
-    return packs_console_list(store);
+    caller.store.retire_readers();
+    record_audit(caller.store, by, "pack_set", "ok", fmt::format("{} enabled={} hooks={}", id, enabled, hooks_text));
+    return packs_console_list(caller);
 }
 
 }  // namespace tavro

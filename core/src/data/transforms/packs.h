@@ -21,13 +21,13 @@ EnabledPacks enabled_packs(db::Connection& db);
 
 bool grants(const EnabledPacks& packs, std::string_view pack, std::string_view hook);
 
-// {"extensions": [..]}: with the code of every transform, for the person who decides.
-Json packs_console_list(Store& store);
+// {"extensions": [..]}: with the code of every transform, for the person who decides. Needs `read`.
+Json packs_console_list(const Caller& caller);
 // The same without code, for agents.
 Json extension_pack_list(const Caller& caller);
 
-// A person's decision, which replaces the earlier one. Gives packs_console_list.
-Json pack_set(Store& store, std::string_view id, bool enabled, std::span<const std::string> hooks,
-              const std::string& by);
+// A person's decision, which replaces the earlier one. The person manages the workspace, and no policy binds them,
+// since it may mask by a pack. Gives packs_console_list.
+Json pack_set(const Caller& caller, std::string_view id, bool enabled, std::span<const std::string> hooks);
 
 }  // namespace tavro

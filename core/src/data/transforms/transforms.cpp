@@ -214,19 +214,25 @@ Json extension_transform_drop(const Caller& caller, const std::string& name) {
     return {{"dropped", name}};
 }
 
-Json transforms_console_list(Store& store) {
+Json transforms_console_list(const Caller& caller) {
+    require_governing_sight(caller);
     return {{"transforms",
-             list_transforms(store,
+             list_transforms(caller.store,
                              "title, purpose, code, hash, state, dry_hash IS hash AS tested_this_version, "
                              "dry_report AS test, requested_by, requested_at, enabled_by, enabled_at, reason")}};
 }
 
-Json transform_set(Store& store, const std::string& name, bool enabled, const std::string& by,
+Json transform_set(const Caller& caller, const std::string& name, bool enabled,
                    const std::optional<std::string>& read_hash) {
-    with_writer(store, by, [&](db::Connection& db) { enabled ? enable(db, name, by, read_hash) : disable(db, name); });
-    store.retire_readers();
-    record_audit(store, by, "transform_set", "ok", fmt::format("{} enabled={}", name, enabled));
-    return transforms_console_list(store);
+    require_manager(caller.person);
+    require_unbound(caller);
+    require_governing_sight(caller);
+    const auto& by = caller.person.email;
+    with_writer(caller.store, by,
+                [&](db::Connection& db) { enabled ? enable(db, name, by, read_hash) : disable(db, name); });
+    caller.store.retire_readers();
+    record_audit(caller.store, by, "transform_set", "ok", fmt::format("{} enabled={}", name, enabled));
+    return transforms_console_list(caller);
 }
 
 }  // namespace tavro

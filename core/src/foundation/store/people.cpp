@@ -134,6 +134,11 @@ void require_right(const Person& person, std::string_view right) {
         person.rights.empty() ? "none" : fmt::format("{}", fmt::join(person.rights, ", "))));
 }
 
+void require_manager(const Person& person) {
+    require_right(person, "schema");
+    require_right(person, "destructive");
+}
+
 Person person_touch(Store& store, std::string_view identity, std::span<const std::string> default_rights) {
     const auto email = normal_email(identity);
     if (!is_address(email)) throw Error("person identity missing or invalid (header x-tavro-person)");

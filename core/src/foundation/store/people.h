@@ -23,6 +23,8 @@ struct Person {
     std::set<std::string> rights;
 
     bool may(std::string_view right) const { return rights.contains(std::string(right)); }
+    // Whether the person decides in the console what agents only ask for.
+    bool manages() const { return may("schema") && may("destructive"); }
     // Names are compared without case, as SQL compares them. A hidden table hides its columns.
     bool hides_table(std::string_view table) const;
     bool hides_column(std::string_view table, std::string_view column) const;
@@ -41,6 +43,8 @@ void check_rights(std::span<const std::string> words);
 
 // Refuses with "right '<right>' missing for this person ...".
 void require_right(const Person& person, std::string_view right);
+// Refuses whoever lacks one of the rights of a person who manages the workspace.
+void require_manager(const Person& person);
 
 // The person of an agent call, who is recorded at first sight with the default rights. Neither that nor `last_seen`
 // waits for the writer: both are SideWrites.

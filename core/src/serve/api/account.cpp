@@ -19,8 +19,8 @@ Json error_body(std::string_view text) { return {{"error", text}}; }
 net::Response refusal(int status, std::string_view text) { return net::json_answer(error_body(text), status); }
 
 // Sends the request as the signed-in account, and answers with the service's status and what `shown` makes of its body.
-net::Response forward(RouteCall& call, ServiceRequest request, Json (*shown)(const ServiceAnswer&)) {
-    auto& account = call.server.link.value().account();
+net::Response forward(ServerCall& call, ServiceRequest request, Json (*shown)(const ServiceAnswer&)) {
+    auto& account = call.state.link.value().account();
     request.token = account.access_token();
     if (request.token.empty()) return refusal(401, "not signed in");
     const auto answer = account.service().send(request);
@@ -62,21 +62,21 @@ bool stays_under_workspaces(std::string_view target) {
 
 }  // namespace
 
-Answer account_status(RouteCall& call) { return call.server.link.value().status(); }
+Answer account_status(ServerCall& call) { return call.state.link.value().status(); }
 
-Answer account_login(RouteCall& call) {
+Answer account_login(ServerCall& call) {
     Json answer = {{"started", true}};
-    if (const auto address = call.server.link.value().start_sign_in(); !address.empty())
+    if (const auto address = call.state.link.value().start_sign_in(); !address.empty())
         answer["open_in_browser"] = address;
     return answer;
 }
 
-Answer account_logout(RouteCall& call) {
-    call.server.link.value().log_out();
+Answer account_logout(ServerCall& call) {
+    call.state.link.value().log_out();
     return Json{{"ok", true}};
 }
 
-Answer account_vault(RouteCall& call) {
+Answer account_vault(ServerCall& call) {
     const auto operation = call.body.text("op"), slug = call.body.text("slug"), share = call.body.text("share");
     if (!is_vault_slug(slug)) throw Error("bad space name");
     ServiceRequest request{.path = "/vault/shares/" + slug};
@@ -90,7 +90,7 @@ Answer account_vault(RouteCall& call) {
     return forward(call, std::move(request), with_readable_error);
 }
 
-Answer account_workspaces(RouteCall& call) {
+Answer account_workspaces(ServerCall& call) {
     const auto method = call.body.text("method"), path = call.body.text("path");
     if (!stays_under_workspaces(path)) return refusal(403, "path refused");
     return forward(call,

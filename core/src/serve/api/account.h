@@ -6,12 +6,12 @@
 // the guard kLocal, because only a local server has a link.
 namespace tavro::api {
 
-Answer account_status(RouteCall& call);
-Answer account_login(RouteCall& call);
-Answer account_logout(RouteCall& call);
+Answer account_status(ServerCall& call);
+Answer account_login(ServerCall& call);
+Answer account_logout(ServerCall& call);
 // Stores, deletes or looks up the account's share of a vault's key.
-Answer account_vault(RouteCall& call);
+Answer account_vault(ServerCall& call);
 // Forwards one request about the account's workspaces.
-Answer account_workspaces(RouteCall& call);
+Answer account_workspaces(ServerCall& call);
 
 }  // namespace tavro::api

@@ -10,7 +10,7 @@ namespace tavro::api {
 
 namespace {
 
-Json prepare_companion(ServerState& server, const std::string& owner) {
+Json prepare_companion(const SharedServices& server, const std::string& owner) {
     const auto folder = companion_extension_install(server.settings.companion);
     const Json status = server.hub.hub_status(owner);
     return {{"folder", folder ? Json(folder->string()) : Json()},
@@ -21,19 +21,19 @@ Json prepare_companion(ServerState& server, const std::string& owner) {
 
 }  // namespace
 
-Answer hub_connect(RouteCall& call) {
+Answer hub_connect(ServerCall& call) {
     auto person = lower(call.header("x-tavro-person"));
     if (person.empty() && !call.server.settings.local) return net::status_only(400);
     if (person.empty()) person = kLocalOwner;
-    return net::accept_websocket(
-        call.request, call.server.hub.companion_socket(person, request_workspace(call.server, call.request)));
+    return net::accept_websocket(call.request,
+                                 call.server.hub.companion_socket(person, request_workspace(call.state, call.request)));
 }
 
-Answer companion_action(RouteCall& call) {
+Answer companion_action(ServerCall& call) {
     const auto action = call.body.text("action"), connector = call.body.text("connector");
     const std::string owner(kLocalOwner);
     auto& live = call.server.providers.connectors;
-    Store& store = call.server.registry.default_store();
+    Store& store = call.state.registry.default_store();
     if (action == "prepare") return prepare_companion(call.server, owner);
     if (action == "status") return call.server.hub.hub_status(owner);
     if (action == "lane") return connector_lane(live, store, connector, call.body.text("lane"));

@@ -5,9 +5,9 @@
 namespace tavro::api {
 
 // The WebSocket of the companion extension in a person's browser.
-Answer hub_connect(RouteCall& call);
+Answer hub_connect(ServerCall& call);
 
 // The desktop window's actions "prepare", "status", "lane" and "forget", for the local owner.
-Answer companion_action(RouteCall& call);
+Answer companion_action(ServerCall& call);
 
 }  // namespace tavro::api

@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 #include <spdlog/spdlog.h>
 
-#include "api/workspaces.h"
 #include "base/html.h"
 #include "base/text.h"
 #include "builder/access.h"
@@ -11,7 +10,6 @@
 #include "connections/connection_changes.h"
 #include "connections/connections.h"
 #include "connections/schedules.h"
-#include "definitions/whole_sight.h"
 #include "provider/connection_check.h"
 #include "provider/oauth_sign_in.h"
 #include "sign_in/oauth_states.h"
@@ -20,71 +18,55 @@ namespace tavro::api {
 
 namespace {
 
-TokenCache& tokens(RouteCall& call) { return call.server.providers.connectors.tokens; }
+TokenCache& tokens(const RouteCall& call) { return call.server.providers.connectors.tokens; }
 
 std::string connection_or_default(const RouteCall& call) {
     return call.body.maybe_text("connection").value_or(kDefaultConnection);
 }
 
-// The account is the provider's data, which a person may be kept from whatever their rights.
-void hide_unseen_account(Json& check, const RouteCall& call, Store& store) {
-    if (call.requester.administrator() || check.is_null()) return;
-    const auto connector = load_connector(store, call.body.text("connector"));
-    if (!sees_connector_whole(Caller(store, *call.requester.person).sight(), connector)) check["account"] = nullptr;
-}
-
-Json save(RouteCall& call, Store& store) {
+Json save(WorkspaceCall& call) {
     const auto connector = call.body.text("connector");
     const ConnectionForm form{call.body.maybe_text("connection"), call.body.text("label"), call.body.object("values")};
-    Json answer = connection_save(call.server.providers, store, connector, form, call.requester.actor(),
-                                  call.server.stop.token());
-    if (!form.values.empty()) builder_secrets_stored(store, call.server.builder_signal, connector);
-    hide_unseen_account(answer["check"], call, store);
+    Json answer = connection_save(call.server.providers, call.caller, connector, form, call.server.stop.token());
+    if (!form.values.empty()) builder_secrets_stored(call.caller.store, call.server.builder_signal, connector);
     return answer;
 }
 
-Json save_secrets(RouteCall& call, Store& store, const std::string& connector, const std::string& connection) {
-    Json answer = connector_secrets_set(tokens(call), store, connector, connection, call.body.object("values"),
-                                        call.requester.actor());
-    builder_secrets_stored(store, call.server.builder_signal, connector);
+Json save_secrets(WorkspaceCall& call, const std::string& connector, const std::string& connection) {
+    Json answer = connector_secrets_set(tokens(call), call.caller, connector, connection, call.body.object("values"));
+    builder_secrets_stored(call.caller.store, call.server.builder_signal, connector);
     return answer;
 }
 
-Json check(RouteCall& call, Store& store) {
+Json check(WorkspaceCall& call) {
+    const auto connector = call.body.text("connector"), connection = call.body.text("connection");
     // The person may have mended the account at the provider.
-    record_sign_in_renewal(store, call.body.text("connector"), call.body.text("connection"), call.requester.actor());
-    const auto snapshot = read_connection(store, call.body.text("connector"), call.body.text("connection"));
-    Json answer = connection_check(call.server.providers, store, snapshot, call.server.stop.token());
-    hide_unseen_account(answer, call, store);
-    return answer;
+    record_sign_in_renewal(call.caller, connector, connection);
+    return connection_check(call.server.providers, call.caller, connector, connection, call.server.stop.token());
 }
 
-Json remove(RouteCall& call, Store& store) {
-    return connection_remove(tokens(call), store, call.body.text("connector"), call.body.text("connection"),
-                             call.requester.actor());
+Json remove(WorkspaceCall& call) {
+    return connection_remove(tokens(call), call.caller, call.body.text("connector"), call.body.text("connection"));
 }
 
-Json make_default(RouteCall& call, Store& store) {
-    return connection_set_default(store, call.body.text("connector"), call.body.text("connection"),
-                                  call.requester.actor());
+Json make_default(WorkspaceCall& call) {
+    return connection_set_default(call.caller, call.body.text("connector"), call.body.text("connection"));
 }
 
-Json choose_connections(RouteCall& call, Store& store) {
+Json choose_connections(WorkspaceCall& call) {
     std::optional<std::vector<std::string>> connections;
     if (call.body.json("connections").is_array()) connections = call.body.texts("connections");
-    return schedule_set_connections(store, call.body.text("connector"), call.body.text("stream"), connections,
-                                    call.requester.actor());
+    return schedule_set_connections(call.caller, call.body.text("connector"), call.body.text("stream"), connections);
 }
 
-Json switch_schedule(RouteCall& call, Store& store) {
-    return schedule_set(store, {.connector = call.body.text("connector"),
-                                .stream = call.body.text("stream"),
-                                .enable = call.body.flag("enabled"),
-                                .version = call.body.json("version"),
-                                .actor = call.requester.actor()});
+Json switch_schedule(WorkspaceCall& call) {
+    return schedule_set(call.caller, {.connector = call.body.text("connector"),
+                                      .stream = call.body.text("stream"),
+                                      .enable = call.body.flag("enabled"),
+                                      .version = call.body.json("version")});
 }
 
-constexpr std::pair<std::string_view, Json (*)(RouteCall&, Store&)> kActions[] = {
+constexpr std::pair<std::string_view, Json (*)(WorkspaceCall&)> kActions[] = {
     {"save", save},
     {"delete", remove},
     {"default", make_default},
@@ -92,15 +74,6 @@ constexpr std::pair<std::string_view, Json (*)(RouteCall&, Store&)> kActions[] =
     {"schedule", choose_connections},
     {"schedule_enable", switch_schedule},
 };
-
-Json connections_action(RouteCall& call, Store& store) {
-    std::vector<std::string> names;
-    for (const auto& [name, act] : kActions) {
-        if (name == call.body.text("action")) return act(call, store);
-        names.emplace_back(name);
-    }
-    throw Error("action: " + join(names, " | "));
-}
 
 net::Response callback_page(int status, std::string_view text) {
     return {.status = status,
@@ -112,36 +85,31 @@ net::Response callback_page(int status, std::string_view text) {
 
 }  // namespace
 
-Answer connector_overview(RouteCall& call) { return connectors_overview_with_builds(tokens(call), *call.store); }
+Answer connector_overview(WorkspaceCall& call) { return connectors_overview_with_builds(tokens(call), call.caller); }
 
-Answer local_connector_overview(RouteCall& call) {
-    return connectors_overview_with_builds(tokens(call), local_store(call, call.query("workspace")));
-}
+Answer secrets_save(WorkspaceCall& call) { return save_secrets(call, call.path[0], connection_or_default(call)); }
 
-Answer secrets_save(RouteCall& call) {
-    return save_secrets(call, *call.store, call.path[0], connection_or_default(call));
-}
-
-Answer local_secrets_save(RouteCall& call) {
-    Store& store = local_store(call, call.body.text("workspace"));
+Answer local_secrets_save(WorkspaceCall& call) {
     const auto connector = call.body.text("connector");
-    const auto connection = default_connection(*store_reader(store), connector);
-    return save_secrets(call, store, connector, connection);
+    return save_secrets(call, connector, default_connection(*store_reader(call.caller.store), connector));
 }
 
-Answer connection_action(RouteCall& call) { return connections_action(call, *call.store); }
-
-Answer local_connection_action(RouteCall& call) {
-    return connections_action(call, local_store(call, call.body.text("workspace")));
+Answer connection_action(WorkspaceCall& call) {
+    std::vector<std::string> names;
+    for (const auto& [name, act] : kActions) {
+        if (name == call.body.text("action")) return act(call);
+        names.emplace_back(name);
+    }
+    throw Error("action: " + join(names, " | "));
 }
 
-Answer oauth_start(RouteCall& call) {
-    return connector_oauth_start(*call.store, call.path[0], connection_or_default(call),
+Answer oauth_start(WorkspaceCall& call) {
+    return connector_oauth_start(call.caller, call.path[0], connection_or_default(call),
                                  oauth_redirect_uri(call.server.settings.public_base_url));
 }
 
-Answer oauth_callback(RouteCall& call) {
-    auto& server = call.server;
+Answer oauth_callback(ServerCall& call) {
+    auto& server = call.state;
     const OAuthCallback callback{.state = call.query("state"),
                                  .code = call.query("code"),
                                  .redirect_uri = oauth_redirect_uri(server.settings.public_base_url),

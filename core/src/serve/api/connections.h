@@ -6,17 +6,15 @@
 // find their workspace by the slug in `workspace`.
 namespace tavro::api {
 
-Answer connector_overview(RouteCall& call);
-Answer local_connector_overview(RouteCall& call);
+Answer connector_overview(WorkspaceCall& call);
 
-Answer secrets_save(RouteCall& call);
-Answer local_secrets_save(RouteCall& call);
+Answer secrets_save(WorkspaceCall& call);
+Answer local_secrets_save(WorkspaceCall& call);
 
-Answer connection_action(RouteCall& call);
-Answer local_connection_action(RouteCall& call);
+Answer connection_action(WorkspaceCall& call);
 
-Answer oauth_start(RouteCall& call);
+Answer oauth_start(WorkspaceCall& call);
 // Answers a page for every outcome, because a person's browser calls it.
-Answer oauth_callback(RouteCall& call);
+Answer oauth_callback(ServerCall& call);
 
 }  // namespace tavro::api

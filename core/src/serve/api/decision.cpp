@@ -4,13 +4,13 @@
 
 namespace tavro::api {
 
-std::string decided_by(const RouteCall& call) {
-    if (!call.requester.administrator()) return call.requester.actor();
+Caller decider(const WorkspaceCall& call) {
+    if (!call.by_administrator) return call.caller;
     const auto by = call.body.text("by");
-    return by.empty() ? "administrator" : by;
+    return Caller::administrator(call.caller.store, by.empty() ? "administrator" : by);
 }
 
-Answer decision(RouteCall& call, std::string_view tool, const std::function<Json(const std::string& by)>& decide) {
+Answer decision(WorkspaceCall& call, std::string_view tool, const std::function<Json(const Caller& decider)>& decide) {
     const auto start = std::chrono::steady_clock::now();
     const auto report = [&](std::string_view outcome) {
         const auto duration = std::chrono::steady_clock::now() - start;
@@ -18,7 +18,7 @@ Answer decision(RouteCall& call, std::string_view tool, const std::function<Json
             tool, outcome, std::chrono::duration_cast<std::chrono::milliseconds>(duration), "console action");
     };
     try {
-        Json answer = decide(decided_by(call));
+        Json answer = decide(decider(call));
         report("ok");
         return answer;
     } catch (...) {

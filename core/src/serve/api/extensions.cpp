@@ -9,11 +9,11 @@ constexpr std::chrono::milliseconds kPauseBeforeAnswer{400};
 
 }  // namespace
 
-Answer extension_list(RouteCall& call) { return call.server.installer.status(call.server.registry.default_store()); }
+Answer extension_list(ServerCall& call) { return call.state.installer.status(call.state.registry.default_store()); }
 
-Answer extension_action(RouteCall& call) {
-    Installer& installer = call.server.installer;
-    Store& store = call.server.registry.default_store();
+Answer extension_action(ServerCall& call) {
+    Installer& installer = call.state.installer;
+    Store& store = call.state.registry.default_store();
     const auto &id = call.path[0], &action = call.path[1];
     if (action == "install") {
         installer.install(store, id);

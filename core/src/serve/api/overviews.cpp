@@ -4,7 +4,6 @@
 
 #include <filesystem>
 
-#include "api/workspaces.h"
 #include "base/platform.h"
 #include "base/text.h"
 #include "console/demo.h"
@@ -15,11 +14,6 @@ namespace tavro::api {
 namespace {
 
 constexpr int kListedFeedback = 200;
-
-Json data_part(const RouteCall& call, Store& store) {
-    return console_data(call.reader(store), call.server.daily_backups, call.query("part"),
-                        net::query_value(call.request.query, "table"));
-}
 
 std::string shell_word(const std::filesystem::path& path) {
     return fmt::format("'{}'", replace_all(path.string(), "'", "'\\''"));
@@ -40,34 +34,30 @@ std::string export_command(const Settings& settings, std::string_view workspace)
 
 }  // namespace
 
-Answer admin_overview(RouteCall& call) {
-    const auto reader = call.reader(*call.store);
+Answer admin_overview(WorkspaceCall& call) {
     const auto& backups = call.server.daily_backups;
-    if (!call.requester.manages()) return console_summary(reader, backups);
-    Json overview = console_admin_overview(reader, backups);
+    if (!call.caller.person.manages()) return console_summary(call.caller, backups);
+    Json overview = console_admin_overview(call.caller, backups);
     // It runs with the master key, which nobody else may use.
-    if (call.requester.administrator())
-        overview["export_command"] = export_command(call.server.settings, call.store->workspace());
+    if (call.by_administrator)
+        overview["export_command"] = export_command(call.server.settings, call.caller.store.workspace());
     return overview;
 }
 
-Answer local_overview(RouteCall& call) {
-    return console_overview(call.reader(local_store(call, call.query("workspace"))), call.server.daily_backups);
+Answer local_overview(WorkspaceCall& call) { return console_overview(call.caller, call.server.daily_backups); }
+
+Answer data_part(WorkspaceCall& call) {
+    return console_data(call.caller, call.server.daily_backups, call.query("part"),
+                        net::query_value(call.request.query, "table"));
 }
-
-Answer admin_data(RouteCall& call) { return data_part(call, *call.store); }
-
-Answer local_data(RouteCall& call) { return data_part(call, local_store(call, call.query("workspace"))); }
 
 Answer site_icon(RouteCall& call) {
     const auto icon = call.server.site_icons.favicon_for_domain(call.query("host"));
     return Json{{"icon", icon ? Json(*icon) : Json()}};
 }
 
-Answer feedback_list(RouteCall& call) {
-    return Json{{"feedback", newest_feedback(call.reader(*call.store), kListedFeedback)}};
-}
+Answer feedback_list(WorkspaceCall& call) { return Json{{"feedback", newest_feedback(call.caller, kListedFeedback)}}; }
 
-Answer admin_demo_load(RouteCall& call) { return console_demo_data(*call.store); }
+Answer admin_demo_load(WorkspaceCall& call) { return console_demo_data(call.caller); }
 
 }  // namespace tavro::api

@@ -5,14 +5,13 @@
 // The data behind the console and the desktop window. The local routes find their workspace by the slug in `workspace`.
 namespace tavro::api {
 
-Answer admin_overview(RouteCall& call);
-Answer local_overview(RouteCall& call);
+Answer admin_overview(WorkspaceCall& call);
+Answer local_overview(WorkspaceCall& call);
 
-Answer admin_data(RouteCall& call);
-Answer local_data(RouteCall& call);
+Answer data_part(WorkspaceCall& call);
 
 Answer site_icon(RouteCall& call);
-Answer feedback_list(RouteCall& call);
-Answer admin_demo_load(RouteCall& call);
+Answer feedback_list(WorkspaceCall& call);
+Answer admin_demo_load(WorkspaceCall& call);
 
 }  // namespace tavro::api

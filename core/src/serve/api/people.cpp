@@ -4,14 +4,10 @@
 
 namespace tavro::api {
 
-Caller administrator(Store& store) {
-    return Caller::unbound(store, {.email = "administrator", .hidden = {}, .client = {}, .rights = {"govern"}});
-}
+Answer people_list(WorkspaceCall& call) { return console_people(call.caller); }
 
-Answer people_list(RouteCall& call) { return console_people(call.reader(*call.store)); }
-
-Answer person_save(RouteCall& call) {
-    return person_set(*call.store, call.path[0], call.body.texts("rights"), call.body.texts("hidden"));
+Answer person_save(AdministratorCall& call) {
+    return person_set(call.store, call.path[0], call.body.texts("rights"), call.body.texts("hidden"));
 }
 
 ListChanges changes_in(const RouteCall& call, std::string_view list) {
@@ -22,20 +18,20 @@ ListChanges changes_in(const RouteCall& call, std::string_view list) {
     return changes;
 }
 
-Answer person_edit(RouteCall& call) {
-    return person_change(*call.store, call.path[0], changes_in(call, "rights"), changes_in(call, "hidden"));
+Answer person_edit(AdministratorCall& call) {
+    return person_change(call.store, call.path[0], changes_in(call, "rights"), changes_in(call, "hidden"));
 }
 
-Answer person_remove(RouteCall& call) { return remove_person(*call.store, call.requester.actor(), call.path[0]); }
+Answer person_remove(AdministratorCall& call) { return remove_person(call.store, kAdministrator, call.path[0]); }
 
-Answer provisioned_person_save(RouteCall& call) {
-    Store& store = call.server.registry.workspace(call.path[0]);
+Answer provisioned_person_save(ServerCall& call) {
+    Store& store = call.state.registry.workspace(call.path[0]);
     return person_set(store, call.path[1], call.body.texts("rights"), call.body.texts("hidden"));
 }
 
-Answer provisioned_person_remove(RouteCall& call) {
-    Store& store = call.server.registry.workspace(call.path[0]);
-    return remove_person(store, call.requester.actor(), call.path[1]);
+Answer provisioned_person_remove(ServerCall& call) {
+    Store& store = call.state.registry.workspace(call.path[0]);
+    return remove_person(store, kAdministrator, call.path[1]);
 }
 
 }  // namespace tavro::api

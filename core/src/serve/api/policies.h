@@ -5,8 +5,8 @@
 // Where people review access policies and decide on them.
 namespace tavro::api {
 
-Answer policies(RouteCall& call);
-Answer policy_review(RouteCall& call);
-Answer policy_decision(RouteCall& call);
+Answer policies(WorkspaceCall& call);
+Answer policy_review(WorkspaceCall& call);
+Answer policy_decision(WorkspaceCall& call);
 
 }  // namespace tavro::api

@@ -3,8 +3,6 @@
 #include "base/text.h"
 #include "net/answers.h"
 #include "provider/mcp_tools.h"
-#include "remote_mcp/catalog.h"
-#include "remote_mcp/probe.h"
 #include "remote_mcp/server_connector.h"
 #include "remote_mcp/sign_in.h"
 #include "remote_mcp/tokens.h"
@@ -14,22 +12,17 @@ namespace tavro::api {
 
 namespace {
 
-Store& default_store(RouteCall& call) { return call.server.registry.default_store(); }
+Store& default_store(ServerCall& call) { return call.state.registry.default_store(); }
 
-TokenCache& tokens(RouteCall& call) { return call.server.providers.connectors.tokens; }
-
-SignInServices sign_in_services(RouteCall& call) {
-    auto& server = call.server;
+SignInServices sign_in_services(ServerCall& call) {
+    auto& server = call.state;
     return {server.settings.mcp_sign_in, server.http,        server.providers.connectors, server.mcp_notes,
             default_store(call),         server.stop.token()};
 }
 
 std::string probed_kind(RouteCall& call, bool force) {
-    auto& server = call.server;
-    auto kind = probe_mcp_server({server.http, server.stop.token()}, server.mcp_notes, default_store(call),
-                                 call.body.text("url"), force)
-                    .kind;
-    server.telemetry.app_action("probe_result", kind);
+    auto kind = call.server.mcp_directory.kind_of(call.body.text("url"), force);
+    call.server.telemetry.app_action("probe_result", kind);
     return kind;
 }
 
@@ -52,40 +45,38 @@ net::Response sign_in_refusal(const Error& error, bool needs_setup) {
 }  // namespace
 
 Answer mcp_catalog(RouteCall& call) {
-    // The copy must not change under somebody who pages through it.
-    if (!net::query_value(call.request.query, "cursor")) call.server.mcp_catalog.refresh(default_store(call));
-    return search_mcp_catalog(default_store(call), call.query("q"), call.query("cursor"));
+    return call.server.mcp_directory.search(call.query("q"), net::query_value(call.request.query, "cursor"));
 }
 
 Answer mcp_probe(RouteCall& call) { return Json{{"kind", probed_kind(call, false)}}; }
 
-Answer local_mcp_probe(RouteCall& call) {
+Answer local_mcp_probe(ServerCall& call) {
     const auto address = call.body.text("url");
     const auto kind = probed_kind(call, call.body.flag("force"));
-    const auto& notes = call.server.mcp_notes;
+    const auto& notes = call.state.mcp_notes;
     const auto last = notes.last_sign_in_outcome(address);
     return Json{{"kind", kind},
-                {"signed_in", mcp_signed_in(tokens(call), default_store(call), address)},
+                {"signed_in", mcp_signed_in(call.server.providers.connectors.tokens, default_store(call), address)},
                 {"last", last ? Json(*last) : Json()},
                 {"why", notes.last_server_failure(address)}};
 }
 
-Answer mcp_review(RouteCall& call) {
+Answer mcp_review(WorkspaceCall& call) {
     return tracked(call, "mcp_review_tools", [&] {
-        return mcp_drift_review(call.server.providers, default_store(call), call.body.text("url"),
-                                call.server.stop.token());
+        return mcp_drift_review(call.server.providers, call.caller, call.body.text("url"), call.server.stop.token());
     });
 }
 
-Answer mcp_disconnect(RouteCall& call) {
-    return McpTokens(call.server.http, call.server.providers.connectors, default_store(call), call.server.stop.token())
-        .disconnect_mcp_server(call.body.text("url"));
+Answer mcp_disconnect(WorkspaceCall& call) {
+    const auto& server = call.server;
+    return disconnect_mcp_server(server.http, server.providers.connectors, call.caller, call.body.text("url"),
+                                 server.stop.token());
 }
 
-Answer mcp_connections(RouteCall& call) { return mcp_connectors_overview(default_store(call)); }
+Answer mcp_connections(WorkspaceCall& call) { return mcp_connectors_overview(call.caller); }
 
-Answer mcp_sign_in_start(RouteCall& call) {
-    auto& link = call.server.link;
+Answer mcp_sign_in_start(ServerCall& call) {
+    auto& link = call.state.link;
     try {
         return tracked(call, "mcp_oauth_start", [&] {
             return start_mcp_sign_in(sign_in_services(call), link ? &*link : nullptr, call.body.text("url"));
@@ -98,15 +89,15 @@ Answer mcp_sign_in_start(RouteCall& call) {
     }
 }
 
-Answer mcp_sign_in_callback(RouteCall& call) {
+Answer mcp_sign_in_callback(ServerCall& call) {
     if (!call.server.settings.local) return net::status_only(404);
     auto end = finish_mcp_sign_in(sign_in_services(call), net::form_decode(call.request.query));
     call.server.telemetry.app_action("mcp_oauth", end.outcome);
     return std::move(end.page);
 }
 
-Answer mcp_action(RouteCall& call) {
-    auto& server = call.server;
+Answer mcp_action(ServerCall& call) {
+    auto& server = call.state;
     Store& store = default_store(call);
     const McpServerAccess remote{std::string(trim(call.body.text("url"))), call.body.text("token")};
     if (call.path[0] == "tools") return mcp_connector_refresh(server.providers, store, remote, server.stop.token());

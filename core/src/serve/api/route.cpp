@@ -1,21 +1,27 @@
 #include "api/route.h"
 
+#include <fmt/format.h>
+
 #include "base/text.h"
 #include "net/http.h"
 
 namespace tavro {
 
-Caller RouteCall::reader(Store& of) const {
-    if (requester.administrator())
-        return Caller::unbound(of, {.email = "administrator", .hidden = {}, .client = {}, .rights = {"read"}});
-    Person person = *requester.person;
-    person.rights.insert("read");
-    return {of, std::move(person)};
-}
-
 std::string RouteCall::header(std::string_view name) const { return header_text(request, name); }
 
 std::string RouteCall::query(std::string_view key) const { return net::query_value(request.query, key).value_or(""); }
+
+void check_reach(const Route& route) {
+    using Kind = Guard::Kind;
+    const auto& [kind, passes, action, audited, in_default] = route.guard;
+    const bool for_administrator = kind == Kind::admin && passes == Passes::administrator;
+    bool fits = kind == Kind::closed || std::holds_alternative<PlainHandler>(route.handle);
+    if (std::holds_alternative<WorkspaceHandler>(route.handle)) fits |= kind == Kind::admin || kind == Kind::local;
+    if (std::holds_alternative<AdministratorHandler>(route.handle)) fits |= for_administrator;
+    if (std::holds_alternative<ServerHandler>(route.handle)) fits |= kind != Kind::admin || for_administrator;
+    if (!fits)
+        throw Error(fmt::format("{} {}: the handler reaches more than the guard judges", route.methods, route.path));
+}
 
 std::string header_text(const net::Request& request, std::string_view name) {
     return std::string(trim(net::visible_header(request.headers, name).value_or("")));

@@ -1,9 +1,9 @@
 #pragma once
 
 #include <functional>
-#include <optional>
 #include <string>
 #include <string_view>
+#include <variant>
 #include <vector>
 
 #include "base/json_view.h"
@@ -16,30 +16,29 @@
 // The frame of every HTTP route: what a row of the route table says, and what its handler receives.
 namespace tavro {
 
-// Who passed the administration guard: the administrator, or a person acting through the service token.
-struct Requester {
-    std::optional<Person> person;  // as stored in the workspace in which the guard judged
-
-    bool administrator() const { return !person; }
-    bool manages() const { return !person || (person->may("destructive") && person->may("schema")); }
-    // The name that writes and audit entries carry.
-    std::string actor() const { return person ? person->email : "admin"; }
+// Whom the administration guard lets pass beside the administrator, who always passes.
+enum class Passes {
+    administrator,  // nobody else
+    managers,       // people with both `destructive` and `schema`
+    readers,        // people with `read`, and managers
 };
 
 struct Guard {
-    enum class Kind { open, service, local, admin, provision } kind = Kind::open;
-    // For admin. Level 0: `read`, or `destructive` with `schema`; 1: both of these; 2: the administrator alone.
-    int level = 2;
+    // A route whose row names no guard is closed to all.
+    enum class Kind { closed, open, service, local, admin, provision } kind = Kind::closed;
+    Passes passes = Passes::administrator;  // for admin
     std::string_view action = "";
     bool audited = false;
-    bool in_default_workspace = false;  // for rights and audit, whatever workspace the request names
+    bool in_default_workspace = false;  // for rights, audit and handler, whatever workspace the request names
 };
-inline constexpr Guard kOpen{};
+inline constexpr Guard kOpen{Guard::Kind::open};
 inline constexpr Guard kService{Guard::Kind::service};
 inline constexpr Guard kLocal{Guard::Kind::local};
 inline constexpr Guard kProvision{Guard::Kind::provision};
-constexpr Guard admin(int level, std::string_view action) { return {Guard::Kind::admin, level, action, false}; }
-constexpr Guard audited_admin(int level, std::string_view action) { return {Guard::Kind::admin, level, action, true}; }
+constexpr Guard admin(Passes passes, std::string_view action) { return {Guard::Kind::admin, passes, action, false}; }
+constexpr Guard audited_admin(Passes passes, std::string_view action) {
+    return {Guard::Kind::admin, passes, action, true};
+}
 // For a route that works in the default workspace, where rights in another one must count for nothing.
 constexpr Guard in_default(Guard guard) {
     guard.in_default_workspace = true;
@@ -61,21 +60,34 @@ enum class Body {
     websocket,  // a request that asks for no WebSocket is refused before the guard
 };
 
-// One request that passed its guard.
+// One request that passed its guard. What a handler reaches is decided by the type that it takes: this one and the
+// three below. Those that reach whole stores serve no route that people may call (`check_reach`).
 struct RouteCall {
-    ServerState& server;
+    const SharedServices& server;
     const net::Request& request;
-    std::vector<std::string> path;  // the texts of the {..} segments, in order
-    Requester requester = {};
-    Store* store = nullptr;  // of the routes that work in the request's workspace
-    JsonView body = {};      // of the routes that take JSON
-
-    // Whoever passed the guard, as the reader of what the route shows of a workspace: a person sees what their hidden
-    // entries and access policies leave them, the administrator everything. The guard has judged their right to look.
-    Caller reader(Store& of) const;
+    const std::vector<std::string>& path;  // the texts of the {..} segments, in order
+    const JsonView body;                   // of the routes that take JSON
 
     std::string header(std::string_view name) const;
     std::string query(std::string_view key) const;
+};
+
+// For whatever shows or changes what one workspace holds.
+struct WorkspaceCall : RouteCall {
+    // Whoever passed the guard, which has judged that they may look: a person sees what their hidden entries and access
+    // policies leave them, the administrator and the window's owner everything.
+    const Caller& caller;
+    const bool by_administrator;
+};
+
+// For what concerns more than a workspace: provisioning, the account, this machine, and doors with a key of their own.
+struct ServerCall : RouteCall {
+    ServerState& state;
+};
+
+// For what decides who may enter a workspace, and for its file as a whole.
+struct AdministratorCall : ServerCall {
+    Store& store;
 };
 
 // What a handler answers: a JSON value with status 200, or a whole response.
@@ -87,7 +99,11 @@ struct Answer {
     net::Response response;
 };
 
-using RouteHandler = std::function<Answer(RouteCall&)>;
+using PlainHandler = Answer (*)(RouteCall&);
+using WorkspaceHandler = Answer (*)(WorkspaceCall&);
+using AdministratorHandler = Answer (*)(AdministratorCall&);
+using ServerHandler = std::function<Answer(ServerCall&)>;
+using RouteHandler = std::variant<PlainHandler, WorkspaceHandler, AdministratorHandler, ServerHandler>;
 
 struct Route {
     std::string_view methods;  // apart by blanks; "*" for any. GET answers HEAD too.
@@ -95,16 +111,18 @@ struct Route {
     Guard guard;
     RouteHandler handle;
     struct Options {
-        bool in_workspace = false;  // opens the workspace that the request names
         Body body = Body::none;
         Failure failure = Failure::refusal;
         std::size_t body_limit = 2 * 1024 * 1024;
         bool in_place = false;  // answers on the event loop: only for what never waits
         // With this, guard and workspace are checked from the head, and then this function. A refusal, or what the
         // function throws, is answered without reading the body.
-        void (*check_head)(RouteCall&) = nullptr;
+        void (*check_head)(ServerCall&) = nullptr;
     } options = {};
 };
+
+// Refuses a route whose handler reaches further than those whom its guard lets pass.
+void check_reach(const Route& route);
 
 // A header's value, trimmed; empty when it is missing or holds a byte that is neither visible ASCII nor a tab.
 std::string header_text(const net::Request& request, std::string_view name);

@@ -5,12 +5,11 @@
 
 namespace tavro::api {
 
-Answer schedule_switch(RouteCall& call) {
-    return schedule_set(*call.store, {.connector = call.path[0],
-                                      .stream = call.path[1],
-                                      .enable = call.body.flag("enabled"),
-                                      .version = call.body.json("version"),
-                                      .actor = decided_by(call)});
+Answer schedule_switch(WorkspaceCall& call) {
+    return schedule_set(decider(call), {.connector = call.path[0],
+                                        .stream = call.path[1],
+                                        .enable = call.body.flag("enabled"),
+                                        .version = call.body.json("version")});
 }
 
 }  // namespace tavro::api

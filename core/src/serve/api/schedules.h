@@ -4,6 +4,6 @@
 
 namespace tavro::api {
 
-Answer schedule_switch(RouteCall& call);
+Answer schedule_switch(WorkspaceCall& call);
 
 }  // namespace tavro::api

@@ -6,22 +6,21 @@
 
 namespace tavro::api {
 
-Answer pack_list(RouteCall& call) { return packs_console_list(*call.store); }
+Answer pack_list(WorkspaceCall& call) { return packs_console_list(call.caller); }
 
-Answer pack_switch(RouteCall& call) {
+Answer pack_switch(WorkspaceCall& call) {
     const bool enabled = call.body.flag("enabled");
-    return decision(call, enabled ? "console_extension_enable" : "console_extension_pause", [&](const auto& by) {
-        return pack_set(*call.store, call.path[0], enabled, call.body.texts("hooks"), by);
+    return decision(call, enabled ? "console_extension_enable" : "console_extension_pause", [&](const Caller& decider) {
+        return pack_set(decider, call.path[0], enabled, call.body.texts("hooks"));
     });
 }
 
-Answer transform_list(RouteCall& call) { return transforms_console_list(*call.store); }
+Answer transform_list(WorkspaceCall& call) { return transforms_console_list(call.caller); }
 
-Answer transform_switch(RouteCall& call) {
+Answer transform_switch(WorkspaceCall& call) {
     const bool enabled = call.body.flag("enabled");
-    return decision(call, enabled ? "console_transform_enable" : "console_transform_pause", [&](const auto& by) {
-        require_unbound(call.reader(*call.store));
-        return transform_set(*call.store, call.path[0], enabled, by, call.body.maybe_text("hash"));
+    return decision(call, enabled ? "console_transform_enable" : "console_transform_pause", [&](const Caller& decider) {
+        return transform_set(decider, call.path[0], enabled, call.body.maybe_text("hash"));
     });
 }
 

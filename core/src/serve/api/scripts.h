@@ -5,10 +5,10 @@
 // What a person allows to run in a workspace: built-in packs and the transforms that agents wrote.
 namespace tavro::api {
 
-Answer pack_list(RouteCall& call);
-Answer pack_switch(RouteCall& call);
+Answer pack_list(WorkspaceCall& call);
+Answer pack_switch(WorkspaceCall& call);
 
-Answer transform_list(RouteCall& call);
-Answer transform_switch(RouteCall& call);
+Answer transform_list(WorkspaceCall& call);
+Answer transform_switch(WorkspaceCall& call);
 
 }  // namespace tavro::api

@@ -5,13 +5,13 @@
 // The teams of a workspace, over the administration and the provisioning routes.
 namespace tavro::api {
 
-Answer teams(RouteCall& call);
-Answer team_save(RouteCall& call);
-Answer team_edit(RouteCall& call);
-Answer team_remove(RouteCall& call);
+Answer teams(WorkspaceCall& call);
+Answer team_save(WorkspaceCall& call);
+Answer team_edit(WorkspaceCall& call);
+Answer team_remove(WorkspaceCall& call);
 
-Answer provisioned_teams(RouteCall& call);
-Answer provisioned_team_save(RouteCall& call);
-Answer provisioned_team_remove(RouteCall& call);
+Answer provisioned_teams(ServerCall& call);
+Answer provisioned_team_save(ServerCall& call);
+Answer provisioned_team_remove(ServerCall& call);
 
 }  // namespace tavro::api

@@ -18,13 +18,13 @@ std::string transfer_key(const RouteCall& call) {
 
 }  // namespace
 
-void transfer_key_check(RouteCall& call) { transfer_key(call); }
+void transfer_key_check(ServerCall& call) { transfer_key(call); }
 
-Answer admin_space_import(RouteCall& call) {
+Answer admin_space_import(AdministratorCall& call) {
     const TransferFile file{call.request.body_file->path(), transfer_key(call)};
-    Json answer = import_transfer_with_connectors(call.server.providers.connectors, *call.store, file,
+    Json answer = import_transfer_with_connectors(call.server.providers.connectors, call.store, file,
                                                   call.query("overwrite") == "1");
-    call.server.indexers.nudge(*call.store);
+    call.server.indexers.nudge(call.store);
     return answer;
 }
 

@@ -19,8 +19,8 @@ bool link_valid(ServerState& server, std::string_view workspace, std::string_vie
 
 }  // namespace
 
-Answer upload_page(RouteCall& call) {
-    if (!link_valid(call.server, call.path[0], call.path[1])) {
+Answer upload_page(ServerCall& call) {
+    if (!link_valid(call.state, call.path[0], call.path[1])) {
         return net::plain_text(410, "This upload link is unknown, used or expired. Ask the agent for a new one.");
     }
     return net::Response{.headers = {{"content-type", "text/html; charset=utf-8"},
@@ -29,10 +29,10 @@ Answer upload_page(RouteCall& call) {
                          .body = std::string(embedded::upload_page)};
 }
 
-void upload_check(RouteCall& call) { upload_link_owner(call.server.registry.workspace(call.path[0]), call.path[1]); }
+void upload_check(ServerCall& call) { upload_link_owner(call.state.registry.workspace(call.path[0]), call.path[1]); }
 
-Answer upload_put(RouteCall& call) {
-    Store& store = call.server.registry.workspace(call.path[0]);
+Answer upload_put(ServerCall& call) {
+    Store& store = call.state.registry.workspace(call.path[0]);
     return upload_receive(store, call.path[1], call.query("name"), call.request.body);
 }
 

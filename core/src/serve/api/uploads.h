@@ -5,9 +5,9 @@
 // One-time links through which a person sends a file to a workspace. The token in the path is the only credential.
 namespace tavro::api {
 
-Answer upload_page(RouteCall& call);
+Answer upload_page(ServerCall& call);
 // Refuses a link that takes no file, before the file is received.
-void upload_check(RouteCall& call);
-Answer upload_put(RouteCall& call);
+void upload_check(ServerCall& call);
+Answer upload_put(ServerCall& call);
 
 }  // namespace tavro::api

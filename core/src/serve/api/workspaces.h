@@ -5,14 +5,11 @@
 // Workspaces as a whole: health, list, provisioning, backups.
 namespace tavro::api {
 
-// The workspace of a slug of the desktop application; the default one for an empty or unknown slug.
-Store& local_store(RouteCall& call, std::string_view slug);
-
-Answer health(RouteCall& call);
-Answer workspace_list(RouteCall& call);
-Answer workspace_provision(RouteCall& call);
-Answer local_space_create(RouteCall& call);
-Answer workspace_backup(RouteCall& call);
-Answer default_workspace_backup(RouteCall& call);
+Answer health(ServerCall& call);
+Answer workspace_list(ServerCall& call);
+Answer workspace_provision(ServerCall& call);
+Answer local_space_create(ServerCall& call);
+Answer workspace_backup(AdministratorCall& call);
+Answer default_workspace_backup(ServerCall& call);
 
 }  // namespace tavro::api

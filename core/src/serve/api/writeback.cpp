@@ -8,20 +8,19 @@
 
 namespace tavro::api {
 
-Answer writeback_page(RouteCall& call) { return writeback_overview(call.reader(*call.store)); }
+Answer writeback_page(WorkspaceCall& call) { return writeback_overview(call.caller); }
 
-Answer writeback_switch(RouteCall& call) {
+Answer writeback_switch(WorkspaceCall& call) {
     const bool enable = call.body.flag("enabled");
-    return decision(call, enable ? "console_writeback_enable" : "console_writeback_pause", [&](const auto& by) {
+    return decision(call, enable ? "console_writeback_enable" : "console_writeback_pause", [&](const Caller& decider) {
         return writeback_set(
-            *call.store,
-            {.key = {call.path[0], call.path[1]}, .enable = enable, .hash = call.body.maybe_text("hash"), .actor = by});
+            decider, {.key = {call.path[0], call.path[1]}, .enable = enable, .hash = call.body.maybe_text("hash")});
     });
 }
 
-Answer outbox_action(RouteCall& call) {
-    return decision(call, "console_outbox_resolve", [&](const auto& by) {
-        return outbox_resolve(*call.store, parse_integer(call.path[0]).value(), call.path[1], by);
+Answer outbox_action(WorkspaceCall& call) {
+    return decision(call, "console_outbox_resolve", [&](const Caller& decider) {
+        return outbox_resolve(decider, parse_integer(call.path[0]).value(), call.path[1]);
     });
 }
 

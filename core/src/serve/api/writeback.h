@@ -5,8 +5,8 @@
 // The routes by which a person enables write-back and settles outbox entries.
 namespace tavro::api {
 
-Answer writeback_page(RouteCall& call);
-Answer writeback_switch(RouteCall& call);
-Answer outbox_action(RouteCall& call);
+Answer writeback_page(WorkspaceCall& call);
+Answer writeback_switch(WorkspaceCall& call);
+Answer outbox_action(WorkspaceCall& call);
 
 }  // namespace tavro::api

@@ -53,8 +53,9 @@ Json take_secrets(const ScreenCall& call) {
     // A session never ends, and whoever sets the secrets decides which account the connector reads and writes.
     require_connector_whole(definition_sight(call.caller), load_connector(call.caller.store, call.session.connector));
     for (auto& value : values) value = std::string(trim(text_or_empty(value)));
-    connector_secrets_set(call.runs.providers.connectors.tokens, call.caller.store, call.session.connector,
-                          builder_connection(call.caller.store, call.session), values, "admin");
+    // The person at the screen enters them, who is not known by name.
+    connector_secrets_set(call.runs.providers.connectors.tokens, Caller::administrator(call.caller.store),
+                          call.session.connector, builder_connection(call.caller.store, call.session), values);
     call.audit("connector_builder_secrets", fmt::format(" ({} value(s), via the screen)", values.size()));
     builder_secrets_stored(call.caller.store, call.signal, call.session.connector);
     return builder_screen_state(call, builder_session_read(call, call.session.id));

@@ -98,7 +98,9 @@ bool may_load(db::Connection& db) {
 
 }  // namespace
 
-Json console_demo_data(Store& store) {
+Json console_demo_data(const Caller& caller) {
+    require_manager(caller.person);
+    Store& store = caller.store;
     if (!may_load(*store_reader(store))) return {{"seeded", false}, {"note", "the demo data is already there"}};
 
     const auto loader = Caller::unbound(store, {.email = "demo@local.tavro",

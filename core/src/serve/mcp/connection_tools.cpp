@@ -1,6 +1,4 @@
-#include "connections/connections.h"
 #include "connectors/connection_status.h"
-#include "definitions/whole_sight.h"
 #include "mcp/tool_table.h"
 #include "provider/connection_check.h"
 #include "provider/mcp_tools.h"
@@ -20,11 +18,8 @@ Json list_connections(ToolCall& call) {
 }
 
 Json check_connection(ToolCall& call) {
-    const auto snapshot = read_connection(call.caller.store, call.args.text("connector"), connection_argument(call));
-    const bool sees_account = sees_connector_whole(call.caller.sight(), snapshot.connector);
-    Json answer = connection_check(call.server.providers, call.caller.store, snapshot, call.server.stop.token());
-    if (!sees_account) answer["account"] = nullptr;
-    return answer;
+    return connection_check(call.server.providers, call.caller, call.args.text("connector"), connection_argument(call),
+                            call.server.stop.token());
 }
 
 Json call_provider(ToolCall& call) {

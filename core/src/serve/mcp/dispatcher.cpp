@@ -35,7 +35,7 @@ Json run_handler(ToolCall& call) {
         if (!tool.audited.empty()) audit_call(call, succeeded, call.args.text(tool.audited));
     };
     try {
-        if (!tool.right.empty()) require_right(call.caller.person, tool.right);
+        if (tool.right != kForEverybody) require_right(call.caller.person, tool.right);
         Json answer = tool.handler(call);
         record(true);
         return answer;
@@ -76,7 +76,7 @@ Json ToolDispatcher::run_in_workspace(const Sender& sender, const std::string& n
         require_why();
         throw Error(fmt::format("tool '{}' unknown in the core (tools: {})", name, catalog_.names()));
     }
-    ToolCall call{*tool, catalog_, server_, caller, arguments};
+    ToolCall call{*tool, catalog_, services_, caller, arguments};
     try {
         require_why();
         check_arguments(catalog_.properties(*tool), arguments);

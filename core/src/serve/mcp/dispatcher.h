@@ -42,6 +42,7 @@ class ToolDispatcher {
     Json run_in_workspace(const Sender& sender, const std::string& name, Json& arguments) const;
 
     ServerState& server_;
+    const SharedServices services_{server_};
     const ToolCatalog catalog_;
 };
 

@@ -6,7 +6,7 @@ namespace tavro {
 
 namespace {
 
-ConnectorRegistry registry_of(ServerState& server) {
+ConnectorRegistry registry_of(const SharedServices& server) {
     return {server.http, server.settings.connector_registry, server.stop.token()};
 }
 

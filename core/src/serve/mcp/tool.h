@@ -9,7 +9,7 @@
 
 namespace tavro {
 
-struct ServerState;  // state/server_state.h
+class SharedServices;  // state/server_state.h
 struct Tool;
 class ToolCatalog;  // mcp/tool_catalog.h
 
@@ -17,13 +17,16 @@ class ToolCatalog;  // mcp/tool_catalog.h
 struct ToolCall {
     const Tool& tool;
     const ToolCatalog& catalog;
-    ServerState& server;
+    const SharedServices& server;
     const Caller& caller;
     JsonView args;
 };
 
 // Gives the answer or throws an Error with the sentence for the agent.
 using Handler = std::function<Json(ToolCall&)>;
+
+// In place of the right that a tool needs: it shows nothing of the workspace.
+inline constexpr std::string_view kForEverybody = "none";
 
 // One row of the tool table. What agents read about the tool, its description and its arguments, is in tools.json under
 // the same name.
@@ -41,8 +44,9 @@ struct Tool {
     std::string_view name;
     unsigned traits;
     std::string_view title;
-    // Asked of the person before the handler runs; empty where a tool shows nothing of the workspace. An operation that
-    // people's routes and the builder call too asks again, and asks for what its arguments need beyond that.
+    // Asked of the person before the handler runs, or `kForEverybody`. A tool that names neither is refused to all. An
+    // operation that people's routes and the builder call too asks again, and asks for what its arguments need beyond
+    // that.
     std::string_view right;
     Handler handler;
     // The argument that the audit entry of every call is about, refused calls too. Empty where the operation itself

@@ -94,11 +94,11 @@ std::vector<Tool> workspace_tools() {
          [](ToolCall& call) { return table_drop(call.caller, call.args.text("table")); }},
         {"table_profile", read_only | audit_policy, "Profile table", "read",
          [](ToolCall& call) { return table_profile(call.caller, call.args.text("table")); }},
-        {"workspace_guide", read_only, "Workspace guide", "",
+        {"workspace_guide", read_only, "Workspace guide", kForEverybody,
          [](ToolCall& call) { return workspace_guide(call.args.text("topic"), call.server.why_required()); }},
         {"workspace_health", read_only, "Workspace health", "read",
          [](ToolCall& call) { return workspace_health_report(call.caller, call.server.daily_backups); }},
-        {"workspace_changelog", read_only, "What changed", "", [](ToolCall&) { return changelog(); }},
+        {"workspace_changelog", read_only, "What changed", kForEverybody, [](ToolCall&) { return changelog(); }},
         {"feedback_send", none, "Send feedback", "read",
          [](ToolCall& call) { return send_feedback(call.caller, call.args.text("message"), call.args.text("kind")); }},
     };

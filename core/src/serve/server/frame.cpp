@@ -38,15 +38,19 @@ std::string write_failure(const std::string& reason) {
 class Passage {
   public:
     Passage(ServerState& server, const Route& route, std::vector<std::string> path, const net::Request& request)
-        : route_(route), call_{server, request, std::move(path)} {}
+        : server_(server), route_(route), path_(std::move(path)), request_(request) {}
 
     // Guard, workspace and the route's own check of the head. A request passes them once, before or after its body.
     Refusal admit() {
         if (admitted_) return std::nullopt;
-        auto refusal = refuse(route_.guard, call_);
-        if (refusal && refusal->status == 401) log_refused_token(call_.server, route_, call_.request);
+        auto refusal = refuse(route_.guard, server_, request_, visitor_);
+        if (refusal && refusal->status == 401) log_refused_token(server_, route_, request_);
         if (!refusal) refusal = open_workspace();
-        if (!refusal && route_.options.check_head) refusal = failure_of([&] { route_.options.check_head(call_); });
+        if (!refusal && route_.options.check_head)
+            refusal = failure_of([&] {
+                ServerCall call{plain_call(), server_};
+                route_.options.check_head(call);
+            });
         admitted_ = !refusal;
         return refusal;
     }
@@ -57,7 +61,8 @@ class Passage {
         auto answer = read_body(json);
         if (!answer) answer = admit();
         if (answer) return std::move(*answer);
-        if (auto failure = failure_of([&] { answer = route_.handle(call_).response; })) return std::move(*failure);
+        const auto handle = [&](const auto& handler) { answer = answer_of(handler).response; };
+        if (auto failure = failure_of([&] { std::visit(handle, route_.handle); })) return std::move(*failure);
         // A proxy may answer in the server's place, so the pages believe a success only with this header.
         answer->headers.add("x-tavro-answer", "1");
         return std::move(*answer);
@@ -72,25 +77,63 @@ class Passage {
 
   private:
     Refusal read_body(std::optional<Json>& json) {
-        const auto& request = call_.request;
-        if (route_.options.body == Body::websocket) return net::websocket_refusal(request);
+        if (route_.options.body == Body::websocket) return net::websocket_refusal(request_);
         if (route_.options.body != Body::json) return std::nullopt;
-        if (!is_json_type(request.headers.find("content-type").value_or("")))
+        if (!is_json_type(request_.headers.find("content-type").value_or("")))
             return net::plain_text(415, "Expected request with `Content-Type: application/json`");
-        json = parse_json(request.body);
+        json = parse_json(request_.body);
         if (!json) return net::plain_text(400, "Failed to parse the request body as JSON");
-        call_.body = *json;
+        body_ = *json;
         return std::nullopt;
     }
 
     Refusal open_workspace() {
-        if (!route_.options.in_workspace || call_.store) return std::nullopt;
+        const bool needs_store = std::holds_alternative<WorkspaceHandler>(route_.handle) ||
+                                 std::holds_alternative<AdministratorHandler>(route_.handle);
+        if (!needs_store || visitor_.store) return std::nullopt;
         try {
-            call_.store = &call_.server.registry.workspace(request_workspace(call_.server, call_.request));
+            visitor_.store = &named_workspace();
             return std::nullopt;
         } catch (const Error& error) {
             return failure_answer(Failure::refusal, error.what());
         }
+    }
+
+    Store& named_workspace() const {
+        auto& registry = server_.registry;
+        if (route_.guard.in_default_workspace) return registry.default_store();
+        if (route_.guard.kind != Guard::Kind::local) return registry.workspace(request_workspace(server_, request_));
+        // The window names a workspace by its slug, beside the other arguments.
+        const auto slug = route_.options.body == Body::json ? body_.text("workspace") : plain_call().query("workspace");
+        return registry.workspace(registry.local_workspace(slug));
+    }
+
+    RouteCall plain_call() const { return {services_, request_, path_, body_}; }
+
+    Answer answer_of(PlainHandler handler) const {
+        auto call = plain_call();
+        return handler(call);
+    }
+    Answer answer_of(WorkspaceHandler handler) const {
+        const auto caller = visiting_caller();
+        WorkspaceCall call{plain_call(), caller, !visitor_.person};
+        return handler(call);
+    }
+    Answer answer_of(AdministratorHandler handler) const {
+        AdministratorCall call{{plain_call(), server_}, *visitor_.store};
+        return handler(call);
+    }
+    Answer answer_of(const ServerHandler& handler) const {
+        ServerCall call{plain_call(), server_};
+        return handler(call);
+    }
+
+    // The guard has judged that the person may look, also where they lack the right `read`.
+    Caller visiting_caller() const {
+        if (!visitor_.person) return Caller::administrator(*visitor_.store);
+        Person person = *visitor_.person;
+        person.rights.insert("read");
+        return {*visitor_.store, std::move(person)};
     }
 
     // The answer for what a function of the route throws.
@@ -102,13 +145,18 @@ class Passage {
         } catch (const Error& error) {
             return failure_answer(route_.options.failure, error.what());
         } catch (const std::exception& error) {
-            spdlog::error("{} {}: {}", call_.request.method, route_.path, error.what());
+            spdlog::error("{} {}: {}", request_.method, route_.path, error.what());
             return net::status_only(500);
         }
     }
 
+    ServerState& server_;
+    const SharedServices services_{server_};
     const Route& route_;
-    RouteCall call_;
+    const std::vector<std::string> path_;
+    const net::Request& request_;
+    JsonView body_;
+    Visitor visitor_;
     bool admitted_ = false;
 };
 

@@ -41,8 +41,16 @@ Store* find_workspace(const Guard& guard, ServerState& server, const std::string
     }
 }
 
-bool passes_level(const Requester& requester, int level) {
-    return (level == 0 && requester.person->may("read")) || (level <= 1 && requester.manages());
+bool may_pass(const Person& person, Passes passes) {
+    switch (passes) {
+        case Passes::readers:
+            return person.may("read") || person.manages();
+        case Passes::managers:
+            return person.manages();
+        case Passes::administrator:
+            return false;
+    }
+    return false;
 }
 
 // The route may be a read, which must not wait for the writer. A route that writes finds the entry committed.
@@ -50,52 +58,52 @@ void audit(const Guard& guard, Store& store, std::string_view actor, std::string
     record_audit_of_read(store, actor, std::string("console_").append(guard.action), outcome, "");
 }
 
-std::optional<net::Response> refuse_service(const RouteCall& call) {
-    if (!equal_digests(bearer_digest(call.request), call.server.service_digest)) return net::status_only(401);
+std::optional<net::Response> refuse_service(const ServerState& server, const net::Request& request) {
+    if (!equal_digests(bearer_digest(request), server.service_digest)) return net::status_only(401);
     return std::nullopt;
 }
 
-std::optional<net::Response> refuse_local(const RouteCall& call) {
-    if (auto refusal = refuse_service(call)) return refusal;
-    if (!call.server.settings.local) return net::status_only(404);
+std::optional<net::Response> refuse_local(const ServerState& server, const net::Request& request) {
+    if (auto refusal = refuse_service(server, request)) return refusal;
+    if (!server.settings.local) return net::status_only(404);
     return std::nullopt;
 }
 
-std::optional<net::Response> refuse_provision(const RouteCall& call) {
-    auto& server = call.server;
+std::optional<net::Response> refuse_provision(ServerState& server, const net::Request& request) {
     if (!server.provision_digest || server.failed_tokens.too_many()) return net::status_only(401);
-    const auto token = bearer_digest(call.request);
+    const auto token = bearer_digest(request);
     if (equal_digests(token, *server.provision_digest)) return std::nullopt;
     if (!matches_any_token(server, token)) server.failed_tokens.add();
     return net::status_only(401);
 }
 
-std::optional<net::Response> refuse_person(const Guard& guard, RouteCall& call) {
-    const auto workspace = header_text(call.request, "x-tavro-workspace");
-    const auto person = lower(header_text(call.request, "x-tavro-person"));
+std::optional<net::Response> refuse_person(const Guard& guard, ServerState& server, const net::Request& request,
+                                           Visitor& visitor) {
+    const auto workspace = header_text(request, "x-tavro-workspace");
+    const auto person = lower(header_text(request, "x-tavro-person"));
     if (workspace.empty() || person.empty()) return net::status_only(401);
-    call.store = find_workspace(guard, call.server, workspace);
-    if (!call.store) return forbidden("unknown workspace");
-    call.requester = {stored_person(*call.store, person)};
-    if (!passes_level(call.requester, guard.level)) {
-        audit(guard, *call.store, person, "refused");
+    visitor.store = find_workspace(guard, server, workspace);
+    if (!visitor.store) return forbidden("unknown workspace");
+    visitor.person = stored_person(*visitor.store, person);
+    if (!may_pass(*visitor.person, guard.passes)) {
+        audit(guard, *visitor.store, person, "refused");
         return forbidden("forbidden");
     }
-    if (guard.audited) audit(guard, *call.store, person, "ok");
+    if (guard.audited) audit(guard, *visitor.store, person, "ok");
     return std::nullopt;
 }
 
-std::optional<net::Response> refuse_admin(const Guard& guard, RouteCall& call) {
-    auto& server = call.server;
-    const auto token = bearer_digest(call.request);
+std::optional<net::Response> refuse_admin(const Guard& guard, ServerState& server, const net::Request& request,
+                                          Visitor& visitor) {
+    const auto token = bearer_digest(request);
     if (equal_digests(token, server.admin_digest)) {
         if (guard.audited) {
-            call.store = find_workspace(guard, server, request_workspace(server, call.request));
-            if (call.store) audit(guard, *call.store, "administrator", "ok");
+            visitor.store = find_workspace(guard, server, request_workspace(server, request));
+            if (visitor.store) audit(guard, *visitor.store, "administrator", "ok");
         }
         return std::nullopt;
     }
-    if (equal_digests(token, server.service_digest)) return refuse_person(guard, call);
+    if (equal_digests(token, server.service_digest)) return refuse_person(guard, server, request, visitor);
     // Only a wrong token is a guess: the right one for another door must not shut that door.
     if (!equal_digests(token, kNoToken) && !matches_any_token(server, token)) server.failed_tokens.add();
     return net::status_only(401);
@@ -116,20 +124,23 @@ std::optional<net::Response> refuse_unclear_names(const net::Request& request) {
 
 }  // namespace
 
-std::optional<net::Response> refuse(const Guard& guard, RouteCall& call) {
+std::optional<net::Response> refuse(const Guard& guard, ServerState& server, const net::Request& request,
+                                    Visitor& visitor) {
     if (guard.kind != Guard::Kind::open)
-        if (auto refusal = refuse_unclear_names(call.request)) return refusal;
+        if (auto refusal = refuse_unclear_names(request)) return refusal;
     switch (guard.kind) {
+        case Guard::Kind::closed:
+            return net::status_only(404);
         case Guard::Kind::open:
             return std::nullopt;
         case Guard::Kind::service:
-            return refuse_service(call);
+            return refuse_service(server, request);
         case Guard::Kind::local:
-            return refuse_local(call);
+            return refuse_local(server, request);
         case Guard::Kind::admin:
-            return refuse_admin(guard, call);
+            return refuse_admin(guard, server, request, visitor);
         case Guard::Kind::provision:
-            return refuse_provision(call);
+            return refuse_provision(server, request);
     }
     return net::status_only(401);
 }

@@ -6,9 +6,17 @@
 
 namespace tavro {
 
-// Lets the call pass, or gives the refusal to answer. A pass of the administration guard sets the call's caller and,
-// where it had to open the request's workspace, its store.
-std::optional<net::Response> refuse(const Guard& guard, RouteCall& call);
+// Whom a guard let pass.
+struct Visitor {
+    // As stored in the workspace in which the guard judged. Absent for everybody but a person who passed by their
+    // rights.
+    std::optional<Person> person;
+    Store* store = nullptr;  // of that workspace, where the guard had to open it
+};
+
+// Lets the request pass, or gives the refusal to answer.
+std::optional<net::Response> refuse(const Guard& guard, ServerState& server, const net::Request& request,
+                                    Visitor& visitor);
 
 // Helps whoever wonders why a client gets a 401. Logs 10 refusals a minute at most.
 void log_refused_token(ServerState& server, const Route& route, const net::Request& request);

@@ -30,6 +30,7 @@ net::Plan answer_plan(net::Response response) {
 
 Router::Router(ServerState& server, std::vector<Route> routes) : frame_(server), routes_(std::move(routes)) {
     for (const auto& route : routes_) {
+        check_reach(route);
         std::vector<std::string_view> segments;
         for (std::string_view rest = route.path.substr(1);;) {
             const auto end = rest.find('/');

@@ -15,8 +15,7 @@
 #include "meaning/indexers.h"
 #include "net/client.h"
 #include "provider/providers.h"
-#include "remote_mcp/catalog.h"
-#include "remote_mcp/server_notes.h"
+#include "remote_mcp/directory.h"
 #include "runs/run_services.h"
 #include "sign_in/session_saver.h"
 #include "state/failed_tokens.h"
@@ -60,7 +59,7 @@ struct ServerState {
     Providers providers{http, hub, settings.connectors};
     SessionSaver session_saver{registry, providers.connectors};
     ServerNotes mcp_notes;
-    McpCatalogRefresher mcp_catalog{http, settings.mcp_catalog, stop.token()};
+    McpDirectory mcp_directory{http, settings.mcp_catalog, mcp_notes, registry.default_store(), stop.token()};
     RunningStreams running_streams;
     BuilderSignal builder_signal;
     BlockingPool pool;
@@ -73,6 +72,45 @@ struct ServerState {
     FailedTokens failed_tokens;
     FailedTokens logged_refusals;  // keeps strangers from filling the log
     Telemetry telemetry{settings.telemetry, http, stop.token()};
+};
+
+// What the handler of a tool, or of a workspace's route, uses of the server. None of it leads to a workspace: a handler
+// reaches the one that it works in through its Caller.
+class SharedServices {
+  public:
+    explicit SharedServices(ServerState& server)
+        : settings(server.settings),
+          stop(server.stop),
+          daily_backups(server.daily_backups),
+          http(server.http),
+          hub(server.hub),
+          providers(server.providers),
+          mcp_directory(server.mcp_directory),
+          builder_signal(server.builder_signal),
+          jobs(server.jobs),
+          indexers(server.indexers),
+          site_icons(server.site_icons),
+          telemetry(server.telemetry),
+          server_(server) {}
+
+    RunServices run_services() const { return server_.run_services(); }
+    bool why_required() const { return server_.why_required(); }
+
+    const Settings& settings;
+    const CancelFlag& stop;
+    const DailyBackups& daily_backups;
+    net::HttpClient& http;
+    BrowserHub& hub;
+    Providers& providers;
+    McpDirectory& mcp_directory;
+    BuilderSignal& builder_signal;
+    JobRegistry& jobs;
+    Indexers& indexers;
+    SiteIcons& site_icons;
+    Telemetry& telemetry;
+
+  private:
+    ServerState& server_;
 };
 
 }  // namespace tavro

@@ -74,7 +74,8 @@ TEST_F(PolicyNames, ThatWentCloseThePolicy) {
     const auto policy = policy_list({space, space.governor})["policies"][0];
     EXPECT_EQ(policy["broken"], true);
     EXPECT_THAT(policy["broken_reason"].get<std::string>(), HasSubstr("no such column: id"));
-    EXPECT_THAT(json_text(policy_pending_requests(space)["tasks"]), HasSubstr("is closed: the team sees nothing"));
+    EXPECT_THAT(json_text(policy_overview(Caller::administrator(space))["tasks"]),
+                HasSubstr("is closed: the team sees nothing"));
 
     change("ALTER TABLE members RENAME COLUMN person TO id");
     EXPECT_EQ(people(), "[[1]]") << "the rule compiles again";

@@ -25,7 +25,7 @@ TEST_F(ConnectionChanges, ARemovalTakesOnlyWhatBelongsToTheConnection) {
         INSERT INTO _tavro_connector_state(connector,stream,connection) VALUES('crm','s','a_b'), ('crm','s','axb');
         INSERT INTO _tavro_connector_schedule(connector,stream,connections)
             VALUES('crm','all',NULL), ('crm','both','["a_b","axb"]'), ('crm','one','["a_b"]'))sql");
-    connection_remove(tokens, space, "crm", "a_b", "admin");
+    connection_remove(tokens, Caller::administrator(space), "crm", "a_b");
     EXPECT_EQ(space.rows("SELECT group_concat(name ORDER BY name) FROM _tavro_watermarks"), "s,s@axb,t@a_b");
     EXPECT_EQ(space.rows("SELECT group_concat(connection) FROM _tavro_connector_state"), "axb");
     EXPECT_EQ(
@@ -36,7 +36,7 @@ TEST_F(ConnectionChanges, ARemovalTakesOnlyWhatBelongsToTheConnection) {
 
 TEST_F(ConnectionChanges, ALateCheckBringsNoRemovedConnectionBack) {
     const auto checked = read_connection(space.store, "crm", "axb");
-    connection_remove(tokens, space, "crm", "axb", "admin");
+    connection_remove(tokens, Caller::administrator(space), "crm", "axb");
     record_connection_check(space, checked, true, "accepted");
     EXPECT_EQ(connection_codes(*store_reader(space), "crm"), std::vector<std::string>{"a_b"});
 }

@@ -47,7 +47,9 @@ struct FailedSignIns : WritebackSpace {
     void log_out() { tokens.forget({"default", "crm", "default"}); }
 
     std::size_t logins() { return provider.requests("/login").size(); }
-    void renew() { connector_secrets_set(tokens, store, "crm", "default", {{"token", "a new password"}}, "boss"); }
+    void renew() {
+        connector_secrets_set(tokens, Caller::administrator(store), "crm", "default", {{"token", "a new password"}});
+    }
     Json connection() { return call("connection_list")["connectors"][0]["connections"][0]; }
     std::string problems() { return json_text(call("workspace_health")["problems"]); }
 };
@@ -170,7 +172,7 @@ TEST_F(FailedSignIns, APersonsCheckAsksAgainForAnAccountThatWasMendedAtTheProvid
     provider.on("/login", accepted);
     EXPECT_EQ(call("connection_check", {{"connector", "crm"}})["ok"], false);
     EXPECT_EQ(logins(), 1U);
-    record_sign_in_renewal(store, "crm", "default", "boss");
+    record_sign_in_renewal(Caller::administrator(store), "crm", "default");
     EXPECT_EQ(call("connection_check", {{"connector", "crm"}})["ok"], true);
 }
 
@@ -196,8 +198,8 @@ struct RefusedSecrets : WritebackSpace {
     }
     void renew() {
         status = 200;
-        connector_secrets_set(state.providers.connectors.tokens, store, "crm", "default", {{"token", "a new one"}},
-                              "boss");
+        connector_secrets_set(state.providers.connectors.tokens, Caller::administrator(store), "crm", "default",
+                              {{"token", "a new one"}});
     }
     // What a run's code throws.
     std::string thrown_by(const std::string& body) {

@@ -271,7 +271,8 @@ TEST_F(McpBringIn, TablesMadeFromTheWindowAreHeldAgainstThePolicies) {
     policy_propose({store, governor}, {"bots", "client", "bot", "What this client may read of the tables",
                                        json(R"({"tables":{"items":"hide"}})")});
     ASSERT_EQ(policy_test({store, governor}, "bots")["passed"], true);
-    policy_decide(store, GovernedSpace::link(policy_request_activation({store, governor}, "bots", "http://here")));
+    policy_decide(Caller::administrator(store),
+                  GovernedSpace::link(policy_request_activation({store, governor}, "bots", "http://here")));
 
     const auto tasks = [&] { return rows("SELECT reason FROM _tavro_tasks"); };
     sign_in();

@@ -18,15 +18,26 @@ struct RemoteSpace : RunSpace {
         settings.mcp_sign_in = {.redirect = "https://back.example/oauth/mcp/callback", .announced = false};
     }
 
-    net::Response respond(Answer (*handler)(RouteCall&), const Json& body, const std::string& query = "",
+    template <class Call>
+    net::Response respond(Answer (*handler)(Call&), const Json& body, const std::string& query = "",
                           const std::string& action = "") {
         const net::Request request{.query = query};
-        RouteCall call{.server = state, .request = request, .path = {action}, .body = body};
-        return handler(call).response;
+        const std::vector<std::string> path = {action};
+        const SharedServices services(state);
+        const auto owner = Caller::administrator(store);
+        const RouteCall plain{services, request, path, body};
+        if constexpr (std::is_same_v<Call, WorkspaceCall>) {
+            WorkspaceCall call{plain, owner, true};
+            return handler(call).response;
+        } else {
+            ServerCall call{plain, state};
+            return handler(call).response;
+        }
     }
 
     // The route's answer for the remote server, unless the changes name another `url`; its refusal as a text.
-    Json route(Answer (*handler)(RouteCall&), const Json& changes = Json::object(), const std::string& action = "") {
+    template <class Call>
+    Json route(Answer (*handler)(Call&), const Json& changes = Json::object(), const std::string& action = "") {
         Json body = {{"url", remote.address()}};
         body.update(changes);
         try {

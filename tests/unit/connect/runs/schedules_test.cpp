@@ -19,7 +19,9 @@ constexpr const char* kChanged =
 struct Schedules : RunSpace {
     Json schedule() { return call("connector_schedule_status")["schedules"].at(0); }
     std::string outcome() { return members(schedule(), {"enabled", "last_status", "paused_reason"}); }
-    void turn(bool on, const Json& version = nullptr) { schedule_set(store, {"crm", "items", on, version, "boss"}); }
+    void turn(bool on, const Json& version = nullptr) {
+        schedule_set(Caller::administrator(store, "boss"), {"crm", "items", on, version});
+    }
     void enable() { turn(true); }
 
     std::vector<std::shared_ptr<Job>> start_tick() { return run_due_schedules(state.run_services(), store); }
@@ -120,7 +122,7 @@ TEST_F(Schedules, RunWithTheConnectionsThatAPersonChose) {
     prepare("ctx.emit({id: 1})", kHourly);
     for (const char* connection : {"b", "c"}) connect(connection);
     const auto choose = [&](const char* stream, std::optional<Texts> connections) {
-        return error_of([&] { schedule_set_connections(store, "crm", stream, connections, "admin"); });
+        return error_of([&] { schedule_set_connections(Caller::administrator(store), "crm", stream, connections); });
     };
     EXPECT_THAT(choose("nothing", std::nullopt), StartsWith("unknown stream 'nothing'"));
     EXPECT_EQ(choose("items", Texts{"b", "x"}), "no connection 'x' on crm");
@@ -139,10 +141,10 @@ TEST_F(Schedules, PauseWhenNoConnectionIsLeft) {
     prepare("ctx.emit({id: 1})", kHourly);
     for (const char* connection : {"b", "c"}) connect(connection);
     const auto choose = [&](const Texts& connections) {
-        schedule_set_connections(store, "crm", "items", connections, "admin");
+        schedule_set_connections(Caller::administrator(store), "crm", "items", connections);
     };
     const auto remove = [&](const char* connection) {
-        connection_remove(state.providers.connectors.tokens, store, "crm", connection, "admin");
+        connection_remove(state.providers.connectors.tokens, Caller::administrator(store), "crm", connection);
     };
     const auto paused = json_text({false, kNoConnectionLeft, kNoConnectionLeft});
     choose({"b", "c"});
@@ -215,7 +217,7 @@ TEST_F(Schedules, PauseWhenThePersonsSignInIsLost) {
 TEST_F(Schedules, StayOnAfterAFailureWhateverTheConnectionIsCalled) {
     prepare("throw 'down'", kHourly);
     connect("refused_orders");
-    schedule_set_connections(store, "crm", "items", Texts{"refused_orders"}, "admin");
+    schedule_set_connections(Caller::administrator(store), "crm", "items", Texts{"refused_orders"});
     enable();
     tick();
     EXPECT_EQ(outcome(), R"([true,"refused_orders: failed",null])");
@@ -292,12 +294,12 @@ TEST_F(Schedules, ARunPlannedByAClockThatStoodAheadIsDue) {
 }
 
 TEST_F(Schedules, AWithdrawnGrantPausesAndOverwritesNothing) {
-    pack_set(store, "anonymization", true, Texts{"fetch"}, "admin");
+    pack_set(Caller::administrator(store), "anonymization", true, Texts{"fetch"});
     prepare("ctx.emit({id: 1, name: 'Ada'})",
             R"({"schedule":{"every_minutes":60},"transform":{"name":{"name":"anonymization.pseudonym"}}})");
     enable();
     tick();
-    pack_set(store, "anonymization", false, {}, "admin");
+    pack_set(Caller::administrator(store), "anonymization", false, {});
     tick_when_due();
     EXPECT_THAT(outcome(), StartsWith(R"([false,"refused: default: stream 'items' transforms 'name')"));
     EXPECT_EQ(rows("SELECT count(name) FROM items"), "1");

@@ -382,7 +382,7 @@ TEST_F(StreamRuns, TheNextAccountOfAConnectionInheritsNoProgress) {
     provider.on("/end", Reply::text("").held_by(end));
     const auto job = start_run({{"advance", true}, {"connection", "default"}});
     provider.wait_for_requests(1, "/end");
-    connection_remove(state.providers.connectors.tokens, store, "crm", "default", "admin");
+    connection_remove(state.providers.connectors.tokens, Caller::administrator(store), "crm", "default");
     end.release();
 
     EXPECT_EQ(members(call("job_status", job), {"status", "state_saved"}), R"(["ok",null])");
@@ -492,7 +492,7 @@ TEST_F(StreamRuns, ATransformNeedsItsGrantAndStoresNoClearValue) {
     EXPECT_THAT(dry_run().get<std::string>(), StartsWith("stream 'items' transforms 'name' with anonymization.pseud"));
     EXPECT_EQ(call_on_stream("connector_test")["mapped_sample"][0]["name"], nullptr);
 
-    pack_set(store, "anonymization", true, Texts{"fetch"}, "admin");
+    pack_set(Caller::administrator(store), "anonymization", true, Texts{"fetch"});
     dry_run();
     run();
     const auto label = call_on_stream("connector_test")["mapped_sample"][0]["name"].get<std::string>();

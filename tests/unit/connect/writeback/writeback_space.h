@@ -32,7 +32,7 @@ struct WritebackSpace : RunSpace {
     }
     // Gives the refusal, or "".
     std::string turn(bool on, std::optional<std::string> hash = {}) {
-        return error_of([&] { writeback_set(store, {{"crm", "items"}, on, hash, "boss"}); });
+        return error_of([&] { writeback_set(Caller::administrator(store, "boss"), {{"crm", "items"}, on, hash}); });
     }
     void enable() {
         const auto answer = request();
@@ -65,7 +65,8 @@ struct WritebackSpace : RunSpace {
     // Gives the answer's text or the refusal.
     std::string resolve(int id, std::string_view action) {
         std::string answer;
-        const auto refusal = error_of([&] { answer = json_text(outbox_resolve(store, id, action, "boss")); });
+        const auto refusal =
+            error_of([&] { answer = json_text(outbox_resolve(Caller::administrator(store, "boss"), id, action)); });
         return answer + refusal;
     }
 

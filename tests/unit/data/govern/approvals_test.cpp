@@ -24,7 +24,7 @@ struct Approvals : testing::Test {
     Approvals() { space.join_team("Sales", ana.email); }
 
     std::string decide(const PolicyDecision& decision) {
-        return error_of([&] { policy_decide(space, decision); });
+        return error_of([&] { policy_decide(Caller::administrator(space, "boss@example.com"), decision); });
     }
     PolicyDecision ask(const std::string& spec = std::string(kIds)) {
         space.propose("sales", "Sales", spec);
@@ -144,22 +144,24 @@ TEST(ApprovalsInARace, NeverActivateATextThatNobodyApproved) {
     meanwhile = [&] {
         space.propose("sales", "Sales", R"({"tables": {"salaries": {"columns": {"amount": "allow"}}}})");
     };
-    EXPECT_EQ(error_of([&] { policy_decide(space, link); }), "the policy changed since its test: test it again");
+    EXPECT_EQ(error_of([&] { policy_decide(Caller::administrator(space, "boss@example.com"), link); }),
+              "the policy changed since its test: test it again");
     EXPECT_EQ(space.versions("sales"), "1 active, 2 draft");
 }
 
 TEST_F(Approvals, ShowAPersonWhatChanges) {
     EXPECT_EQ(decide(ask()), "");
     const auto link = ask(std::string(kNames));
-    const auto page = policy_show(space, "sales", std::nullopt);
+    const auto page = policy_show(Caller::administrator(space), "sales", std::nullopt);
     EXPECT_EQ(json_text(page["diff_with_active"]),
               R"j({"against_version":1,"text_changed":false,"removed_lines":["        \"id\": \"allow\""],)j"
               R"j("added_lines":["        \"name\": \"allow\""]})j");
     EXPECT_EQ(page["test_report"]["passed"], true);
     EXPECT_EQ(page["awaiting_version"], 2);
-    EXPECT_EQ(policy_show(space, "sales", 1)["diff_with_active"], nullptr);
-    EXPECT_EQ(error_of([&] { policy_show(space, "sales", 9); }), "policy 'sales' has no version 9");
-    const auto pending = policy_pending_requests(space)["pending"];
+    EXPECT_EQ(policy_show(Caller::administrator(space), "sales", 1)["diff_with_active"], nullptr);
+    EXPECT_EQ(error_of([&] { policy_show(Caller::administrator(space), "sales", 9); }),
+              "policy 'sales' has no version 9");
+    const auto pending = policy_overview(Caller::administrator(space))["pending"];
     ASSERT_EQ(pending.size(), 1u);
     EXPECT_EQ(pending[0]["action"], "activate");
     EXPECT_EQ(policy_list({space, space.governor})["policies"][0]["active_version"], 1);

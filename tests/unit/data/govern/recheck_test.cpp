@@ -35,7 +35,7 @@ struct Recheck : testing::Test {
     }
     std::vector<std::string> tasks() {
         std::vector<std::string> reasons;
-        const auto pending = policy_pending_requests(space);
+        const auto pending = policy_overview(Caller::administrator(space));
         for (const auto& task : pending["tasks"]) reasons.push_back(task["reason"]);
         return reasons;
     }
@@ -59,7 +59,7 @@ TEST_F(Recheck, TellsWhatCameAfterATeamPolicy) {
     // An earlier build recorded the reasons alone.
     space.execute("UPDATE _tavro_tasks SET appeared=NULL, column_name=NULL");
     recheck_active_policies(space);
-    EXPECT_THAT(json_text(policy_pending_requests(space)["tasks"]),
+    EXPECT_THAT(json_text(policy_overview(Caller::administrator(space))["tasks"]),
                 testing::AllOf(HasSubstr(R"("name":"people.bonus","open":false,"for_all":"each column appeared after)"),
                                HasSubstr(R"("name":"visits","open":false,"for_all":"each table appeared after)")));
     EXPECT_EQ(store_reader(space.store)->count("SELECT count(*) FROM _tavro_tasks"), 2) << "the same tasks stay";
@@ -70,7 +70,7 @@ TEST_F(Recheck, TellsWhatCameAfterATeamPolicy) {
     change("ALTER TABLE people RENAME COLUMN number TO id");
     EXPECT_EQ(policy()["broken"], false);
 
-    policy_decide(space, space.ask_retirement("sales"));
+    policy_decide(Caller::administrator(space), space.ask_retirement("sales"));
     EXPECT_TRUE(tasks().empty());
 }
 
@@ -143,7 +143,7 @@ TEST_F(Recheck, APolicyThatIsRetiredMeanwhileLeavesNoTasks) {
     space.activate("chat", "chat", R"({"tables": {"salaries": "hide"}})");
     space.activate("sales", "Sales", R"({"tables": {"people": {"columns": {"id": "allow"}}}})");
     const auto retirement = space.ask_retirement("sales");
-    meanwhile = [&] { policy_decide(space, retirement); };
+    meanwhile = [&] { policy_decide(Caller::administrator(space), retirement); };
     change("ALTER TABLE people ADD COLUMN bonus INTEGER");
     EXPECT_FALSE(meanwhile);
     EXPECT_THAT(tasks(), testing::IsEmpty());

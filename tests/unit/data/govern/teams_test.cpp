@@ -32,7 +32,7 @@ TEST_F(Teams, ReplaceTheirMembersWhole) {
     EXPECT_EQ(team_delete(admin, "Field Sales")["removed"], 1);
     EXPECT_EQ(team_delete(admin, "Field Sales")["removed"], 0);
     EXPECT_EQ(store_reader(space.store)->count("SELECT count(*) FROM _tavro_team_members"), 0);
-    EXPECT_NE(error_of([&] { team_list({space, test::person({"read"})}); }), "");
+    EXPECT_NE(error_of([&] { team_list({space, test::person({"read"}, {"salaries"})}); }), "");
 }
 
 TEST(TeamsUnderPolicies, TellWhatWhoeverLeavesSeesFromNowOn) {
@@ -109,7 +109,8 @@ TEST(TeamsUnderAPolicy, AreThereWhenItComesIntoForce) {
     EXPECT_EQ(space.test("sales"), "");
     const auto link = space.ask_activation("sales");
     team_delete(admin, "Sales");
-    EXPECT_THAT(error_of([&] { policy_decide(space, link); }), HasSubstr("the team 'Sales' does not exist"));
+    EXPECT_THAT(error_of([&] { policy_decide(Caller::administrator(space), link); }),
+                HasSubstr("the team 'Sales' does not exist"));
     EXPECT_EQ(space.versions("sales"), "1 pending");
 }
 

@@ -74,7 +74,7 @@ struct Packs : testing::Test {
     test::Space space;
 
     Json set(bool enabled, const std::vector<std::string>& hooks) {
-        return pack_set(space, "anonymization", enabled, hooks, "boss@x")["extensions"][0];
+        return pack_set(Caller::administrator(space, "boss@x"), "anonymization", enabled, hooks)["extensions"][0];
     }
     bool granted(std::string_view hook) { return grants(enabled_packs(*store_reader(space)), "anonymization", hook); }
 };
@@ -106,7 +106,7 @@ TEST_F(Packs, ADecisionNamesHooksThatExist) {
     EXPECT_EQ(error_of([&] { set(true, {}); }),
               "choose at least one hook among fetch, policy, view (policy, fetch, view, table)");
     EXPECT_EQ(error_of([&] { set(true, {"policy", "table"}); }), "extension 'anonymization' offers no 'table' hook");
-    EXPECT_EQ(error_of([&] { pack_set(space, "other", false, {}, "boss@x"); }),
+    EXPECT_EQ(error_of([&] { pack_set(Caller::administrator(space, "boss@x"), "other", false, {}); }),
               "no extension 'other' (extension_pack_list shows them)");
 }
 

@@ -35,7 +35,7 @@ struct ScriptFunctions : testing::Test {
     void enable(const std::string& name, const std::string& code) {
         extension_transform_define({space, ana}, {name, "", "", code});
         extension_transform_request_enable({space, ana}, name, {.samples = {"sample", "12"}});
-        transform_set(space, name, true, "boss@x");
+        transform_set(Caller::administrator(space, "boss@x"), name, true);
     }
 };
 
@@ -45,14 +45,14 @@ TEST_F(ScriptFunctions, AMaskShowsNothingUnlessItMayRun) {
     EXPECT_EQ(mask("short('Byron', 2)"), "By");
     EXPECT_EQ(mask("short(42.0)"), "4");
     for (const auto* value : {"NULL", "x'4142'", "''"}) EXPECT_EQ(mask(std::string("short(") + value + ")"), "NULL");
-    transform_set(space, "short", false, "boss@x");
+    transform_set(Caller::administrator(space, "boss@x"), "short", false);
     EXPECT_EQ(mask("short('Byron')"), "NULL");
 
     const std::string pseudonym = "anonymization__pseudonym('Byron')";
     EXPECT_EQ(mask(pseudonym), "NULL");
-    pack_set(space, "anonymization", true, std::vector<std::string>{"fetch"}, "boss@x");
+    pack_set(Caller::administrator(space, "boss@x"), "anonymization", true, std::vector<std::string>{"fetch"});
     EXPECT_EQ(mask(pseudonym), "NULL");
-    pack_set(space, "anonymization", true, std::vector<std::string>{"policy"}, "boss@x");
+    pack_set(Caller::administrator(space, "boss@x"), "anonymization", true, std::vector<std::string>{"policy"});
     EXPECT_THAT(mask(pseudonym), testing::StartsWith("P-"));
 }
 
@@ -67,8 +67,8 @@ TEST_F(ScriptFunctions, APolicyShowsColumnsThroughThem) {
         return json_text(sql_guard_read({space, bo}, "SELECT * FROM people WHERE id=1", Json::array(), 1)["rows"][0]);
     };
     EXPECT_EQ(row(), R"([1,"A",null])");
-    pack_set(space, "anonymization", true, std::vector<std::string>{"policy"}, "boss@x");
-    transform_set(space, "short", false, "boss@x");
+    pack_set(Caller::administrator(space, "boss@x"), "anonymization", true, std::vector<std::string>{"policy"});
+    transform_set(Caller::administrator(space, "boss@x"), "short", false);
     EXPECT_EQ(row(), R"([1,null,"ad…"])");
 }
 
@@ -99,9 +99,9 @@ TEST_F(ScriptFunctions, ViewsCallThePacksThatAPersonGranted) {
         return store_reader(space)->find<std::string>("SELECT domain FROM domains").value_or("NULL");
     };
     EXPECT_EQ(read(), "NULL");
-    pack_set(space, "anonymization", true, std::vector<std::string>{"view"}, "boss@x");
+    pack_set(Caller::administrator(space, "boss@x"), "anonymization", true, std::vector<std::string>{"view"});
     EXPECT_EQ(read(), "@example.com");
-    pack_set(space, "anonymization", false, {}, "boss@x");
+    pack_set(Caller::administrator(space, "boss@x"), "anonymization", false, {});
     EXPECT_EQ(read(), "NULL");
     EXPECT_ANY_THROW(store_reader(space)->count("SELECT anonymization_pseudonym('guess')"));
 }

@@ -23,8 +23,8 @@ struct Transforms : testing::Test {
         return extension_transform_define({space, ana}, {"initial_only", title, "", code});
     }
     Json request() { return extension_transform_request_enable({space, ana}, "initial_only", {.samples = kNames}); }
-    Json enable() { return transform_set(space, "initial_only", true, "boss@x"); }
-    Json stored() { return transforms_console_list(space)["transforms"][0]; }
+    Json enable() { return transform_set(Caller::administrator(space, "boss@x"), "initial_only", true); }
+    Json stored() { return transforms_console_list(Caller::administrator(space))["transforms"][0]; }
     std::string report_of(const std::string& code, const TrialRequest& request) {
         const auto report = extension_transform_test({space, ana}, "", code, request);
         return join(*text_list(report["problems"]), "; ");
@@ -50,9 +50,11 @@ TEST_F(Transforms, AnAgentAsksAndAPersonEnablesTheTestedCode) {
     EXPECT_EQ(request()["requested"], false) << "it changes nothing";
     EXPECT_THAT(error_of([&] { enable(); }), HasSubstr("no clean test"));
 
-    EXPECT_EQ(transform_set(space, "initial_only", false, "boss@x")["transforms"][0]["reason"], "paused by a person");
+    EXPECT_EQ(transform_set(Caller::administrator(space, "boss@x"), "initial_only", false)["transforms"][0]["reason"],
+              "paused by a person");
     for (const bool enabled : {true, false})
-        EXPECT_EQ(error_of([&] { transform_set(space, "other", enabled, "boss@x"); }), "no transform 'other'");
+        EXPECT_EQ(error_of([&] { transform_set(Caller::administrator(space, "boss@x"), "other", enabled); }),
+                  "no transform 'other'");
 }
 
 TEST_F(Transforms, NamesAreCheckedAndNeverThoseOfBuiltInMasks) {

@@ -175,7 +175,7 @@ FilledWorkspace::FilledWorkspace(Bound bound, bool second_variant) : bound_(boun
     person_set(store, "bo@example.com", callers, {});
     person_set(store, kCaller, callers, bound_ == Bound::by_hidden_entries ? kHidden : std::vector<std::string>());
     install_small_model(store);
-    pack_set(store, "anonymization", true, std::vector<std::string>{"policy"}, kBoss);
+    pack_set(Caller::administrator(store), "anonymization", true, std::vector<std::string>{"policy"});
 
     const auto boss = [&](const std::string& tool, const Json& arguments) {
         const Sender sender = {.workspace = "default", .identity = kBoss, .client = "unknown"};
@@ -198,7 +198,7 @@ FilledWorkspace::FilledWorkspace(Bound bound, bool second_variant) : bound_(boun
             boss("connector_run", {{"connector", connector}, {"stream", name}, {"dry_run", dry_run}});
     for (const std::string table : {"tickets", "cases"}) {
         boss("connector_write_request_enable", {{"connector", "desk"}, {"stream", table}});
-        writeback_set(store, {{"desk", table}, true, std::nullopt, kBoss});
+        writeback_set(Caller::administrator(store), {{"desk", table}, true, std::nullopt});
         boss("sql_execute", variant(R"({"sql":"UPDATE )" + table + R"( SET secret='<<tau|rho>>' WHERE id='1'"})"));
         state.outbox_sender.tick(store);
         state.outbox_sender.finish();
@@ -224,9 +224,7 @@ INSERT INTO _tavro_policies(name,kind,principal,latest_version,active_version) V
 }
 
 WorkspaceCopy::WorkspaceCopy(const FilledWorkspace& workspace)
-    : state_(settings_in(copied(workspace.folder(), folder_.path())), kMasterKey) {
-    state_.service_digest = sha256(kServiceToken);
-}
+    : state_(settings_in(copied(workspace.folder(), folder_.path())), kMasterKey) {}
 
 std::string WorkspaceCopy::answer(const Call& call) {
     const Json arguments = with_known_ids(call.arguments);
@@ -258,19 +256,11 @@ Json WorkspaceCopy::answer_of_route(const Call& call, const Json& arguments) {
         if (value.is_string())
             RE2::GlobalReplace(&path, fmt::format(R"(\{{{}(:integer)?\}})", name),
                                net::percent_encode(value.get<std::string>()));
-    net::Request request{.method = call.target.substr(0, call.target.find(' ')),
-                         .path = path,
-                         .headers = {{"authorization", std::string("Bearer ") + kServiceToken},
-                                     {"x-tavro-person", kCaller},
-                                     {"x-tavro-workspace", "default"},
-                                     {"content-type", "application/json"}},
-                         .body = json_text(given.object("body"))};
+    std::string query;
     for (const auto& [key, value] : given.object("query").items())
-        request.query += fmt::format("{}{}={}", request.query.empty() ? "" : "&", key,
-                                     net::percent_encode(value.get<std::string>()));
-    auto plan = router_.plan(request);
-    auto refusal = plan.refuse ? plan.refuse(request) : std::nullopt;
-    const auto response = refusal ? *refusal : plan.handle(request);
+        query += fmt::format("{}{}={}", query.empty() ? "" : "&", key, net::percent_encode(value.get<std::string>()));
+    const auto response = routes_.send(kCaller, call.target.substr(0, call.target.find(' ')), path,
+                                       json_text(given.object("body")), query);
     return {{"status", response.status}, {"body", parse_json(response.body).value_or(response.body)}};
 }
 

@@ -4,10 +4,8 @@
 #include <memory>
 #include <string>
 
-#include "mcp/endpoint.h"
-#include "server/router.h"
-#include "server/routes.h"
 #include "support/peer.h"
+#include "support/routes.h"
 #include "support/server_state.h"
 
 namespace tavro::test {
@@ -59,8 +57,7 @@ class WorkspaceCopy {
     TempFolder folder_;
     ServerState state_;
     const ToolDispatcher dispatcher_{state_};
-    const McpEndpoint endpoint_{state_};
-    Router router_{state_, all_routes(endpoint_)};
+    Routes routes_{state_};
     std::map<std::string, std::string> ids_;
 };
 

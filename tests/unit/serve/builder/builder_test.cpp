@@ -90,7 +90,9 @@ struct Builder : testing::Test, test::Server {
             EXPECT_THAT(text_or_empty(report(kind, result)), StartsWith(refusal)) << result;
         EXPECT_EQ(row(), before);
     }
-    Json overview() { return connectors_overview_with_builds(state.providers.connectors.tokens, store); }
+    Json overview() {
+        return connectors_overview_with_builds(state.providers.connectors.tokens, Caller::administrator(store));
+    }
 };
 
 std::string instructions(const Json& step) { return JsonView(step)["task"].text("instructions"); }
@@ -217,10 +219,11 @@ TEST_F(Builder, TheSecretsGoToTheConnectionThatTheSessionReadsWith) {
     reach_build();
     define(stream("deals"),
            R"({"auth_check":{"path":"/me"},"auth":{"kind":"bearer","secret":"token"},"secrets":[{"name":"token"}]})");
-    save_connection(state.providers.connectors.tokens, store, "crm", {std::nullopt, "Sales", {{"token", "refused"}}},
-                    "admin");
-    save_connection(state.providers.connectors.tokens, store, "crm", {std::nullopt, "Empty", Json::object()}, "admin");
-    connection_set_default(store, "crm", "Empty", "admin");
+    const auto admin = Caller::administrator(store);
+    auto& tokens = state.providers.connectors.tokens;
+    save_connection(tokens, admin, "crm", {std::nullopt, "Sales", {{"token", "refused"}}});
+    save_connection(tokens, admin, "crm", {std::nullopt, "Empty", Json::object()});
+    connection_set_default(admin, "crm", "Empty");
     EXPECT_EQ(report_built("deals")["waiting_for"], "the person to type the secrets in the screen");
     app(R"({"op":"secrets","values":{"token":"better"}})");
     EXPECT_EQ(stored("SELECT group_concat(connection || vals) FROM _tavro_connector_secrets"),

@@ -25,16 +25,18 @@ struct ConsoleData : testing::Test {
 };
 
 TEST_F(ConsoleData, TheDemoLoadsOnceAndCompletesWhatAFailureLeft) {
-    EXPECT_EQ(console_demo_data(space), json(R"({"seeded":true,"tables":["demo_customers","demo_invoices"],
+    EXPECT_EQ(console_demo_data(Caller::administrator(space)),
+              json(R"({"seeded":true,"tables":["demo_customers","demo_invoices"],
         "view":"demo_revenue_by_country","question":"demo_revenue","check":"demo_late_invoices"})"));
     EXPECT_EQ(rows("SELECT * FROM demo_revenue_by_country ORDER BY revenue DESC"),
               json(R"([["FR",9950],["NO",5050],["DE",4010],["ES",3490]])"));
     EXPECT_EQ(rows("SELECT id, status FROM demo_invoices WHERE status<>'paid'"),
               json(R"([[16,"late"],[20,"open"],[22,"open"],[24,"open"]])"));
-    EXPECT_EQ(console_demo_data(space), json(R"({"seeded":false,"note":"the demo data is already there"})"));
+    EXPECT_EQ(console_demo_data(Caller::administrator(space)),
+              json(R"({"seeded":false,"note":"the demo data is already there"})"));
 
     space.execute("DELETE FROM _tavro_checks; DELETE FROM demo_invoices");
-    EXPECT_EQ(console_demo_data(space)["seeded"], true);
+    EXPECT_EQ(console_demo_data(Caller::administrator(space))["seeded"], true);
     EXPECT_EQ(rows("SELECT count(*) FROM demo_invoices"), json("[[24]]"));
 }
 
@@ -43,14 +45,14 @@ TEST_F(ConsoleData, TheDemoLeavesOtherPeoplesTablesAlone) {
         Space own;
         table_define({own, full_person()}, {name, {{"id", "integer", ""}}, {"id"}, "Ours"});
         const auto before = console_inventory({own, full_person()});
-        EXPECT_EQ(console_demo_data(own)["seeded"], false) << name;
+        EXPECT_EQ(console_demo_data(Caller::administrator(own))["seeded"], false) << name;
         EXPECT_EQ(console_inventory({own, full_person()}), before) << name;
     }
 }
 
 TEST_F(ConsoleData, TheInventoryTellsWhatIsBuiltFromWhat) {
     EXPECT_EQ(console_inventory(caller()), json(R"({"connectors":[],"tables":[],"questions":[],"checks":[]})"));
-    console_demo_data(space);
+    console_demo_data(Caller::administrator(space));
     // The view has the name of the question, and reads one table less.
     view_define({space, full_person()}, {"demo_revenue", "SELECT id FROM demo_customers", "", true, {}});
     EXPECT_EQ(console_inventory(caller())["checks"][0]["ok"], nullptr);

@@ -71,7 +71,7 @@ TEST_F(Dispatcher, HandlersGetTheCall) {
     server.state.settings.default_rights = {"read", "write"};
     const auto outcome = run(request("sql_query", R"({"sql":"SELECT 1","limit":"30"})"),
                              tools_where("sql_query", [&](ToolCall& call) -> Json {
-                                 EXPECT_EQ(&call.server, &server.state);
+                                 EXPECT_EQ(&call.server.settings, &server.state.settings);
                                  EXPECT_EQ(call.caller.store.workspace(), "default");
                                  EXPECT_EQ(call.caller.person.client, "claude");
                                  EXPECT_THAT(call.caller.person.rights, ElementsAre("read", "write"));
@@ -90,7 +90,7 @@ TEST_F(Dispatcher, ANewToolGetsWhatItsSchemaSays) {
         }, "required": []}])";
     const auto painted = [&](const char* arguments) {
         const std::vector<Tool> tools = {
-            {"paint", Tool::none, "Paint", "", [](ToolCall& call) -> Json { return call.args.json(); }}};
+            {"paint", Tool::none, "Paint", kForEverybody, [](ToolCall& call) -> Json { return call.args.json(); }}};
         const auto outcome = ToolDispatcher(server, tools, kDescription)
                                  .run(request("paint").sender, "paint", parse_json(arguments).value());
         return outcome.refusal.value_or(json_text(outcome.answer));
@@ -116,6 +116,16 @@ TEST_F(Dispatcher, RefusesInOrder) {
     EXPECT_THAT(refusal(request("nothing", kWhy)),
                 StartsWith("tool 'nothing' unknown in the core (tools: workspace_describe, sql_query, "));
     EXPECT_THAT(refusal(request("site_learn_start", kWhy)), StartsWith("right 'schema' missing"));
+}
+
+TEST_F(Dispatcher, AToolIsClosedUntilItsRowNamesWhoMayCallIt) {
+    server.state.settings.default_rights = {kRights.begin(), kRights.end()};
+    auto tools = all_tools();
+    auto& tool = *std::ranges::find(tools, "sql_query", &Tool::name);
+    tool = {.name = tool.name, .handler = [](ToolCall&) -> Json { return "done"; }};
+    EXPECT_THAT(refusal(request("sql_query"), tools), StartsWith("right '' missing"));
+    tool.right = kForEverybody;
+    EXPECT_EQ(run(request("sql_query"), tools).answer, "done");
 }
 
 TEST_F(Dispatcher, AFaultIsNotShown) {

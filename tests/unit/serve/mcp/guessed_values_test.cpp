@@ -24,7 +24,7 @@ struct GuessedValues : test::CuriousAna {
         const Caller governor(store, test::full_person());
         extension_transform_define(governor, {"salted", "", "", "function transform(v) { return 'salt' + v.length; }"});
         extension_transform_request_enable(governor, "salted", {.samples = {"a"}});
-        transform_set(store, "salted", true, "boss@example.com");
+        transform_set(Caller::administrator(store), "salted", true);
     }
 };
 
@@ -63,7 +63,7 @@ TEST_F(GuessedValues, AreNotConfirmedByWhatAWriteLeaves) {
 
 TEST_F(GuessedValues, GetNoLabelOfAKeyedMask) {
     enable_salted();
-    pack_set(store, "anonymization", true, std::vector<std::string>{"policy"}, "boss@example.com");
+    pack_set(Caller::administrator(store), "anonymization", true, std::vector<std::string>{"policy"});
     for (const std::string mask : {"anonymization.pseudonym", "x_salted"}) {
         show(R"("id":"allow","team":"allow","pay":{"mask":")" + mask + R"("})");
         for (const char* row : {R"({"id":1,"pay":"omicron"})", R"({"id":9,"team":"north","pay":"omicron"})"})

@@ -122,7 +122,7 @@ INSERT INTO _tavro_team_members(team,email) VALUES('North','ana@example.com');)s
             for (const bool dry_run : {true, false})
                 boss("connector_run", {{"connector", "desk"}, {"stream", name}, {"dry_run", dry_run}});
             boss("connector_write_request_enable", {{"connector", "desk"}, {"stream", name}});
-            writeback_set(store, {{"desk", name}, true, std::nullopt, "boss@example.com"});
+            writeback_set(Caller::administrator(store), {{"desk", name}, true, std::nullopt});
         }
         for (const std::string table : {"tickets", "zeta_deals"})
             boss("sql_execute", {{"sql", "UPDATE " + table + " SET zeta_pay='777007' WHERE id IN ('a','b')"}});

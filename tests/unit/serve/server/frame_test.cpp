@@ -21,21 +21,23 @@ class FrameTest : public testing::Test {
     }
 
     static std::vector<Route> routes() {
-        const auto needs_key = [](RouteCall& call) {
+        const auto needs_key = [](ServerCall& call) {
             if (call.header("x-key").empty()) throw Error("no key");
         };
-        const auto take_file = [](RouteCall& call) {
-            return Json{call.store->workspace(), read_file(call.request.body_file->path())};
+        const auto take_file = [](AdministratorCall& call) -> Answer {
+            return Json{call.store.workspace(), read_file(call.request.body_file->path())};
         };
-        const auto greet = [](RouteCall& call) {
+        const auto greet = [](ServerCall& call) -> Answer {
             return net::accept_websocket(call.request, {.on_open = [](const auto& socket) { socket->send("hello"); }});
         };
+        const PlainHandler tell = [](RouteCall&) -> Answer { return Json("told"); };
         return {{"PUT",
                  "/file",
-                 audited_admin(2, "take"),
+                 audited_admin(Passes::administrator, "take"),
                  take_file,
-                 {.in_workspace = true, .body = Body::file, .check_head = needs_key}},
-                {"GET", "/socket", kService, greet, {.body = Body::websocket}}};
+                 {.body = Body::file, .check_head = needs_key}},
+                {"GET", "/socket", kService, greet, {.body = Body::websocket}},
+                {.methods = "GET", .path = "/new", .handle = tell}};
     }
 
     std::string answer_to(const std::string& bytes) {
@@ -62,6 +64,39 @@ TEST_F(FrameTest, AFileIsReceivedOnlyAfterGuardWorkspaceAndCheckWhichRunOnce) {
     EXPECT_THAT(answer_to(head + "\r\n"), StartsWith("HTTP/1.1 401"));
     EXPECT_THAT(answer_to(admin + "X-Tavro-Workspace: none\r\n\r\n"), EndsWith(R"(not provisioned on this server"})"));
     EXPECT_THAT(answer_to(admin + "\r\n"), EndsWith(R"({"error":"no key"})"));
+}
+
+TEST_F(FrameTest, ARouteIsClosedUntilItsRowNamesWhoMayCallIt) {
+    for (const std::string token : {"service", "admin"})
+        EXPECT_THAT(answer_to("GET /new HTTP/1.1\r\nAuthorization: Bearer " + token + "\r\n\r\n"),
+                    StartsWith("HTTP/1.1 404"));
+}
+
+TEST_F(FrameTest, NoHandlerReachesPastTheCallersWhomItsGuardLetsPass) {
+    const RouteHandler in_workspace = [](WorkspaceCall&) -> Answer { return Json(); },
+                       on_workspace = [](AdministratorCall&) -> Answer { return Json(); },
+                       on_server = [](ServerCall&) -> Answer { return Json(); };
+    const struct {
+        Guard guard;
+        const RouteHandler& handler;
+        bool fits;
+    } cases[] = {
+        {admin(Passes::readers, "a"), in_workspace, true},
+        {admin(Passes::managers, "a"), on_workspace, false},
+        {admin(Passes::managers, "a"), on_server, false},
+        {admin(Passes::administrator, "a"), on_workspace, true},
+        {admin(Passes::administrator, "a"), on_server, true},
+        {kLocal, in_workspace, true},
+        {kService, in_workspace, false},
+        {kOpen, in_workspace, false},
+        {kOpen, on_workspace, false},
+        {kOpen, on_server, true},
+    };
+    for (const auto& [guard, handler, fits] : cases) {
+        const auto refusal = error_of([&] { Router(server_, {{"GET", "/new", guard, handler}}); });
+        EXPECT_EQ(refusal, fits ? "" : "GET /new: the handler reaches more than the guard judges")
+            << static_cast<int>(guard.kind) << handler.index();
+    }
 }
 
 TEST_F(FrameTest, AStartRemovesTheBodyFilesOfAKilledServer) {

@@ -26,7 +26,7 @@ void audit(Store& store, std::string_view actor, std::string_view action, std::s
     record_audit(store, actor, action, "ok", fmt::format("{}/{}", connector, connection));
 }
 
-std::string auth_kind(const Connector& connector) { return JsonView(connector.spec)["auth"].text("kind"); }
+std::string auth_kind(const Connector& connector) { return connector.spec.auth.kind.value_or(""); }
 
 bool has_code(const std::vector<StoredConnection>& connections, std::string_view code) {
     return std::ranges::count(connections, code, &StoredConnection::code) > 0;
@@ -119,7 +119,7 @@ void delete_connection(db::Connection& db, std::string_view connector, std::stri
 
 ConnectorSecrets checked_secrets(const Connector& connector, const Json& values) {
     std::vector<std::string> declared;
-    for (JsonView secret : JsonView(connector.spec).list("secrets")) declared.push_back(secret.text("name"));
+    for (const auto& secret : connector.spec.secrets) declared.push_back(secret.name);
     ConnectorSecrets secrets;
     for (const auto& [name, value] : values.items()) {
         if (!contains(declared, name))

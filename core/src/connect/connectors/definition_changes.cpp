@@ -13,6 +13,7 @@
 #include "connectors/owned_tables.h"
 #include "connectors/versions.h"
 #include "db/limits.h"
+#include "definitions/unknown_members.h"
 #include "definitions/validation.h"
 #include "definitions/version_change.h"
 #include "definitions/whole_sight.h"
@@ -25,6 +26,8 @@ namespace tavro {
 namespace {
 
 constexpr std::string_view kTryIt = "`connector_test`, then `connector_run(dry_run=true)`";
+
+enum class SemverRule { free, rises_with_changes };
 
 // One person's change of one connector, from reading the stored version to storing the next.
 class Change {
@@ -40,13 +43,15 @@ class Change {
 
     const Sight& sight() const { return sight_; }
 
-    // With `earlier`, the semver must rise as far as the change from that definition requires.
-    StoredVersion store(const Json& given, std::string_view description, const Json& earlier = nullptr) {
-        refuse_hidden_tables(given);
-        auto spec = validate_connector_spec(store_, given, live_.rules, cancel_);
+    // In place of the version `before`, if there is one.
+    StoredVersion store(const ConnectorSpec& before, const Json& given, std::string_view description,
+                        SemverRule semver) {
+        refuse_hidden_tables({name_, given});
+        const auto known = refuse_unknown_members(given, before);
+        auto spec = validate_connector_spec(store_, name_, known, live_.rules, cancel_);
         auto stored = with_writer(store_, caller_.person.email, [&](db::Connection& db) {
-            check_one_owner_per_table(db, stream_shapes(name_, spec));
-            require_fitting_semver(earlier, spec);
+            check_one_owner_per_table(db, spec.streams);
+            if (semver == SemverRule::rises_with_changes) require_fitting_semver(before, spec);
             // The stream limit does not bound the time: each column that a table gains makes SQLite read the whole
             // schema again.
             return db::within_limits(db, db::kLongTime, [&] {
@@ -59,13 +64,13 @@ class Change {
 
   private:
     // This comes before every other refusal about a table, since those tell its kind or its owner.
-    void refuse_hidden_tables(const Json& spec) const {
+    void refuse_hidden_tables(const ConnectorSpec& spec) const {
         if (sight_.sees_everything()) return;
         VisibleDefinitions visible(caller_);
         auto db = store_reader(store_);
         std::set<std::string> reserved;
-        for (const auto& [stream, entry] : all_streams(*db)) reserved.insert(stream.target_table);
-        for (const auto& stream : stream_shapes(name_, spec)) {
+        for (const auto& stream : all_streams(*db)) reserved.insert(stream.target_table);
+        for (const auto& stream : spec.streams) {
             const auto& table = stream.target_table;
             const bool hidden = table_ownership(*db, table) ? !seen_object(*db, sight_, visible, table)
                                                             : reserved.contains(table) && !sight_.sees(table);
@@ -86,7 +91,7 @@ class Change {
 // What a person has to do before the default connection can be used; empty when that is nothing.
 std::string persons_step(TokenCache& tokens, Store& store, const Connector& connector,
                          const std::vector<std::string>& missing) {
-    const JsonView spec = connector.spec;
+    const auto& spec = connector.spec;
     if (!missing.empty()) {
         return fmt::format("an administrator sets the secrets {} in the console{}", join(missing, ", "),
                            needs_authorization(spec) ? " and clicks “Connect” there" : "");
@@ -127,13 +132,15 @@ Json change_streams(LiveConnectors& live, const Caller& caller, std::string_view
                     const std::function<std::string_view(Json& streams)>& edit) {
     require_right(caller.person, "schema");
     Change change(live, caller, name, std::move(cancel));
-    auto connector = load_connector(caller.store, name);
+    const auto connector = load_connector(caller.store, name);
     require_connector_whole(change.sight(), connector);
-    Json streams = JsonView(connector.spec).list("streams");
+    Json streams = Json::array();
+    for (const auto& stream : connector.spec.streams) streams.push_back(*stream.json);
     const auto action = edit(streams);
-    connector.spec["streams"] = std::move(streams);
+    Json spec = *connector.spec.json;
+    spec["streams"] = std::move(streams);
 
-    const auto stored = change.store(connector.spec, connector.description);
+    const auto stored = change.store(connector.spec, spec, connector.description, SemverRule::free);
     const auto version = stored.connector.version;
     record_audit(caller.store, caller.person.email, "connector_stream_set", "ok",
                  fmt::format("{} v{} {}", name, version, action));
@@ -164,7 +171,7 @@ Json connector_define(LiveConnectors& live, const Caller& caller, std::string_vi
     if (replaces && before.version != *replaces)
         throw Error(fmt::format("the connector '{}' changed meanwhile: try again", name));
 
-    const auto stored = change.store(spec, description, before.spec);
+    const auto stored = change.store(before.spec, spec, description, SemverRule::rises_with_changes);
     record_audit(caller.store, caller.person.email, "connector_define", "ok",
                  fmt::format("{} v{}", name, stored.connector.version));
     if (before.spec.is_null() || stored.secrets_forgotten)

@@ -77,7 +77,7 @@ Kind chosen_kind(JsonView spec) {
     const auto chosen = spec.has("auth") ? spec["auth"].text("kind") : "none";
     std::vector<std::string> allowed;
     for (auto& kind : auth_kinds()) {
-        if (!(is_mcp_connector(spec) ? kind.for_mcp : kind.for_web_api)) continue;
+        if (!(spec.has("mcp_url") ? kind.for_mcp : kind.for_web_api)) continue;
         if (sign_in_word(kind.kind) == chosen) return std::move(kind);
         allowed.emplace_back(sign_in_word(kind.kind));
     }
@@ -177,7 +177,10 @@ Json check_auth(JsonView spec, net::LocalAddresses local, const std::stop_token&
         if (!value.is_null() || !may_be_absent(auth, rule))
             stored[rule.name] = check_member(spec, kind, rule, value, local, cancel);
     }
-    check_auth_methods(auth, stored, local);
+    if (Json source = check_source(auth.json("source"), "auth.source", local); !source.is_null())
+        stored["source"] = std::move(source);
+    if (Json methods = check_auth_methods(auth.json("methods"), local); !methods.is_null())
+        stored["methods"] = std::move(methods);
     return stored;
 }
 

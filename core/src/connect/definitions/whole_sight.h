@@ -15,11 +15,11 @@ namespace tavro {
 Sight definition_sight(const Caller& caller);
 
 // The caller sees the table, every row and every mapped column unmasked, and their policy does not rest on the table.
-bool sees_stream_whole(const Sight& sight, const StreamShape& stream);
+bool sees_stream_whole(const Sight& sight, const StreamSpec& stream);
 // The same of every stream.
 bool sees_connector_whole(const Sight& sight, const Connector& connector);
 
-void require_stream_whole(const Sight& sight, const StreamShape& stream);
+void require_stream_whole(const Sight& sight, const StreamSpec& stream);
 void require_connector_whole(const Sight& sight, const Connector& connector);
 // The same of every connector that reads the site of this address.
 void require_site_whole(const Caller& caller, std::string_view address);

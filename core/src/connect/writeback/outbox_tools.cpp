@@ -25,7 +25,7 @@ constexpr std::string_view kWithheldError =
     "the send failed, and its message may quote values that are kept from you: a person reads it in the console "
     "(Outbox)";
 
-using StreamsByTable = std::map<std::string, StreamShape>;
+using StreamsByTable = std::map<std::string, StreamSpec>;
 
 StreamsByTable listed_tables(db::Connection& db, const Sight& sight, const OutboxFilter& filter) {
     StreamsByTable streams;
@@ -81,7 +81,7 @@ Json conflict_block(const Sight& sight, std::string_view table, const OutboxPayl
         {"note", "yours = what you wrote, provider = what the provider has now; a person resolves it in the console"}};
 }
 
-bool may_read_error(const Sight& sight, const StreamShape& stream, std::string_view error) {
+bool may_read_error(const Sight& sight, const StreamSpec& stream, std::string_view error) {
     const auto is_seen = [&](const std::string& column) { return sees_unmasked(sight, stream.target_table, column); };
     return std::ranges::any_of(kOwnErrors, [&](auto own) { return error.starts_with(own); }) ||
            std::ranges::all_of(stream.mapping, is_seen);

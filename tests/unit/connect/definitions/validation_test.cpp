@@ -58,7 +58,7 @@ struct Case {
 struct Validation : testing::Test {
     test::Space space;
 
-    Json stored(const Json& spec) { return validate_connector_spec(space, spec, {}, {}); }
+    Json stored(const Json& spec) { return *validate_connector_spec(space, "shop", spec, {}, {}).json; }
     std::string refusal(const Json& spec) {
         return error_of([&] { stored(spec); });
     }
@@ -270,7 +270,7 @@ TEST(VersionChange, AsksForTheSemverThatTheChangeRequires) {
         auto spec = stored;
         spec["streams"][0] = changed(spec["streams"][0], changes);
         spec["semver"] = semver;
-        return error_of([&] { require_fitting_semver(before, spec); });
+        return error_of([&] { require_fitting_semver({"shop", before}, {"shop", spec}); });
     };
     const std::string major =
         "semver: this change is a major change (a stream, column or write was removed or changed type): use 2.0.0 or "
@@ -297,7 +297,8 @@ TEST(VersionChange, AsksForTheSemverThatTheChangeRequires) {
 }
 
 TEST(PackageSummary, ListsActionsHostsScopesAndGaps) {
-    auto summary = package_summary(changed(kFull, R"({"title":null,"auth":{"token_url":"https://203.0.113.7:8443"}})"));
+    auto summary = package_summary(
+        {"shop", changed(kFull, R"({"title":null,"auth":{"token_url":"https://203.0.113.7:8443"}})")});
     std::vector<std::string> actions;
     for (const auto& action : summary["actions"]) actions.push_back(action["name"]);
     EXPECT_THAT(actions, testing::ElementsAre("items", "items.write", "mails", "auth_check"));
@@ -315,7 +316,7 @@ TEST(PackageSummary, ListsActionsHostsScopesAndGaps) {
                                                          {"https://a.co.com", "co"},
                                                          {"https://co.uk", "co"},
                                                          {"nothing", ""}})
-        EXPECT_EQ(package_summary({{"base_url", address}})["site"], site) << address;
+        EXPECT_EQ(package_summary({"shop", {{"base_url", address}}})["site"], site) << address;
 }
 
 TEST(JsonAtPath, WalksMembersAndIndexes) {

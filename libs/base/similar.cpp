@@ -1,5 +1,7 @@
 #include "base/similar.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <numeric>
 #include <utility>
@@ -34,7 +36,10 @@ std::size_t difference(std::string_view a, std::string_view b) {
     return row.back();
 }
 
-bool has_word(std::string_view name, std::string_view word) { return contains(split(name, '_'), word); }
+// Whether the name has these words, one after the other.
+bool has_words(std::string_view name, std::string_view words) {
+    return fmt::format("_{}_", name).find(fmt::format("_{}_", words)) != std::string::npos;
+}
 
 }  // namespace
 
@@ -45,8 +50,8 @@ std::optional<std::string> name_meant(std::string_view written, std::span<const 
     auto least = most + 1;
     for (const auto& name : known) {
         const auto last = std::string_view(name).substr(name.rfind('.') + 1);
-        // A whole word of a longer name is less sure than a slip of the pen, and surer than nothing.
-        const auto distance = has_word(last, ascii_lower(written)) ? most : difference(letters, letters_of(last));
+        // A part of a longer name is less sure than a slip of the pen.
+        const auto distance = has_words(last, ascii_lower(written)) ? most : difference(letters, letters_of(last));
         if (distance >= least) continue;
         least = distance;
         meant = name;

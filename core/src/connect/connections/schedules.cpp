@@ -84,7 +84,8 @@ Json paused_reason(db::Connection& db, std::string_view connector, std::string_v
     return version && last_clean_dry_run_version(db, connector, stream) == version ? Json(kTriedReason) : stored;
 }
 
-std::vector<std::string> reset_stream_schedules(db::Connection& db, std::string_view connector, const ConnectorSpec& spec) {
+std::vector<std::string> reset_stream_schedules(db::Connection& db, std::string_view connector,
+                                                const ConnectorSpec& spec) {
     db.run("DELETE FROM _tavro_connector_schedule WHERE connector=? AND stream NOT IN (SELECT value FROM json_each(?))",
            connector, text_list_json(stream_names(spec)));
     auto paused = db.texts(

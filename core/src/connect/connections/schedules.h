@@ -17,7 +17,8 @@ namespace tavro {
 
 // For the transaction that stores a new version: switches the connector's schedules off, gives every stream a row, and
 // deletes the rows of the streams that are gone. Gives the streams whose schedule was on.
-std::vector<std::string> reset_stream_schedules(db::Connection& db, std::string_view connector, const ConnectorSpec& spec);
+std::vector<std::string> reset_stream_schedules(db::Connection& db, std::string_view connector,
+                                                const ConnectorSpec& spec);
 
 // Why a schedule is off, from the reason that its row holds, which may ask for a dry run that has been made since.
 Json paused_reason(db::Connection& db, std::string_view connector, std::string_view stream, const Json& stored);

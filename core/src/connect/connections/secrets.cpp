@@ -93,7 +93,8 @@ std::vector<std::string> ending_sign_ins(db::Connection& db) {
     return texts;
 }
 
-bool is_connected(TokenCache& tokens, const ConnectionKey& key, const ConnectorSpec& spec, const ConnectorSecrets& secrets) {
+bool is_connected(TokenCache& tokens, const ConnectionKey& key, const ConnectorSpec& spec,
+                  const ConnectorSecrets& secrets) {
     if (sign_in_kind(spec) == SignInKind::mcp_oauth && tokens.has_good_token(key)) return true;
     if (uses_session(spec)) return holds_session(spec, secrets);
     return missing_secrets(spec, secrets).empty() && (!needs_authorization(spec) || holds_sign_in(secrets));

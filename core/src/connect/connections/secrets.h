@@ -65,6 +65,7 @@ std::vector<std::string> ending_sign_ins(db::Connection& db);
 
 // No secret is missing, and a sign-in or a session that the definition needs is stored. For a sign-in to a remote MCP
 // server, which may have left no refresh token, a good access token in the cache is enough.
-bool is_connected(TokenCache& tokens, const ConnectionKey& key, const ConnectorSpec& spec, const ConnectorSecrets& secrets);
+bool is_connected(TokenCache& tokens, const ConnectionKey& key, const ConnectorSpec& spec,
+                  const ConnectorSecrets& secrets);
 
 }  // namespace tavro

@@ -98,8 +98,7 @@ Json overview_stream(db::Connection& db, const StreamSpec& stream) {
              "SELECT enabled, paused_reason, connections FROM _tavro_connector_schedule WHERE connector=? AND stream=?",
              stream.connector, stream.name)) {
         entry["enabled"] = row.integer(0) == 1;
-        if (row.integer(0) == 0)
-            entry["paused_reason"] = paused_reason(db, stream.connector, stream.name, row.json(1));
+        if (row.integer(0) == 0) entry["paused_reason"] = paused_reason(db, stream.connector, stream.name, row.json(1));
         if (const auto codes = text_list(parse_json(row.view(2)).value_or(nullptr))) entry["connections"] = *codes;
     }
     return entry;
@@ -139,7 +138,8 @@ struct SignInStatus {
     std::string note;
 };
 
-SignInStatus sign_in_status(const ConnectorSpec& spec, const ConnectorSecrets& secrets, bool connected, bool browser_connected) {
+SignInStatus sign_in_status(const ConnectorSpec& spec, const ConnectorSecrets& secrets, bool connected,
+                            bool browser_connected) {
     if (connected)
         return {"connected", "nothing is missing: `connection_check` asks the service whether it accepts the sign-in"};
     if (browser_connected && chosen_lane(secrets) != Lane::cloud)
@@ -152,7 +152,8 @@ SignInStatus sign_in_status(const ConnectorSpec& spec, const ConnectorSecrets& s
     return {"needs_admin", "an administrator clicks “Connect” in the console to authorize the account"};
 }
 
-Json lane_status(const ConnectorSpec& spec, const ConnectorSecrets& secrets, bool browser_connected, std::optional<Lane> winner) {
+Json lane_status(const ConnectorSpec& spec, const ConnectorSecrets& secrets, bool browser_connected,
+                 std::optional<Lane> winner) {
     const auto chosen = chosen_lane(secrets);
     const bool fell_back = !chosen && winner && winner != Lane::cloud;
     return {{"lane", chosen ? lane_word(*chosen) : "auto"},

@@ -6,7 +6,6 @@
 #include <functional>
 #include <set>
 
-#include "base/json_view.h"
 #include "base/text.h"
 #include "catalog/visible.h"
 #include "connections/connections.h"
@@ -26,6 +25,8 @@ namespace tavro {
 namespace {
 
 constexpr std::string_view kTryIt = "`connector_test`, then `connector_run(dry_run=true)`";
+
+using Streams = std::vector<StreamSpec>;
 
 enum class SemverRule { free, rises_with_changes };
 
@@ -129,18 +130,16 @@ void tell_paused_schedules(const StoredVersion& stored, Json& answer) {
 
 // The edit changes the list of streams and tells what it did.
 Json change_streams(LiveConnectors& live, const Caller& caller, std::string_view name, std::stop_token cancel,
-                    const std::function<std::string_view(Json& streams)>& edit) {
+                    const std::function<std::string_view(Streams& streams)>& edit) {
     require_right(caller.person, "schema");
     Change change(live, caller, name, std::move(cancel));
     const auto connector = load_connector(caller.store, name);
     require_connector_whole(change.sight(), connector);
-    Json streams = Json::array();
-    for (const auto& stream : connector.spec.streams) streams.push_back(*stream.json);
+    auto streams = connector.spec.streams;
     const auto action = edit(streams);
-    Json spec = *connector.spec.json;
-    spec["streams"] = std::move(streams);
 
-    const auto stored = change.store(connector.spec, spec, connector.description, SemverRule::free);
+    const auto stored =
+        change.store(connector.spec, with_streams(connector.spec, streams), connector.description, SemverRule::free);
     const auto version = stored.connector.version;
     record_audit(caller.store, caller.person.email, "connector_stream_set", "ok",
                  fmt::format("{} v{} {}", name, version, action));
@@ -151,11 +150,6 @@ Json change_streams(LiveConnectors& live, const Caller& caller, std::string_view
                    {"next", fmt::format("the dry run of this version starts again: {}", kTryIt)}};
     tell_paused_schedules(stored, answer);
     return answer;
-}
-
-Json::iterator find_named(Json& streams, std::string_view name) {
-    return std::find_if(streams.begin(), streams.end(),
-                        [&](JsonView stream) { return stream.maybe_text("name") == name; });
 }
 
 }  // namespace
@@ -190,23 +184,24 @@ Json connector_define(LiveConnectors& live, const Caller& caller, std::string_vi
 
 Json connector_stream_set(LiveConnectors& live, const Caller& caller, std::string_view connector, const Json& stream,
                           std::stop_token cancel) {
-    return change_streams(live, caller, connector, std::move(cancel), [&](Json& streams) -> std::string_view {
+    return change_streams(live, caller, connector, std::move(cancel), [&](Streams& streams) -> std::string_view {
         if (stream.is_null())
             throw Error("`stream` (the stream to add or replace) or `remove` (a stream name) is required");
-        const auto same = find_named(streams, JsonView(stream).text("name"));
+        auto given = read_stream(connector, stream);
+        const auto same = std::ranges::find(streams, given.name, &StreamSpec::name);
         if (same == streams.end()) {
-            streams.push_back(stream);
+            streams.push_back(std::move(given));
             return "added";
         }
-        *same = stream;
+        *same = std::move(given);
         return "replaced";
     });
 }
 
 Json connector_stream_remove(LiveConnectors& live, const Caller& caller, std::string_view connector,
                              std::string_view stream, std::stop_token cancel) {
-    return change_streams(live, caller, connector, std::move(cancel), [&](Json& streams) -> std::string_view {
-        const auto named = find_named(streams, stream);
+    return change_streams(live, caller, connector, std::move(cancel), [&](Streams& streams) -> std::string_view {
+        const auto named = std::ranges::find(streams, stream, &StreamSpec::name);
         if (named == streams.end()) throw Error(fmt::format("unknown stream '{}'", stream));
         if (streams.size() == 1)
             throw Error(

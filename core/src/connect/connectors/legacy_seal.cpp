@@ -36,7 +36,7 @@ void require_table_whole(db::Connection& db, const Sight& sight, StreamSpec stre
 }
 
 StreamSpec stream_to_seal_to(db::Connection& db, const Sight& sight, const std::string& table,
-                              const TableOwnership& ownership) {
+                             const TableOwnership& ownership) {
     const auto stream = stream_for_table(db, table);
     if (!stream) {
         throw Error(fmt::format(

@@ -51,8 +51,8 @@ void forget_unused_progress(db::Connection& db, const ConnectorSpec& before, con
 StoredVersion replace_version(db::Connection& db, const Sight& sight, Connector connector, Json tables) {
     const auto& name = connector.name;
     const auto before = find_connector(db, name);
-    auto released = before ? release_dropped_streams(db, sight, before->spec.streams, connector.spec.streams)
-                           : Json::array();
+    auto released =
+        before ? release_dropped_streams(db, sight, before->spec.streams, connector.spec.streams) : Json::array();
     if (before) forget_unused_progress(db, before->spec, connector.spec);
     const bool moved = before && sends_secrets_elsewhere(before->spec, connector.spec);
     if (moved) forget_connector_secrets(db, name);

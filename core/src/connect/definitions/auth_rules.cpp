@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "base/error.h"
+#include "base/similar.h"
 #include "base/text.h"
 #include "definitions/addresses.h"
 #include "definitions/connector.h"
@@ -135,8 +136,10 @@ void refuse_unknown_members(JsonView auth, const Kind& kind) {
     }
     for (const auto& [name, value] : auth.json().items()) {
         if (value.is_null() || contains(names, name) || contains(known, name)) continue;
-        throw Error(fmt::format("auth.{}: unknown for kind {}, which takes {}", name, sign_in_word(kind.kind),
-                                names.empty() ? "nothing else" : join(names, ", ")));
+        const auto meant = name_meant(name, names);
+        throw Error(fmt::format("auth.{}: unknown for kind {}, which takes {}{}", name, sign_in_word(kind.kind),
+                                names.empty() ? "nothing else" : join(names, ", "),
+                                meant ? fmt::format(": `{}` was probably meant", *meant) : ""));
     }
 }
 

@@ -51,8 +51,8 @@ std::string quoted_names(const std::vector<std::string>& names) {
 
 std::optional<Connector> find_connector(db::Connection& db, std::string_view name) {
     for (auto& row : db.query("SELECT version, spec, description FROM _tavro_connectors WHERE name=?", name))
-        return Connector{std::string(name), row.integer(0), {name, parse_json(row.view(1)).value_or(nullptr)},
-                         row.text(2)};
+        return Connector{
+            std::string(name), row.integer(0), {name, parse_json(row.view(1)).value_or(nullptr)}, row.text(2)};
     return std::nullopt;
 }
 
@@ -68,8 +68,8 @@ Connector load_connector(Store& store, std::string_view name) { return load_conn
 std::vector<Connector> all_connectors(db::Connection& db) {
     std::vector<Connector> connectors;
     for (auto& row : db.query("SELECT name, version, spec, description FROM _tavro_connectors ORDER BY name"))
-        connectors.push_back({row.text(0), row.integer(1), {row.view(0), parse_json(row.view(2)).value_or(nullptr)},
-                              row.text(3)});
+        connectors.push_back(
+            {row.text(0), row.integer(1), {row.view(0), parse_json(row.view(2)).value_or(nullptr)}, row.text(3)});
     return connectors;
 }
 
@@ -101,8 +101,7 @@ SignInKind sign_in_kind(const ConnectorSpec& spec) {
 
 bool needs_authorization(const ConnectorSpec& spec) {
     const auto kind = sign_in_kind(spec);
-    return kind == SignInKind::mcp_oauth ||
-           (kind == SignInKind::oauth2 && spec.auth.grant == "authorization_code");
+    return kind == SignInKind::mcp_oauth || (kind == SignInKind::oauth2 && spec.auth.grant == "authorization_code");
 }
 
 bool is_optional_secret(const ConnectorSpec& spec, std::string_view secret) {
@@ -112,8 +111,8 @@ bool is_optional_secret(const ConnectorSpec& spec, std::string_view secret) {
 std::vector<std::string> needed_secrets(const ConnectorSpec& spec) {
     const auto& auth = spec.auth;
     std::vector<std::string> names;
-    for (const auto& name : {auth.secret, auth.user_secret, auth.password_secret, auth.client_id_secret,
-                             auth.client_secret_secret})
+    for (const auto& name :
+         {auth.secret, auth.user_secret, auth.password_secret, auth.client_id_secret, auth.client_secret_secret})
         if (!name.empty() && !contains(names, name) && !is_optional_secret(spec, name)) names.push_back(name);
     return names;
 }

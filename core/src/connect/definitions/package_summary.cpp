@@ -30,11 +30,10 @@ Json actions_of(const ConnectorSpec& spec) {
     Json actions = Json::array();
     for (const auto& stream : spec.streams) {
         const auto& [name, table] = std::tie(stream.name, stream.target_table);
-        actions.push_back(action(
-            {{"name", name}, {"kind", "read"}, {"table", table}, {"description", *stream.description}}, stream));
+        actions.push_back(
+            action({{"name", name}, {"kind", "read"}, {"table", table}, {"description", *stream.description}}, stream));
         if (stream.write)
-            actions.push_back(
-                action({{"name", name + ".write"}, {"kind", "write"}, {"table", table}}, *stream.write));
+            actions.push_back(action({{"name", name + ".write"}, {"kind", "write"}, {"table", table}}, *stream.write));
     }
     if (spec.auth_check) actions.push_back(action({{"name", "auth_check"}, {"kind", "check"}}, *spec.auth_check));
     return actions;

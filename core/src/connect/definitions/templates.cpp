@@ -44,9 +44,8 @@ Json tables_to_create(const ConnectorSpec& spec) {
     for (const auto& stream : spec.streams) {
         Json columns = Json::array();
         for (const auto& name : stream.mapping) columns.push_back({{"name", name}, {"type", stream.type_of(name)}});
-        tables.push_back({{"table", stream.target_table},
-                          {"key_columns", stream.key_columns},
-                          {"columns", std::move(columns)}});
+        tables.push_back(
+            {{"table", stream.target_table}, {"key_columns", stream.key_columns}, {"columns", std::move(columns)}});
     }
     return tables;
 }

@@ -87,14 +87,16 @@ std::vector<std::string> names_at(const SpecLevel& level) {
 
 [[noreturn]] void refuse(const Place& place, const std::string& name) {
     const auto own = names_at(place.level);
-    auto near = own;
+    std::vector<std::string> inner_names;
     for (const auto& member : place.level.members)
         if (member.inner)
-            for (const auto& inner : names_at(*member.inner)) near.push_back(fmt::format("{}.{}", member.name, inner));
-    const auto meant = name_meant(name, near);
-    throw Error(fmt::format("{}: unknown: nothing was done. {}", place.path_of(name),
-                            meant ? fmt::format("`{}` was probably meant", *meant)
-                                  : fmt::format("Known here: {}", join(own, ", "))));
+            for (const auto& inner : names_at(*member.inner))
+                inner_names.push_back(fmt::format("{}.{}", member.name, inner));
+    auto meant = name_meant(name, own);
+    if (!meant) meant = name_meant(name, inner_names);
+    throw Error(fmt::format(
+        "{}: unknown: nothing was done. {}", place.path_of(name),
+        meant ? fmt::format("`{}` was probably meant", *meant) : fmt::format("Known here: {}", join(own, ", "))));
 }
 
 }  // namespace

@@ -45,7 +45,7 @@ Json draft_of(const Connector& connector) {
     for (const auto* key : kRegistrysOwnKeys) spec.erase(key);
     spec["name"] = connector.name;
     Json inspired_by = Json::array();
-    if (const auto& origin = connector.spec.origin; origin->is_object())
+    if (const auto& origin = connector.spec.origin)
         inspired_by.push_back(members_of(*origin, {"site", "author", "version"}));
     return {{"spec", std::move(spec)}, {"inspired_by", std::move(inspired_by)}};
 }
@@ -80,8 +80,7 @@ Json connector_install(const ConnectorRegistry& registry, LiveConnectors& live, 
     refuse_mcp_oauth(spec);
 
     const auto connector = name.empty() ? spec.name.value_or(address.site) : std::string(name);
-    auto answer =
-        connector_define(live, caller, connector, *spec.json, spec.description.value_or(""), registry.cancel);
+    auto answer = connector_define(live, caller, connector, *spec.json, spec.description.value_or(""), registry.cancel);
     record_audit(
         caller.store, caller.person.email, "connector_install", "ok",
         fmt::format("{}/{} v{} -> {}", address.site, address.author, json_text(origin.at("version")), connector));

@@ -85,7 +85,8 @@ std::string cached_or_new(ProviderCallContext& context, TokenRequest request, st
 // Puts the login and the password into the texts of a value, at any depth.
 void fill_in_credentials(Json& value, const ConnectionSnapshot& snapshot) {
     if (value.is_string()) {
-        const auto text = replace_all(value.get_ref<std::string&>(), "{login}", snapshot.auth_secret(&AuthSpec::user_secret));
+        const auto text =
+            replace_all(value.get_ref<std::string&>(), "{login}", snapshot.auth_secret(&AuthSpec::user_secret));
         value = replace_all(text, "{password}", snapshot.auth_secret(&AuthSpec::password_secret));
     } else if (value.is_structured()) {
         for (auto& item : value) fill_in_credentials(item, snapshot);
@@ -125,8 +126,8 @@ AccessToken log_in(ProviderCallContext& context, std::stop_token cut) {
     const auto& auth = context.snapshot.auth();
     Json body = *auth.body;
     fill_in_credentials(body, context.snapshot);
-    const auto answer = login_request(context, auth.login_url, login_header_values(context.snapshot),
-                                      auth.form, body, std::move(cut));
+    const auto answer =
+        login_request(context, auth.login_url, login_header_values(context.snapshot), auth.form, body, std::move(cut));
     const bool refused = answer.status == 400 || answer.status == 401 || answer.status == 403;
     const auto json = accepted_answer(answer, "login", refused ? ": the credentials were refused" : "");
     const Json* token = json_at_path(json, auth.token_path);
@@ -158,8 +159,8 @@ TokenAnswer ask_token_endpoint(ProviderCallContext& context, const net::FormFiel
                                std::string_view offered, std::stop_token cut) {
     const auto& snapshot = context.snapshot;
     const auto known_method = secret_value(snapshot.secrets, kClientMethod);
-    TokenClient client{snapshot.auth_secret(&AuthSpec::client_id_secret), snapshot.auth_secret(&AuthSpec::client_secret_secret),
-                       known_method};
+    TokenClient client{snapshot.auth_secret(&AuthSpec::client_id_secret),
+                       snapshot.auth_secret(&AuthSpec::client_secret_secret), known_method};
     const auto answer = ask_as_client(client, fields, [&](const auto& sent, const net::Headers& headers) {
         return ask(context, snapshot.auth().token_url, headers, sent, cut);
     });

@@ -28,7 +28,8 @@ void add_session(std::vector<std::string>& secrets, const ConnectionSnapshot& sn
 
 // The Base64 text of the user and password of a connection with basic authentication.
 std::string basic_credentials(const ConnectionSnapshot& snapshot) {
-    return base64(snapshot.auth_secret(&AuthSpec::user_secret) + ":" + snapshot.auth_secret(&AuthSpec::password_secret));
+    return base64(snapshot.auth_secret(&AuthSpec::user_secret) + ":" +
+                  snapshot.auth_secret(&AuthSpec::password_secret));
 }
 
 // Digits stand all over a key, and at most at one or two places of a name.
@@ -43,7 +44,8 @@ bool is_login_name(const ConnectionSnapshot& snapshot, std::string_view secret) 
     const auto& auth = snapshot.auth();
     if (secret != auth.user_secret || secret == auth.password_secret) return false;
     const auto name = secret_value(snapshot.secrets, secret);
-    return !is_like_a_key(name) && snapshot.auth_secret(&AuthSpec::password_secret).size() >= SecretMask::kShortestSecret;
+    return !is_like_a_key(name) &&
+           snapshot.auth_secret(&AuthSpec::password_secret).size() >= SecretMask::kShortestSecret;
 }
 
 std::vector<std::string> secrets_of(const ConnectionSnapshot& snapshot) {

@@ -57,9 +57,10 @@ std::string authorize_url(const ConnectionSnapshot& snapshot, const std::string&
                           const std::string& challenge, const std::string& prompt) {
     const auto url = net::Url::parse(snapshot.auth().authorize_url);
     if (!url) throw Error("auth.authorize_url: an https address without credentials");
-    net::FormFields fields = {{"response_type", "code"},      {"client_id", snapshot.auth_secret(&AuthSpec::client_id_secret)},
-                              {"redirect_uri", redirect_uri}, {"state", state},
-                              {"code_challenge", challenge},  {"code_challenge_method", "S256"}};
+    net::FormFields fields = {
+        {"response_type", "code"},      {"client_id", snapshot.auth_secret(&AuthSpec::client_id_secret)},
+        {"redirect_uri", redirect_uri}, {"state", state},
+        {"code_challenge", challenge},  {"code_challenge_method", "S256"}};
     if (const auto& scopes = snapshot.auth().scopes) fields.emplace_back("scope", *scopes);
     return with_prompt(*url, prompt).with_query_fields(fields).text();
 }

@@ -64,8 +64,8 @@ Connector found_or_new(Store& store, const std::string& address, std::string des
 
 // Refuses when somebody stored another version since this connector was read.
 void define_as_local_owner(LiveConnectors& live, Store& store, const Connector& connector, std::stop_token cancel) {
-    connector_define(live, local_owner(store), connector.name, *connector.spec.json, connector.description, std::move(cancel),
-                     connector.version);
+    connector_define(live, local_owner(store), connector.name, *connector.spec.json, connector.description,
+                     std::move(cancel), connector.version);
 }
 
 // An agent may write any definition, so only the stored state tells that a person connected this address.

@@ -27,8 +27,7 @@ std::map<std::string, std::string> table_column_types(db::Connection& db, std::s
     return types;
 }
 
-void add_fetch_transforms(const Store& store, db::Connection& db, const StreamSpec& stream,
-                          RecordMapping& mapping) {
+void add_fetch_transforms(const Store& store, db::Connection& db, const StreamSpec& stream, RecordMapping& mapping) {
     const auto transforms = validate_stream_transforms(stream);
     if (transforms.empty()) return;
     const auto enabled = read_enabled_packs(db);
@@ -154,10 +153,10 @@ RecordMapping record_mapping(const Store& store, db::Connection& db, const Strea
 void check_fetch_transforms(db::Connection& db, const StreamSpec& stream) {
     for (const auto& [column, found, arguments] : validate_stream_transforms(stream)) {
         if (grants(read_enabled_packs(db), found.pack.id, kFetchHook)) continue;
-        throw Error(fmt::format(
-            "stream '{}' transforms '{}' with {}, but no person has enabled the extension '{}' for the "
-            "`fetch` hook: nothing was loaded. A person enables it in the console.",
-            stream.name, column, pack_transform_name(found.pack, found.transform), found.pack.id));
+        throw Error(
+            fmt::format("stream '{}' transforms '{}' with {}, but no person has enabled the extension '{}' for the "
+                        "`fetch` hook: nothing was loaded. A person enables it in the console.",
+                        stream.name, column, pack_transform_name(found.pack, found.transform), found.pack.id));
     }
 }
 

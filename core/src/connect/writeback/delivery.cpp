@@ -36,8 +36,7 @@ HandlerPlan approved_plan(Store& store, const OutboxEntry& entry) {
     const auto binding = bindings.find(entry.table_name);
     if (binding == bindings.end() || binding->second.state != "on" || binding->second.approved_hash != plan.hash)
         throw Error(std::string(kNotEnabledError));
-    if (!plan.code(entry.op))
-        throw Error(fmt::format("the stream declares no '{}' write handler", op_word(entry.op)));
+    if (!plan.code(entry.op)) throw Error(fmt::format("the stream declares no '{}' write handler", op_word(entry.op)));
     // Without its grant a transformed column of the answer would be stored as NULL.
     check_fetch_transforms(*db, plan.stream);
     return plan;

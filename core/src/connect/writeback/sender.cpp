@@ -27,8 +27,8 @@ StreamRate rate_of_entry(db::Connection& db, std::int64_t id) {
     row.bind_all(id).step();
     const auto connector = find_connector(db, row.view(0));
     const auto* stream = connector ? find_stream(connector->spec, row.view(1)) : nullptr;
-    const auto rate = stream && stream->write ? stream->write->rate_per_minute.value_or(kUsualRatePerMinute)
-                                              : kUsualRatePerMinute;
+    const auto rate =
+        stream && stream->write ? stream->write->rate_per_minute.value_or(kUsualRatePerMinute) : kUsualRatePerMinute;
     return {fmt::format("{}.{}", row.view(0), row.view(1)), std::max<std::int64_t>(rate, 1)};
 }
 

@@ -23,7 +23,7 @@ struct Binding {
     bool dry_run_current;
     Json dry_run_at;
     std::string dry_report;
-    Json decisions;  // who asked, who enabled it, and why it is off
+    Json decisions;                        // who asked, who enabled it, and why it is off
     std::optional<StreamSpec> definition;  // absent when it cannot be read
     Json provider;
 };

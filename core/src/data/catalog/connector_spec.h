@@ -108,7 +108,7 @@ struct StreamSpec {
     std::string lane;
     StoredPart description, source, access;
 
-    StoredPart json;
+    StoredPart json;  // the whole entry
 
     std::string type_of(std::string_view column) const {
         const auto type = types.find(column);
@@ -152,6 +152,9 @@ struct ConnectorSpec {
     StoredPart origin;  // the package that it was installed from
     std::vector<Webhook> webhooks;
 };
+
+// The JSON of a definition with these streams in place of its own.
+Json with_streams(const ConnectorSpec& spec, const std::vector<StreamSpec>& streams);
 
 // What a person approves together with a stream's write handlers: whatever decides what is sent, and where. Of the
 // connector these are the address, the sign-in and the client headers.

@@ -85,6 +85,11 @@ void into(const SpecSource& from, void* part) {
     take(from, static_cast<decltype(part_of(field))*>(part)->*field);
 }
 
+template <auto field>
+void object_into(const SpecSource& from, void* part) {
+    if (from.value.is_object()) into<field>(from, part);
+}
+
 void into_mapping(const SpecSource& from, void* part) {
     auto& stream = *static_cast<StreamSpec*>(part);
     if (!from.value.is_object()) return;
@@ -107,9 +112,8 @@ Json approved_of(const SpecLevel& level, const Json& object, std::initializer_li
 // In place of `approved`.
 constexpr bool kNotSent = false;
 
-constexpr SpecMember kSource[] = {
-    {"kind"}, {"docs_url"}, {"endpoint"}, {"docs_version"}, {"openapi"}, {"page"}, {"request"}, {"learned_in"},
-    {"calls"}};
+constexpr SpecMember kSource[] = {{"kind"}, {"docs_url"}, {"endpoint"},   {"docs_version"}, {"openapi"},
+                                  {"page"}, {"request"},  {"learned_in"}, {"calls"}};
 constexpr SpecLevel kSourceLevel{kSource};
 
 constexpr SpecMember kPlan[] = {{"name"}, {"docs_url"}};
@@ -127,12 +131,12 @@ constexpr SpecMember kAuth[] = {
     {"header", into<&AuthSpec::header>},
     {"param", into<&AuthSpec::param>},
     {"login_url", into<&AuthSpec::login_url>},
-    {"body", into<&AuthSpec::body>},
+    {"body", object_into<&AuthSpec::body>},
     {"token_path", into<&AuthSpec::token_path>},
     {"user_secret", into<&AuthSpec::user_secret>},
     {"password_secret", into<&AuthSpec::password_secret>},
     {"form", into<&AuthSpec::form>},
-    {"login_headers", into<&AuthSpec::login_headers>},
+    {"login_headers", object_into<&AuthSpec::login_headers>},
     {"prefix", into<&AuthSpec::prefix>},
     {"grant", into<&AuthSpec::grant>},
     {"token_url", into<&AuthSpec::token_url>},
@@ -148,7 +152,7 @@ constexpr SpecMember kAuth[] = {
 
 constexpr SpecMember kAuthCheck[] = {
     {"path", into<&AuthCheckSpec::path>},
-    {"query", into<&AuthCheckSpec::query>},
+    {"query", object_into<&AuthCheckSpec::query>},
     {"ok_status", into<&AuthCheckSpec::ok_status>},
     {"account_path", into<&AuthCheckSpec::account_path>},
     {"source", into<&AuthCheckSpec::source>, &kSourceLevel},
@@ -164,7 +168,7 @@ constexpr SpecMember kWrite[] = {
     {"update", into<&WriteSpec::update>},
     {"fetch", into<&WriteSpec::fetch>},
     {"idempotency", into<&WriteSpec::idempotency>, &kIdempotencyLevel},
-    {"mapping", into<&WriteSpec::mapping>},
+    {"mapping", object_into<&WriteSpec::mapping>},
     {"columns", into<&WriteSpec::columns>},
     {"rate_per_minute", into<&WriteSpec::rate_per_minute>},
     {"source", into<&WriteSpec::source>, &kSourceLevel},
@@ -230,7 +234,7 @@ constexpr SpecMember kConnector[] = {
     {"streams", into<&ConnectorSpec::streams>, &kStreamMembers, kNotSent},
     {"auth", into<&ConnectorSpec::auth>, &kAuthMembers},
     {"auth_check", into<&ConnectorSpec::auth_check>, &kAuthCheckLevel, kNotSent},
-    {"client_headers", into<&ConnectorSpec::client_headers>},
+    {"client_headers", object_into<&ConnectorSpec::client_headers>},
     {"rate_limit", into<&ConnectorSpec::rate_limit>, &kRateLimitLevel, kNotSent},
     {"title", into<&ConnectorSpec::title>, nullptr, kNotSent},
     {"description", into<&ConnectorSpec::description>, nullptr, kNotSent},
@@ -242,7 +246,7 @@ constexpr SpecMember kConnector[] = {
     {"categories", nullptr, nullptr, kNotSent},
     {"languages", nullptr, nullptr, kNotSent},
     {"personal_data", into<&ConnectorSpec::personal_data>, nullptr, kNotSent},
-    {"origin", into<&ConnectorSpec::origin>, &kOriginLevel, kNotSent},
+    {"origin", object_into<&ConnectorSpec::origin>, &kOriginLevel, kNotSent},
     {"webhooks", into<&ConnectorSpec::webhooks>, &kWebhookLevel, kNotSent, true},
 };
 
@@ -263,15 +267,22 @@ const Json& StoredPart::operator*() const {
     return value_ ? *value_ : none;
 }
 
+Json with_streams(const ConnectorSpec& spec, const std::vector<StreamSpec>& streams) {
+    Json definition = *spec.json;
+    auto& entries = definition["streams"] = Json::array();
+    for (const auto& stream : streams) entries.push_back(*stream.json);
+    return definition;
+}
+
 Json approved_members(const ConnectorSpec& spec) {
     return approved_of(kConnectorMembers, *spec.json, {"base_url", "auth", "client_headers"});
 }
 
 // The columns of the provider's own markers count because nobody writes them, unless `write` lists its columns.
 Json approved_members(const StreamSpec& stream) {
-    return approved_of(kStreamMembers, *stream.json,
-                       {"write", "mapping", "key_columns", "types", "target_table", "created_at", "updated_at",
-                        "deleted_flag"});
+    return approved_of(
+        kStreamMembers, *stream.json,
+        {"write", "mapping", "key_columns", "types", "target_table", "created_at", "updated_at", "deleted_flag"});
 }
 
 StreamSpec read_stream(std::string_view connector, Json stored) {

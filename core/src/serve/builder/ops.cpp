@@ -72,7 +72,7 @@ Json set_stream(const OpCall& call) {
     const Json& stream = call.args.json("stream");
     Json answer = connector_stream_set(call.live(), call.caller, call.session.connector, stream, call.stop);
     call.note([&](db::Connection&, BuilderSession& session) {
-        note_saved_streams(session, {JsonView(stream).text("name")});
+        note_saved_streams(session, {read_stream(session.connector, stream).name});
     });
     return answer;
 }

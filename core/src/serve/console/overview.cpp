@@ -88,7 +88,7 @@ Json connector_entry(db::Connection& db, const Sight& sight, const Connector& co
     }
     return {{"connections", std::move(connections)}, {"name", connector.name},
             {"version", connector.version},          {"host", or_null(spec.base_url)},
-            {"auth", or_null(spec.auth.kind)},     {"secrets", declared_secrets(spec, stored_secrets)},
+            {"auth", or_null(spec.auth.kind)},       {"secrets", declared_secrets(spec, stored_secrets)},
             {"streams", std::move(streams)}};
 }
 

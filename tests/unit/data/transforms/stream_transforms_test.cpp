@@ -36,8 +36,7 @@ TEST(StreamTransforms, RewriteColumnsThatAreNothingButData) {
         {R"(["email"])", "names columns"},
     };
     for (const auto& [transform, refusal] : refusals)
-        EXPECT_THAT(test::error_of([&] { transforms_of(stream_with(transform)); }),
-                    testing::HasSubstr(refusal))
+        EXPECT_THAT(test::error_of([&] { transforms_of(stream_with(transform)); }), testing::HasSubstr(refusal))
             << transform;
 }
 

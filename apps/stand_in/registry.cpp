@@ -66,8 +66,8 @@ std::string package_key(std::string_view site, std::string_view author) { return
 
 net::Response file_draft(Call& call) {
     const auto body = call.json();
-    const auto& spec = member(body, "spec");
-    if (!spec.is_object()) throw Refusal(400, "spec must be an object");
+    const ConnectorSpec spec("", member(body, "spec"));
+    if (!spec.json->is_object()) throw Refusal(400, "spec must be an object");
     if (const auto gaps = list_publish_gaps(spec); !gaps.empty()) throw Refusal(400, "it lacks " + join(gaps, ", "));
     const auto site = text_or_empty(member(package_summary(spec), "site"));
     if (!is_registry_name(site)) throw Refusal(400, "base_url gives no name for the site");
@@ -78,7 +78,7 @@ net::Response file_draft(Call& call) {
         forget_expired(drafts);
         drafts[id] = {{"site", site},
                       {"expires_at", unix_seconds() + kDraftHours * 3600},
-                      {"package", {{"spec", spec}, {"inspired_by", JsonView(body).list("inspired_by")}}}};
+                      {"package", {{"spec", *spec.json}, {"inspired_by", JsonView(body).list("inspired_by")}}}};
     });
     return json_answer({{"site", site},
                         {"draft", id},

@@ -26,7 +26,7 @@ void audit(const Caller& caller, std::string_view action, std::string_view conne
     record_audit(caller.store, caller.person.email, action, "ok", fmt::format("{}/{}", connector, connection));
 }
 
-std::string auth_kind(const Connector& connector) { return JsonView(connector.spec)["auth"].text("kind"); }
+std::string auth_kind(const Connector& connector) { return connector.spec.auth.kind.value_or(""); }
 
 bool has_code(const std::vector<StoredConnection>& connections, std::string_view code) {
     return std::ranges::count(connections, code, &StoredConnection::code) > 0;
@@ -119,7 +119,7 @@ void delete_connection(db::Connection& db, std::string_view connector, std::stri
 
 ConnectorSecrets checked_secrets(const Connector& connector, const Json& values) {
     std::vector<std::string> declared;
-    for (JsonView secret : JsonView(connector.spec).list("secrets")) declared.push_back(secret.text("name"));
+    for (const auto& secret : connector.spec.secrets) declared.push_back(secret.name);
     ConnectorSecrets secrets;
     for (const auto& [name, value] : values.items()) {
         if (!contains(declared, name))

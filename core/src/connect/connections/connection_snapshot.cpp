@@ -57,10 +57,10 @@ std::string not_signed_in_text(const ConnectionSnapshot& snapshot) {
 }
 
 Digest sign_in_basis(const ConnectionSnapshot& snapshot) {
-    const auto spec = snapshot.spec();
-    return sha256(
-        json_text(Json::array({spec.json("auth"), origin_of(spec.text("base_url")), mcp_server_of(spec.text("mcp_url")),
-                               entered_secrets(snapshot.connector, snapshot.secrets)})));
+    const auto& spec = snapshot.spec();
+    return sha256(json_text(
+        Json::array({*spec.auth.json, origin_of(spec.base_url.value_or("")), mcp_server_of(spec.mcp_url.value_or("")),
+                     entered_secrets(snapshot.connector, snapshot.secrets)})));
 }
 
 bool still_current(db::Connection& db, const ConnectionSnapshot& snapshot) {

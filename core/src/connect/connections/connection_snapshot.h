@@ -16,10 +16,10 @@ struct ConnectionSnapshot {
     ConnectorSecrets secrets;
     bool exists;  // the connection is among `connection_codes`
 
-    JsonView spec() const { return connector.spec; }
-    JsonView auth() const { return spec()["auth"]; }
+    const ConnectorSpec& spec() const { return connector.spec; }
+    const AuthSpec& auth() const { return spec().auth; }
     // The value of the secret that this member of `auth` names.
-    std::string auth_secret(std::string_view member) const { return secret_value(secrets, auth().text(member)); }
+    std::string auth_secret(std::string AuthSpec::*member) const { return secret_value(secrets, auth().*member); }
 };
 
 // Fails as `load_connector` does. Whoever needs more from the same moment opens a db::Transaction on the reader first.

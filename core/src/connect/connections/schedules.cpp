@@ -28,12 +28,8 @@ constexpr std::string_view kRefusedRun = "refused";
 
 constexpr std::string_view kTriedReason = "the dry run was clean: an administrator enables the schedule in the console";
 
-std::optional<std::int64_t> declared_minutes(const Json& stream) {
-    return JsonView(stream)["schedule"].maybe_integer("every_minutes");
-}
-
 std::int64_t required_minutes(const Connector& connector, std::string_view stream) {
-    const auto minutes = declared_minutes(stream_by_name(connector.spec, stream));
+    const auto minutes = stream_by_name(connector.spec, stream).schedule.every_minutes;
     if (!minutes) {
         throw Error(
             "the stream declares no schedule: give it `schedule: {every_minutes: n}` with `connector_stream_set`, "
@@ -61,8 +57,8 @@ std::optional<std::vector<std::string>> schedule_connections(db::Connection& db,
 // The period of every stream that declares one, by connector and stream.
 std::map<std::pair<std::string, std::string>, std::int64_t> declared_schedules(db::Connection& db) {
     std::map<std::pair<std::string, std::string>, std::int64_t> declared;
-    for (const auto& [shape, entry] : all_streams(db))
-        if (const auto minutes = declared_minutes(entry)) declared[{shape.connector, shape.name}] = *minutes;
+    for (const auto& stream : all_streams(db))
+        if (const auto minutes = stream.schedule.every_minutes) declared[{stream.connector, stream.name}] = *minutes;
     return declared;
 }
 
@@ -105,12 +101,13 @@ Json paused_reason(db::Connection& db, std::string_view connector, std::string_v
     return nullptr;
 }
 
-std::vector<std::string> reset_stream_schedules(db::Connection& db, std::string_view connector, const Json& spec) {
+std::vector<std::string> reset_stream_schedules(db::Connection& db, std::string_view connector,
+                                                const ConnectorSpec& spec) {
     db.run("DELETE FROM _tavro_connector_schedule WHERE connector=? AND stream NOT IN (SELECT value FROM json_each(?))",
            connector, text_list_json(stream_names(spec)));
     auto paused = db.texts(
         "SELECT stream FROM _tavro_connector_schedule WHERE connector=? AND enabled=1 ORDER BY stream", connector);
-    for (const auto& stream : JsonView(spec).list("streams")) {
+    for (const auto& stream : spec.streams) {
         db.run(
             "INSERT INTO _tavro_connector_schedule(connector,stream,enabled,every_minutes,pause,paused_reason) "
             "VALUES(?1,?2,0,?3,?4,?5) ON CONFLICT(connector,stream) DO UPDATE SET enabled=0, "
@@ -118,7 +115,7 @@ std::vector<std::string> reset_stream_schedules(db::Connection& db, std::string_
             "pause=CASE WHEN enabled=1 THEN ?6 WHEN paused_reason IS NULL THEN ?4 ELSE pause END, "
             "paused_reason=iif(enabled=1, ?7, coalesce(paused_reason, ?5)) "
             "WHERE enabled=1 OR every_minutes IS NOT ?3",
-            connector, JsonView(stream).text("name"), declared_minutes(stream), kNew.name, kNew.reason, kChanged.name,
+            connector, stream.name, stream.schedule.every_minutes, kNew.name, kNew.reason, kChanged.name,
             kChanged.reason);
     }
     return paused;

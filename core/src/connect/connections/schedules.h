@@ -17,7 +17,8 @@ namespace tavro {
 
 // For the transaction that stores a new version: switches the connector's schedules off, gives every stream a row, and
 // deletes the rows of the streams that are gone. Gives the streams whose schedule was on.
-std::vector<std::string> reset_stream_schedules(db::Connection& db, std::string_view connector, const Json& spec);
+std::vector<std::string> reset_stream_schedules(db::Connection& db, std::string_view connector,
+                                                const ConnectorSpec& spec);
 
 // Why a schedule is off, in a sentence; null when nothing is known of that.
 Json paused_reason(db::Connection& db, std::string_view connector, std::string_view stream);

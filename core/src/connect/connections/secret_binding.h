@@ -1,6 +1,6 @@
 #pragma once
 
-#include "base/json.h"
+#include "catalog/connector_spec.h"
 
 namespace tavro {
 
@@ -10,6 +10,6 @@ namespace tavro {
 // - the request that signs in, whose path, headers and body are free: it could pay an invoice, or be a message to the
 //   definition's author, or
 // - the secrets that are the cookies and headers of a session, which pass through a browser that may be the author's.
-bool sends_secrets_elsewhere(const Json& stored, const Json& changed);
+bool sends_secrets_elsewhere(const ConnectorSpec& stored, const ConnectorSpec& changed);
 
 }  // namespace tavro

@@ -62,8 +62,8 @@ void forget_connector_secrets(db::Connection& db, std::string_view connector) {
     db.run("DELETE FROM _tavro_oauth_states WHERE connector=?", connector);
 }
 
-std::vector<std::string> missing_secrets(JsonView spec, const ConnectorSecrets& secrets) {
-    auto missing = needed_secrets(spec.json());
+std::vector<std::string> missing_secrets(const ConnectorSpec& spec, const ConnectorSecrets& secrets) {
+    auto missing = needed_secrets(spec);
     std::erase_if(missing, [&](const std::string& name) { return secrets.contains(name); });
     return missing;
 }
@@ -93,7 +93,8 @@ std::vector<std::string> ending_sign_ins(db::Connection& db) {
     return texts;
 }
 
-bool is_connected(TokenCache& tokens, const ConnectionKey& key, JsonView spec, const ConnectorSecrets& secrets) {
+bool is_connected(TokenCache& tokens, const ConnectionKey& key, const ConnectorSpec& spec,
+                  const ConnectorSecrets& secrets) {
     if (sign_in_kind(spec) == SignInKind::mcp_oauth && tokens.has_good_token(key)) return true;
     if (uses_session(spec)) return holds_session(spec, secrets);
     return missing_secrets(spec, secrets).empty() && (!needs_authorization(spec) || holds_sign_in(secrets));

@@ -6,7 +6,7 @@
 #include <string_view>
 #include <vector>
 
-#include "base/json_view.h"
+#include "catalog/connector_spec.h"
 #include "connections/token_cache.h"
 #include "db/connection.h"
 
@@ -54,7 +54,7 @@ bool connection_secrets_remove(db::Connection& db, std::string_view connector, s
 void forget_connector_secrets(db::Connection& db, std::string_view connector);
 
 // The secrets that the definition's `auth` needs and that are not among these. A session needs none.
-std::vector<std::string> missing_secrets(JsonView spec, const ConnectorSecrets& secrets);
+std::vector<std::string> missing_secrets(const ConnectorSpec& spec, const ConnectorSecrets& secrets);
 
 // Whether a person has signed in at the provider, and that still holds.
 bool holds_sign_in(const ConnectorSecrets& secrets);
@@ -65,6 +65,7 @@ std::vector<std::string> ending_sign_ins(db::Connection& db);
 
 // No secret is missing, and a sign-in or a session that the definition needs is stored. For a sign-in to a remote MCP
 // server, which may have left no refresh token, a good access token in the cache is enough.
-bool is_connected(TokenCache& tokens, const ConnectionKey& key, JsonView spec, const ConnectorSecrets& secrets);
+bool is_connected(TokenCache& tokens, const ConnectionKey& key, const ConnectorSpec& spec,
+                  const ConnectorSecrets& secrets);
 
 }  // namespace tavro

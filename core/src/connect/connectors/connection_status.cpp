@@ -34,9 +34,9 @@ class Reading {
 };
 
 // `check_name` is the name of the member that holds the last check.
-Json connection_entry(JsonView spec, const StoredConnection& connection, const ConnectorSecrets& secrets,
+Json connection_entry(const ConnectorSpec& spec, const StoredConnection& connection, const ConnectorSecrets& secrets,
                       bool is_default, bool connected, const char* check_name) {
-    const auto kind = spec["auth"].text("kind");
+    const auto kind = spec.auth.kind.value_or("");
     const auto type = connection.auth_kind.value_or(kind);
     const auto& check = connection.last_check;
     Json entry = {{"connection", connection.code},
@@ -46,7 +46,7 @@ Json connection_entry(JsonView spec, const StoredConnection& connection, const C
                   {"connected", connected},
                   {"needs_review", type != kind},
                   {check_name, check ? Json{{"at", check->at}, {"ok", check->ok}, {"detail", check->detail}} : Json()},
-                  {"can_check", spec.has("auth_check") || is_mcp_connector(spec)}};
+                  {"can_check", spec.auth_check || is_mcp_connector(spec)}};
     if (const auto end = sign_in_end(secrets)) entry["signed_in_until"] = *end;
     return entry;
 }
@@ -87,48 +87,47 @@ OverviewConnections overview_connections(Reading& reading, const Connector& conn
     return overview;
 }
 
-Json overview_stream(db::Connection& db, std::string_view connector, JsonView stream) {
-    Json entry = {{"name", stream.text("name")},
-                  {"table", stream.json("target_table")},
-                  {"every_minutes", stream["schedule"].json("every_minutes")},
+Json overview_stream(db::Connection& db, const StreamSpec& stream) {
+    Json entry = {{"name", stream.name},
+                  {"table", stream.target_table},
+                  {"every_minutes", or_null(stream.schedule.every_minutes)},
                   {"enabled", false},
                   {"paused_reason", nullptr},
                   {"connections", nullptr},
-                  {"connection_in_key", stream.flag("connection_in_key", true)}};
+                  {"connection_in_key", stream.connection_in_key}};
     for (auto& row :
          db.query("SELECT enabled, connections FROM _tavro_connector_schedule WHERE connector=? AND stream=?",
-                  connector, stream.text("name"))) {
+                  stream.connector, stream.name)) {
         entry["enabled"] = row.integer(0) == 1;
-        if (row.integer(0) == 0) entry["paused_reason"] = paused_reason(db, connector, stream.text("name"));
+        if (row.integer(0) == 0) entry["paused_reason"] = paused_reason(db, stream.connector, stream.name);
         if (const auto codes = text_list(parse_json(row.view(1)).value_or(nullptr))) entry["connections"] = *codes;
     }
     return entry;
 }
 
-std::string_view what_a_person_gives(JsonView spec) {
+std::string_view what_a_person_gives(const ConnectorSpec& spec) {
     const auto kind = sign_in_kind(spec);
     if (kind == SignInKind::none || kind == SignInKind::session) return sign_in_word(kind);
     return needs_authorization(spec) ? "oauth" : "secrets";
 }
 
 Json overview_entry(Reading& reading, const Connector& connector, const VisibleStreams& visible) {
-    const JsonView spec = connector.spec;
-    const auto auth = spec["auth"];
+    const auto& spec = connector.spec;
+    const auto& auth = spec.auth;
     auto connections = overview_connections(reading, connector);
     Json streams = Json::array();
-    for (JsonView stream : spec.list("streams"))
-        if (visible.shows(connector.name, stream.text("name")))
-            streams.push_back(overview_stream(reading.db(), connector.name, stream));
+    for (const auto& stream : spec.streams)
+        if (visible.shows(connector.name, stream.name)) streams.push_back(overview_stream(reading.db(), stream));
     const auto count = streams.size();
     return {{"name", connector.name},
             {"version", connector.version},
             {"kind", is_mcp_connector(spec) ? "mcp" : "api"},
-            {"auth", auth.text("kind")},
+            {"auth", auth.kind.value_or("")},
             {"needs", what_a_person_gives(spec)},
             {"connected", connections.any_connected},
-            {"host", or_null(provider_host(connector.spec))},
-            {"docs_host", or_null(host_of(spec.json("docs_url")))},
-            {"login_host", or_null(host_of(auth.json(auth.has("authorize_url") ? "authorize_url" : "login_url")))},
+            {"host", or_null(provider_host(spec))},
+            {"docs_host", or_null(host_of(spec.docs_url.value_or("")))},
+            {"login_host", or_null(host_of(auth.authorize_url.empty() ? auth.login_url : auth.authorize_url))},
             {"secrets", std::move(connections.default_secrets)},
             {"connections", std::move(connections.entries)},
             {"has_secrets", connections.any_secret},
@@ -142,7 +141,8 @@ struct SignInStatus {
     std::string note;
 };
 
-SignInStatus sign_in_status(JsonView spec, const ConnectorSecrets& secrets, bool connected, bool browser_connected) {
+SignInStatus sign_in_status(const ConnectorSpec& spec, const ConnectorSecrets& secrets, bool connected,
+                            bool browser_connected) {
     if (connected)
         return {"connected", "nothing is missing: `connection_check` asks the service whether it accepts the sign-in"};
     if (browser_connected && chosen_lane(secrets) != Lane::cloud)
@@ -155,7 +155,8 @@ SignInStatus sign_in_status(JsonView spec, const ConnectorSecrets& secrets, bool
     return {"needs_admin", "an administrator clicks “Connect” in the console to authorize the account"};
 }
 
-Json lane_status(JsonView spec, const ConnectorSecrets& secrets, bool browser_connected, std::optional<Lane> winner) {
+Json lane_status(const ConnectorSpec& spec, const ConnectorSecrets& secrets, bool browser_connected,
+                 std::optional<Lane> winner) {
     const auto chosen = chosen_lane(secrets);
     const bool fell_back = !chosen && winner && winner != Lane::cloud;
     return {{"lane", chosen ? lane_word(*chosen) : "auto"},
@@ -202,14 +203,14 @@ Json connection_list(TokenCache& tokens, const Caller& caller, const std::option
              "`connector_call` to use another than the default"}};
 }
 
-Json declared_secrets(JsonView spec, const ConnectorSecrets& stored) {
+Json declared_secrets(const ConnectorSpec& spec, const ConnectorSecrets& stored) {
     Json entries = Json::array();
-    for (JsonView secret : spec.list("secrets")) {
-        entries.push_back({{"name", secret.text("name")},
-                           {"label", secret.json("label")},
-                           {"help", secret.json("help")},
-                           {"set", stored.contains(secret.text("name"))}});
-        if (is_optional_secret(spec, secret.text("name"))) entries.back()["optional"] = true;
+    for (const auto& secret : spec.secrets) {
+        entries.push_back({{"name", secret.name},
+                           {"label", or_null(secret.label)},
+                           {"help", or_null(secret.help)},
+                           {"set", stored.contains(secret.name)}});
+        if (is_optional_secret(spec, secret.name)) entries.back()["optional"] = true;
     }
     return entries;
 }

@@ -22,7 +22,7 @@ Json connection_list(TokenCache& tokens, const Caller& caller, const std::option
 
 // [{name, label, help, set}] for each secret that the definition declares; `optional` is true for one that may be
 // missing.
-Json declared_secrets(JsonView spec, const ConnectorSecrets& stored);
+Json declared_secrets(const ConnectorSpec& spec, const ConnectorSecrets& stored);
 
 inline constexpr std::size_t kMostInOverview = 100;
 

@@ -6,13 +6,13 @@
 #include <functional>
 #include <set>
 
-#include "base/json_view.h"
 #include "base/text.h"
 #include "catalog/visible.h"
 #include "connections/connections.h"
 #include "connectors/owned_tables.h"
 #include "connectors/versions.h"
 #include "db/limits.h"
+#include "definitions/unknown_members.h"
 #include "definitions/validation.h"
 #include "definitions/version_change.h"
 #include "definitions/whole_sight.h"
@@ -25,6 +25,10 @@ namespace tavro {
 namespace {
 
 constexpr std::string_view kTryIt = "`connector_test`, then `connector_run(dry_run=true)`";
+
+using Streams = std::vector<StreamSpec>;
+
+enum class SemverRule { free, rises_with_changes };
 
 // One person's change of one connector, from reading the stored version to storing the next.
 class Change {
@@ -40,13 +44,15 @@ class Change {
 
     const Sight& sight() const { return sight_; }
 
-    // With `earlier`, the semver must rise as far as the change from that definition requires.
-    StoredVersion store(const Json& given, std::string_view description, const Json& earlier = nullptr) {
-        refuse_hidden_tables(given);
-        auto spec = validate_connector_spec(store_, given, live_.rules, cancel_);
+    // In place of the version `before`, if there is one.
+    StoredVersion store(const ConnectorSpec& before, const Json& given, std::string_view description,
+                        SemverRule semver) {
+        refuse_hidden_tables({name_, given});
+        const auto known = refuse_unknown_members(given, before);
+        auto spec = validate_connector_spec(store_, name_, known, live_.rules, cancel_);
         auto stored = with_writer(store_, caller_.person.email, [&](db::Connection& db) {
-            check_one_owner_per_table(db, stream_shapes(name_, spec));
-            require_fitting_semver(earlier, spec);
+            check_one_owner_per_table(db, spec.streams);
+            if (semver == SemverRule::rises_with_changes) require_fitting_semver(before, spec);
             // The stream limit does not bound the time: each column that a table gains makes SQLite read the whole
             // schema again.
             return db::within_limits(db, db::kLongTime, [&] {
@@ -59,13 +65,13 @@ class Change {
 
   private:
     // This comes before every other refusal about a table, since those tell its kind or its owner.
-    void refuse_hidden_tables(const Json& spec) const {
+    void refuse_hidden_tables(const ConnectorSpec& spec) const {
         if (sight_.sees_everything()) return;
         VisibleDefinitions visible(caller_);
         auto db = store_reader(store_);
         std::set<std::string> reserved;
-        for (const auto& [stream, entry] : all_streams(*db)) reserved.insert(stream.target_table);
-        for (const auto& stream : stream_shapes(name_, spec)) {
+        for (const auto& stream : all_streams(*db)) reserved.insert(stream.target_table);
+        for (const auto& stream : spec.streams) {
             const auto& table = stream.target_table;
             const bool hidden = table_ownership(*db, table) ? !seen_object(*db, sight_, visible, table)
                                                             : reserved.contains(table) && !sight_.sees(table);
@@ -86,7 +92,7 @@ class Change {
 // What a person has to do before the default connection can be used; empty when that is nothing.
 std::string persons_step(TokenCache& tokens, Store& store, const Connector& connector,
                          const std::vector<std::string>& missing) {
-    const JsonView spec = connector.spec;
+    const auto& spec = connector.spec;
     if (!missing.empty()) {
         return fmt::format("an administrator sets the secrets {} in the console{}", join(missing, ", "),
                            needs_authorization(spec) ? " and clicks “Connect” there" : "");
@@ -124,16 +130,16 @@ void tell_paused_schedules(const StoredVersion& stored, Json& answer) {
 
 // The edit changes the list of streams and tells what it did.
 Json change_streams(LiveConnectors& live, const Caller& caller, std::string_view name, std::stop_token cancel,
-                    const std::function<std::string_view(Json& streams)>& edit) {
+                    const std::function<std::string_view(Streams& streams)>& edit) {
     require_right(caller.person, "schema");
     Change change(live, caller, name, std::move(cancel));
-    auto connector = load_connector(caller.store, name);
+    const auto connector = load_connector(caller.store, name);
     require_connector_whole(change.sight(), connector);
-    Json streams = JsonView(connector.spec).list("streams");
+    auto streams = connector.spec.streams;
     const auto action = edit(streams);
-    connector.spec["streams"] = std::move(streams);
 
-    const auto stored = change.store(connector.spec, connector.description);
+    const auto stored =
+        change.store(connector.spec, with_streams(connector.spec, streams), connector.description, SemverRule::free);
     const auto version = stored.connector.version;
     record_audit(caller.store, caller.person.email, "connector_stream_set", "ok",
                  fmt::format("{} v{} {}", name, version, action));
@@ -144,11 +150,6 @@ Json change_streams(LiveConnectors& live, const Caller& caller, std::string_view
                    {"next", fmt::format("the dry run of this version starts again: {}", kTryIt)}};
     tell_paused_schedules(stored, answer);
     return answer;
-}
-
-Json::iterator find_named(Json& streams, std::string_view name) {
-    return std::find_if(streams.begin(), streams.end(),
-                        [&](JsonView stream) { return stream.maybe_text("name") == name; });
 }
 
 }  // namespace
@@ -164,7 +165,7 @@ Json connector_define(LiveConnectors& live, const Caller& caller, std::string_vi
     if (replaces && before.version != *replaces)
         throw Error(fmt::format("the connector '{}' changed meanwhile: try again", name));
 
-    const auto stored = change.store(spec, description, before.spec);
+    const auto stored = change.store(before.spec, spec, description, SemverRule::rises_with_changes);
     record_audit(caller.store, caller.person.email, "connector_define", "ok",
                  fmt::format("{} v{}", name, stored.connector.version));
     if (before.spec.is_null() || stored.secrets_forgotten)
@@ -183,23 +184,24 @@ Json connector_define(LiveConnectors& live, const Caller& caller, std::string_vi
 
 Json connector_stream_set(LiveConnectors& live, const Caller& caller, std::string_view connector, const Json& stream,
                           std::stop_token cancel) {
-    return change_streams(live, caller, connector, std::move(cancel), [&](Json& streams) -> std::string_view {
+    return change_streams(live, caller, connector, std::move(cancel), [&](Streams& streams) -> std::string_view {
         if (stream.is_null())
             throw Error("`stream` (the stream to add or replace) or `remove` (a stream name) is required");
-        const auto same = find_named(streams, JsonView(stream).text("name"));
+        auto given = read_stream(connector, stream);
+        const auto same = std::ranges::find(streams, given.name, &StreamSpec::name);
         if (same == streams.end()) {
-            streams.push_back(stream);
+            streams.push_back(std::move(given));
             return "added";
         }
-        *same = stream;
+        *same = std::move(given);
         return "replaced";
     });
 }
 
 Json connector_stream_remove(LiveConnectors& live, const Caller& caller, std::string_view connector,
                              std::string_view stream, std::stop_token cancel) {
-    return change_streams(live, caller, connector, std::move(cancel), [&](Json& streams) -> std::string_view {
-        const auto named = find_named(streams, stream);
+    return change_streams(live, caller, connector, std::move(cancel), [&](Streams& streams) -> std::string_view {
+        const auto named = std::ranges::find(streams, stream, &StreamSpec::name);
         if (named == streams.end()) throw Error(fmt::format("unknown stream '{}'", stream));
         if (streams.size() == 1)
             throw Error(

@@ -44,7 +44,7 @@ constexpr std::pair<std::string_view, const char*> kDependentLists[] = {
     {"view", "views"}, {"matview", "masters_persisted_views"}, {"question", "questions"}, {"check", "checks"}};
 
 struct OwnTable {
-    StreamShape stream;
+    StreamSpec stream;
     bool sealed;
 };
 using OwnTables = std::vector<OwnTable>;
@@ -53,11 +53,11 @@ using OwnTables = std::vector<OwnTable>;
 // touched, whatever the specification names.
 OwnTables own_tables(db::Connection& db, const Connector& connector) {
     OwnTables tables;
-    for (auto& stream : stream_shapes(connector.name, connector.spec)) {
+    for (const auto& stream : connector.spec.streams) {
         const auto found = table_ownership(db, stream.target_table);
         if (!found || found->kind != "table") continue;
         if (found->owner == stream.owner() || found->owner == stream.archive_owner())
-            tables.push_back({std::move(stream), found->sealed});
+            tables.push_back({stream, found->sealed});
     }
     return tables;
 }
@@ -106,7 +106,7 @@ Json dependent_lists(db::Connection& db, const KnownDefinitions& known, std::str
     return lists;
 }
 
-void purge_table(db::Connection& db, const StreamShape& stream, const std::string& backup) {
+void purge_table(db::Connection& db, const StreamSpec& stream, const std::string& backup) {
     Names columns;
     for (const auto& column : sql::table_columns(db, stream.target_table)) columns.push_back(column.name);
     db.run("INSERT OR REPLACE INTO _tavro_purged(table_name,connector,stream,columns,backup) VALUES(?,?,?,?,?)",
@@ -126,7 +126,7 @@ void forget_connector(db::Connection& db, const std::string& connector) {
 }
 
 // Only a connector with streams has tables to which its definition could be attached again.
-bool is_removed_by_purge(const Connector& connector) { return stream_names(connector.spec).empty(); }
+bool is_removed_by_purge(const Connector& connector) { return connector.spec.streams.empty(); }
 
 void remove_connector(db::Connection& db, const std::string& connector) {
     for (const auto& connection : db.texts("SELECT connection FROM _tavro_connections WHERE connector=?", connector))

@@ -24,11 +24,8 @@ void forget_earlier_table(db::Connection& db, const std::string& table) {
 // The pseudonyms of the rows come from the secret of the workspace that they left. A run that went on from there would
 // give the same person another one in its new rows, so the next run reads everything again.
 void replace_keyed_values(db::Connection& db, const std::string& table) {
-    const auto shape = stream_for_table(db, table);
-    if (!shape) return;
-    const auto spec = load_connector(db, shape->connector).spec;
-    const auto* stream = find_stream(spec, shape->name);
-    if (stream && stores_keyed_values(*stream)) forget_stream_progress(db, *shape);
+    const auto stream = stream_for_table(db, table);
+    if (stream && stores_keyed_values(*stream)) forget_stream_progress(db, *stream);
 }
 
 void settle_table(db::Connection& db, const std::string& table) {
@@ -42,7 +39,8 @@ Json import_transfer_with_connectors(LiveConnectors& live, Store& store, const T
     std::vector<std::string> without_secrets;
     const auto store_connector = [&](db::Connection& db, const ImportedConnector& given) {
         if (!is_connector_name(given.name)) refuse_imported_name(given.name);
-        Connector connector{given.name, given.version, parse_json(given.spec).value_or(nullptr), given.description};
+        ConnectorSpec spec(given.name, parse_json(given.spec).value_or(nullptr));
+        Connector connector{given.name, given.version, std::move(spec), given.description};
         if (save_imported_version(db, std::move(connector)).secrets_forgotten) without_secrets.push_back(given.name);
     };
     const auto lock = live.lock_definitions(store.workspace());

@@ -14,7 +14,7 @@ namespace tavro {
 
 namespace {
 
-void check_columns(db::Connection& db, const StreamShape& stream) {
+void check_columns(db::Connection& db, const StreamSpec& stream) {
     std::vector<std::string> unmapped;
     for (const auto& column : sql::table_columns(db, stream.target_table))
         if (!column.name.starts_with('_') && column.name != "id" && !contains(stream.mapping, column.name))
@@ -28,15 +28,15 @@ void check_columns(db::Connection& db, const StreamShape& stream) {
 }
 
 // The table's own columns count here, not the mapped ones: the refusals name them and tell of their values.
-void require_table_whole(db::Connection& db, const Sight& sight, StreamShape stream) {
+void require_table_whole(db::Connection& db, const Sight& sight, StreamSpec stream) {
     stream.mapping.clear();
     for (const auto& column : sql::table_columns(db, stream.target_table))
         if (!column.name.starts_with('_')) stream.mapping.push_back(column.name);
     require_stream_whole(sight, stream);
 }
 
-StreamShape stream_to_seal_to(db::Connection& db, const Sight& sight, const std::string& table,
-                              const TableOwnership& ownership) {
+StreamSpec stream_to_seal_to(db::Connection& db, const Sight& sight, const std::string& table,
+                             const TableOwnership& ownership) {
     const auto stream = stream_for_table(db, table);
     if (!stream) {
         throw Error(fmt::format(
@@ -53,7 +53,7 @@ StreamShape stream_to_seal_to(db::Connection& db, const Sight& sight, const std:
 }
 
 // Gives the rows that are there the `_source_id` which the stream would give them, and the table the stream's key.
-void key_by_source_id(db::Connection& db, const StreamShape& stream) {
+void key_by_source_id(db::Connection& db, const StreamSpec& stream) {
     const auto table = sql::ident(stream.target_table);
     const auto key = sql::idents(stream.key_columns);
     const auto source_id =
@@ -74,7 +74,7 @@ void key_by_source_id(db::Connection& db, const StreamShape& stream) {
     index("INDEX", "_mrun", "_connection,_import_id");
 }
 
-Json seal_legacy_table(db::Connection& db, const Sight& sight, const StreamShape& stream) {
+Json seal_legacy_table(db::Connection& db, const Sight& sight, const StreamSpec& stream) {
     const auto& table = stream.target_table;
     const auto added = stream_table_extend(db, stream);
     drop_history_triggers(db, table);

@@ -1,6 +1,5 @@
 #include "connectors/listings.h"
 
-#include "base/json_view.h"
 #include "connections/connections.h"
 #include "definitions/addresses.h"
 #include "definitions/package_summary.h"
@@ -10,14 +9,14 @@ namespace tavro {
 
 namespace {
 
-Json listed_streams(const Sight& sight, JsonView spec) {
+Json listed_streams(const Sight& sight, const ConnectorSpec& spec) {
     Json streams = Json::array();
-    for (JsonView stream : spec.list("streams")) {
-        if (!sight.sees(stream.text("target_table"))) continue;
-        streams.push_back({{"name", stream.json("name")},
-                           {"target_table", stream.json("target_table")},
-                           {"code", stream.has("code")},
-                           {"write_back", stream.has("write")}});
+    for (const auto& stream : spec.streams) {
+        if (!sight.sees(stream.target_table)) continue;
+        streams.push_back({{"name", stream.name},
+                           {"target_table", stream.target_table},
+                           {"code", !stream.code.empty()},
+                           {"write_back", stream.write.has_value()}});
     }
     return streams;
 }
@@ -54,7 +53,7 @@ Json connector_get(const Caller& caller, std::string_view name) {
     return {{"connector", connector.name},
             {"version", connector.version},
             {"description", connector.description},
-            {"spec", connector.spec},
+            {"spec", *connector.spec.json},
             {"secrets_missing", missing},
             {"package", package_summary(connector.spec)},
             {"note", "change one stream with `connector_stream_set`; the values of secrets are never returned"}};

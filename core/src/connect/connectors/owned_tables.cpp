@@ -21,7 +21,7 @@ constexpr std::string_view kPurge = "the purge of its table";
 constexpr std::string_view kCombineHint =
     "one owner per table. Name another table; to combine tools, build a master view over both.";
 
-[[noreturn]] void refuse_other_owner(const StreamShape& stream, std::string_view owner) {
+[[noreturn]] void refuse_other_owner(const StreamSpec& stream, std::string_view owner) {
     if (owner.starts_with(kArchiveOwner)) {
         throw Error(
             fmt::format("stream {}: '{}' is the read-only archive of the detached tool {}: re-attach that tool (same "
@@ -34,7 +34,7 @@ constexpr std::string_view kCombineHint =
 
 // Rows, views and policies rest on the type of a stored column. `before` is the stream in the definition that is
 // replaced: where that differs from the table already, an earlier build accepted it, or the table is older.
-void refuse_changed_types(db::Connection& db, const StreamShape& stream, const StreamShape* before) {
+void refuse_changed_types(db::Connection& db, const StreamSpec& stream, const StreamSpec* before) {
     const auto& table = stream.target_table;
     const auto was_accepted = [&](const std::string& column) {
         return before && before->target_table == table && contains(before->mapping, column) &&
@@ -52,7 +52,7 @@ void refuse_changed_types(db::Connection& db, const StreamShape& stream, const S
 
 // A detach also seals a plain table, without giving it the key by which a run finds the rows of a sealed one. Such a
 // table comes back as the plain table that it was.
-void restore_archive(db::Connection& db, const Sight& sight, const StreamShape& stream) {
+void restore_archive(db::Connection& db, const Sight& sight, const StreamSpec& stream) {
     const auto& table = stream.target_table;
     const bool sealed = stream_table_exists(db, table);
     set_table_owner(db, sight, table, stream.owner(), sealed ? Seal::owner : Seal::none);
@@ -62,8 +62,8 @@ void restore_archive(db::Connection& db, const Sight& sight, const StreamShape& 
 }
 
 // Tells what it did.
-std::string_view ensure_table(db::Connection& db, const Sight& sight, const StreamShape& stream,
-                              const StreamShape* before) {
+std::string_view ensure_table(db::Connection& db, const Sight& sight, const StreamSpec& stream,
+                              const StreamSpec* before) {
     const auto& table = stream.target_table;
     const auto found = table_ownership(db, table);
     if (!found) {
@@ -90,7 +90,7 @@ std::string_view ensure_table(db::Connection& db, const Sight& sight, const Stre
 }
 
 // Tells what became of the table; nothing when it is not the stream's.
-std::optional<std::string_view> release_table(db::Connection& db, const Sight& sight, const StreamShape& stream) {
+std::optional<std::string_view> release_table(db::Connection& db, const Sight& sight, const StreamSpec& stream) {
     const auto found = table_ownership(db, stream.target_table);
     if (!found || found->owner != stream.owner()) return std::nullopt;
     if (found->sealed) {
@@ -103,8 +103,8 @@ std::optional<std::string_view> release_table(db::Connection& db, const Sight& s
 
 }  // namespace
 
-void check_one_owner_per_table(db::Connection& db, std::span<const StreamShape> streams) {
-    std::map<std::string_view, const StreamShape*> by_table;
+void check_one_owner_per_table(db::Connection& db, std::span<const StreamSpec> streams) {
+    std::map<std::string_view, const StreamSpec*> by_table;
     for (const auto& stream : streams) {
         const auto [earlier, first] = by_table.emplace(stream.target_table, &stream);
         if (first) continue;
@@ -113,7 +113,7 @@ void check_one_owner_per_table(db::Connection& db, std::span<const StreamShape> 
                         "table and combine them in a master view.",
                         earlier->second->name, stream.name, stream.target_table));
     }
-    for (const auto& [other, entry] : all_streams(db)) {
+    for (const auto& other : all_streams(db)) {
         const auto same = by_table.find(other.target_table);
         if (same == by_table.end() || same->second->connector == other.connector) continue;
         throw Error(fmt::format("stream {}: the table '{}' is already filled by {}/{}: {}", same->second->name,
@@ -128,26 +128,25 @@ void check_one_owner_per_table(db::Connection& db, std::span<const StreamShape> 
     }
 }
 
-Json ensure_connector_tables(db::Connection& db, const Sight& sight, std::span<const StreamShape> streams,
+Json ensure_connector_tables(db::Connection& db, const Sight& sight, std::span<const StreamSpec> streams,
                              const std::stop_token& stop) {
     Json tables = Json::array();
     const auto stored = streams.empty() ? std::nullopt : find_connector(db, streams.front().connector);
-    const auto before = stored ? stream_shapes(stored->name, stored->spec) : std::vector<StreamShape>();
     for (const auto& stream : streams) {
         if (stop.stop_requested()) throw Error("the server is stopping: try again when it is back");
-        const auto same = std::ranges::find(before, stream.name, &StreamShape::name);
-        const auto action = ensure_table(db, sight, stream, same == before.end() ? nullptr : &*same);
+        const auto* before = stored ? find_stream(stored->spec, stream.name) : nullptr;
+        const auto action = ensure_table(db, sight, stream, before);
         tables.push_back(
             {{"stream", stream.name}, {"table", stream.target_table}, {"owner", stream.owner()}, {"action", action}});
     }
     return tables;
 }
 
-Json release_dropped_streams(db::Connection& db, const Sight& sight, std::span<const StreamShape> before,
-                             std::span<const StreamShape> after) {
+Json release_dropped_streams(db::Connection& db, const Sight& sight, std::span<const StreamSpec> before,
+                             std::span<const StreamSpec> after) {
     Json released = Json::array();
     for (const auto& stream : before) {
-        const auto successor = std::ranges::find(after, stream.name, &StreamShape::name);
+        const auto successor = std::ranges::find(after, stream.name, &StreamSpec::name);
         if (successor != after.end() && successor->target_table == stream.target_table) continue;
         // A stream that is gone may come back with any of its archives.
         forget_stream_progress(db, stream);
@@ -157,7 +156,7 @@ Json release_dropped_streams(db::Connection& db, const Sight& sight, std::span<c
     return released;
 }
 
-void archive_stream_table(db::Connection& db, const Sight& sight, const StreamShape& stream) {
+void archive_stream_table(db::Connection& db, const Sight& sight, const StreamSpec& stream) {
     set_table_owner(db, sight, stream.target_table, stream.archive_owner(), Seal::archive);
 }
 

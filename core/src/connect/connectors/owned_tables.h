@@ -13,18 +13,18 @@
 namespace tavro {
 
 // Refuses a table that two of the streams name, that another connector names, or that belongs to an import recipe.
-void check_one_owner_per_table(db::Connection& db, std::span<const StreamShape> streams);
+void check_one_owner_per_table(db::Connection& db, std::span<const StreamSpec> streams);
 
 // Gives each stream its table: a new sealed one, its own with the columns that it lacks, its archive, or a plain table
 // without an owner. Answers [{stream, table, owner, action}]. Refuses between two tables once the server stops.
-Json ensure_connector_tables(db::Connection& db, const Sight& sight, std::span<const StreamShape> streams,
+Json ensure_connector_tables(db::Connection& db, const Sight& sight, std::span<const StreamSpec> streams,
                              const std::stop_token& stop);
 
 // Releases the tables of the streams that are gone or fill another table now. Answers [{table, was, now}].
-Json release_dropped_streams(db::Connection& db, const Sight& sight, std::span<const StreamShape> before,
-                             std::span<const StreamShape> after);
+Json release_dropped_streams(db::Connection& db, const Sight& sight, std::span<const StreamSpec> before,
+                             std::span<const StreamSpec> after);
 
 // Makes the stream's table a sealed archive that nobody writes.
-void archive_stream_table(db::Connection& db, const Sight& sight, const StreamShape& stream);
+void archive_stream_table(db::Connection& db, const Sight& sight, const StreamSpec& stream);
 
 }  // namespace tavro

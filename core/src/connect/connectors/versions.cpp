@@ -21,7 +21,7 @@ std::int64_t next_version(db::Connection& db, std::string_view name) {
 }
 
 void save(db::Connection& db, const Person& author, const Connector& connector) {
-    const auto spec = json_text(connector.spec);
+    const auto spec = json_text(*connector.spec.json);
     db.run(
         "INSERT OR REPLACE INTO _tavro_connectors(name,version,spec,description,updated_at,updated_by) "
         "VALUES(?,?,?,?,datetime('now'),?)",
@@ -30,24 +30,20 @@ void save(db::Connection& db, const Person& author, const Connector& connector) 
            connector.name, connector.version, spec, author.email, author.client);
 }
 
-std::string cursor_field(JsonView stream) { return stream["incremental"].text("cursor_field"); }
-
 // Whether a run can go on where the last one ended. The word "state" alone may be a field of the provider's.
-bool keeps_progress(JsonView stream) {
-    const auto code = stream.text("code");
-    const auto uses = [&](const char* words) { return code.find(words) != std::string::npos; };
-    return !cursor_field(stream).empty() || uses("ctx.state") || uses("state.get") || uses("state.set");
+bool keeps_progress(const StreamSpec& stream) {
+    const auto uses = [&](const char* words) { return stream.code.find(words) != std::string::npos; };
+    return stream.incremental.cursor_field || uses("ctx.state") || uses("state.get") || uses("state.set");
 }
 
 // A run that finds a watermark or a state never counts as a full read, so what the new definition does not use would
 // keep deleted records in the table for good. A watermark tells nothing of another cursor.
-void forget_unused_progress(db::Connection& db, const Connector& before, const Json& after) {
-    for (const auto& shape : stream_shapes(before.name, after)) {
-        const auto* earlier = find_stream(before.spec, shape.name);
-        const JsonView stream = *find_stream(after, shape.name);
-        const auto cursor = earlier ? cursor_field(*earlier) : "";
-        const bool cursor_replaced = !cursor.empty() && cursor != cursor_field(stream);
-        if (cursor_replaced || !keeps_progress(stream)) forget_stream_progress(db, shape);
+void forget_unused_progress(db::Connection& db, const ConnectorSpec& before, const ConnectorSpec& after) {
+    for (const auto& stream : after.streams) {
+        const auto* earlier = find_stream(before, stream.name);
+        const auto cursor = earlier ? earlier->incremental.cursor_field : std::nullopt;
+        const bool cursor_replaced = cursor && cursor != stream.incremental.cursor_field;
+        if (cursor_replaced || !keeps_progress(stream)) forget_stream_progress(db, stream);
     }
 }
 
@@ -55,13 +51,12 @@ void forget_unused_progress(db::Connection& db, const Connector& before, const J
 StoredVersion replace_version(db::Connection& db, const Sight& sight, Connector connector, Json tables) {
     const auto& name = connector.name;
     const auto before = find_connector(db, name);
-    auto released = before ? release_dropped_streams(db, sight, stream_shapes(name, before->spec),
-                                                     stream_shapes(name, connector.spec))
-                           : Json::array();
-    if (before) forget_unused_progress(db, *before, connector.spec);
+    auto released =
+        before ? release_dropped_streams(db, sight, before->spec.streams, connector.spec.streams) : Json::array();
+    if (before) forget_unused_progress(db, before->spec, connector.spec);
     const bool moved = before && sends_secrets_elsewhere(before->spec, connector.spec);
     if (moved) forget_connector_secrets(db, name);
-    if (before && member(before->spec, "auth") != member(connector.spec, "auth")) sign_in_redefined(db, name);
+    if (before && *before->spec.auth.json != *connector.spec.auth.json) sign_in_redefined(db, name);
     save(db, sight.person(), connector);
     auto paused = reset_stream_schedules(db, name, connector.spec);
     sync_writeback_bindings(db, name, connector.spec);
@@ -70,9 +65,9 @@ StoredVersion replace_version(db::Connection& db, const Sight& sight, Connector 
 
 }  // namespace
 
-StoredVersion save_connector_version(db::Connection& db, const Sight& sight, std::string_view name, Json spec,
+StoredVersion save_connector_version(db::Connection& db, const Sight& sight, std::string_view name, ConnectorSpec spec,
                                      std::string_view description, const std::stop_token& stop) {
-    auto tables = ensure_connector_tables(db, sight, stream_shapes(name, spec), stop);
+    auto tables = ensure_connector_tables(db, sight, spec.streams, stop);
     Connector connector{std::string(name), next_version(db, name), std::move(spec), std::string(description)};
     return replace_version(db, sight, std::move(connector), std::move(tables));
 }

@@ -22,7 +22,7 @@ struct StoredVersion {
 // the version before, all in the caller's transaction. The definition has passed validate_connector_spec and
 // check_one_owner_per_table. The caller holds the workspace's definition lock, and drops the connector's cached tokens
 // when its secrets were forgotten.
-StoredVersion save_connector_version(db::Connection& db, const Sight& sight, std::string_view name, Json spec,
+StoredVersion save_connector_version(db::Connection& db, const Sight& sight, std::string_view name, ConnectorSpec spec,
                                      std::string_view description, const std::stop_token& stop);
 
 // The same for a connector that came from another workspace together with its tables. No table is made or re-attached,

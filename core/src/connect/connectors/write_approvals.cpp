@@ -31,7 +31,7 @@ bool unchanged(db::Connection& db, const std::string& connector, const StoredBin
     for (auto& row : db.query("SELECT spec FROM _tavro_connector_versions WHERE name=?1 AND version >= coalesce("
                               "(SELECT max(version) FROM _tavro_connector_versions WHERE name=?1 AND saved_at<?2), 0)",
                               connector, binding.since)) {
-        const auto spec = parse_json(row.view(0)).value_or(nullptr);
+        const ConnectorSpec spec(connector, parse_json(row.view(0)).value_or(nullptr));
         const auto* stream = find_stream(spec, binding.stream);
         if (!stream || write_handler_hash(spec, *stream) != hash) return false;
         known = true;
@@ -39,7 +39,7 @@ bool unchanged(db::Connection& db, const std::string& connector, const StoredBin
     return known;
 }
 
-void renew_approvals_of(db::Connection& db, const std::string& connector, const Json& spec) {
+void renew_approvals_of(db::Connection& db, const std::string& connector, const ConnectorSpec& spec) {
     bool changed = false;
     for (const auto& binding : bindings_of(db, connector)) {
         const auto* stream = find_stream(spec, binding.stream);

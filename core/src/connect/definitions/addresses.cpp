@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include "base/error.h"
-#include "base/json_view.h"
 #include "base/text.h"
 #include "definitions/connector.h"
 #include "net/public_address.h"
@@ -53,13 +52,13 @@ std::string mcp_server_of(std::string_view address) {
     return url ? url->origin() + url->target() : std::string(text);
 }
 
-std::optional<std::string> host_of(const Json& address) {
-    const auto url = address.is_string() ? net::Url::parse(address.get_ref<const std::string&>()) : std::nullopt;
+std::optional<std::string> host_of(std::string_view address) {
+    const auto url = net::Url::parse(address);
     return url ? std::optional(url->host()) : std::nullopt;
 }
 
-std::optional<std::string> provider_host(const Json& spec) {
-    return host_of(member(spec, is_mcp_connector(spec) ? "mcp_url" : "base_url"));
+std::optional<std::string> provider_host(const ConnectorSpec& spec) {
+    return host_of((is_mcp_connector(spec) ? spec.mcp_url : spec.base_url).value_or(""));
 }
 
 }  // namespace tavro

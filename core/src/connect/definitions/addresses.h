@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "base/json.h"
+#include "catalog/connector_spec.h"
 #include "net/public_address.h"
 #include "net/url.h"
 
@@ -25,9 +25,9 @@ std::string origin_of(std::string_view address);
 // One spelling for a remote MCP server's address, path included: slashes at its end do not count. Two servers may share
 // a host, so whatever belongs to one of them is told by this. A text that is no address as it is.
 std::string mcp_server_of(std::string_view address);
-// Without the port; absent for a value that is no address.
-std::optional<std::string> host_of(const Json& address);
+// Without the port; absent for a text that is no address.
+std::optional<std::string> host_of(std::string_view address);
 // That of `base_url` or of `mcp_url`.
-std::optional<std::string> provider_host(const Json& spec);
+std::optional<std::string> provider_host(const ConnectorSpec& spec);
 
 }  // namespace tavro

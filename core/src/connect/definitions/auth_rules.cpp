@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "base/error.h"
+#include "base/similar.h"
 #include "base/text.h"
 #include "definitions/addresses.h"
 #include "definitions/connector.h"
@@ -77,7 +78,7 @@ Kind chosen_kind(JsonView spec) {
     const auto chosen = spec.has("auth") ? spec["auth"].text("kind") : "none";
     std::vector<std::string> allowed;
     for (auto& kind : auth_kinds()) {
-        if (!(is_mcp_connector(spec) ? kind.for_mcp : kind.for_web_api)) continue;
+        if (!(spec.has("mcp_url") ? kind.for_mcp : kind.for_web_api)) continue;
         if (sign_in_word(kind.kind) == chosen) return std::move(kind);
         allowed.emplace_back(sign_in_word(kind.kind));
     }
@@ -135,8 +136,10 @@ void refuse_unknown_members(JsonView auth, const Kind& kind) {
     }
     for (const auto& [name, value] : auth.json().items()) {
         if (value.is_null() || contains(names, name) || contains(known, name)) continue;
-        throw Error(fmt::format("auth.{}: unknown for kind {}, which takes {}", name, sign_in_word(kind.kind),
-                                names.empty() ? "nothing else" : join(names, ", ")));
+        const auto meant = name_meant(name, names);
+        throw Error(fmt::format("auth.{}: unknown for kind {}, which takes {}{}", name, sign_in_word(kind.kind),
+                                names.empty() ? "nothing else" : join(names, ", "),
+                                meant ? fmt::format(": `{}` was probably meant", *meant) : ""));
     }
 }
 
@@ -177,7 +180,10 @@ Json check_auth(JsonView spec, net::LocalAddresses local, const std::stop_token&
         if (!value.is_null() || !may_be_absent(auth, rule))
             stored[rule.name] = check_member(spec, kind, rule, value, local, cancel);
     }
-    check_auth_methods(auth, stored, local);
+    if (Json source = check_source(auth.json("source"), "auth.source", local); !source.is_null())
+        stored["source"] = std::move(source);
+    if (Json methods = check_auth_methods(auth.json("methods"), local); !methods.is_null())
+        stored["methods"] = std::move(methods);
     return stored;
 }
 

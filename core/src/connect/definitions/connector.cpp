@@ -51,7 +51,8 @@ std::string quoted_names(const std::vector<std::string>& names) {
 
 std::optional<Connector> find_connector(db::Connection& db, std::string_view name) {
     for (auto& row : db.query("SELECT version, spec, description FROM _tavro_connectors WHERE name=?", name))
-        return Connector{std::string(name), row.integer(0), parse_json(row.view(1)).value_or(nullptr), row.text(2)};
+        return Connector{
+            std::string(name), row.integer(0), {name, parse_json(row.view(1)).value_or(nullptr)}, row.text(2)};
     return std::nullopt;
 }
 
@@ -67,54 +68,52 @@ Connector load_connector(Store& store, std::string_view name) { return load_conn
 std::vector<Connector> all_connectors(db::Connection& db) {
     std::vector<Connector> connectors;
     for (auto& row : db.query("SELECT name, version, spec, description FROM _tavro_connectors ORDER BY name"))
-        connectors.push_back({row.text(0), row.integer(1), parse_json(row.view(2)).value_or(nullptr), row.text(3)});
+        connectors.push_back(
+            {row.text(0), row.integer(1), {row.view(0), parse_json(row.view(2)).value_or(nullptr)}, row.text(3)});
     return connectors;
 }
 
-bool is_mcp_connector(JsonView spec) { return spec.has("mcp_url"); }
+bool is_mcp_connector(const ConnectorSpec& spec) { return spec.mcp_url.has_value(); }
 
-const Json* find_stream(const Json& spec, std::string_view name) {
-    for (const auto& stream : JsonView(spec).list("streams"))
-        if (JsonView(stream).maybe_text("name") == name) return &stream;
-    return nullptr;
+const StreamSpec* find_stream(const ConnectorSpec& spec, std::string_view name) {
+    const auto found = std::ranges::find(spec.streams, name, &StreamSpec::name);
+    return found == spec.streams.end() ? nullptr : &*found;
 }
 
-const Json& stream_by_name(const Json& spec, std::string_view name) {
+const StreamSpec& stream_by_name(const ConnectorSpec& spec, std::string_view name) {
     const auto* stream = find_stream(spec, name);
     if (!stream) throw Error(fmt::format("unknown stream '{}': {}", name, quoted_names(stream_names(spec))));
     return *stream;
 }
 
-std::vector<std::string> stream_names(const Json& spec) {
+std::vector<std::string> stream_names(const ConnectorSpec& spec) {
     std::vector<std::string> names;
-    for (JsonView stream : JsonView(spec).list("streams")) names.push_back(stream.text("name"));
+    for (const auto& stream : spec.streams) names.push_back(stream.name);
     return names;
 }
 
 std::string_view sign_in_word(SignInKind kind) { return kSignInWords[static_cast<int>(kind)]; }
 
-SignInKind sign_in_kind(JsonView spec) {
-    const auto found = std::ranges::find(kSignInWords, spec["auth"].text("kind"));
+SignInKind sign_in_kind(const ConnectorSpec& spec) {
+    const auto found = std::ranges::find(kSignInWords, spec.auth.kind.value_or(""));
     return found == std::end(kSignInWords) ? SignInKind::none : SignInKind(found - kSignInWords);
 }
 
-bool needs_authorization(JsonView spec) {
+bool needs_authorization(const ConnectorSpec& spec) {
     const auto kind = sign_in_kind(spec);
-    return kind == SignInKind::mcp_oauth ||
-           (kind == SignInKind::oauth2 && spec["auth"].text("grant") == "authorization_code");
+    return kind == SignInKind::mcp_oauth || (kind == SignInKind::oauth2 && spec.auth.grant == "authorization_code");
 }
 
-bool is_optional_secret(JsonView spec, std::string_view secret) {
-    return needs_authorization(spec) && spec["auth"].maybe_text("client_secret_secret") == secret;
+bool is_optional_secret(const ConnectorSpec& spec, std::string_view secret) {
+    return needs_authorization(spec) && !secret.empty() && spec.auth.client_secret_secret == secret;
 }
 
-std::vector<std::string> needed_secrets(const Json& spec) {
-    const auto auth = JsonView(spec)["auth"];
+std::vector<std::string> needed_secrets(const ConnectorSpec& spec) {
+    const auto& auth = spec.auth;
     std::vector<std::string> names;
-    for (const auto* key : {"secret", "user_secret", "password_secret", "client_id_secret", "client_secret_secret"}) {
-        auto name = auth.maybe_text(key);
-        if (name && !contains(names, *name) && !is_optional_secret(spec, *name)) names.push_back(std::move(*name));
-    }
+    for (const auto& name :
+         {auth.secret, auth.user_secret, auth.password_secret, auth.client_id_secret, auth.client_secret_secret})
+        if (!name.empty() && !contains(names, name) && !is_optional_secret(spec, name)) names.push_back(name);
     return names;
 }
 

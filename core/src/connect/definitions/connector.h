@@ -6,7 +6,7 @@
 #include <string_view>
 #include <vector>
 
-#include "base/json_view.h"
+#include "catalog/connector_spec.h"
 #include "db/connection.h"
 #include "store/store.h"
 
@@ -16,7 +16,7 @@ namespace tavro {
 struct Connector {
     std::string name;
     std::int64_t version = 0;  // rises with every change
-    Json spec;                 // as validate_connector_spec gave it
+    ConnectorSpec spec;        // as validate_connector_spec gave it
     std::string description;
 };
 
@@ -37,33 +37,32 @@ Connector load_connector(Store& store, std::string_view name);
 // By name. A connector whose stored text is no JSON has a null specification, so that it spoils no list.
 std::vector<Connector> all_connectors(db::Connection& db);
 
-// Whether the connector reads a remote MCP server; any other reads a web API. Holds for a specification before its
-// checks too.
-bool is_mcp_connector(JsonView spec);
+// Whether the connector reads a remote MCP server; any other reads a web API.
+bool is_mcp_connector(const ConnectorSpec& spec);
 
-// The entry of `streams`; null when there is none.
-const Json* find_stream(const Json& spec, std::string_view name);
+// Null when there is none.
+const StreamSpec* find_stream(const ConnectorSpec& spec, std::string_view name);
 // Refuses with "unknown stream '<name>': <the quoted stream names>".
-const Json& stream_by_name(const Json& spec, std::string_view name);
-std::vector<std::string> stream_names(const Json& spec);
+const StreamSpec& stream_by_name(const ConnectorSpec& spec, std::string_view name);
+std::vector<std::string> stream_names(const ConnectorSpec& spec);
 
 // How a connector signs in at its provider: `auth.kind`.
 enum class SignInKind { none, bearer, header, query, basic, login_exchange, oauth2, session, mcp_oauth };
 std::string_view sign_in_word(SignInKind kind);
 // A specification without `auth`, or with an unknown kind, signs in nowhere.
-SignInKind sign_in_kind(JsonView spec);
+SignInKind sign_in_kind(const ConnectorSpec& spec);
 
 // Whether a person must sign in at the provider.
-bool needs_authorization(JsonView spec);
+bool needs_authorization(const ConnectorSpec& spec);
 
 // Where a person signs in to a remote MCP server. Only the desktop application has the window.
 inline constexpr std::string_view kServerSignInPlace =
     "in the Tavro window (Connectors) or, without it, as docs/remote-servers.md shows";
 
 // A client secret beside a person's sign-in: the clients of many providers have none.
-bool is_optional_secret(JsonView spec, std::string_view secret);
+bool is_optional_secret(const ConnectorSpec& spec, std::string_view secret);
 // The secrets that `auth` names and a person has to enter. A session needs none: a browser shares it.
-std::vector<std::string> needed_secrets(const Json& spec);
+std::vector<std::string> needed_secrets(const ConnectorSpec& spec);
 
 // The value at a dotted path: members by name, items of arrays by their index. Null when a step finds nothing.
 const Json* json_at_path(const Json& value, std::string_view path);

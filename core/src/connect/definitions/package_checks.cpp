@@ -7,8 +7,7 @@
 #include <vector>
 
 #include "base/ascii.h"
-#include "base/error.h"
-#include "base/json.h"
+#include "base/json_view.h"
 #include "base/text.h"
 #include "definitions/addresses.h"
 #include "definitions/connector.h"
@@ -25,18 +24,16 @@ const std::vector<std::string> kCategories = {"crm",       "sales",  "finance", 
                                               "marketing", "social", "productivity", "other"};
 
 [[noreturn]] void refuse(std::string_view label, std::string_view rule) {
-    throw Error(fmt::format("{}: {}", label, rule));
+    throw FieldRefused(fmt::format("{}: {}", label, rule));
 }
 
 // One object of the package fields, with the label that its refusals carry.
 struct Fields {
     JsonView given;
-    std::string label;  // empty at the top of the specification
+    std::string label;
     net::LocalAddresses local;
 
-    std::string label_of(std::string_view key) const {
-        return label.empty() ? std::string(key) : fmt::format("{}.{}", label, key);
-    }
+    std::string label_of(std::string_view key) const { return fmt::format("{}.{}", label, key); }
     Fields operator[](std::string_view key) const { return {given[key], label_of(key), local}; }
     bool absent() const { return given.json().is_null(); }
 
@@ -118,7 +115,7 @@ Json learned_site_source(const Fields& source) {
     return stored;
 }
 
-Json check_source(const Fields& source) {
+Json source_of(const Fields& source) {
     const auto kind = source.given.text("kind");
     if (kind == "api_docs") return api_docs_source(source);
     if (kind == "learned_site") return learned_site_source(source);
@@ -142,7 +139,7 @@ Json check_plan(const Fields& plan) {
     return {{"name", *name}, {"docs_url", or_null(docs)}};
 }
 
-Json check_access(const Fields& access) {
+Json access_of(const Fields& access) {
     if (!access.given.json().is_object())
         refuse(access.label, "{scopes?: [..], plan?: {name, docs_url}, role?: 'admin'} ({} = nothing special)");
     Json stored;
@@ -161,29 +158,12 @@ Json check_method(const Fields& method) {
     return stored;
 }
 
-Json check_parameters(const Fields& parameters) {
-    const auto& given = parameters.given.json();
-    if (!given.is_object() || given.size() > 10)
-        refuse(parameters.label, "{name: {type: string|integer|number|boolean, description}}, 10 at most");
-    Json stored = Json::object();
-    for (const auto& [name, value] : given.items()) {
-        const auto parameter = parameters[name];
-        if (!is_connector_name(name)) refuse(parameter.label, "a-z0-9_");
-        const auto type = parameter.given.maybe_text("type").value_or("string");
-        if (!contains(kParameterTypes, type)) refuse(parameter.label_of("type"), join(kParameterTypes, " | "));
-        const auto description = parameter.text("description", 240).value_or("");
-        stored[name] = {{"type", type}, {"description", description}, {"required", parameter.given.flag("required")}};
-    }
-    return stored;
-}
-
-Json check_service(const Fields& service) {
-    const auto name = service.text("name", 80);
-    if (!name) refuse(service.label, "{name, homepage (https), domain?} of the tool or site");
-    Json stored = {{"name", *name}};
-    stored["homepage"] = or_null(service.address("homepage"));
-    stored["domain"] = or_null(service.text("domain", 120));
-    return stored;
+Json check_parameter(const Fields& parameter, const std::string& name) {
+    if (!is_connector_name(name)) refuse(parameter.label, "a-z0-9_");
+    const auto type = parameter.given.maybe_text("type").value_or("string");
+    if (!contains(kParameterTypes, type)) refuse(parameter.label_of("type"), join(kParameterTypes, " | "));
+    const auto description = parameter.text("description", 240).value_or("");
+    return {{"type", type}, {"description", description}, {"required", parameter.given.flag("required")}};
 }
 
 bool is_category(const std::string& word) { return contains(kCategories, word); }
@@ -220,60 +200,81 @@ std::optional<Semver> parse_semver(std::string_view text) {
     return version;
 }
 
-void check_source_access(JsonView given, Json& stored, std::string_view label, net::LocalAddresses local) {
-    const Fields part{given, std::string(label), local};
-    if (given.has("source")) stored["source"] = check_source(part["source"]);
-    if (given.has("access")) stored["access"] = check_access(part["access"]);
+Json check_source(const Json& value, std::string_view label, net::LocalAddresses local) {
+    return value.is_null() ? Json() : source_of({value, std::string(label), local});
 }
 
-void check_auth_methods(JsonView auth, Json& stored, net::LocalAddresses local) {
-    if (auth.has("source")) stored["source"] = check_source({auth["source"], "auth.source", local});
-    if (!auth.has("methods")) return;
-    const auto& given = auth.json("methods");
-    if (!given.is_array() || given.size() > 8) refuse("auth.methods", "up to 8 {kind, label, how_to_get_url, scopes}");
-    auto& methods = stored["methods"] = Json::array();
-    for (const auto& method : given)
+Json check_access(const Json& value, std::string_view label, net::LocalAddresses local) {
+    return value.is_null() ? Json() : access_of({value, std::string(label), local});
+}
+
+Json check_auth_methods(const Json& value, net::LocalAddresses local) {
+    if (value.is_null()) return nullptr;
+    if (!value.is_array() || value.size() > 8) refuse("auth.methods", "up to 8 {kind, label, how_to_get_url, scopes}");
+    Json methods = Json::array();
+    for (const auto& method : value)
         methods.push_back(check_method({method, fmt::format("auth.methods[{}]", methods.size()), local}));
+    return methods;
 }
 
-void check_stream_docs(JsonView given, Json& stored, std::string_view name, net::LocalAddresses local) {
-    const Fields stream{given, fmt::format("stream {}", name), local};
-    check_source_access(given, stored, stream.label, local);
-    keep(stored, "description", stream.text("description", 240));
-    if (given.has("params")) stored["params"] = check_parameters(stream["params"]);
-    const auto lane = given.maybe_text("lane");
-    if (lane && lane != "page") {
-        refuse(fmt::format("{}.lane '{}'", stream.label, *lane),
-               R"(only "page" (the code runs inside a tab of the site; write it as async function run(ctx)), or leave )"
-               "it out");
-    }
-    keep(stored, "lane", lane);
-    if (stored.contains("write")) check_source_access(given["write"], stored["write"], stream.label_of("write"), local);
+Json check_parameters(const Json& value, std::string_view label, net::LocalAddresses local) {
+    if (value.is_null()) return nullptr;
+    const Fields parameters{value, std::string(label), local};
+    if (!value.is_object() || value.size() > 10)
+        refuse(label, "{name: {type: string|integer|number|boolean, description}}, 10 at most");
+    Json stored = Json::object();
+    for (const auto& [name, parameter] : value.items()) stored[name] = check_parameter(parameters[name], name);
+    return stored;
 }
 
-void check_package_meta(JsonView spec, Json& stored, net::LocalAddresses local) {
-    const Fields package{spec, "", local};
-    keep(stored, "title", package.text("title", 80));
-    keep(stored, "description", package.text("description", 400));
-    keep(stored, "changes", package.text("changes", 240));
-    const auto semver = package.text("semver", 20);
+Json check_lane(const Json& value, std::string_view label) {
+    const auto lane = text_or_empty(value);
+    if (!value.is_string() || lane == "page") return value.is_string() ? value : Json();
+    refuse(fmt::format("{} '{}'", label, lane),
+           R"(only "page" (the code runs inside a tab of the site; write it as async function run(ctx)), or leave )"
+           "it out");
+}
+
+Json check_semver(const Json& value) {
+    const auto semver = check_plain_text(value, "semver", 20);
     if (semver && !parse_semver(*semver)) refuse("semver", "MAJOR.MINOR.PATCH (1.2.0)");
-    keep(stored, "semver", semver);
-    if (spec.has("service")) stored["service"] = check_service(package["service"]);
-    keep(stored, "icon", package.address("icon"));
-    keep(stored, "terms_url", package.address("terms_url"));
+    return or_null(semver);
+}
 
-    if (spec.has("categories") && !is_text_list(spec.json("categories"), 3, is_category))
+Json check_service(const Json& value, net::LocalAddresses local) {
+    if (value.is_null()) return nullptr;
+    const Fields service{value, "service", local};
+    const auto name = service.text("name", 80);
+    if (!name) refuse(service.label, "{name, homepage (https), domain?} of the tool or site");
+    Json stored = {{"name", *name}};
+    stored["homepage"] = or_null(service.address("homepage"));
+    stored["domain"] = or_null(service.text("domain", 120));
+    return stored;
+}
+
+Json check_categories(const Json& value) {
+    if (!value.is_null() && !is_text_list(value, 3, is_category))
         refuse("categories", "up to 3 of " + join(kCategories, ", "));
-    if (spec.has("languages") && !is_text_list(spec.json("languages"), 8, is_language))
-        refuse("languages", "up to 8 two-letter codes (en, fr)");
-    if (spec.has("personal_data") && !spec.maybe_flag("personal_data"))
-        refuse("personal_data", "true when the connector reads names, e-mails, phones or other personal data");
-    for (const auto* key : {"categories", "languages", "personal_data"})
-        if (spec.has(key)) stored[key] = spec.json(key);
+    return value;
+}
 
-    if (!spec.json("origin").is_object()) return;
-    for (const auto* key : {"site", "author", "version", "sha256"}) stored["origin"][key] = spec["origin"].json(key);
+Json check_languages(const Json& value) {
+    if (!value.is_null() && !is_text_list(value, 8, is_language))
+        refuse("languages", "up to 8 two-letter codes (en, fr)");
+    return value;
+}
+
+Json check_personal_data(const Json& value) {
+    if (!value.is_null() && !value.is_boolean())
+        refuse("personal_data", "true when the connector reads names, e-mails, phones or other personal data");
+    return value;
+}
+
+Json check_origin(const Json& value) {
+    if (!value.is_object()) return nullptr;
+    Json stored;
+    for (const auto* key : {"site", "author", "version", "sha256"}) stored[key] = member(value, key);
+    return stored;
 }
 
 }  // namespace tavro

@@ -19,70 +19,78 @@ void add_once(Texts& texts, const std::optional<std::string>& text) {
     if (text && !contains(texts, *text)) texts.push_back(*text);
 }
 
-Json action(Json head, JsonView part) {
-    for (const auto* key : {"access", "source"}) head[key] = part.json(key);
+template <typename Part>
+Json action(Json head, const Part& part) {
+    head["access"] = *part.access;
+    head["source"] = *part.source;
     return head;
 }
 
-Json actions_of(JsonView spec) {
+Json actions_of(const ConnectorSpec& spec) {
     Json actions = Json::array();
-    for (JsonView stream : spec.list("streams")) {
-        const auto name = stream.text("name");
-        const auto& table = stream.json("target_table");
-        actions.push_back(action(
-            {{"name", name}, {"kind", "read"}, {"table", table}, {"description", stream.json("description")}}, stream));
-        if (stream.has("write"))
-            actions.push_back(
-                action({{"name", name + ".write"}, {"kind", "write"}, {"table", table}}, stream["write"]));
+    for (const auto& stream : spec.streams) {
+        const auto& [name, table] = std::tie(stream.name, stream.target_table);
+        actions.push_back(
+            action({{"name", name}, {"kind", "read"}, {"table", table}, {"description", *stream.description}}, stream));
+        if (stream.write)
+            actions.push_back(action({{"name", name + ".write"}, {"kind", "write"}, {"table", table}}, *stream.write));
     }
-    if (spec.has("auth_check"))
-        actions.push_back(action({{"name", "auth_check"}, {"kind", "check"}}, spec["auth_check"]));
+    if (spec.auth_check) actions.push_back(action({{"name", "auth_check"}, {"kind", "check"}}, *spec.auth_check));
     return actions;
 }
 
-Texts hosts_of(JsonView spec) {
+Texts hosts_of(const ConnectorSpec& spec) {
     Texts hosts;
-    for (const auto* key : {"base_url", "mcp_url"}) add_once(hosts, host_of(spec.json(key)));
-    for (const auto* key : {"login_url", "token_url", "authorize_url"})
-        add_once(hosts, host_of(spec["auth"].json(key)));
+    for (const auto& address : {spec.base_url.value_or(""), spec.mcp_url.value_or(""), spec.auth.login_url,
+                                spec.auth.token_url, spec.auth.authorize_url})
+        add_once(hosts, host_of(address));
     return hosts;
 }
 
 // The label of the host that names its owner: "shop" of api.shop.com and of api.shop.co.uk.
-std::string site_name(JsonView spec) {
-    auto host = host_of(spec.json("base_url")).value_or("");
+std::string site_name(const ConnectorSpec& spec) {
+    auto host = host_of(spec.base_url.value_or("")).value_or("");
     while (host.ends_with('.')) host.pop_back();
     const auto site = registrable_part(host);
     return replace_symbols(site.substr(0, site.find('.')), "_");
 }
 
+// A package field with its name, and whether the definition has it.
+using PackageField = std::pair<const char*, bool>;
+
 }  // namespace
 
-Texts list_publish_gaps(const Json& specification) {
-    const JsonView spec = specification;
+Texts list_publish_gaps(const ConnectorSpec& spec) {
     Texts gaps;
-    const auto need = [&](JsonView part, std::string_view prefix, std::initializer_list<std::string_view> keys) {
-        for (const auto key : keys)
-            if (!part.has(key)) gaps.push_back(fmt::format("{}{}", prefix, key));
+    const auto need = [&](std::string_view prefix, std::initializer_list<PackageField> fields) {
+        for (const auto& [name, is_given] : fields)
+            if (!is_given) gaps.push_back(fmt::format("{}{}", prefix, name));
     };
-    need(spec, "", {"title", "description", "semver", "service", "personal_data"});
+    const auto need_origin_of = [&](std::string_view prefix, const auto& part) {
+        need(prefix, {{"access", bool(part.access)}, {"source", bool(part.source)}});
+    };
+    need("", {{"title", spec.title.has_value()},
+              {"description", spec.description.has_value()},
+              {"semver", spec.semver.has_value()},
+              {"service", bool(spec.service)},
+              {"personal_data", spec.personal_data.has_value()}});
     if (is_mcp_connector(spec))
         gaps.push_back("an MCP server connector is not published: publish the server's own address instead");
-    if (spec.has("auth_check")) {
-        need(spec["auth_check"], "auth_check.", {"access", "source"});
+    if (spec.auth_check) {
+        need_origin_of("auth_check.", *spec.auth_check);
     } else if (sign_in_kind(spec) != SignInKind::none) {
         gaps.push_back("auth_check (a read-only call that proves the sign-in)");
     }
-    for (JsonView stream : spec.list("streams")) {
-        const auto prefix = fmt::format("stream {}.", stream.text("name"));
-        need(stream, prefix, {"access", "source", "description"});
-        if (stream.has("write")) need(stream["write"], prefix + "write.", {"access", "source"});
+    for (const auto& stream : spec.streams) {
+        const auto prefix = fmt::format("stream {}.", stream.name);
+        need_origin_of(prefix, stream);
+        need(prefix, {{"description", bool(stream.description)}});
+        if (stream.write) need_origin_of(prefix + "write.", *stream.write);
     }
     return gaps;
 }
 
-Json package_summary(const Json& specification) {
-    const JsonView spec = specification;
+Json package_summary(const ConnectorSpec& spec) {
     const auto actions = actions_of(spec);
     Texts scopes, plans;
     for (JsonView action : actions) {
@@ -96,7 +104,7 @@ Json package_summary(const Json& specification) {
             {"scopes", scopes},
             {"plans", plans},
             {"tavro_release", kVersion},
-            {"missing_for_publish", list_publish_gaps(specification)},
+            {"missing_for_publish", list_publish_gaps(spec)},
             {"site", site_name(spec)}};
 }
 

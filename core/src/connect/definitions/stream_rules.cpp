@@ -10,11 +10,12 @@
 #include "db/sql.h"
 #include "definitions/connector.h"
 #include "definitions/headers.h"
+#include "definitions/member_checks.h"
 #include "definitions/package_checks.h"
 #include "seal/seal_guard.h"
 #include "transforms/stream_transforms.h"
 
-// The checks of one stream refuse without its name: check_stream puts it in front.
+// The checks of one stream refuse without its name: checked_stream puts it in front.
 namespace tavro {
 
 namespace {
@@ -47,75 +48,11 @@ std::optional<Columns> listed_columns(const Json& list) {
     return texts ? std::optional(Columns(texts->begin(), texts->end())) : std::nullopt;
 }
 
-struct TableColumns {
-    Columns mapped, key;
-};
-
-TableColumns check_columns(JsonView stream) {
-    const auto mapped = mapped_columns(stream.json("mapping"));
-    require(mapped && !mapped->empty(), "mapping: {column: 'dotted.path'}, at least one");
-    for (const auto& [column, path] : stream.json("mapping").items()) sql::check_object_name(column, "column");
-    const auto key = listed_columns(stream.json("key_columns"));
-    require(key && !key->empty() && key->size() == stream.json("key_columns").size() &&
-                std::ranges::includes(*mapped, *key),
-            "key_columns: at least one column of the mapping");
-    return {*mapped, *key};
-}
-
 void check_types(const Json& types, const Columns& mapped) {
     constexpr auto rule = "types: {mapped column: text | integer | real | date | datetime | boolean | json}";
     require(types.is_object(), rule);
     for (const auto& [column, type] : types.items())
         require(mapped.contains(column) && type.is_string() && column_type(type.get<std::string>()), rule);
-}
-
-// The members that say how the table is made. They are stored as they were given.
-void check_table_members(JsonView stream, const Columns& mapped, Json& stored) {
-    if (stream.has("types")) check_types(stream.json("types"), mapped);
-    for (const auto* key : {"created_at", "updated_at", "deleted_flag"})
-        require(!stream.has(key) || mapped.contains(stream.text(key)), fmt::format("{}: a column of the mapping", key));
-    for (const auto* key : {"raw", "connection_in_key"})
-        require(!stream.has(key) || stream.maybe_flag(key), fmt::format("{}: true or false", key));
-    for (const auto* key : {"target_table", "mapping", "key_columns", "types", "created_at", "updated_at",
-                            "deleted_flag", "raw", "connection_in_key"})
-        if (stream.has(key)) stored[key] = stream.json(key);
-}
-
-Json check_schedule(JsonView schedule, std::int64_t least) {
-    const auto minutes = schedule.count("every_minutes", 0);
-    require(minutes >= least && minutes <= kMinutesOfAYear,
-            fmt::format("schedule.every_minutes: a whole number from {} to {}", least, kMinutesOfAYear));
-    return {{"every_minutes", minutes}};
-}
-
-Json check_batching(JsonView batching) {
-    constexpr auto rule =
-        "batching: {strategy: bulk_endpoint | list_page | export_job | per_record, page_size?, why (required for "
-        "per_record)}";
-    const auto strategy = batching.text("strategy");
-    require(contains({"bulk_endpoint", "list_page", "export_job", "per_record"}, strategy), rule);
-    require(!batching.has("page_size") || batching.count("page_size", 0) > 0, rule);
-    require(!batching.has("why") || batching.maybe_text("why"), rule);
-    require(strategy != "per_record" || !is_blank(batching.text("why")), rule);
-    Json stored;
-    for (const auto* key : {"strategy", "page_size", "why"})
-        if (batching.has(key)) stored[key] = batching.json(key);
-    return stored;
-}
-
-// The members that say how the stream is run.
-void check_run_members(JsonView stream, Json& stored, std::int64_t least_minutes) {
-    if (stream.has("incremental")) {
-        const auto& field = stream["incremental"].json("cursor_field");
-        require(is_path(field), "incremental: {cursor_field: 'dotted.path'}");
-        stored["incremental"] = {{"cursor_field", field}};
-    }
-    if (stream.has("max_pages")) {
-        require(stream.maybe_count("max_pages").has_value(), "max_pages: a whole number");
-        stored["max_pages"] = stream.json("max_pages");
-    }
-    if (stream.has("schedule")) stored["schedule"] = check_schedule(stream["schedule"], least_minutes);
-    if (stream.has("batching")) stored["batching"] = check_batching(stream["batching"]);
 }
 
 Json check_idempotency(JsonView given) {
@@ -129,64 +66,218 @@ Json check_idempotency(JsonView given) {
     return stored;
 }
 
-Json check_handlers(JsonView write) {
-    constexpr auto rule = "write: {create, update, fetch?}: JavaScript, at least create or update";
-    require(write.has("create") || write.has("update"), rule);
-    Json stored;
-    for (const auto* key : {"create", "update", "fetch"}) {
-        if (!write.has(key)) continue;
-        require(is_code(write.json(key)), rule);
-        stored[key] = write.json(key);
-    }
-    return stored;
-}
+// Checks the write handlers of one stream.
+class WriteChecks {
+  public:
+    WriteChecks(const Columns& mapped, const Columns& key, std::string label, net::LocalAddresses local)
+        : mapped_(mapped), key_(key), label_(std::move(label)), local_(local) {}
 
-Json check_write(JsonView write, const TableColumns& columns) {
-    auto stored = check_handlers(write);
-    if (write.has("idempotency")) stored["idempotency"] = check_idempotency(write["idempotency"]);
-    if (write.has("mapping")) {
-        const auto mapped = mapped_columns(write.json("mapping"));
-        require(mapped && std::ranges::includes(columns.mapped, *mapped) && std::ranges::includes(*mapped, columns.key),
+    Json stored(JsonView write) {
+        require(write.has("create") || write.has("update"), kHandlers);
+        Json stored;
+        check_members<WriteChecks>(kWriteMembers, *this, kChecks, write, stored);
+        return stored;
+    }
+
+  private:
+    static constexpr auto kHandlers = "write: {create, update, fetch?}: JavaScript, at least create or update";
+
+    Json handler(const Json& code) {
+        require(code.is_null() || is_code(code), kHandlers);
+        return code;
+    }
+    Json idempotency(const Json& value) { return value.is_null() ? Json() : check_idempotency(value); }
+    Json mapping(const Json& value) {
+        if (value.is_null()) return value;
+        const auto mapped = mapped_columns(value);
+        require(mapped && std::ranges::includes(mapped_, *mapped) && std::ranges::includes(*mapped, key_),
                 "write.mapping: {mapped column: 'dotted.path'}, with every key column");
+        return value;
     }
-    if (write.has("columns")) {
-        const auto listed = listed_columns(write.json("columns"));
-        const auto writable = [&](const auto& name) {
-            return columns.mapped.contains(name) && !columns.key.contains(name);
-        };
+    Json columns(const Json& value) {
+        if (value.is_null()) return value;
+        const auto listed = listed_columns(value);
+        const auto writable = [&](const auto& name) { return mapped_.contains(name) && !key_.contains(name); };
         require(listed && std::ranges::all_of(*listed, writable), "write.columns: mapped columns other than the key");
+        return value;
     }
-    require(!write.has("rate_per_minute") || write.count("rate_per_minute", 0) >= 1,
-            "write.rate_per_minute: a whole number, at least 1");
-    for (const auto* key : {"mapping", "columns", "rate_per_minute"})
-        if (write.has(key)) stored[key] = write.json(key);
-    return stored;
-}
-
-void check_target_table(db::Connection& db, const std::string& table) {
-    sql::check_object_name(table, "table");
-    const auto found = table_ownership(db, table);
-    require(!found || found->kind == "table", fmt::format("'{}' is a view, not a table", table));
-}
-
-Json check_stream(db::Connection& db, JsonView stream, const std::string& name, bool of_mcp_server,
-                  const DefinitionRules& rules) try {
-    require(is_code(stream.json("code")), "code: JavaScript that defines function run(ctx)");
-    Json stored = {{"name", name}, {"code", stream.json("code")}};
-    check_target_table(db, stream.text("target_table"));
-    const auto columns = check_columns(stream);
-    check_table_members(stream, columns.mapped, stored);
-    check_run_members(stream, stored, rules.least_schedule_minutes);
-    if (stream.has("write")) {
-        require(!of_mcp_server, "write: only for a connector with `base_url`");
-        stored["write"] = check_write(stream["write"], columns);
+    Json rate_per_minute(const Json& value) {
+        require(value.is_null() || (value.is_number_integer() && value >= 1),
+                "write.rate_per_minute: a whole number, at least 1");
+        return value;
     }
-    if (stream.has("transform")) stored["transform"] = stream.json("transform");
-    validate_stream_transforms(stored);
-    return stored;
-} catch (const Error& error) {
-    throw Error(fmt::format("stream {}: {}", name, error.what()));
-}
+    Json source(const Json& value) { return check_source(value, label_ + ".source", local_); }
+    Json access(const Json& value) { return check_access(value, label_ + ".access", local_); }
+
+    static const MemberCheck<WriteChecks> kChecks[9];
+
+    const Columns &mapped_, &key_;
+    const std::string label_;
+    const net::LocalAddresses local_;
+};
+
+const MemberCheck<WriteChecks> WriteChecks::kChecks[] = {
+    {"create", &WriteChecks::handler},
+    {"update", &WriteChecks::handler},
+    {"fetch", &WriteChecks::handler},
+    {"idempotency", &WriteChecks::idempotency},
+    {"mapping", &WriteChecks::mapping},
+    {"columns", &WriteChecks::columns},
+    {"rate_per_minute", &WriteChecks::rate_per_minute},
+    {"source", &WriteChecks::source},
+    {"access", &WriteChecks::access},
+};
+
+// Checks one stream, member by member. The later checks rest on what the earlier ones have found.
+class StreamChecks {
+  public:
+    StreamChecks(db::Connection& db, const std::string& name, bool of_mcp_server, const DefinitionRules& rules)
+        : db_(db), name_(name), label_("stream " + name), of_mcp_server_(of_mcp_server), rules_(rules) {}
+
+    Json stored(JsonView stream) try {
+        check_members<StreamChecks>(kStreamMembers, *this, kChecks, stream, stored_);
+        return std::move(stored_);
+    } catch (const FieldRefused&) {
+        throw;
+    } catch (const Error& error) {
+        throw Error(fmt::format("{}: {}", label_, error.what()));
+    }
+
+  private:
+    Json name(const Json&) { return name_; }
+    Json code(const Json& value) {
+        require(is_code(value), "code: JavaScript that defines function run(ctx)");
+        return value;
+    }
+
+    Json target_table(const Json& value) {
+        const auto table = text_or_empty(value);
+        sql::check_object_name(table, "table");
+        const auto found = table_ownership(db_, table);
+        require(!found || found->kind == "table", fmt::format("'{}' is a view, not a table", table));
+        return value;
+    }
+    Json mapping(const Json& value) {
+        const auto mapped = mapped_columns(value);
+        require(mapped && !mapped->empty(), "mapping: {column: 'dotted.path'}, at least one");
+        for (const auto& [column, path] : value.items()) sql::check_object_name(column, "column");
+        mapped_ = *mapped;
+        return value;
+    }
+    Json key_columns(const Json& value) {
+        const auto key = listed_columns(value);
+        require(key && !key->empty() && key->size() == value.size() && std::ranges::includes(mapped_, *key),
+                "key_columns: at least one column of the mapping");
+        key_ = *key;
+        return value;
+    }
+    Json types(const Json& value) {
+        if (!value.is_null()) check_types(value, mapped_);
+        return value;
+    }
+    template <const char* name>
+    Json marker(const Json& value) {
+        require(value.is_null() || mapped_.contains(text_or_empty(value)),
+                fmt::format("{}: a column of the mapping", name));
+        return value;
+    }
+    template <const char* name>
+    Json flag(const Json& value) {
+        require(value.is_null() || value.is_boolean(), fmt::format("{}: true or false", name));
+        return value;
+    }
+
+    Json incremental(const Json& value) {
+        if (value.is_null()) return value;
+        const auto& field = member(value, "cursor_field");
+        require(is_path(field), "incremental: {cursor_field: 'dotted.path'}");
+        return {{"cursor_field", field}};
+    }
+    Json max_pages(const Json& value) {
+        require(value.is_null() || (value.is_number_integer() && value >= 0), "max_pages: a whole number");
+        return value;
+    }
+    Json schedule(const Json& value) {
+        if (value.is_null()) return value;
+        const auto least = rules_.least_schedule_minutes;
+        const auto minutes = JsonView(value).count("every_minutes", 0);
+        require(minutes >= least && minutes <= kMinutesOfAYear,
+                fmt::format("schedule.every_minutes: a whole number from {} to {}", least, kMinutesOfAYear));
+        return {{"every_minutes", minutes}};
+    }
+    Json batching(const Json& value) {
+        if (value.is_null()) return value;
+        constexpr auto rule =
+            "batching: {strategy: bulk_endpoint | list_page | export_job | per_record, page_size?, why (required for "
+            "per_record)}";
+        const JsonView batching = value;
+        const auto strategy = batching.text("strategy");
+        require(contains({"bulk_endpoint", "list_page", "export_job", "per_record"}, strategy), rule);
+        require(!batching.has("page_size") || batching.count("page_size", 0) > 0, rule);
+        require(!batching.has("why") || batching.maybe_text("why"), rule);
+        require(strategy != "per_record" || !is_blank(batching.text("why")), rule);
+        Json stored;
+        for (const auto* key : {"strategy", "page_size", "why"})
+            if (batching.has(key)) stored[key] = batching.json(key);
+        return stored;
+    }
+
+    Json write(const Json& value) {
+        if (value.is_null()) return value;
+        require(!of_mcp_server_, "write: only for a connector with `base_url`");
+        return WriteChecks(mapped_, key_, label_ + ".write", rules_.local_addresses).stored(value);
+    }
+    Json transform(const Json& value) {
+        if (value.is_null()) return value;
+        Json stream = stored_;
+        stream["transform"] = value;
+        validate_stream_transforms(read_stream("", std::move(stream)));
+        return value;
+    }
+
+    Json source(const Json& value) { return check_source(value, label_ + ".source", rules_.local_addresses); }
+    Json access(const Json& value) { return check_access(value, label_ + ".access", rules_.local_addresses); }
+    Json description(const Json& value) { return or_null(check_plain_text(value, label_ + ".description", 240)); }
+    Json params(const Json& value) { return check_parameters(value, label_ + ".params", rules_.local_addresses); }
+    Json lane(const Json& value) { return check_lane(value, label_ + ".lane"); }
+
+    static const MemberCheck<StreamChecks> kChecks[22];
+
+    db::Connection& db_;
+    const std::string name_, label_;
+    const bool of_mcp_server_;
+    const DefinitionRules& rules_;
+    Columns mapped_, key_;
+    Json stored_;
+};
+
+constexpr char kCreatedAt[] = "created_at", kUpdatedAt[] = "updated_at", kDeletedFlag[] = "deleted_flag";
+constexpr char kRaw[] = "raw", kConnectionInKey[] = "connection_in_key";
+
+const MemberCheck<StreamChecks> StreamChecks::kChecks[] = {
+    {"name", &StreamChecks::name},
+    {"code", &StreamChecks::code},
+    {"target_table", &StreamChecks::target_table},
+    {"mapping", &StreamChecks::mapping},
+    {"key_columns", &StreamChecks::key_columns},
+    {"types", &StreamChecks::types},
+    {kCreatedAt, &StreamChecks::marker<kCreatedAt>},
+    {kUpdatedAt, &StreamChecks::marker<kUpdatedAt>},
+    {kDeletedFlag, &StreamChecks::marker<kDeletedFlag>},
+    {kRaw, &StreamChecks::flag<kRaw>},
+    {kConnectionInKey, &StreamChecks::flag<kConnectionInKey>},
+    {"incremental", &StreamChecks::incremental},
+    {"max_pages", &StreamChecks::max_pages},
+    {"schedule", &StreamChecks::schedule},
+    {"batching", &StreamChecks::batching},
+    {"write", &StreamChecks::write},
+    {"transform", &StreamChecks::transform},
+    {"source", &StreamChecks::source},
+    {"access", &StreamChecks::access},
+    {"description", &StreamChecks::description},
+    {"params", &StreamChecks::params},
+    {"lane", &StreamChecks::lane},
+};
 
 }  // namespace
 
@@ -203,8 +294,7 @@ Json check_streams(db::Connection& db, JsonView spec, const DefinitionRules& rul
         const auto name = stream.text("name");
         require(is_connector_name(name), "stream name: a-z, 0-9, _ ; starts with a letter; 41 characters at most");
         require(names.insert(name).second, fmt::format("two streams are named '{}'", name));
-        stored.push_back(check_stream(db, stream, name, is_mcp_connector(spec), rules));
-        check_stream_docs(stream, stored.back(), name, rules.local_addresses);
+        stored.push_back(StreamChecks(db, name, spec.has("mcp_url"), rules).stored(stream));
     }
     return stored;
 }

@@ -4,6 +4,7 @@
 
 #include "base/json_view.h"
 #include "base/text.h"
+#include "catalog/connector_spec.h"
 #include "embedded/connector_template_code.h"
 #include "embedded/connector_templates.h"
 
@@ -38,15 +39,13 @@ Json template_spec(JsonView templates, JsonView chosen) {
     return spec;
 }
 
-Json tables_to_create(JsonView spec) {
+Json tables_to_create(const ConnectorSpec& spec) {
     Json tables = Json::array();
-    for (JsonView stream : spec.list("streams")) {
+    for (const auto& stream : spec.streams) {
         Json columns = Json::array();
-        for (const auto& [name, path] : stream.object("mapping").items())
-            columns.push_back({{"name", name}, {"type", stream["types"].maybe_text(name).value_or("text")}});
-        tables.push_back({{"table", stream.json("target_table")},
-                          {"key_columns", stream.json("key_columns")},
-                          {"columns", std::move(columns)}});
+        for (const auto& name : stream.mapping) columns.push_back({{"name", name}, {"type", stream.type_of(name)}});
+        tables.push_back(
+            {{"table", stream.target_table}, {"key_columns", stream.key_columns}, {"columns", std::move(columns)}});
     }
     return tables;
 }
@@ -61,7 +60,7 @@ Json connector_scaffold(const Person& person, std::string_view name) {
         return {
             {"template", name},
             {"about", chosen.json("about")},
-            {"tables_to_create", tables_to_create(spec)},
+            {"tables_to_create", tables_to_create({"", spec})},
             {"connector_spec", spec},
             {"next",
              "fit `connector_spec` to the provider's documentation and pass it to `connector_define`, which creates "

@@ -11,27 +11,13 @@
 #include "definitions/auth_rules.h"
 #include "definitions/connector.h"
 #include "definitions/headers.h"
+#include "definitions/member_checks.h"
 #include "definitions/package_checks.h"
 #include "definitions/stream_rules.h"
 
 namespace tavro {
 
 namespace {
-
-void check_provider(JsonView spec, Json& stored, net::LocalAddresses local, const std::stop_token& cancel) {
-    if (spec.has("base_url") == spec.has("mcp_url"))
-        throw Error("spec: an object with `base_url` (a web API) or `mcp_url` (an MCP server), never both");
-    if (is_mcp_connector(spec)) {
-        stored["mcp_url"] = check_address(spec.text("mcp_url"), "mcp_url", local, cancel);
-        stored["kind"] = "mcp";
-        return;
-    }
-    const auto given = spec.text("base_url");
-    auto base = trim(given);
-    if (base.find('?') != base.npos) refuse_address("base_url");
-    while (base.ends_with('/')) base = trim(base.substr(0, base.size() - 1));
-    stored["base_url"] = check_address(base, "base_url", local, cancel);
-}
 
 bool is_text_or_absent(const Json& value) { return value.is_null() || value.is_string(); }
 
@@ -67,7 +53,10 @@ Json check_auth_check(JsonView check, net::LocalAddresses local) {
     Json stored;
     for (const auto* key : {"path", "query", "ok_status", "account_path"})
         if (check.has(key)) stored[key] = check.json(key);
-    check_source_access(check, stored, "auth_check", local);
+    if (Json source = check_source(check.json("source"), "auth_check.source", local); !source.is_null())
+        stored["source"] = std::move(source);
+    if (Json access = check_access(check.json("access"), "auth_check.access", local); !access.is_null())
+        stored["access"] = std::move(access);
     return stored;
 }
 
@@ -84,27 +73,100 @@ Json check_rate_limit(JsonView limit) {
     return {{"per_minute", per_minute}};
 }
 
+class ConnectorChecks {
+  public:
+    ConnectorChecks(Store& store, JsonView spec, const DefinitionRules& rules, const std::stop_token& cancel)
+        : store_(store), spec_(spec), rules_(rules), local_(rules.local_addresses), cancel_(cancel) {}
+
+    Json stored() {
+        Json stored;
+        check_members<ConnectorChecks>(kConnectorMembers, *this, kChecks, spec_, stored);
+        return stored;
+    }
+
+  private:
+    template <const char* name, std::size_t most_characters>
+    Json text(const Json& value) {
+        return or_null(check_plain_text(value, name, most_characters));
+    }
+    template <const char* name>
+    Json page(const Json& value) {
+        return or_null(check_https_url(value, name, local_));
+    }
+
+    Json name(const Json& value) { return value.is_string() ? value : Json(); }
+    Json base_url(const Json& value) {
+        if (spec_.has("base_url") == spec_.has("mcp_url"))
+            throw Error("spec: an object with `base_url` (a web API) or `mcp_url` (an MCP server), never both");
+        if (value.is_null()) return value;
+        const auto given = text_or_empty(value);
+        auto base = trim(given);
+        if (base.find('?') != base.npos) refuse_address("base_url");
+        while (base.ends_with('/')) base = trim(base.substr(0, base.size() - 1));
+        return check_address(base, "base_url", local_, cancel_);
+    }
+    Json mcp_url(const Json& value) {
+        return value.is_null() ? Json() : Json(check_address(text_or_empty(value), "mcp_url", local_, cancel_));
+    }
+    Json kind(const Json&) { return spec_.has("mcp_url") ? Json("mcp") : Json(); }
+    Json secrets(const Json& value) { return check_secrets(value); }
+    Json streams(const Json&) { return check_streams(*store_reader(store_), spec_, rules_); }
+    Json auth(const Json&) { return check_auth(spec_, local_, cancel_); }
+    Json auth_check(const Json& value) { return value.is_null() ? Json() : check_auth_check(value, local_); }
+    Json client_headers(const Json& value) { return value.is_null() ? Json() : check_client_headers(value); }
+    Json rate_limit(const Json& value) { return value.is_null() ? Json() : check_rate_limit(value); }
+    Json semver(const Json& value) { return check_semver(value); }
+    Json service(const Json& value) { return check_service(value, local_); }
+    Json categories(const Json& value) { return check_categories(value); }
+    Json languages(const Json& value) { return check_languages(value); }
+    Json personal_data(const Json& value) { return check_personal_data(value); }
+    Json origin(const Json& value) { return check_origin(value); }
+
+    static const MemberCheck<ConnectorChecks> kChecks[22];
+
+    Store& store_;
+    const JsonView spec_;
+    const DefinitionRules& rules_;
+    const net::LocalAddresses local_;
+    const std::stop_token& cancel_;
+};
+
+constexpr char kDocsUrl[] = "docs_url", kTitle[] = "title", kDescription[] = "description", kChanges[] = "changes",
+               kIcon[] = "icon", kTermsUrl[] = "terms_url";
+
+const MemberCheck<ConnectorChecks> ConnectorChecks::kChecks[] = {
+    {"name", &ConnectorChecks::name},
+    {"base_url", &ConnectorChecks::base_url},
+    {"mcp_url", &ConnectorChecks::mcp_url},
+    {"kind", &ConnectorChecks::kind},
+    {kDocsUrl, &ConnectorChecks::page<kDocsUrl>},
+    {"secrets", &ConnectorChecks::secrets},
+    {"streams", &ConnectorChecks::streams},
+    {"auth", &ConnectorChecks::auth},
+    {"auth_check", &ConnectorChecks::auth_check},
+    {"client_headers", &ConnectorChecks::client_headers},
+    {"rate_limit", &ConnectorChecks::rate_limit},
+    {kTitle, &ConnectorChecks::text<kTitle, 80>},
+    {kDescription, &ConnectorChecks::text<kDescription, 400>},
+    {kChanges, &ConnectorChecks::text<kChanges, 240>},
+    {"semver", &ConnectorChecks::semver},
+    {"service", &ConnectorChecks::service},
+    {kIcon, &ConnectorChecks::page<kIcon>},
+    {kTermsUrl, &ConnectorChecks::page<kTermsUrl>},
+    {"categories", &ConnectorChecks::categories},
+    {"languages", &ConnectorChecks::languages},
+    {"personal_data", &ConnectorChecks::personal_data},
+    {"origin", &ConnectorChecks::origin},
+};
+
 }  // namespace
 
-Json validate_connector_spec(Store& store, const Json& given, const DefinitionRules& rules,
-                             const std::stop_token& cancel) {
-    const JsonView spec = given;
-    const auto local = rules.local_addresses;
-    Json stored;
-    if (const auto name = spec.maybe_text("name")) stored["name"] = *name;
-    check_provider(spec, stored, local, cancel);
-    if (const auto docs = check_https_url(spec.json("docs_url"), "docs_url", local)) stored["docs_url"] = *docs;
-    stored["secrets"] = check_secrets(spec.json("secrets"));
-    stored["streams"] = check_streams(*store_reader(store), spec, rules);
-    stored["auth"] = check_auth(spec, local, cancel);
-    if (spec.has("auth_check")) stored["auth_check"] = check_auth_check(spec["auth_check"], local);
-    if (spec.has("client_headers")) stored["client_headers"] = check_client_headers(spec.json("client_headers"));
-    if (spec.has("rate_limit")) stored["rate_limit"] = check_rate_limit(spec["rate_limit"]);
-    check_package_meta(spec, stored, local);
-    return stored;
+ConnectorSpec validate_connector_spec(Store& store, std::string_view connector, const Json& given,
+                                      const DefinitionRules& rules, const std::stop_token& cancel) {
+    return {connector, ConnectorChecks(store, given, rules, cancel).stored()};
 }
 
-void refuse_mcp_oauth(const Json& spec) {
+void refuse_mcp_oauth(const ConnectorSpec& spec) {
     if (sign_in_kind(spec) != SignInKind::mcp_oauth) return;
     throw Error(
         fmt::format("auth.kind mcp_oauth is made when a person signs in to the server, {}: an agent cannot create it",

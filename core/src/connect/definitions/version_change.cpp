@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "base/error.h"
-#include "base/json_view.h"
+#include "base/text.h"
 #include "definitions/connector.h"
 #include "definitions/package_checks.h"
 
@@ -15,22 +15,21 @@ namespace {
 
 enum class Change { patch, minor, major };
 
-Change stream_change(JsonView before, JsonView after) {
-    const auto &columns_before = before.object("mapping"), &columns_after = after.object("mapping");
-    for (const auto& [column, path] : columns_before.items()) {
-        const auto& type = before["types"].json(column);
-        if (!columns_after.contains(column) || (!type.is_null() && type != after["types"].json(column)))
+Change stream_change(const StreamSpec& before, const StreamSpec& after) {
+    for (const auto& column : before.mapping) {
+        const auto type = before.types.find(column), now = after.types.find(column);
+        if (!contains(after.mapping, column) ||
+            (type != before.types.end() && (now == after.types.end() || now->second != type->second)))
             return Change::major;
     }
-    if (before.has("write") != after.has("write")) return before.has("write") ? Change::major : Change::minor;
-    return columns_after.size() > columns_before.size() ? Change::minor : Change::patch;
+    if (before.write.has_value() != after.write.has_value()) return before.write ? Change::major : Change::minor;
+    return after.mapping.size() > before.mapping.size() ? Change::minor : Change::patch;
 }
 
-Change streams_change(const Json& stored, const Json& changed) {
-    const auto& streams = JsonView(stored).list("streams");
-    auto change = JsonView(changed).list("streams").size() > streams.size() ? Change::minor : Change::patch;
-    for (JsonView before : streams) {
-        const auto* after = find_stream(changed, before.text("name"));
+Change streams_change(const ConnectorSpec& stored, const ConnectorSpec& changed) {
+    auto change = changed.streams.size() > stored.streams.size() ? Change::minor : Change::patch;
+    for (const auto& before : stored.streams) {
+        const auto* after = find_stream(changed, before.name);
         change = std::max(change, after ? stream_change(before, *after) : Change::major);
     }
     return change;
@@ -43,9 +42,9 @@ Change streams_change(const Json& stored, const Json& changed) {
 
 }  // namespace
 
-void require_fitting_semver(const Json& stored, const Json& changed) {
-    const auto text = JsonView(changed).text("semver");
-    const auto before = parse_semver(JsonView(stored).text("semver")), after = parse_semver(text);
+void require_fitting_semver(const ConnectorSpec& stored, const ConnectorSpec& changed) {
+    const auto text = changed.semver.value_or("");
+    const auto before = parse_semver(stored.semver.value_or("")), after = parse_semver(text);
     if (!before || !after || before == after) return;
     if (after < before)
         throw Error(fmt::format("semver: {} is lower than the previous {}", text, fmt::join(*before, ".")));

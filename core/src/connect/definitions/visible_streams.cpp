@@ -8,8 +8,8 @@ VisibleStreams::VisibleStreams(const Caller& caller) {
     const Sight& sight = caller.sight();
     if (sight.sees_everything()) return;
     whole_.emplace();
-    for (const auto& [shape, entry] : all_streams(*store_reader(caller.store)))
-        if (sees_stream_whole(sight, shape)) whole_->emplace(shape.connector, shape.name);
+    for (const auto& stream : all_streams(*store_reader(caller.store)))
+        if (sees_stream_whole(sight, stream)) whole_->emplace(stream.connector, stream.name);
 }
 
 }  // namespace tavro

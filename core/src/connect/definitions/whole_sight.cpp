@@ -4,7 +4,6 @@
 
 #include <algorithm>
 
-#include "base/json_view.h"
 #include "catalog/system_columns.h"
 #include "catalog/visible.h"
 #include "hub/sites.h"
@@ -16,7 +15,7 @@ namespace {
 
 UserTables missing_stream_tables(db::Connection& db) {
     UserTables tables;
-    for (const auto& [stream, entry] : all_streams(db)) {
+    for (const auto& stream : all_streams(db)) {
         if (table_ownership(db, stream.target_table)) continue;
         auto& columns = tables[stream.target_table] = stream.mapping;
         for (const auto& column : system_columns(stream.raw)) columns.emplace_back(column.name);
@@ -39,7 +38,7 @@ Sight definition_sight(const Caller& caller) {
     return missing.empty() ? caller.sight() : Sight(caller.person, caller.policy().assuming(missing));
 }
 
-bool sees_stream_whole(const Sight& sight, const StreamShape& stream) {
+bool sees_stream_whole(const Sight& sight, const StreamSpec& stream) {
     const auto& table = stream.target_table;
     return sight.sees(table) && sight.sees_every_row(table) && !sight.rests_on(table) &&
            std::ranges::all_of(stream.mapping,
@@ -47,11 +46,11 @@ bool sees_stream_whole(const Sight& sight, const StreamShape& stream) {
 }
 
 bool sees_connector_whole(const Sight& sight, const Connector& connector) {
-    return std::ranges::all_of(stream_shapes(connector.name, connector.spec),
-                               [&](const StreamShape& stream) { return sees_stream_whole(sight, stream); });
+    return std::ranges::all_of(connector.spec.streams,
+                               [&](const StreamSpec& stream) { return sees_stream_whole(sight, stream); });
 }
 
-void require_stream_whole(const Sight& sight, const StreamShape& stream) {
+void require_stream_whole(const Sight& sight, const StreamSpec& stream) {
     if (!sees_stream_whole(sight, stream)) refuse_partly_seen(stream.connector);
 }
 
@@ -69,7 +68,7 @@ void require_site_whole(const Caller& caller, std::string_view address) {
     if (!site || caller.sees_everything()) return;
     const auto sight = definition_sight(caller);
     for (const auto& connector : all_connectors(*store_reader(caller.store))) {
-        const auto provider = net::Url::parse(JsonView(connector.spec).text("base_url"));
+        const auto provider = net::Url::parse(connector.spec.base_url.value_or(""));
         if (provider && is_of_site(*provider, site_of_host(*site))) require_connector_whole(sight, connector);
     }
 }

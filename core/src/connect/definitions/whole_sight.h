@@ -15,11 +15,11 @@ namespace tavro {
 Sight definition_sight(const Caller& caller);
 
 // The caller sees the table, every row and every mapped column unmasked, and their policy does not rest on the table.
-bool sees_stream_whole(const Sight& sight, const StreamShape& stream);
+bool sees_stream_whole(const Sight& sight, const StreamSpec& stream);
 // The same of every stream.
 bool sees_connector_whole(const Sight& sight, const Connector& connector);
 
-void require_stream_whole(const Sight& sight, const StreamShape& stream);
+void require_stream_whole(const Sight& sight, const StreamSpec& stream);
 void require_connector_whole(const Sight& sight, const Connector& connector);
 // For a person's decision on the connector of this name, its streams or its connections: whoever sets the secrets
 // decides which account it reads and writes. Refuses whoever does not manage the workspace or see the connector whole.

@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include "base/crypto.h"
-#include "base/json_view.h"
 
 namespace tavro {
 
@@ -17,33 +16,23 @@ void require_binding(db::Connection& db, const BindingKey& key) {
 
 }  // namespace
 
-Json write_provider(const Json& spec) {
-    Json provider;
-    for (const auto* name : {"base_url", "auth", "client_headers"}) provider[name] = member(spec, name);
-    return provider;
-}
-
-std::string write_handler_hash(const Json& spec, const Json& stream) {
-    Json approved = {{"provider", write_provider(spec)}};
-    // The columns of the provider's own markers count because nobody writes them, unless `write` lists its columns.
-    for (const auto* name :
-         {"write", "mapping", "key_columns", "types", "target_table", "created_at", "updated_at", "deleted_flag"})
-        approved[name] = member(stream, name);
+std::string write_handler_hash(const ConnectorSpec& spec, const StreamSpec& stream) {
+    Json approved = {{"provider", approved_members(spec)}};
+    approved.update(approved_members(stream));
     return hex(sha256(json_text(approved)));
 }
 
-void sync_writeback_bindings(db::Connection& db, std::string_view connector, const Json& spec) {
+void sync_writeback_bindings(db::Connection& db, std::string_view connector, const ConnectorSpec& spec) {
     Json bound = Json::array();
-    for (const auto& stream : JsonView(spec).list("streams")) {
-        if (!member(stream, "write").is_object()) continue;
-        const auto name = JsonView(stream).text("name");
+    for (const auto& stream : spec.streams) {
+        if (!stream.write) continue;
         db.run(R"sql(
 INSERT INTO _tavro_writeback(connector,stream,state,hash) VALUES(?,?,'off',?)
 ON CONFLICT(connector,stream) DO UPDATE SET hash=excluded.hash, state='off',
     reason='the write handler changed: a new dry run and a person must approve it again'
 WHERE hash IS NOT excluded.hash)sql",
-               connector, name, write_handler_hash(spec, stream));
-        bound.push_back(name);
+               connector, stream.name, write_handler_hash(spec, stream));
+        bound.push_back(stream.name);
     }
     db.run("DELETE FROM _tavro_writeback WHERE connector=? AND stream NOT IN (SELECT value FROM json_each(?))",
            connector, bound);

@@ -4,7 +4,7 @@
 #include <string>
 #include <string_view>
 
-#include "base/json.h"
+#include "catalog/connector_spec.h"
 #include "db/connection.h"
 
 // A stream with write handlers has a binding: "off", "requested" by an agent after a clean dry run, or "on" once a
@@ -12,15 +12,12 @@
 // transaction.
 namespace tavro {
 
-// What a definition adds to every request of its write handlers: the address, the sign-in and the client headers.
-Json write_provider(const Json& spec);
-
 // The version of a stream's write handlers. It covers everything that decides what is sent, and where.
-std::string write_handler_hash(const Json& spec, const Json& stream);
+std::string write_handler_hash(const ConnectorSpec& spec, const StreamSpec& stream);
 
 // Gives each stream with write handlers its binding, switches off those whose hash changed, and removes the others. It
 // belongs in the transaction that stores the definition: otherwise new code could run under an old approval.
-void sync_writeback_bindings(db::Connection& db, std::string_view connector, const Json& spec);
+void sync_writeback_bindings(db::Connection& db, std::string_view connector, const ConnectorSpec& spec);
 
 struct BindingKey {
     std::string connector;

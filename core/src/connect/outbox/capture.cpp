@@ -292,12 +292,12 @@ std::vector<CapturedEntry> capture_row_changes(db::Connection& db, const Sight& 
     return entries;
 }
 
-bool sees_key_columns(const Sight& sight, const StreamShape& stream) {
+bool sees_key_columns(const Sight& sight, const StreamSpec& stream) {
     return std::ranges::all_of(stream.key_columns,
                                [&](const auto& column) { return sees_unmasked(sight, stream.target_table, column); });
 }
 
-Json shown_source_id(const Sight& sight, const StreamShape& stream, const std::string& source_id) {
+Json shown_source_id(const Sight& sight, const StreamSpec& stream, const std::string& source_id) {
     return is_pending_id(source_id) || sees_key_columns(sight, stream) ? Json(source_id) : Json();
 }
 

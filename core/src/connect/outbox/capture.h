@@ -17,7 +17,7 @@ namespace tavro {
 
 // What the capture needs to know of a stream's definition.
 struct WritebackStream {
-    StreamShape shape;
+    StreamSpec shape;
     std::vector<std::string> writable;
     std::string handler_hash;
     std::vector<std::string> connections;
@@ -45,8 +45,8 @@ std::vector<CapturedEntry> capture_row_changes(db::Connection& db, const Sight& 
                                                std::span<const BlindWrite> blind_writes);
 
 // Whether the caller sees every key column of the stream without a mask.
-bool sees_key_columns(const Sight& sight, const StreamShape& stream);
+bool sees_key_columns(const Sight& sight, const StreamSpec& stream);
 // A record's ID holds the values of its key, so it is null for a caller from whom these are kept.
-Json shown_source_id(const Sight& sight, const StreamShape& stream, const std::string& source_id);
+Json shown_source_id(const Sight& sight, const StreamSpec& stream, const std::string& source_id);
 
 }  // namespace tavro

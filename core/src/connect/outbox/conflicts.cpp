@@ -72,7 +72,7 @@ bool holds_base_values(db::StatementCache& sql, const OutboxEntry& entry, const 
 
 }  // namespace
 
-bool is_fresh(db::StatementCache& sql, const OutboxEntry& entry, const StreamShape& stream, const Json& record,
+bool is_fresh(db::StatementCache& sql, const OutboxEntry& entry, const StreamSpec& stream, const Json& record,
               const std::vector<std::string>& columns) {
     if (!knows_version(entry)) return holds_old_values(entry, record, columns);
     const auto &base = entry.payload.base, theirs = RecordVersion::of(record);

@@ -10,7 +10,7 @@ namespace tavro {
 // Whether the provider's record is still the version on which the entry's update was made. Where the record has another
 // hash, as when a moment is written in another form or `fetch` gives fewer columns, the values decide that the record
 // has in `columns`.
-bool is_fresh(db::StatementCache& sql, const OutboxEntry& entry, const StreamShape& stream, const Json& record,
+bool is_fresh(db::StatementCache& sql, const OutboxEntry& entry, const StreamSpec& stream, const Json& record,
               const std::vector<std::string>& columns);
 
 // The changes of a finished entry that the provider does not have: the deferred ones, and those that the answered

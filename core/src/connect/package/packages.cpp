@@ -7,6 +7,7 @@
 #include "base/text.h"
 #include "connectors/definition_changes.h"
 #include "definitions/package_summary.h"
+#include "definitions/unknown_members.h"
 #include "definitions/validation.h"
 #include "definitions/whole_sight.h"
 #include "package/secret_scan.h"
@@ -26,26 +27,26 @@ Json members_of(JsonView object, std::initializer_list<const char*> names) {
     return picked;
 }
 
-void require_publishable(const Json& spec) {
+void require_publishable(const ConnectorSpec& spec) {
     if (const auto gaps = list_publish_gaps(spec); !gaps.empty()) {
         throw Error(
             fmt::format("the connector cannot be published yet, it lacks: {}. Add them with connector_define (see "
                         "workspace_guide topic 'publish')",
                         join(gaps, ", ")));
     }
-    if (const auto paths = find_secret_fields(spec); !paths.empty()) {
+    if (const auto paths = find_secret_fields(*spec.json); !paths.empty()) {
         throw Error("refused: these fields look like a secret, a cookie or a token, which must never be published: " +
                     join(paths, ", "));
     }
 }
 
 Json draft_of(const Connector& connector) {
-    Json spec = connector.spec;
+    Json spec = *connector.spec.json;
     for (const auto* key : kRegistrysOwnKeys) spec.erase(key);
     spec["name"] = connector.name;
     Json inspired_by = Json::array();
-    if (const auto& origin = member(connector.spec, "origin"); origin.is_object())
-        inspired_by.push_back(members_of(origin, {"site", "author", "version"}));
+    if (const auto& origin = connector.spec.origin)
+        inspired_by.push_back(members_of(*origin, {"site", "author", "version"}));
     return {{"spec", std::move(spec)}, {"inspired_by", std::move(inspired_by)}};
 }
 
@@ -74,12 +75,12 @@ Json connector_install(const ConnectorRegistry& registry, LiveConnectors& live, 
     require_right(caller.person, "schema");
     auto package = registry.fetch_package(address);
     const auto origin = members_of(package, {"site", "author", "version", "sha256"});
-    auto& spec = package["spec"];
+    package["spec"]["origin"] = origin;
+    const ConnectorSpec spec("", without_unknown_members(package["spec"]));
     refuse_mcp_oauth(spec);
-    spec["origin"] = origin;
 
-    const auto connector = name.empty() ? JsonView(spec).maybe_text("name").value_or(address.site) : std::string(name);
-    auto answer = connector_define(live, caller, connector, spec, JsonView(spec).text("description"), registry.cancel);
+    const auto connector = name.empty() ? spec.name.value_or(address.site) : std::string(name);
+    auto answer = connector_define(live, caller, connector, *spec.json, spec.description.value_or(""), registry.cancel);
     record_audit(
         caller.store, caller.person.email, "connector_install", "ok",
         fmt::format("{}/{} v{} -> {}", address.site, address.author, json_text(origin.at("version")), connector));

@@ -85,15 +85,16 @@ std::string cached_or_new(ProviderCallContext& context, TokenRequest request, st
 // Puts the login and the password into the texts of a value, at any depth.
 void fill_in_credentials(Json& value, const ConnectionSnapshot& snapshot) {
     if (value.is_string()) {
-        const auto text = replace_all(value.get_ref<std::string&>(), "{login}", snapshot.auth_secret("user_secret"));
-        value = replace_all(text, "{password}", snapshot.auth_secret("password_secret"));
+        const auto text =
+            replace_all(value.get_ref<std::string&>(), "{login}", snapshot.auth_secret(&AuthSpec::user_secret));
+        value = replace_all(text, "{password}", snapshot.auth_secret(&AuthSpec::password_secret));
     } else if (value.is_structured()) {
         for (auto& item : value) fill_in_credentials(item, snapshot);
     }
 }
 
 net::Headers login_header_values(const ConnectionSnapshot& snapshot) {
-    Json filled = snapshot.auth().object("login_headers");
+    Json filled = *snapshot.auth().login_headers;
     fill_in_credentials(filled, snapshot);
     net::Headers headers;
     for (auto& [name, value] : form_fields(filled)) headers.add(std::move(name), std::move(value));
@@ -122,14 +123,14 @@ AccessToken cacheable(TokenAnswer answer) {
 }
 
 AccessToken log_in(ProviderCallContext& context, std::stop_token cut) {
-    const auto auth = context.snapshot.auth();
-    Json body = auth.object("body");
+    const auto& auth = context.snapshot.auth();
+    Json body = *auth.body;
     fill_in_credentials(body, context.snapshot);
-    const auto answer = login_request(context, auth.text("login_url"), login_header_values(context.snapshot),
-                                      auth.flag("form"), body, std::move(cut));
+    const auto answer =
+        login_request(context, auth.login_url, login_header_values(context.snapshot), auth.form, body, std::move(cut));
     const bool refused = answer.status == 400 || answer.status == 401 || answer.status == 403;
     const auto json = accepted_answer(answer, "login", refused ? ": the credentials were refused" : "");
-    const Json* token = json_at_path(json, auth.text("token_path"));
+    const Json* token = json_at_path(json, auth.token_path);
     if (!token || !token->is_string() || *token == "")
         throw TokenNotFound("token not found at auth.token_path in the login response");
     return cacheable(read_token_answer(json, token->get<std::string>()));
@@ -158,10 +159,10 @@ TokenAnswer ask_token_endpoint(ProviderCallContext& context, const net::FormFiel
                                std::string_view offered, std::stop_token cut) {
     const auto& snapshot = context.snapshot;
     const auto known_method = secret_value(snapshot.secrets, kClientMethod);
-    TokenClient client{snapshot.auth_secret("client_id_secret"), snapshot.auth_secret("client_secret_secret"),
-                       known_method};
+    TokenClient client{snapshot.auth_secret(&AuthSpec::client_id_secret),
+                       snapshot.auth_secret(&AuthSpec::client_secret_secret), known_method};
     const auto answer = ask_as_client(client, fields, [&](const auto& sent, const net::Headers& headers) {
-        return ask(context, snapshot.auth().text("token_url"), headers, sent, cut);
+        return ask(context, snapshot.auth().token_url, headers, sent, cut);
     });
     if (refuses_client(answer)) throw ClientRefused(client_refusal(client, answer.status));
     // By the standard, this status speaks of the client, but some providers give it to what was offered too.
@@ -178,7 +179,8 @@ AccessToken ask_for_token(ProviderCallContext& context, const net::FormFields& f
 
 AccessToken client_credentials_grant(ProviderCallContext& context, std::stop_token cut) {
     net::FormFields fields = {{"grant_type", "client_credentials"}};
-    if (auto scopes = context.snapshot.auth().text("scopes"); !scopes.empty()) fields.emplace_back("scope", scopes);
+    if (const auto scopes = context.snapshot.auth().scopes.value_or(""); !scopes.empty())
+        fields.emplace_back("scope", scopes);
     return ask_for_token(context, fields, std::move(cut));
 }
 

@@ -28,7 +28,8 @@ void add_session(std::vector<std::string>& secrets, const ConnectionSnapshot& sn
 
 // The Base64 text of the user and password of a connection with basic authentication.
 std::string basic_credentials(const ConnectionSnapshot& snapshot) {
-    return base64(snapshot.auth_secret("user_secret") + ":" + snapshot.auth_secret("password_secret"));
+    return base64(snapshot.auth_secret(&AuthSpec::user_secret) + ":" +
+                  snapshot.auth_secret(&AuthSpec::password_secret));
 }
 
 // Digits stand all over a key, and at most at one or two places of a name.
@@ -40,10 +41,11 @@ bool is_like_a_key(std::string_view text) {
 
 // A login name stands in many records. Some services take a key in its place, beside a password that means nothing.
 bool is_login_name(const ConnectionSnapshot& snapshot, std::string_view secret) {
-    const auto auth = snapshot.auth();
-    if (secret != auth.text("user_secret") || secret == auth.text("password_secret")) return false;
+    const auto& auth = snapshot.auth();
+    if (secret != auth.user_secret || secret == auth.password_secret) return false;
     const auto name = secret_value(snapshot.secrets, secret);
-    return !is_like_a_key(name) && snapshot.auth_secret("password_secret").size() >= SecretMask::kShortestSecret;
+    return !is_like_a_key(name) &&
+           snapshot.auth_secret(&AuthSpec::password_secret).size() >= SecretMask::kShortestSecret;
 }
 
 std::vector<std::string> secrets_of(const ConnectionSnapshot& snapshot) {
@@ -156,16 +158,16 @@ void ProviderCallContext::also_mask(const AccessToken& token) {
 }
 
 net::Headers auth_header_for(const ConnectionSnapshot& snapshot, const std::string& token) {
-    const auto auth = snapshot.auth();
+    const auto& auth = snapshot.auth();
     switch (sign_in_kind(snapshot.spec())) {
         case SignInKind::bearer:
-            return {{"Authorization", "Bearer " + snapshot.auth_secret("secret")}};
+            return {{"Authorization", "Bearer " + snapshot.auth_secret(&AuthSpec::secret)}};
         case SignInKind::header:
-            return {{auth.text("header"), auth.text("prefix") + snapshot.auth_secret("secret")}};
+            return {{auth.header, auth.prefix + snapshot.auth_secret(&AuthSpec::secret)}};
         case SignInKind::basic:
             return {{"Authorization", "Basic " + basic_credentials(snapshot)}};
         case SignInKind::login_exchange:
-            return {{auth.text("header"), auth.text("prefix") + token}};
+            return {{auth.header, auth.prefix + token}};
         case SignInKind::oauth2:
         case SignInKind::mcp_oauth:
             return {{"Authorization", "Bearer " + token}};

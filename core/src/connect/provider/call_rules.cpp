@@ -22,7 +22,7 @@ constexpr std::pair<std::string_view, std::string_view> kPathEscapes[] = {{"%2e"
 
 std::string_view without_query(std::string_view path) { return path.substr(0, path.find_first_of("?#")); }
 
-void check_protocol(JsonView spec, std::string_view method) {
+void check_protocol(const ConnectorSpec& spec, std::string_view method) {
     if (is_mcp_connector(spec))
         throw Error("this connector talks to an MCP server: use ctx.mcp.call(tool, args); there is no HTTP path");
     if (method == "MCP" || method == "MCPLIST")
@@ -75,7 +75,7 @@ bool is_read_path(std::string_view target) {
     return std::ranges::count(kReadWords, word) > 0;
 }
 
-net::Url allowed_address(JsonView spec, std::string_view method, std::string_view path, bool may_write) {
+net::Url allowed_address(const ConnectorSpec& spec, std::string_view method, std::string_view path, bool may_write) {
     check_protocol(spec, method);
     if (!path.starts_with('/') || path.starts_with("//"))
         throw Error(fmt::format(
@@ -83,7 +83,7 @@ net::Url allowed_address(JsonView spec, std::string_view method, std::string_vie
             "base_url)",
             first_chars(path, 60)));
     check_method(method, path, may_write);
-    const auto url = net::Url::parse(spec.text("base_url").append(path));
+    const auto url = net::Url::parse(spec.base_url.value_or("").append(path));
     if (!url || has_dot_segment(path)) throw Error("invalid path");
     return *url;
 }

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/json_view.h"
 #include "base/text.h"
 #include "connections/connections.h"
 #include "definitions/whole_sight.h"
@@ -23,14 +24,13 @@ struct Outcome {
     bool credentials_refused = false;
 };
 
-bool is_accepted(JsonView check, int status) {
-    const Json& statuses = check.list("ok_status");
-    return statuses.empty() ? status / 100 == 2 : std::ranges::count(statuses, Json(status)) > 0;
+bool is_accepted(const AuthCheckSpec& check, int status) {
+    const auto& statuses = check.ok_status;
+    return statuses.empty() ? status / 100 == 2 : std::ranges::count(statuses, status) > 0;
 }
 
-Json account_in(const Json& answer, JsonView check) {
-    const auto path = check.maybe_text("account_path");
-    const Json* value = path ? json_at_path(answer, *path) : nullptr;
+Json account_in(const Json& answer, const AuthCheckSpec& check) {
+    const Json* value = check.account_path ? json_at_path(answer, *check.account_path) : nullptr;
     if (!value || value->is_null()) return nullptr;
     return first_chars(bare_text(*value), kLongestAccount);
 }
@@ -46,12 +46,12 @@ Outcome refused(int status) {
 }
 
 Outcome ask_web_api(ProviderCallContext& context) {
-    const auto check = context.snapshot.spec()["auth_check"];
-    const auto answer = provider_call(context, "GET", check.text("path"), check.json("query"));
+    const auto& check = context.snapshot.spec().auth_check.value();
+    const auto answer = provider_call(context, "GET", check.path, *check.query);
     if (!is_accepted(check, answer.status)) return refused(answer.status);
     auto account = account_in(answer.json(), check);
     // Some services refuse with status 200, and say so in the answer.
-    if (account.is_null() && check.maybe_text("account_path"))
+    if (account.is_null() && check.account_path)
         return {false, fmt::format("HTTP {}, but nothing at auth_check.account_path", answer.status)};
     return accepted(answer.status, std::move(account));
 }
@@ -67,7 +67,7 @@ Outcome ask_mcp_server(ProviderCallContext& context) {
 
 Outcome check_outcome(Providers& providers, Store& store, const ConnectionSnapshot& snapshot, std::stop_token cancel) {
     const bool is_mcp = is_mcp_connector(snapshot.spec());
-    if (!is_mcp && !snapshot.spec().has("auth_check"))
+    if (!is_mcp && !snapshot.spec().auth_check)
         return {
             std::nullopt,
             "this connector declares no auth_check: add one (a read that needs the least permission of the sign-in)"};

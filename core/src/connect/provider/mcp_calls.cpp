@@ -73,7 +73,7 @@ class SessionTurn {
         auto session = std::make_unique<McpClientSession>(
             context_.providers.http, context_.providers.mcp_closer,
             McpClientSession::Options{
-                .url = context_.snapshot.spec().text("mcp_url"),
+                .url = context_.snapshot.spec().mcp_url.value_or(""),
                 .credentials = credentials(),
                 .mask = [&context = context_](std::string_view text) { return context.masked(text); },
                 .cancel = context_.cancel,

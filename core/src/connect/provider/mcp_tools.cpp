@@ -82,8 +82,9 @@ void record_refresh(McpState& state, const Json& tools) {
 // A connection that is stored nowhere.
 ConnectionSnapshot probe_connection(const std::string& address, const std::string& token) {
     ConnectionSnapshot probe{.connector = {.name = "window"}, .connection = "probe", .secrets = {}, .exists = false};
-    probe.connector.spec = {{"mcp_url", address}};
-    probe.connector.spec.update(mcp_token_members(token));
+    Json spec = {{"mcp_url", address}};
+    spec.update(mcp_token_members(token));
+    probe.connector.spec = {probe.connector.name, std::move(spec)};
     if (!token.empty()) probe.secrets["token"] = token;
     return probe;
 }

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/json_view.h"
 #include "base/text.h"
 #include "connections/connection_code.h"
 #include "connections/connections.h"
@@ -55,12 +56,13 @@ net::Url with_prompt(const net::Url& url, const std::string& prompt) {
 
 std::string authorize_url(const ConnectionSnapshot& snapshot, const std::string& redirect_uri, const std::string& state,
                           const std::string& challenge, const std::string& prompt) {
-    const auto url = net::Url::parse(snapshot.auth().text("authorize_url"));
+    const auto url = net::Url::parse(snapshot.auth().authorize_url);
     if (!url) throw Error("auth.authorize_url: an https address without credentials");
-    net::FormFields fields = {{"response_type", "code"},      {"client_id", snapshot.auth_secret("client_id_secret")},
-                              {"redirect_uri", redirect_uri}, {"state", state},
-                              {"code_challenge", challenge},  {"code_challenge_method", "S256"}};
-    if (const auto scopes = snapshot.auth().maybe_text("scopes")) fields.emplace_back("scope", *scopes);
+    net::FormFields fields = {
+        {"response_type", "code"},      {"client_id", snapshot.auth_secret(&AuthSpec::client_id_secret)},
+        {"redirect_uri", redirect_uri}, {"state", state},
+        {"code_challenge", challenge},  {"code_challenge_method", "S256"}};
+    if (const auto& scopes = snapshot.auth().scopes) fields.emplace_back("scope", *scopes);
     return with_prompt(*url, prompt).with_query_fields(fields).text();
 }
 
@@ -76,7 +78,7 @@ std::string new_link(db::Connection& db, const Store& store, const ConnectionSna
 // The name of the account shows the person when they have signed in with another than they meant.
 std::string connected_text(ProviderCallContext& context, std::string account) {
     const auto now = read_connection(context.store, context.net_key.connector, context.net_key.connection);
-    if (account.empty() && now.spec()["auth_check"].has("account_path")) {
+    if (account.empty() && now.spec().auth_check && now.spec().auth_check->account_path) {
         const auto check = check_sign_in(context.providers, context.store, now, context.cancel);
         account = JsonView(check).text("account");
     }

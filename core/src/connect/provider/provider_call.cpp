@@ -60,7 +60,7 @@ net::Headers request_headers(const ProviderCallContext& context, const std::stri
     net::Headers headers = {{"Accept", "application/json, */*;q=0.5"}, {"User-Agent", kUserAgent}};
     if (context.write) context.write->set_headers(headers);
     for (const auto& [name, value] : auth_header_for(snapshot, token)) headers.add(name, value);
-    for (const auto& [name, value] : snapshot.spec().object("client_headers").items()) {
+    for (const auto& [name, value] : snapshot.spec().client_headers->items()) {
         const bool replaceable = ascii_iequals(name, "accept") || ascii_iequals(name, "user-agent");
         if (value.is_string() && (replaceable || !headers.find(name))) headers.set(name, value);
     }
@@ -70,11 +70,11 @@ net::Headers request_headers(const ProviderCallContext& context, const std::stri
 // The key replaces a pair of its name, because a script that follows a masked next-page link sends "***" there.
 net::Url with_query_key(const net::Url& url, const ConnectionSnapshot& snapshot) {
     if (sign_in_kind(snapshot.spec()) != SignInKind::query) return url;
-    const auto name = snapshot.auth().text("param");
+    const auto name = snapshot.auth().param;
     auto pairs = split(url.query().value_or(""), '&');
     std::erase_if(
         pairs, [&](const std::string& pair) { return pair.empty() || net::form_decode(pair).front().first == name; });
-    pairs.push_back(net::form_encode({{name, snapshot.auth_secret("secret")}}));
+    pairs.push_back(net::form_encode({{name, snapshot.auth_secret(&AuthSpec::secret)}}));
     return net::Url::parse(url.origin() + url.path() + "?" + join(pairs, "&")).value();
 }
 
@@ -112,7 +112,7 @@ class Tries {
     bool may_retry() const { return !context_.write && retries_ + 1 < context_.providers.settings.attempts; }
 
     void pace() {
-        const auto per_minute = context_.snapshot.spec()["rate_limit"].count("per_minute", 0);
+        const auto per_minute = context_.snapshot.spec().rate_limit.per_minute;
         if (!pacing_.net_pace(context_.net_key, per_minute, context_.cancel)) throw Error("cancelled");
     }
 

@@ -37,7 +37,7 @@ class SessionRequest {
 
   private:
     net::Headers with_own_headers(net::Headers headers) const {
-        for (const auto& [name, value] : snapshot_.spec().object("client_headers").items())
+        for (const auto& [name, value] : snapshot_.spec().client_headers->items())
             if (value.is_string()) headers.set(name, value);
         for (const auto& [name, value] : session_headers(snapshot_)) headers.set(name, value);
         if (context_.write) context_.write->set_headers(headers);

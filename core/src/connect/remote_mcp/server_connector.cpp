@@ -27,19 +27,19 @@ struct Place {
 
 Place place_of(db::Connection& db, std::string_view address) {
     const auto server = mcp_server_of(address);
-    const auto stem = "mcp_" + identifier_from_text(host_of(Json(trim(address))).value_or(""), kLongestHostName);
+    const auto stem = "mcp_" + identifier_from_text(host_of(trim(address)).value_or(""), kLongestHostName);
     for (int number = 1;; ++number) {
         auto name = number == 1 ? stem : fmt::format("{}_{}", stem, number);
         auto connector = find_connector(db, name);
         if (!connector) return {std::move(name), std::nullopt};
-        if (const auto own = JsonView(connector->spec).maybe_text("mcp_url"); own && mcp_server_of(*own) == server)
+        if (const auto& own = connector->spec.mcp_url; own && mcp_server_of(*own) == server)
             return {std::move(name), std::move(connector)};
     }
 }
 
-bool signs_in_from_window(JsonView spec) { return sign_in_kind(spec) == SignInKind::mcp_oauth; }
+bool signs_in_from_window(const ConnectorSpec& spec) { return sign_in_kind(spec) == SignInKind::mcp_oauth; }
 
-Connector new_mcp_connector(std::string name, const std::string& address, std::string description) {
+Connector new_mcp_connector(const std::string& name, const std::string& address, std::string description) {
     // A connector needs a stream, and no tool has been brought in yet.
     const auto stream = "probe_" + name.substr(name.find('_') + 1);
     const Json placeholder = {{"name", stream},
@@ -47,26 +47,31 @@ Connector new_mcp_connector(std::string name, const std::string& address, std::s
                               {"key_columns", {"id"}},
                               {"mapping", {{"id", "id"}}},
                               {"code", "function run(ctx) {}"}};
-    return {.name = std::move(name),
-            .spec = {{"mcp_url", address}, {"secrets", Json::array()}, {"streams", Json::array({placeholder})}},
-            .description = std::move(description)};
+    const Json spec = {{"mcp_url", address}, {"secrets", Json::array()}, {"streams", Json::array({placeholder})}};
+    return {.name = name, .spec = {name, spec}, .description = std::move(description)};
+}
+
+void change_members(Connector& connector, const Json& members) {
+    Json spec = *connector.spec.json;
+    spec.update(members);
+    connector.spec = {connector.name, std::move(spec)};
 }
 
 Connector found_or_new(Store& store, const std::string& address, std::string description) {
     auto [name, connector] = place_of(*store_reader(store), address);
-    return connector ? std::move(*connector) : new_mcp_connector(std::move(name), address, std::move(description));
+    return connector ? std::move(*connector) : new_mcp_connector(name, address, std::move(description));
 }
 
 // Refuses when somebody stored another version since this connector was read.
 void define_as_local_owner(LiveConnectors& live, Store& store, const Connector& connector, std::stop_token cancel) {
-    connector_define(live, local_owner(store), connector.name, connector.spec, connector.description, std::move(cancel),
-                     connector.version);
+    connector_define(live, local_owner(store), connector.name, *connector.spec.json, connector.description,
+                     std::move(cancel), connector.version);
 }
 
 // An agent may write any definition, so only the stored state tells that a person connected this address.
 bool is_kept(db::Connection& db, const Connector& connector) {
     const Json address = McpState(db, connector.name, kDefaultConnection).kept_address();
-    return address.is_string() && address == member(connector.spec, "mcp_url");
+    return address.is_string() && address == or_null(connector.spec.mcp_url);
 }
 
 // An agent may have given the connector another address meanwhile. Whoever stores a secret asks for it under the lock
@@ -97,14 +102,14 @@ void store_kept_connection(LiveConnectors& live, Store& store, const std::string
 std::string label_among(const std::vector<Connector>& listed, const Connector& connector) {
     const auto host = [](const Connector& server) { return mcp_server_label(server.name, server.spec); };
     const auto own = host(connector);
-    return std::ranges::count(listed, own, host) == 1 ? own : JsonView(connector.spec).text("mcp_url");
+    return std::ranges::count(listed, own, host) == 1 ? own : connector.spec.mcp_url.value_or("");
 }
 
 Json overview_entry(db::Connection& db, const Connector& connector, const std::string& label) {
     const Json record = McpState(db, connector.name, kDefaultConnection).record();
     const auto sentence = mcp_state_sentence(label, record);
     return {{"id", connector.name},
-            {"url", member(connector.spec, "mcp_url")},
+            {"url", or_null(connector.spec.mcp_url)},
             {"name", label},
             {"state", member(record, "state")},
             {"last_read_at", member(record, "last_read_at")},
@@ -148,21 +153,20 @@ Caller local_owner(Store& store) {
 void mcp_connector_from_sign_in(LiveConnectors& live, Store& store, const std::string& address,
                                 std::stop_token cancel) {
     auto connector = found_or_new(store, address, "Signed in from the window (company server)");
-    if (signs_in_from_window(connector.spec) && JsonView(connector.spec).text("mcp_url") == trim(address)) return;
-    connector.spec["mcp_url"] = address;
-    connector.spec["auth"] = {{"kind", "mcp_oauth"}};
+    if (signs_in_from_window(connector.spec) && connector.spec.mcp_url == trim(address)) return;
+    change_members(connector, {{"mcp_url", address}, {"auth", {{"kind", "mcp_oauth"}}}});
     define_as_local_owner(live, store, connector, std::move(cancel));
 }
 
 std::string keep_mcp_server(LiveConnectors& live, Store& store, const std::string& address, const std::string& token,
                             std::stop_token cancel) {
     auto connector = found_or_new(store, address, "Connected from the window (company server)");
-    const Json before = connector.spec;
-    connector.spec["mcp_url"] = address;
-    connector.spec.update(mcp_token_members(token));
+    const auto before = connector.spec;
+    change_members(connector, {{"mcp_url", address}});
+    change_members(connector, mcp_token_members(token));
     const auto secrets = checked_secrets(connector, token.empty() ? Json::object() : Json{{"token", token}});
     // A new version would need a new dry run and end the connector's schedules.
-    if (member(before, "auth") != connector.spec["auth"] || member(before, "mcp_url") != address)
+    if (*before.auth.json != *connector.spec.auth.json || before.mcp_url != address)
         define_as_local_owner(live, store, connector, std::move(cancel));
     store_kept_connection(live, store, address, secrets);
     return connector.name;

@@ -196,8 +196,8 @@ void mcp_state_set(Store& store, const ConnectionSnapshot& snapshot, McpEvent ev
     update_mcp_state(store, snapshot, [&](McpState& state) { state.apply(event); });
 }
 
-std::string mcp_server_label(std::string_view connector, JsonView spec) {
-    if (const auto url = net::Url::parse(spec.text("mcp_url"))) return url->host();
+std::string mcp_server_label(std::string_view connector, const ConnectorSpec& spec) {
+    if (const auto url = net::Url::parse(spec.mcp_url.value_or(""))) return url->host();
     if (connector.size() > 4 && connector.starts_with("mcp_")) connector.remove_prefix(4);
     return replace_all(connector, "_", ".");
 }
@@ -228,7 +228,7 @@ Json mcp_troubled_servers(db::Connection& db) {
     Json servers = Json::array();
     for (auto& row : db.query(kStatesInUse, kRecordKey, kRecordKey)) {
         const auto record = parse_json(row.view(1)).value_or(nullptr);
-        const auto spec = parse_json(row.view(2)).value_or(nullptr);
+        const ConnectorSpec spec(row.view(0), parse_json(row.view(2)).value_or(nullptr));
         if (const auto sentence = mcp_state_sentence(mcp_server_label(row.view(0), spec), record))
             servers.push_back({{"connector", row.json(0)}, {"state", record["state"]}, {"sentence", *sentence}});
     }

@@ -5,6 +5,8 @@
 #include <string>
 #include <string_view>
 
+#include "base/json_view.h"
+#include "catalog/connector_spec.h"
 #include "connections/connection_snapshot.h"
 
 // What is stored of a connection to a remote MCP server: whether the server was last reached, and what it offered.
@@ -62,7 +64,7 @@ void mcp_state_set(Store& store, const ConnectionSnapshot& snapshot, McpEvent ev
 
 // What people are told of a server. The label is the host of its address; without one, what the connector's name makes
 // of it.
-std::string mcp_server_label(std::string_view connector, JsonView spec);
+std::string mcp_server_label(std::string_view connector, const ConnectorSpec& spec);
 // One sentence when the stored record needs a person; absent when all is well.
 std::optional<std::string> mcp_state_sentence(std::string_view label, JsonView record);
 

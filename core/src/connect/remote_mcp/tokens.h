@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "base/error.h"
+#include "base/json_view.h"
 #include "connections/connection_snapshot.h"
 #include "link/token_client.h"
 #include "net/client.h"

@@ -94,14 +94,13 @@ void store_stream(LiveConnectors& live, Store& store, const McpServerAccess& ser
     }
 }
 
-Json run_twice(const RunServices& services, Store& store, const std::string& connector, JsonView stream,
-               const std::stop_token& cancel) {
+Json run_twice(const RunServices& services, Store& store, const StreamSpec& stream, const std::stop_token& cancel) {
     const auto run = [&](bool dry_run) {
         const RunRequest request{
-            .key = {connector, stream.text("name"), kDefaultConnection}, .dry_run = dry_run, .advance = !dry_run};
+            .key = {stream.connector, stream.name, kDefaultConnection}, .dry_run = dry_run, .advance = !dry_run};
         return run_stream(services, local_owner(store), request, cancel);
     };
-    Json answer = {{"connector", connector}, {"table", stream.json("target_table")}};
+    Json answer = {{"connector", stream.connector}, {"table", stream.target_table}};
     if (const auto dry = run(true); dry.status != RunStatus::ok) {
         const auto error = dry.script.error.value_or(join(missing_records(dry), ". "));
         answer.update({{"status", status_word(dry.status)}, {"error", error}, {"step", "dry run"}});
@@ -113,8 +112,8 @@ Json run_twice(const RunServices& services, Store& store, const std::string& con
                    {"rows_written", real.tally.rows_written},
                    {"complete", real.is_complete()},
                    {"error", or_null(real.script.error)}});
-    for (const auto& [column, path] : stream.object("mapping").items()) answer["columns"].push_back(column);
-    answer["key"] = join(stream.texts("key_columns"), ", ");
+    answer["columns"] = stream.mapping;
+    answer["key"] = join(stream.key_columns, ", ");
     if (const auto missing = missing_records(real); !missing.empty()) answer["note"] = join(missing, ". ");
     return answer;
 }
@@ -131,7 +130,7 @@ Json mcp_bring_in_tool(const RunServices& services, Store& store, const McpServe
 
     store_stream(services.providers.connectors, store, server, connector, stream, cancel);
     save_mcp_token(services.providers.connectors, store, server.address, server.token);
-    return run_twice(services, store, connector, stream, cancel);
+    return run_twice(services, store, read_stream(connector, stream), cancel);
 }
 
 }  // namespace tavro

@@ -34,8 +34,8 @@ sandbox::Outcome read_outcome(JsonView reply, const SecretMask& mask, unsigned c
 }  // namespace
 
 sandbox::Outcome run_in_page(ProviderCallContext& context, const std::string& code, unsigned call_budget) {
-    const auto spec = context.snapshot.spec();
-    const PageCode page{code, spec.text("base_url"), spec.object("client_headers"), call_budget};
+    const auto& spec = context.snapshot.spec();
+    const PageCode page{code, spec.base_url.value_or(""), *spec.client_headers, call_budget};
     try {
         const Json reply = browser_run(context.providers.connectors.hub,
                                        secret_value(context.snapshot.secrets, kOwnerEntry), page, context.cancel);

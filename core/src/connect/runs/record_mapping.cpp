@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <map>
 
-#include "base/json_view.h"
 #include "base/text.h"
 #include "base/time.h"
 #include "db/connection.h"
@@ -28,7 +27,7 @@ std::map<std::string, std::string> table_column_types(db::Connection& db, std::s
     return types;
 }
 
-void add_fetch_transforms(const Store& store, db::Connection& db, const Json& stream, RecordMapping& mapping) {
+void add_fetch_transforms(const Store& store, db::Connection& db, const StreamSpec& stream, RecordMapping& mapping) {
     const auto transforms = validate_stream_transforms(stream);
     if (transforms.empty()) return;
     const auto enabled = read_enabled_packs(db);
@@ -133,32 +132,31 @@ std::string cursor_order_text(const Json& value) {
 
 }  // namespace
 
-RecordMapping record_mapping(const Store& store, db::Connection& db, const Json& stream) {
-    return record_mapping(store, db, stream, JsonView(stream).object("mapping"));
+RecordMapping record_mapping(const Store& store, db::Connection& db, const StreamSpec& stream) {
+    return record_mapping(store, db, stream, *stream.paths);
 }
 
-RecordMapping record_mapping(const Store& store, db::Connection& db, const Json& entry, const Json& paths) {
-    const JsonView stream = entry;
+RecordMapping record_mapping(const Store& store, db::Connection& db, const StreamSpec& stream, const Json& paths) {
     RecordMapping mapping{.columns = {},
-                          .key_columns = stream.texts("key_columns"),
-                          .cursor_field = stream["incremental"].maybe_text("cursor_field"),
-                          .raw = stream.flag("raw")};
-    const auto types = table_column_types(db, stream.text("target_table"));
+                          .key_columns = stream.key_columns,
+                          .cursor_field = stream.incremental.cursor_field,
+                          .raw = stream.raw};
+    const auto types = table_column_types(db, stream.target_table);
     for (const auto& [column, path] : paths.items()) {
         const auto type = types.find(column);
         mapping.columns.push_back({column, path.get<std::string>(), type == types.end() ? "text" : type->second});
     }
-    add_fetch_transforms(store, db, entry, mapping);
+    add_fetch_transforms(store, db, stream, mapping);
     return mapping;
 }
 
-void check_fetch_transforms(db::Connection& db, const Json& stream) {
+void check_fetch_transforms(db::Connection& db, const StreamSpec& stream) {
     for (const auto& [column, found, arguments] : validate_stream_transforms(stream)) {
         if (grants(read_enabled_packs(db), found.pack.id, kFetchHook)) continue;
-        throw Error(fmt::format(
-            "stream '{}' transforms '{}' with {}, but no person has enabled the extension '{}' for the "
-            "`fetch` hook: nothing was loaded. A person enables it in the console.",
-            JsonView(stream).text("name"), column, pack_transform_name(found.pack, found.transform), found.pack.id));
+        throw Error(
+            fmt::format("stream '{}' transforms '{}' with {}, but no person has enabled the extension '{}' for the "
+                        "`fetch` hook: nothing was loaded. A person enables it in the console.",
+                        stream.name, column, pack_transform_name(found.pack, found.transform), found.pack.id));
     }
 }
 

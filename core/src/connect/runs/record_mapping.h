@@ -9,6 +9,7 @@
 
 #include "base/json.h"
 #include "base/numbers.h"
+#include "catalog/connector_spec.h"
 #include "db/connection.h"
 #include "store/store.h"
 #include "transforms/column_script.h"
@@ -36,13 +37,13 @@ struct RecordMapping {
     bool raw = false;
 };
 
-// The mapping of a stream's entry, with the column types of its table and the grants as they are now.
-RecordMapping record_mapping(const Store& store, db::Connection& db, const Json& stream);
+// The mapping of a stream, with the column types of its table and the grants as they are now.
+RecordMapping record_mapping(const Store& store, db::Connection& db, const StreamSpec& stream);
 // The same with other paths ({column: path}) in place of the stream's `mapping`.
-RecordMapping record_mapping(const Store& store, db::Connection& db, const Json& stream, const Json& paths);
+RecordMapping record_mapping(const Store& store, db::Connection& db, const StreamSpec& stream, const Json& paths);
 
 // Refuses a stream that transforms a column with an extension to which no person has granted the `fetch` hook.
-void check_fetch_transforms(db::Connection& db, const Json& stream);
+void check_fetch_transforms(db::Connection& db, const StreamSpec& stream);
 
 struct RowsResult {
     std::vector<Json> rows;  // each {column: value}, in the order of the mapping

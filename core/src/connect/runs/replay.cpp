@@ -143,11 +143,11 @@ Json connector_test(const Caller& caller, const Replay& replay, std::stop_token 
     require_right(caller.person, "schema");
     const auto connector = load_connector(caller.store, replay.connector);
     require_connector_whole(caller.sight(), connector);
-    const Json& stream = stream_by_name(connector.spec, replay.stream);
+    const auto& stream = stream_by_name(connector.spec, replay.stream);
 
     Fixtures fixtures(caller.store, connector, replay.fixtures);
     std::optional<NumberFormat> file_numbers;
-    const auto outcome = run_connector_code(JsonView(stream).text("code"),
+    const auto outcome = run_connector_code(stream.code,
                                             {.connection = kDefaultConnection,
                                              .cursor = replay.cursor,
                                              .http = [&](const auto& request) { return fixtures.answer(request); },

@@ -15,7 +15,7 @@ namespace {
 
 constexpr std::int64_t kUsualCalls = 200, kMostCalls = 1000;
 
-void check_key(db::Connection& db, const StreamShape& shape) {
+void check_key(db::Connection& db, const StreamSpec& shape) {
     const bool by_connection = table_keyed_by_connection(db, shape.target_table);
     if (by_connection == shape.connection_in_key) return;
     throw Error(fmt::format(
@@ -26,7 +26,7 @@ void check_key(db::Connection& db, const StreamShape& shape) {
 }
 
 // Tells whether the table is sealed.
-bool check_table(db::Connection& db, const StreamShape& shape) {
+bool check_table(db::Connection& db, const StreamSpec& shape) {
     const auto& table = shape.target_table;
     const auto ownership = table_ownership(db, table);
     if (!ownership) {
@@ -58,8 +58,8 @@ void check_dry_run(db::Connection& db, const Connector& connector, std::string_v
                     connector.name, stream, connector.version));
 }
 
-unsigned call_budget(JsonView stream, const RunRequest& request) {
-    const auto asked = request.max_pages.value_or(stream.count("max_pages", kUsualCalls));
+unsigned call_budget(const StreamSpec& stream, const RunRequest& request) {
+    const auto asked = request.max_pages.value_or(stream.max_pages.value_or(kUsualCalls));
     return std::clamp<std::int64_t>(asked, 1, request.dry_run ? kTrialCalls : kMostCalls);
 }
 
@@ -69,8 +69,7 @@ RunPlan checked_plan(const Store& store, db::Connection& db, const RunRequest& r
     plan.author = author_of(db, plan.snapshot.connector);
     plan.stream = stream_by_name(plan.snapshot.connector.spec, key.stream);
     check_fetch_transforms(db, plan.stream);
-    plan.shape = stream_shape(key.connector, plan.stream);
-    plan.sealed = check_table(db, plan.shape);
+    plan.sealed = check_table(db, plan.stream);
     if (!request.dry_run) check_dry_run(db, plan.snapshot.connector, key.stream);
     plan.mapping = record_mapping(store, db, plan.stream);
     plan.call_budget = call_budget(plan.stream, request);

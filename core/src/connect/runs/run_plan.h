@@ -38,8 +38,7 @@ class ScheduleIsOff : public Error {
 struct RunPlan {
     ConnectionSnapshot snapshot;
     Author author;  // of the code
-    Json stream;    // its entry in the specification
-    StreamShape shape;
+    StreamSpec stream;
     RecordMapping mapping;
     bool sealed;  // false for a plain table, in which nothing is marked seen or deleted
     unsigned call_budget;

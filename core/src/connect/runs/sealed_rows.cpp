@@ -38,7 +38,7 @@ void write_as_stream(
     if (!dry_run) transaction.commit();
 }
 
-std::vector<std::string> key_of(const StreamShape& shape) {
+std::vector<std::string> key_of(const StreamSpec& shape) {
     if (shape.connection_in_key) return {"_source_id", "_connection"};
     return {"_source_id"};
 }

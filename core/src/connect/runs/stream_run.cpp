@@ -7,6 +7,7 @@
 #include <chrono>
 #include <memory>
 
+#include "base/json_view.h"
 #include "connections/connection_changes.h"
 #include "guard/read.h"
 #include "provider/connection_check.h"
@@ -121,7 +122,7 @@ class Run {
     StreamRun open_record() const {
         auto [id, started] =
             record_run_start(store_, person_.email, request_.key, plan_.snapshot.connector.version, request_.dry_run);
-        return {plan_.shape, request_.key.connection, id, std::move(started)};
+        return {plan_.stream, request_.key.connection, id, std::move(started)};
     }
 
     void read_provider() {
@@ -136,9 +137,9 @@ class Run {
     }
 
     sandbox::Outcome run_code() {
-        const JsonView stream = plan_.stream;
-        if (stream.text("lane") == "page" && uses_session(plan_.snapshot.spec()))
-            return run_in_page(context_, stream.text("code"), plan_.call_budget);
+        const auto& stream = plan_.stream;
+        if (stream.lane == "page" && uses_session(plan_.snapshot.spec()))
+            return run_in_page(context_, stream.code, plan_.call_budget);
         auto options = provider_options(context_);
         options.cursor = before_.watermark;
         options.state = before_.state;
@@ -146,7 +147,7 @@ class Run {
         options.dry_run = request_.dry_run;
         options.query = query_callback(plan_.author, caller_, loader_, context_.cancel);
         options.sink = [this](std::vector<std::string> records) { loader_.add(records); };
-        return run_connector_code(stream.text("code"), std::move(options), file_numbers_);
+        return run_connector_code(stream.code, std::move(options), file_numbers_);
     }
 
     RunStatus status_of_finished_run() {
@@ -170,7 +171,7 @@ class Run {
     // others would count as deleted, and a watermark would skip them for good.
     void require_accepted_sign_in() {
         if (result_.status != RunStatus::ok || !plan_.sealed || !is_full_read()) return;
-        if (!plan_.snapshot.spec().has("auth_check") || !sealed_rows_are_missing(store_, run_)) return;
+        if (!plan_.snapshot.spec().auth_check || !sealed_rows_are_missing(store_, run_)) return;
         const auto check = check_sign_in(context_.providers, store_, plan_.snapshot, context_.cancel);
         if (JsonView(check).flag("ok")) return;
         result_.status = RunStatus::failed;
@@ -277,8 +278,8 @@ class Run {
                       .version = plan_.snapshot.connector.version,
                       .dry_run = request_.dry_run,
                       .untrusted = is_mcp_connector(plan_.snapshot.spec()),
-                      .batching_strategy = JsonView(plan_.stream)["batching"].text("strategy"),
-                      .key_columns = plan_.shape.key_columns,
+                      .batching_strategy = plan_.stream.batching.strategy,
+                      .key_columns = plan_.stream.key_columns,
                       .id = run_.id,
                       .watermark_before = before_.watermark,
                       .call_budget = plan_.call_budget};

@@ -17,18 +17,18 @@ namespace {
 constexpr std::size_t kLongestStreamName = 30, kLongestTableName = 41;
 
 // A stream without any call reads no other tool: a person or an agent has emptied it.
-bool reads_another_tool(JsonView stream, std::string_view tool) {
+bool reads_another_tool(const StreamSpec& stream, std::string_view tool) {
     constexpr std::string_view kCall = "ctx.mcp.call(";
-    const auto code = stream.text("code");
+    const std::string_view code = stream.code;
     const auto at = code.find(kCall);
     if (at == code.npos) return false;
-    const auto called = std::string_view(code).substr(at + kCall.size());
+    const auto called = code.substr(at + kCall.size());
     return !called.starts_with(json_text(tool)) && !called.starts_with(fmt::format("'{}'", tool));
 }
 
 // A long host leaves room for the tool, by which people know the table.
 std::string table_for(db::Connection& db, const std::string& connector, const std::string& stream) {
-    const StreamShape own{.connector = connector, .name = stream};
+    const StreamSpec own{.connector = connector, .name = stream};
     const auto room = std::max(kLongestTableName - stream.size() - 1, std::size_t{8});
     return free_name(fmt::format("{}_{}", connector.substr(0, room), stream), kLongestTableName,
                      [&](const std::string& name) {
@@ -53,7 +53,7 @@ std::string free_name(std::string_view text, std::size_t longest,
 
 ToolNames names_for_tool(db::Connection& db, const std::string& connector, std::string_view tool) {
     const auto stored = find_connector(db, connector);
-    const Json spec = stored ? stored->spec : Json();
+    const auto spec = stored ? stored->spec : ConnectorSpec();
     // Streams for tools in other scripts were once all named like this.
     const auto earlier = identifier_from_text(tool, kLongestStreamName);
     const auto* stream = find_stream(spec, earlier);
@@ -65,7 +65,7 @@ ToolNames names_for_tool(db::Connection& db, const std::string& connector, std::
         stream = find_stream(spec, name);
         if (!stream) return {name, table_for(db, connector, name)};
     }
-    return {JsonView(*stream).text("name"), JsonView(*stream).text("target_table")};
+    return {stream->name, stream->target_table};
 }
 
 }  // namespace tavro

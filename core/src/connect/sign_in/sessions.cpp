@@ -21,8 +21,8 @@ SessionEntries entries_of(const std::string& stored) {
 }
 
 // Absent for every other kind of connector.
-std::optional<net::Url> session_address(JsonView spec) {
-    return uses_session(spec) ? net::Url::parse(spec.text("base_url")) : std::nullopt;
+std::optional<net::Url> session_address(const ConnectorSpec& spec) {
+    return uses_session(spec) ? net::Url::parse(spec.base_url.value_or("")) : std::nullopt;
 }
 
 void forget_winner(LiveConnectors& live, Store& store, std::string_view connector) {
@@ -50,10 +50,10 @@ void save_shared(LiveConnectors& live, Store& store, const Person& person, const
                 refused.push_back(connector.name);
                 continue;
             }
-            const auto auth = JsonView(connector.spec)["auth"];
+            const auto& auth = connector.spec.auth;
             save_entered_secrets(db, connector, kDefaultConnection,
-                                 {{auth.text("cookies_secret"), session->cookies},
-                                  {auth.text("headers_secret"), session->headers},
+                                 {{auth.cookies_secret, session->cookies},
+                                  {auth.headers_secret, session->headers},
                                   {kOwnerEntry, person.email}});
             saved.push_back(connector.name);
         }
@@ -67,18 +67,18 @@ void save_shared(LiveConnectors& live, Store& store, const Person& person, const
 
 }  // namespace
 
-bool uses_session(JsonView spec) { return sign_in_kind(spec) == SignInKind::session; }
+bool uses_session(const ConnectorSpec& spec) { return sign_in_kind(spec) == SignInKind::session; }
 
-bool holds_session(JsonView spec, const ConnectorSecrets& secrets) {
-    return secrets.contains(spec["auth"].text("cookies_secret"));
+bool holds_session(const ConnectorSpec& spec, const ConnectorSecrets& secrets) {
+    return secrets.contains(spec.auth.cookies_secret);
 }
 
 SessionEntries session_cookies(const ConnectionSnapshot& snapshot) {
-    return entries_of(snapshot.auth_secret("cookies_secret"));
+    return entries_of(snapshot.auth_secret(&AuthSpec::cookies_secret));
 }
 
 SessionEntries session_headers(const ConnectionSnapshot& snapshot) {
-    return entries_of(snapshot.auth_secret("headers_secret"));
+    return entries_of(snapshot.auth_secret(&AuthSpec::headers_secret));
 }
 
 void save_shared_session(LiveConnectors& live, Store& store, const Person& person, const std::string& host) {
@@ -108,9 +108,9 @@ Json session_forget(LiveConnectors& live, Store& store, const std::string& perso
         const auto address = session_address(definition.spec);
         if (!address) throw Error("only a connector with auth.kind=session holds a session");
         live.hub.shared_sessions.hub_forget_shared_session(person, host_name(*address));
-        const auto auth = JsonView(definition.spec)["auth"];
+        const auto& auth = definition.spec.auth;
         return connection_secrets_remove(db, connector, kDefaultConnection,
-                                         {auth.text("cookies_secret"), auth.text("headers_secret"), kOwnerEntry});
+                                         {auth.cookies_secret, auth.headers_secret, kOwnerEntry});
     });
     forget_winner(live, store, connector);
     record_audit(store, person, erased ? "session_erased" : "session_forgotten", "ok", connector);

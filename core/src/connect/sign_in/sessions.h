@@ -14,8 +14,8 @@
 // kept in the secrets of the connection "default": cookies and headers as JSON texts, and the person as its owner.
 namespace tavro {
 
-bool uses_session(JsonView spec);
-bool holds_session(JsonView spec, const ConnectorSecrets& secrets);
+bool uses_session(const ConnectorSpec& spec);
+bool holds_session(const ConnectorSpec& spec, const ConnectorSecrets& secrets);
 
 // Names and values, in the order in which the browser sent them.
 using SessionEntries = std::vector<std::pair<std::string, std::string>>;

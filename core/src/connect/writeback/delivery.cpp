@@ -6,6 +6,7 @@
 
 #include "base/cancel.h"
 #include "base/growing_pause.h"
+#include "base/json_view.h"
 #include "base/text.h"
 #include "base/time.h"
 #include "connections/failures.h"
@@ -43,14 +44,13 @@ HandlerPlan approved_plan(Store& store, const OutboxEntry& entry) {
     const auto binding = bindings.find(entry.table_name);
     if (binding == bindings.end() || binding->second.state != "on" || binding->second.approved_hash != plan.hash)
         throw NotEnabled();
-    if (!plan.code(op_word(entry.op)))
-        throw Error(fmt::format("the stream declares no '{}' write handler", op_word(entry.op)));
+    if (!plan.code(entry.op)) throw Error(fmt::format("the stream declares no '{}' write handler", op_word(entry.op)));
     // Without its grant a transformed column of the answer would be stored as NULL.
     check_fetch_transforms(*db, plan.stream);
     return plan;
 }
 
-Json build_write_request(const OutboxEntry& entry, const StreamShape& stream) {
+Json build_write_request(const OutboxEntry& entry, const StreamSpec& stream) {
     const auto& content = entry.payload.to_send();
     Json request = {
         {"op", op_word(entry.op)}, {"connection", entry.connection}, {"row", handler_values(content.values, stream)}};
@@ -78,7 +78,7 @@ std::chrono::seconds backoff_after(std::chrono::seconds first, std::int64_t send
 
 // The record as a run would write it. Its columns stand in the order of the stream's mapping, on which the hash
 // depends.
-Json table_record(const StreamShape& stream, const std::string& connection, const MappedRecord& mapped) {
+Json table_record(const StreamSpec& stream, const std::string& connection, const MappedRecord& mapped) {
     Json row = Json::object();
     for (const auto& column : stream.mapping) row[column] = member(mapped.row, column);
     return map_stream_record({stream, connection, 0, utc_text()}, std::move(row), mapped.record);
@@ -105,7 +105,7 @@ Json unchanged_columns_of_theirs(const OutboxPayload& payload) {
 Json answered_values(const HandlerPlan& plan, const RecordMapping& mapping, const OutboxPayload& payload,
                      const MappedRecord& answer, const Json& record) {
     const auto columns = columns_in(mapping, answer);
-    if (columns.size() == plan.shape.mapping.size()) return record;
+    if (columns.size() == plan.stream.mapping.size()) return record;
     Json values = unchanged_columns_of_theirs(payload);
     for (const auto& column : columns) values[column] = member(answer.row, column);
     values.update(RecordVersion().columns());
@@ -148,7 +148,7 @@ class Delivery {
     void send() {
         if (!passes_freshness_check()) return;
         // Without an update handler a deferred change could never follow.
-        if (!plan_.code("update")) forget_try();
+        if (!plan_.code(OutboxOp::update)) forget_try();
         auto outcome = try_write();
         if (is_refusal(outcome)) {
             // A deferred change may mend what the provider has refused.
@@ -166,7 +166,7 @@ class Delivery {
     }
 
   private:
-    Json request() const { return build_write_request(entry_, plan_.shape); }
+    Json request() const { return build_write_request(entry_, plan_.stream); }
 
     // A 500 at the last send counts too: a provider that had carried the try out would repeat its success, and a value
     // on which it always fails could otherwise never be corrected.
@@ -209,7 +209,7 @@ class Delivery {
     }
 
     WriteRunOutcome try_write() {
-        auto outcome = run(HandlerMode::write, *plan_.code(op_word(entry_.op)), entry_.idempotency_key);
+        auto outcome = run(HandlerMode::write, *plan_.code(entry_.op), entry_.idempotency_key);
         entry_.payload.may_have_acted |= outcome.may_have_acted;
         if (outcome.error) {
             const bool may_repeat_anew = never_left(outcome) && !outcome.may_have_acted;
@@ -237,7 +237,7 @@ class Delivery {
 
     // False when this send has ended, because the provider has the changes already or in a conflict.
     bool passes_freshness_check() {
-        const auto fetch = plan_.code("fetch");
+        const auto fetch = plan_.fetch_code();
         if (entry_.op != OutboxOp::update || !fetch) return true;
         const auto outcome = run(HandlerMode::read, *fetch);
         require_running();
@@ -245,7 +245,7 @@ class Delivery {
         if (outcome.error) end_with_error(outcome);
         if (!outcome.answer) return true;
         const auto& answer = *outcome.answer;
-        auto record = table_record(plan_.shape, entry_.connection, answer);
+        auto record = table_record(plan_.stream, entry_.connection, answer);
         const auto columns = columns_in(plan_.record_mapping, answer);
         if (is_fresh(record, columns)) return true;
         if (has_changes(entry_, record)) {
@@ -253,7 +253,7 @@ class Delivery {
                         answered_values(plan_, plan_.record_mapping, entry_.payload, answer, record));
             return false;
         }
-        for (const auto& column : plan_.shape.mapping)
+        for (const auto& column : plan_.stream.mapping)
             if (!contains(columns, column)) record.erase(column);
         keep(stop_, [&] { record_entry_conflict(store_, entry_, record); });
         audit_send(store_, "conflict", fmt::format("entry {}", entry_.id));
@@ -263,7 +263,7 @@ class Delivery {
     bool is_fresh(const Json& record, const std::vector<std::string>& columns) const {
         auto db = store_reader(store_);
         db::StatementCache sql(*db);
-        return tavro::is_fresh(sql, entry_, plan_.shape, record, columns);
+        return tavro::is_fresh(sql, entry_, plan_.stream, record, columns);
     }
 
     void apply_write_answer(const WriteRunOutcome& outcome) {
@@ -271,7 +271,7 @@ class Delivery {
             throw Error("the write handler emitted no record: it must ctx.emit the provider's answer");
         if (!outcome.answer) throw Error("the answer has no record the stream mapping can read");
         const auto& answer = *outcome.answer;
-        const auto record = table_record(plan_.shape, entry_.connection, answer);
+        const auto record = table_record(plan_.stream, entry_.connection, answer);
         const auto provider_id = JsonView(record).text("_source_id");
         if (provider_id.empty())
             throw Error("the answer does not carry the provider's ID (the key column of the stream)");

@@ -28,7 +28,7 @@ HandlerPlan plan_dry_run(Store& store, const Sight& sight, const BindingKey& key
     auto snapshot = read_connection(*db, key.connector, connection_codes(*db, key.connector).front());
     require_connector_whole(sight, snapshot.connector);
     auto plan = plan_handlers(store, *db, std::move(snapshot), key.stream);
-    if (!member(plan.stream, "write").is_object()) {
+    if (!plan.stream.write) {
         throw Error(
             fmt::format("{} declares no `write` block: add write handlers to the stream (`connector_stream_set`; see "
                         "`workspace_guide(topic='writes')`)",
@@ -46,14 +46,14 @@ Json sample_row(const HandlerPlan& plan, const Json& given) {
                           {"json", Json::object()}};
     Json row = Json::object();
     for (const auto& column : writable_columns(plan.stream)) {
-        const auto type = JsonView(plan.stream)["types"].text(column);
+        const auto type = plan.stream.type_of(column);
         row[column] = given.contains(column) ? given.at(column) : by_type.value(type, Json("sample " + column));
     }
-    return handler_values(std::move(row), plan.shape);
+    return handler_values(std::move(row), plan.stream);
 }
 
 // The key of the sample's record, in the form that a record of the stream has.
-std::string sample_id(const StreamShape& stream, const Json& given) {
+std::string sample_id(const StreamSpec& stream, const Json& given) {
     Json key = Json::object();
     for (const auto& column : stream.key_columns)
         key[column] = given.contains(column) ? given.at(column) : Json("dry-run-id");
@@ -88,9 +88,9 @@ Json dry_run_report(Providers& providers, Store& store, const HandlerPlan& plan,
     const auto row = sample_row(plan, sample);
     Json steps = Json::object();
     for (const auto op : {OutboxOp::create, OutboxOp::update}) {
-        const auto code = plan.code(op_word(op));
+        const auto code = plan.code(op);
         if (!code) continue;
-        const auto request = dry_request(op, plan.snapshot.connection, sample_id(plan.shape, sample), row);
+        const auto request = dry_request(op, plan.snapshot.connection, sample_id(plan.stream, sample), row);
         const HandlerCall call{HandlerMode::dry, *code, request, kDryIdempotencyKey, cancel};
         steps[op_word(op)] = step_report(request, run_write_handler(providers, store, plan, call));
     }

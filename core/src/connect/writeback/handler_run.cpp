@@ -44,7 +44,7 @@ Json canned_answer(const RecordMapping& mapping) {
 
 std::optional<WriteContext> write_context(const HandlerPlan& plan, const HandlerCall& call) {
     if (call.mode == HandlerMode::read) return std::nullopt;
-    WriteContext write{.idempotency_header = JsonView(plan.stream)["write"]["idempotency"].maybe_text("header"),
+    WriteContext write{.idempotency_header = plan.stream.write->idempotency.header,
                        .idempotency_key = call.idempotency_key.value_or("")};
     if (call.mode == HandlerMode::dry) write.dry_answer = canned_answer(plan.answer_mapping);
     return write;
@@ -67,12 +67,10 @@ std::optional<std::string> handler_error(const sandbox::Outcome& outcome) {
 }  // namespace
 
 HandlerPlan plan_handlers(const Store& store, db::Connection& db, ConnectionSnapshot snapshot, std::string_view name) {
-    const Json stream = stream_by_name(snapshot.connector.spec, name);
-    auto shape = stream_shape(snapshot.connector.name, stream);
+    const auto stream = stream_by_name(snapshot.connector.spec, name);
     auto hash = write_handler_hash(snapshot.connector.spec, stream);
     return {.snapshot = std::move(snapshot),
             .stream = stream,
-            .shape = std::move(shape),
             .hash = std::move(hash),
             .record_mapping = record_mapping(store, db, stream),
             .answer_mapping = record_mapping(store, db, stream, answer_paths(stream))};

@@ -9,6 +9,7 @@
 
 #include "catalog/stream_tables.h"
 #include "connections/connection_snapshot.h"
+#include "outbox/entry.h"
 #include "provider/call_context.h"
 #include "runs/record_mapping.h"
 
@@ -18,16 +19,17 @@ namespace tavro {
 // What the handlers of a stream run with, all read at one moment: the code that runs is the one that the hash names.
 struct HandlerPlan {
     ConnectionSnapshot snapshot;
-    Json stream;  // its entry in the definition
-    StreamShape shape;
+    StreamSpec stream;
     std::string hash;
     RecordMapping record_mapping;  // for what `fetch` emits
     RecordMapping answer_mapping;  // for what `create` and `update` emit
 
     // Absent when the stream declares no handler of that name.
-    std::optional<std::string> code(std::string_view handler) const {
-        return JsonView(stream)["write"].maybe_text(handler);
+    std::optional<std::string> code(OutboxOp op) const {
+        if (!stream.write) return std::nullopt;
+        return op == OutboxOp::create ? stream.write->create : stream.write->update;
     }
+    std::optional<std::string> fetch_code() const { return stream.write ? stream.write->fetch : std::nullopt; }
 };
 // The connection is the one, with its open transaction, on which the snapshot was read. Refuses an unknown stream.
 HandlerPlan plan_handlers(const Store& store, db::Connection& db, ConnectionSnapshot snapshot, std::string_view stream);

@@ -22,7 +22,7 @@ constexpr std::string_view kWithheldError =
     "the send failed, and its message may quote values that are kept from you: a person reads it in the console "
     "(Outbox)";
 
-using StreamsByTable = std::map<std::string, StreamShape>;
+using StreamsByTable = std::map<std::string, StreamSpec>;
 
 StreamsByTable listed_tables(db::Connection& db, const Sight& sight, const OutboxFilter& filter) {
     StreamsByTable streams;
@@ -79,7 +79,7 @@ Json conflict_block(const Sight& sight, std::string_view table, const OutboxPayl
 }
 
 // The message of a provider or a handler may quote any value of the record.
-bool may_read_messages(const Sight& sight, const StreamShape& stream) {
+bool may_read_messages(const Sight& sight, const StreamSpec& stream) {
     const auto is_seen = [&](const std::string& column) { return sees_unmasked(sight, stream.target_table, column); };
     return std::ranges::all_of(stream.mapping, is_seen);
 }

@@ -23,13 +23,13 @@ struct StreamRate {
 
 // An entry whose stream is gone or unreadable has the usual rate: its send then says what is wrong.
 StreamRate rate_of_entry(db::Connection& db, std::int64_t id) {
-    auto row = db.prepare(R"sql(
-SELECT o.connector || '.' || o.stream,
-    (SELECT s.value ->> '$.write.rate_per_minute' FROM _tavro_connectors c, json_each(c.spec, '$.streams') s
-     WHERE c.name=o.connector AND json_valid(c.spec) AND s.value ->> '$.name' = o.stream)
-FROM _tavro_outbox o WHERE o.id=?)sql");
+    auto row = db.prepare("SELECT connector, stream FROM _tavro_outbox WHERE id=?");
     row.bind_all(id).step();
-    return {row.text(0), std::max<std::int64_t>(row.maybe_integer(1).value_or(kUsualRatePerMinute), 1)};
+    const auto connector = find_connector(db, row.view(0));
+    const auto* stream = connector ? find_stream(connector->spec, row.view(1)) : nullptr;
+    const auto rate =
+        stream && stream->write ? stream->write->rate_per_minute.value_or(kUsualRatePerMinute) : kUsualRatePerMinute;
+    return {fmt::format("{}.{}", row.view(0), row.view(1)), std::max<std::int64_t>(rate, 1)};
 }
 
 }  // namespace

@@ -23,9 +23,9 @@ struct Binding {
     bool dry_run_current;
     Json dry_run_at;
     std::string dry_report;
-    Json decisions;  // who asked, who enabled it, and why it is off
-    Json entry;      // the stream's entry in its definition; null when that cannot be read
-    Json provider;   // of that definition
+    Json decisions;                        // who asked, who enabled it, and why it is off
+    std::optional<StreamSpec> definition;  // absent when it cannot be read
+    Json provider;
 };
 
 // The row's first columns are the binding's connector, stream and state.
@@ -40,8 +40,8 @@ Json binding_summary(const db::Statement& row, const WritebackTables& tables) {
             {"write_back", state == "stale" ? "off" : state}};
 }
 
-const Json& spec_of(const std::vector<Connector>& connectors, std::string_view connector) {
-    static const Json unknown;
+const ConnectorSpec& spec_of(const std::vector<Connector>& connectors, std::string_view connector) {
+    static const ConnectorSpec unknown;
     const auto found = std::ranges::find(connectors, connector, &Connector::name);
     return found == connectors.end() ? unknown : found->spec;
 }
@@ -55,7 +55,7 @@ std::vector<Binding> read_bindings(db::Connection& db, const std::optional<std::
                               "FROM _tavro_writeback WHERE ?1 IS NULL OR connector=?1 ORDER BY connector, stream",
                               connector)) {
         const auto& spec = spec_of(connectors, row.view(0));
-        const auto* entry = find_stream(spec, row.view(1));
+        const auto* stream = find_stream(spec, row.view(1));
         bindings.push_back({.connector = row.text(0),
                             .stream = row.text(1),
                             .summary = binding_summary(row, tables),
@@ -63,17 +63,17 @@ std::vector<Binding> read_bindings(db::Connection& db, const std::optional<std::
                             .dry_run_at = row.json(4),
                             .dry_report = row.text(5),
                             .decisions = row.named_columns(6),
-                            .entry = entry ? *entry : Json(),
-                            .provider = write_provider(spec)});
+                            .definition = stream ? std::optional(*stream) : std::nullopt,
+                            .provider = approved_members(spec)});
     }
     return bindings;
 }
 
-// The table of a detached stream is known from its entry alone.
+// The table of a detached stream is known from its definition alone.
 bool sees_table_of(const Sight& sight, const Binding& binding) {
-    const auto& table = binding.entry.is_null() ? binding.summary["table"] : member(binding.entry, "target_table");
-    if (table.is_string()) return sight.sees(table.get<std::string>());
-    return sight.sees_everything();
+    if (binding.definition) return sight.sees(binding.definition->target_table);
+    const auto& table = binding.summary["table"];
+    return table.is_string() ? sight.sees(table.get<std::string>()) : sight.sees_everything();
 }
 
 Json outbox_counts(db::Connection& db, const Sight& sight, const Binding& binding) {
@@ -86,12 +86,12 @@ Json outbox_counts(db::Connection& db, const Sight& sight, const Binding& bindin
     return counts;
 }
 
-Json handlers_of(const Json& stream) {
-    if (stream.is_null()) return nullptr;
-    Json handlers;
-    for (const auto* name : {"create", "update", "fetch", "idempotency"})
-        handlers[name] = member(member(stream, "write"), name);
-    return handlers;
+Json handlers_of(const StreamSpec& stream) {
+    const auto write = stream.write.value_or(WriteSpec());
+    return {{"create", or_null(write.create)},
+            {"update", or_null(write.update)},
+            {"fetch", or_null(write.fetch)},
+            {"idempotency", *write.idempotency.json}};
 }
 
 Json people_with_push(db::Connection& db) {
@@ -174,9 +174,9 @@ Json writeback_overview(const Caller& caller) {
         stream["dry_run_current"] = binding.dry_run_current;
         stream["dry_run_at"] = binding.dry_run_at;
         stream["dry_run"] = parse_json(binding.dry_report).value_or(nullptr);
-        stream["handlers"] = handlers_of(binding.entry);
+        stream["handlers"] = binding.definition ? handlers_of(*binding.definition) : Json();
         stream["provider"] = binding.provider;
-        stream["writable_columns"] = writable_columns(binding.entry);
+        stream["writable_columns"] = writable_columns(binding.definition.value_or(StreamSpec()));
         stream.update(binding.decisions);
         stream["people_with_push"] = people;
         streams.push_back(std::move(stream));

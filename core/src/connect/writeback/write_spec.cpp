@@ -2,25 +2,23 @@
 
 #include <fmt/format.h>
 
-#include "base/json_view.h"
 #include "base/text.h"
 #include "connections/connections.h"
 #include "outbox/bindings.h"
 
 namespace tavro {
 
-std::vector<std::string> writable_columns(const Json& stream) {
-    const auto write = JsonView(stream)["write"];
-    if (write.json("columns").is_array()) return write.texts("columns");
-    auto shape = stream_shape("", stream);
-    std::erase_if(shape.mapping, [&](const std::string& column) {
-        return contains(shape.key_columns, column) || column == shape.created_at || column == shape.updated_at ||
-               column == shape.deleted_flag;
+std::vector<std::string> writable_columns(const StreamSpec& stream) {
+    if (stream.write && stream.write->columns) return *stream.write->columns;
+    auto columns = stream.mapping;
+    std::erase_if(columns, [&](const std::string& column) {
+        return contains(stream.key_columns, column) || column == stream.created_at || column == stream.updated_at ||
+               column == stream.deleted_flag;
     });
-    return std::move(shape.mapping);
+    return columns;
 }
 
-Json handler_values(Json values, const StreamShape& stream) {
+Json handler_values(Json values, const StreamSpec& stream) {
     for (auto& [column, value] : values.items()) {
         const auto type = stream.types.find(column);
         if (type == stream.types.end()) continue;
@@ -30,9 +28,8 @@ Json handler_values(Json values, const StreamShape& stream) {
     return values;
 }
 
-const Json& answer_paths(const Json& stream) {
-    const auto& own = JsonView(stream)["write"].json("mapping");
-    return own.is_object() ? own : JsonView(stream).object("mapping");
+const Json& answer_paths(const StreamSpec& stream) {
+    return stream.write && stream.write->mapping ? *stream.write->mapping : *stream.paths;
 }
 
 WritebackStream writeback_stream(db::Connection& db, const WritebackTable& binding) {
@@ -41,7 +38,7 @@ WritebackStream writeback_stream(db::Connection& db, const WritebackTable& bindi
     if (connector->spec.is_null()) throw Error("stored specification unreadable");
     const auto* stream = find_stream(connector->spec, binding.stream);
     if (!stream) throw Error(fmt::format("stream {}.{} is gone", binding.connector, binding.stream));
-    return {.shape = stream_shape(binding.connector, *stream),
+    return {.shape = *stream,
             .writable = writable_columns(*stream),
             .handler_hash = write_handler_hash(connector->spec, *stream),
             .connections = connection_codes(db, binding.connector)};

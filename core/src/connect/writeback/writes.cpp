@@ -24,7 +24,7 @@ constexpr std::string_view kNext =
     "failed / conflict) and _sync_error";
 
 // Gives the table's stream.
-StreamShape check_upsert(db::Connection& db, const Sight& sight, const RowWrite& write, const WritebackTable& binding) {
+StreamSpec check_upsert(db::Connection& db, const Sight& sight, const RowWrite& write, const WritebackTable& binding) {
     require_right(sight.person(), "write");
     if (const auto refusal = seal_guard(db, std::nullopt, sight.person().may("push")).refusal(write.table, "UPSERT"))
         throw Error(*refusal);
@@ -51,7 +51,7 @@ std::string source_id_of(const Json& key_values) {
 // Writes the rows of one call into the table. The capture then makes entries of what changed.
 class RecordWriter {
   public:
-    RecordWriter(const Caller& caller, db::Connection& db, const StreamShape& stream, const Names& visible,
+    RecordWriter(const Caller& caller, db::Connection& db, const StreamSpec& stream, const Names& visible,
                  std::vector<BlindWrite>& blind_writes)
         : sql_(db),
           sight_(caller.sight()),
@@ -148,7 +148,7 @@ class RecordWriter {
 
     db::StatementCache sql_;
     const Sight& sight_;
-    const StreamShape& stream_;
+    const StreamSpec& stream_;
     const std::string& table_;
     const Names& visible_;
     std::vector<BlindWrite>& blind_writes_;

@@ -45,7 +45,7 @@ Json deletion_time(const Json& mark, const std::string& now) {
 
 }  // namespace
 
-std::string record_id(const StreamShape& stream, const Json& row) {
+std::string record_id(const StreamSpec& stream, const Json& row) {
     const auto& key = stream.key_columns;
     if (key.size() == 1) return plain_text(row.at(key[0]));
     Json values = Json::array();

@@ -12,14 +12,14 @@
 namespace tavro {
 
 struct StreamRun {
-    const StreamShape& shape;
+    const StreamSpec& shape;
     std::string connection;
     std::int64_t id;
     std::string time;  // as SQL writes it, one for the whole run
 };
 
 // The `_source_id` of the row: its key, or the JSON list of the key's values where they are several.
-std::string record_id(const StreamShape& stream, const Json& row);
+std::string record_id(const StreamSpec& stream, const Json& row);
 
 // The row that a run writes: the mapped one, which must hold the key, with its system values.
 Json map_stream_record(const StreamRun& run, Json mapped, const std::optional<Json>& raw);

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 
-#include "base/json_view.h"
 #include "base/text.h"
 #include "catalog/history.h"
 #include "catalog/system_columns.h"
@@ -21,7 +20,7 @@ void record_column(db::Connection& db, std::string_view table, std::string_view 
            table, column, type, description, column_role(column));
 }
 
-std::string create_statement(const StreamShape& shape) {
+std::string create_statement(const StreamSpec& shape) {
     std::vector<std::string> definitions;
     for (const auto& column : shape.mapping) definitions.push_back(column_ddl(column, shape.type_of(column)));
     for (const auto& column : system_columns(shape.raw))
@@ -49,52 +48,28 @@ void record_active_view(db::Connection& db, std::string_view table) {
 
 }  // namespace
 
-StreamShape stream_shape(std::string_view connector, const Json& definition) {
-    const JsonView stream = definition;
-    StreamShape shape{.connector = std::string(connector),
-                      .name = stream.text("name"),
-                      .target_table = stream.text("target_table"),
-                      .key_columns = stream.texts("key_columns"),
-                      .created_at = stream.maybe_text("created_at"),
-                      .updated_at = stream.maybe_text("updated_at"),
-                      .deleted_flag = stream.maybe_text("deleted_flag"),
-                      .raw = stream.flag("raw"),
-                      .connection_in_key = stream.flag("connection_in_key", true)};
-    for (const auto& [column, path] : stream.object("mapping").items()) shape.mapping.push_back(column);
-    for (const auto& [column, type] : stream.object("types").items())
-        if (type.is_string()) shape.types[column] = type;
-    return shape;
-}
-
-std::vector<StreamShape> stream_shapes(std::string_view connector, const Json& spec) {
-    std::vector<StreamShape> shapes;
-    for (const auto& stream : JsonView(spec).list("streams")) shapes.push_back(stream_shape(connector, stream));
-    return shapes;
-}
-
-std::vector<std::pair<StreamShape, Json>> all_streams(db::Connection& db) {
-    std::vector<std::pair<StreamShape, Json>> streams;
+std::vector<StreamSpec> all_streams(db::Connection& db) {
+    std::vector<StreamSpec> streams;
     for (auto& row : db.query("SELECT name, spec FROM _tavro_connectors ORDER BY name")) {
-        const auto spec = parse_json(row.view(1)).value_or(nullptr);
-        for (const auto& stream : JsonView(spec).list("streams"))
-            streams.emplace_back(stream_shape(row.view(0), stream), stream);
+        ConnectorSpec spec(row.view(0), parse_json(row.view(1)).value_or(nullptr));
+        std::ranges::move(spec.streams, std::back_inserter(streams));
     }
     return streams;
 }
 
-std::optional<StreamShape> stream_for_table(db::Connection& db, std::string_view table) {
-    for (auto& [shape, entry] : all_streams(db))
-        if (shape.target_table == table) return std::move(shape);
+std::optional<StreamSpec> stream_for_table(db::Connection& db, std::string_view table) {
+    for (auto& stream : all_streams(db))
+        if (stream.target_table == table) return std::move(stream);
     return std::nullopt;
 }
 
-void forget_stream_progress(db::Connection& db, const StreamShape& stream) {
+void forget_stream_progress(db::Connection& db, const StreamSpec& stream) {
     db.run("DELETE FROM _tavro_watermarks WHERE source=?1 AND (name=?2 OR instr(name, ?2 || '@')=1)", stream.connector,
            stream.name);
     db.run("DELETE FROM _tavro_connector_state WHERE connector=? AND stream=?", stream.connector, stream.name);
 }
 
-void sealed_table_create(db::Connection& db, const StreamShape& shape) {
+void sealed_table_create(db::Connection& db, const StreamSpec& shape) {
     const auto& table = shape.target_table;
     db.batch(create_statement(shape));
     db.run(
@@ -111,7 +86,7 @@ void sealed_table_create(db::Connection& db, const StreamShape& shape) {
     db.run("DELETE FROM _tavro_purged WHERE table_name=?", table);
 }
 
-std::vector<std::string> stream_table_extend(db::Connection& db, const StreamShape& shape) {
+std::vector<std::string> stream_table_extend(db::Connection& db, const StreamSpec& shape) {
     const auto& table = shape.target_table;
     const auto columns = sql::table_columns(db, table);
     const auto exists = [&](std::string_view name) {

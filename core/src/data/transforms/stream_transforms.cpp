@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "base/error.h"
+#include "base/text.h"
 
 namespace tavro {
 
@@ -34,25 +35,24 @@ StreamTransform read_entry(const std::string& column, const Json& entry) {
     return transform;
 }
 
-void check_column(const Json& stream, const std::string& column) {
-    const auto& path = member(member(stream, "mapping"), column);
-    const auto& keys = member(stream, "key_columns");
+void check_column(const StreamSpec& stream, const std::string& column) {
+    const auto& path = member(*stream.paths, column);
     if (path.is_null()) throw Error(fmt::format("column '{}' is transformed but not in the mapping", column));
-    if (std::ranges::find(keys, Json(column)) != keys.end())
+    if (contains(stream.key_columns, column))
         throw Error(fmt::format("column '{}' is part of the key: it cannot be transformed", column));
-    if (path == member(member(stream, "incremental"), "cursor_field"))
+    if (path == or_null(stream.incremental.cursor_field))
         throw Error(fmt::format("column '{}' holds the cursor: it cannot be transformed", column));
 }
 
 }  // namespace
 
-std::vector<StreamTransform> validate_stream_transforms(const Json& stream) {
+std::vector<StreamTransform> validate_stream_transforms(const StreamSpec& stream) {
     std::vector<StreamTransform> transforms;
-    const auto& columns = member(stream, "transform");
+    const auto& columns = *stream.transform;
     if (columns.is_null()) return transforms;
     if (!columns.is_object()) throw Error("`transform` names columns: {column: 'anonymization.pseudonym'}");
-    if (member(stream, "raw") == true) throw Error("`transform` and `raw` exclude each other: a raw record is clear");
-    if (!member(stream, "write").is_null())
+    if (stream.raw) throw Error("`transform` and `raw` exclude each other: a raw record is clear");
+    if (stream.write)
         throw Error("`transform` and `write` exclude each other: the provider would get the transformed values");
     for (const auto& [column, entry] : columns.items()) {
         check_column(stream, column);
@@ -61,8 +61,8 @@ std::vector<StreamTransform> validate_stream_transforms(const Json& stream) {
     return transforms;
 }
 
-bool stores_keyed_values(const Json& stream) {
-    return std::ranges::any_of(member(stream, "transform"), [](const Json& entry) {
+bool stores_keyed_values(const StreamSpec& stream) {
+    return std::ranges::any_of(*stream.transform, [](const Json& entry) {
         const auto found = find_named(entry);
         return found && found->transform.uses_secret;
     });

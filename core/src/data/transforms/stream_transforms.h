@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "base/json.h"
+#include "catalog/connector_spec.h"
 #include "transforms/builtin_packs.h"
 
 namespace tavro {
@@ -19,10 +19,10 @@ struct StreamTransform {
 // The member `transform` of a stream's definition: {column: "<pack>.<transform>"}, or {"name": .., "args": [..]} in
 // place of the name. Refuses a transform that does not exist or lacks the "fetch" hook, and whatever would keep the
 // clear value after all or lose a row's identity. Whether a person granted the hook is asked when the stream runs.
-std::vector<StreamTransform> validate_stream_transforms(const Json& stream);
+std::vector<StreamTransform> validate_stream_transforms(const StreamSpec& stream);
 
 // Whether the stream stores values that only this workspace computes so, such as pseudonyms. The definition need not
 // have been validated.
-bool stores_keyed_values(const Json& stream);
+bool stores_keyed_values(const StreamSpec& stream);
 
 }  // namespace tavro

@@ -38,8 +38,7 @@ std::optional<ConnectionSnapshot> refused_connection(const BuilderCall& call, co
     auto& store = call.caller.store;
     const auto connector = built_connector(*store_reader(store), session.connector);
     // A sign-in that a person finishes in the console is asked for by the task of the check itself.
-    if (!connector || JsonView(connector->spec).list("secrets").empty() || needs_authorization(connector->spec))
-        return std::nullopt;
+    if (!connector || connector->spec.secrets.empty() || needs_authorization(connector->spec)) return std::nullopt;
     auto connection = read_connection(store, session.connector, builder_connection(store, session));
     const bool is_refused =
         connection.exists && connection_is_refused(call.runs.providers, store, connection, call.stop);

@@ -33,12 +33,11 @@ ConnectorSecrets builder_secrets(db::Connection& db, std::string_view connector)
 bool builder_secrets_complete(db::Connection& db, std::string_view name) {
     const auto connector = built_connector(db, name);
     if (!connector) return false;
-    const JsonView spec = connector->spec;
+    const auto& spec = connector->spec;
     if (sign_in_kind(spec) == SignInKind::none) return true;
     const auto stored = builder_secrets(db, name);
-    return std::ranges::all_of(spec.list("secrets"), [&](JsonView secret) {
-        const auto declared = secret.maybe_text("name");
-        return !declared || stored.contains(*declared) || is_optional_secret(spec, *declared);
+    return std::ranges::all_of(spec.secrets, [&](const SecretSpec& secret) {
+        return stored.contains(secret.name) || is_optional_secret(spec, secret.name);
     });
 }
 

@@ -50,18 +50,18 @@ Json read_guide(const OpCall& call) {
 Json scaffold(const OpCall& call) { return connector_scaffold(call.caller.person, call.args.text("template")); }
 
 Json define(const OpCall& call) {
-    const auto spec = call.args["spec"];
-    refuse_mcp_oauth(spec.json());
+    const ConnectorSpec spec(call.session.connector, call.args.json("spec"));
+    refuse_mcp_oauth(spec);
     const auto kind = sign_in_kind(spec);
-    if (kind != SignInKind::none && !is_mcp_connector(spec) && !spec.has("auth_check"))
+    if (kind != SignInKind::none && !is_mcp_connector(spec) && !spec.auth_check)
         throw Error(builder_text("auth_check_needed"));
     const auto stored = find_connector(*store_reader(call.caller.store), call.session.connector).value_or(Connector());
     require_connector_whole(definition_sight(call.caller), stored);
     refuse_loss_of_streams(call.session, stored, spec);
-    Json answer = connector_define(call.live(), call.caller, call.session.connector, spec.json(),
+    Json answer = connector_define(call.live(), call.caller, call.session.connector, *spec.json,
                                    call.args.text("description"), call.stop, replaceable_version(call.session, stored));
     call.note([&](db::Connection& db, BuilderSession& session) {
-        note_saved_streams(session, stream_names(spec.json()));
+        note_saved_streams(session, stream_names(spec));
         // Another way to sign in can need other secrets, or none any more.
         if (session.is_in("secrets") || session.is_in("verify")) check_or_ask_for_secrets(db, session);
     });
@@ -72,7 +72,7 @@ Json set_stream(const OpCall& call) {
     const Json& stream = call.args.json("stream");
     Json answer = connector_stream_set(call.live(), call.caller, call.session.connector, stream, call.stop);
     call.note([&](db::Connection&, BuilderSession& session) {
-        note_saved_streams(session, {JsonView(stream).text("name")});
+        note_saved_streams(session, {read_stream(session.connector, stream).name});
     });
     return answer;
 }

@@ -23,7 +23,7 @@ std::map<std::string, Build> builds_by_connector(db::Connection& db) {
     for (auto& row : db.query("SELECT connector, name, domain, docs_url, state, coalesce(updated_at, created_at) AS at "
                               "FROM _tavro_builder WHERE at >= datetime('now', '-3 days') ORDER BY at, rowid")) {
         const auto state = parse_json(row.view(4)).value_or(nullptr);
-        const auto docs_host = host_of(row.json(3));
+        const auto docs_host = host_of(row.text(3));
         builds[row.text(0)] = {.entry = {{"name", row.text(0)},
                                          {"label", row.text(1)},
                                          {"version", nullptr},

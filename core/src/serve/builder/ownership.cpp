@@ -48,8 +48,8 @@ std::int64_t replaceable_version(const BuilderSession& session, const Connector&
     return is_free ? stored.version : kNoVersion;
 }
 
-void refuse_loss_of_streams(const BuilderSession& session, const Connector& stored, JsonView spec) {
-    const auto kept = stream_names(spec.json()), own = session.view().texts(kSavedStreams);
+void refuse_loss_of_streams(const BuilderSession& session, const Connector& stored, const ConnectorSpec& spec) {
+    const auto kept = stream_names(spec), own = session.view().texts(kSavedStreams);
     std::vector<std::string> lost;
     for (const auto& name : stream_names(stored.spec))
         if (!contains(kept, name) && !contains(own, name)) lost.push_back(name);

@@ -10,6 +10,7 @@
 namespace tavro {
 
 struct Connector;
+struct ConnectorSpec;
 
 // The session keeps the connector's sign-in and its streams.
 void turn_into_change(BuilderSession& session, const Connector& connector);
@@ -24,6 +25,6 @@ void note_saved_streams(BuilderSession& session, const std::vector<std::string>&
 std::int64_t replaceable_version(const BuilderSession& session, const Connector& stored);
 
 // Refuses a definition that would remove streams which others have added to the session's connector.
-void refuse_loss_of_streams(const BuilderSession& session, const Connector& stored, JsonView spec);
+void refuse_loss_of_streams(const BuilderSession& session, const Connector& stored, const ConnectorSpec& spec);
 
 }  // namespace tavro

@@ -45,9 +45,9 @@ std::optional<Connector> reported_connector(const Report& report) {
     return connector;
 }
 
-std::vector<std::string> builder_mapping_misnamed(JsonView stream) {
+std::vector<std::string> builder_mapping_misnamed(const StreamSpec& stream) {
     std::vector<std::string> faults;
-    for (const auto& [column, source] : stream.object("mapping").items()) {
+    for (const auto& [column, source] : stream.paths->items()) {
         const auto path = text_or_empty(source);
         const auto last_part = ascii_words(split(path, '.').back()), whole = ascii_words(path);
         if (column != last_part && column != whole)
@@ -57,18 +57,18 @@ std::vector<std::string> builder_mapping_misnamed(JsonView stream) {
 }
 
 // A connector's tables are the provider's own model, read in batches.
-void check_modelled_on_the_api(JsonView stream, std::string_view connector, std::string_view entity) {
-    if (const auto name = stream.text("name"); name != entity) {
+void check_modelled_on_the_api(const StreamSpec& stream, std::string_view connector, std::string_view entity) {
+    if (const auto& name = stream.name; name != entity) {
         throw Error(
             fmt::format("the stream must be named '{}' (the object as the API names it), not '{}'", entity, name));
     }
-    if (const auto table = entity_table(connector, entity); stream.text("target_table") != table) {
+    if (const auto table = entity_table(connector, entity); stream.target_table != table) {
         throw Error(
             fmt::format("the target_table must be '{}' (<connector>_<object as the API names it>), not '{}': the "
                         "tables of a connector are the tool's own model",
-                        table, stream.text("target_table")));
+                        table, stream.target_table));
     }
-    if (stream["batching"].text("strategy").empty()) {
+    if (stream.batching.strategy.empty()) {
         throw Error(fmt::format(
             "the stream '{}' must declare how it gets many records per call: `batching: {{strategy: 'bulk_endpoint' | "
             "'list_page' | 'export_job' | 'per_record', page_size?, why? (required for per_record)}}` (`do: {{op: "
@@ -110,14 +110,14 @@ Json built_entity(const Report& report, std::string_view entity) {
             "the connector '{}' has no stream '{}': save it (`do: {{op: 'define' | 'stream_set', ...}}`), then report",
             name, stream_name));
     }
-    const JsonView stream = *found;
+    const auto& stream = *found;
     check_modelled_on_the_api(stream, name, entity);
     return {{"stream", stream_name},
-            {"table", stream.json("target_table")},
-            {"columns", stream.object("mapping").size()},
+            {"table", stream.target_table},
+            {"columns", stream.mapping.size()},
             {"unmapped", unmapped_properties(report.result)},
-            {"raw", stream.flag("raw")},
-            {"batching", stream.json("batching")}};
+            {"raw", stream.raw},
+            {"batching", *stream.batching.json}};
 }
 
 Outcome go_to_next_entity(db::Connection& db, BuilderSession& session) {
@@ -161,7 +161,7 @@ std::vector<std::string> measure_efficiency(const Report& report) {
         const auto name = built_stream(status);
         if (!name) continue;
         const auto* stream = connector ? find_stream(connector->spec, *name) : nullptr;
-        const auto strategy = stream ? JsonView(*stream)["batching"].text("strategy") : "";
+        const auto strategy = stream ? stream->batching.strategy : "";
         for (auto& run :
              report.db.query("SELECT coalesce(fetched,0), coalesce(http_calls,0) FROM _tavro_connector_runs "
                              "WHERE connector=? AND stream=? AND dry_run=1 ORDER BY id DESC LIMIT 1",
@@ -263,7 +263,7 @@ Outcome take_site_build(const Report& report) {
             throw Error(fmt::format("the stream '{}' is not in the connector '{}': `stream_set` it first", name,
                                     session.connector));
         }
-        statuses[name] = {{"state", "done"}, {"stream", name}, {"table", JsonView(*stream).text("target_table")}};
+        statuses[name] = {{"state", "done"}, {"stream", name}, {"table", stream->target_table}};
     }
     session.state["entity_status"] = std::move(statuses);
     session.state["verify"] = {{"status", "ok"}, {"note", first_chars(report.result.text("note"), kLongestSiteNote)}};

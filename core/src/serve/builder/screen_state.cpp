@@ -40,18 +40,16 @@ bool is_typed_hidden(std::string_view secret) {
     return name.find("user") == name.npos && name.find("login") == name.npos && name.find("client_id") == name.npos;
 }
 
-Json secret_slots(db::Connection& db, const BuilderSession& session, JsonView spec) {
+Json secret_slots(db::Connection& db, const BuilderSession& session, const ConnectorSpec& spec) {
     Json slots = Json::array();
     if (!session.takes_secrets() || sign_in_kind(spec) == SignInKind::none) return slots;
     const auto stored = builder_secrets(db, session.connector);
     const auto help_url = session.view()["auth_choice"].maybe_text("how_to_get_url");
-    for (JsonView secret : spec.list("secrets")) {
-        const auto name = secret.maybe_text("name");
-        if (!name) continue;
-        slots.push_back({{"name", *name},
-                         {"label", secret.maybe_text("label").value_or(*name)},
-                         {"secret", is_typed_hidden(*name)},
-                         {"filled", stored.contains(*name)},
+    for (const auto& secret : spec.secrets) {
+        slots.push_back({{"name", secret.name},
+                         {"label", secret.label.value_or(secret.name)},
+                         {"secret", is_typed_hidden(secret.name)},
+                         {"filled", stored.contains(secret.name)},
                          {"help_url", or_null(help_url)}});
     }
     return slots;
@@ -71,7 +69,7 @@ Json builder_screen_state(const BuilderCall& call, const BuilderSession& session
     const auto state = session.view();
     const auto phase = session.phase();
     const auto connector = built_connector(*db, session.connector);
-    const auto spec = connector ? JsonView(connector->spec) : JsonView();
+    const auto spec = connector ? connector->spec : ConnectorSpec();
     const auto current = state.maybe_text("current").value_or("the next entity");
     const bool agent_is_expected = phase.is_agents_turn() || state.flag("paused");
 

@@ -25,7 +25,7 @@ Task docs_task(db::Connection& db, const BuilderSession& session) {
     std::string modify;
     if (session.modifies()) {
         const auto connector = built_connector(db, session.connector);
-        const auto recorded = connector ? JsonView(connector->spec).maybe_text("docs_url") : std::nullopt;
+        const auto recorded = connector ? connector->spec.docs_url : std::nullopt;
         modify = " " + builder_text("docs_of_existing", {{"connector", session.connector},
                                                          {"recorded", recorded.value_or("not recorded")}});
     }
@@ -76,8 +76,7 @@ Task entity_choice_task(db::Connection&, const BuilderSession& session) {
 Task secrets_task(db::Connection& db, const BuilderSession& session) {
     std::vector<std::string> labels;
     if (const auto connector = built_connector(db, session.connector))
-        for (JsonView secret : JsonView(connector->spec).list("secrets"))
-            labels.push_back(secret.maybe_text("label").value_or(secret.text("name")));
+        for (const auto& secret : connector->spec.secrets) labels.push_back(secret.label.value_or(secret.name));
     const auto help = session.view()["auth_choice"].maybe_text("how_to_get_url");
     const bool is_refused = session.view()["verify"].text("status") == "failed";
     const auto reason = is_refused ? session.name + " refused the access that was typed, so it is typed again."

@@ -132,30 +132,24 @@ Json stream_schedule(db::Connection& db, std::string_view connector, std::string
     return {{"scheduled", false}, {"every_minutes", nullptr}, {"last_run", nullptr}, {"last_status", nullptr}};
 }
 
-Json stream_entry(db::Connection& db, std::string_view connector, JsonView spec, JsonView stream) {
-    const auto name = stream.text("name");
+Json stream_entry(db::Connection& db, const ConnectorSpec& spec, const StreamSpec& stream) {
+    const auto& [connector, name] = std::tie(stream.connector, stream.name);
     const bool has_accounts = !is_mcp_connector(spec) && sign_in_kind(spec) != SignInKind::none;
     const auto options = has_accounts ? schedule_connection_options(db, connector, name)
                                       : ScheduleConnectionOptions{Json::array(), false};
     Json entry = {{"name", name},
-                  {"table", stream.text("target_table")},
+                  {"table", stream.target_table},
                   {"connections", options.connections},
                   {"connections_restricted", options.named},
-                  {"connection_in_key", stream.flag("connection_in_key", true)}};
+                  {"connection_in_key", stream.connection_in_key}};
     entry.update(stream_schedule(db, connector, name));
     return entry;
 }
 
-Json address_of(JsonView spec) {
-    for (const auto* key : {"base_url", "mcp_url"})
-        if (spec.json(key).is_string()) return spec.json(key);
-    return nullptr;
-}
-
-Json webhook_names(JsonView spec) {
+Json webhook_names(const ConnectorSpec& spec) {
     Json names = Json::array();
-    for (JsonView webhook : spec.list("webhooks"))
-        if (const auto name = webhook.maybe_text("name")) names.push_back(*name);
+    for (const auto& webhook : spec.webhooks)
+        if (webhook.name) names.push_back(*webhook.name);
     return names;
 }
 
@@ -167,20 +161,19 @@ Json connector_entries(db::Connection& db, const Caller& caller, Room& room, Str
     for (auto& row : db.query("SELECT name, version, spec FROM _tavro_connectors ORDER BY name")) {
         if (row.is_null(1) || !room.has_place("connector")) continue;
         const auto name = row.text(0);
-        const auto stored = parse_json(row.view(2)).value_or(nullptr);
-        const JsonView spec(stored);
+        const ConnectorSpec spec(name, parse_json(row.view(2)).value_or(nullptr));
         Json streams = Json::array();
-        for (JsonView stream : spec.list("streams")) {
-            const auto table = stream.text("target_table"), stream_name = stream.text("name");
+        for (const auto& stream : spec.streams) {
+            const auto& table = stream.target_table;
             if (!sight.sees(table)) continue;
-            if (!table.empty()) targets[table] = {{"connector", name}, {"stream", stream_name}};
-            auto& entry = streams.emplace_back(stream_entry(db, name, spec, stream));
-            if (!visible.shows(name, stream_name)) entry["last_status"] = nullptr;
+            if (!table.empty()) targets[table] = {{"connector", name}, {"stream", stream.name}};
+            auto& entry = streams.emplace_back(stream_entry(db, spec, stream));
+            if (!visible.shows(name, stream.name)) entry["last_status"] = nullptr;
         }
         connectors.push_back({{"name", name},
                               {"version", row.integer(1)},
-                              {"host", address_of(spec)},
-                              {"auth", spec["auth"].json("kind")},
+                              {"host", or_null(spec.base_url ? spec.base_url : spec.mcp_url)},
+                              {"auth", or_null(spec.auth.kind)},
                               {"streams", std::move(streams)},
                               {"webhooks", webhook_names(spec)}});
     }

@@ -63,15 +63,15 @@ Json connector_versions(db::Connection& db) {
 }
 
 // The names of the declared secrets that one connection has.
-Json set_secrets(JsonView spec, const ConnectorSecrets& stored) {
+Json set_secrets(const ConnectorSpec& spec, const ConnectorSecrets& stored) {
     Json names = Json::array();
-    for (JsonView secret : spec.list("secrets"))
-        if (stored.contains(secret.text("name"))) names.push_back(secret.text("name"));
+    for (const auto& secret : spec.secrets)
+        if (stored.contains(secret.name)) names.push_back(secret.name);
     return names;
 }
 
 Json connector_entry(db::Connection& db, const Sight& sight, const Connector& connector) {
-    const JsonView spec(connector.spec);
+    const auto& spec = connector.spec;
     Json connections = Json::array(), streams = Json::array();
     ConnectorSecrets stored_secrets;
     for (const auto& code : connection_codes(db, connector.name)) {
@@ -80,15 +80,15 @@ Json connector_entry(db::Connection& db, const Sight& sight, const Connector& co
         if (const auto end = sign_in_end(own_secrets)) connections.back()["signed_in_until"] = *end;
         stored_secrets.merge(std::move(own_secrets));
     }
-    for (JsonView stream : spec.list("streams")) {
-        if (!sight.sees(stream.text("target_table"))) continue;
-        streams.push_back({{"name", stream.json("name")},
-                           {"table", stream.json("target_table")},
-                           {"every_minutes", stream["schedule"].json("every_minutes")}});
+    for (const auto& stream : spec.streams) {
+        if (!sight.sees(stream.target_table)) continue;
+        streams.push_back({{"name", stream.name},
+                           {"table", stream.target_table},
+                           {"every_minutes", or_null(stream.schedule.every_minutes)}});
     }
     return {{"connections", std::move(connections)}, {"name", connector.name},
-            {"version", connector.version},          {"host", spec.json("base_url")},
-            {"auth", spec["auth"].json("kind")},     {"secrets", declared_secrets(spec, stored_secrets)},
+            {"version", connector.version},          {"host", or_null(spec.base_url)},
+            {"auth", or_null(spec.auth.kind)},       {"secrets", declared_secrets(spec, stored_secrets)},
             {"streams", std::move(streams)}};
 }
 

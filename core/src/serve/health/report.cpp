@@ -147,8 +147,8 @@ LastRuns last_runs(db::Connection& db, const VisibleStreams& visible) {
     return last;
 }
 
-bool signs_in_unchecked(JsonView spec) {
-    return sign_in_kind(spec) != SignInKind::none && !is_mcp_connector(spec) && !spec.has("auth_check");
+bool signs_in_unchecked(const ConnectorSpec& spec) {
+    return sign_in_kind(spec) != SignInKind::none && !is_mcp_connector(spec) && !spec.auth_check;
 }
 
 Names connectors_without_auth_check(db::Connection& db) {

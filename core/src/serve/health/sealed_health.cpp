@@ -14,7 +14,7 @@ namespace tavro {
 
 namespace {
 
-std::string stream_name(const StreamShape& shape) { return fmt::format("{}/{}", shape.connector, shape.name); }
+std::string stream_name(const StreamSpec& stream) { return fmt::format("{}/{}", stream.connector, stream.name); }
 
 // The last clean run saw the table. In a workspace that was imported there may be none, and then the newest rows tell;
 // to ask all rows would take seconds in a large table. An empty table is up to date until a run of its stream fails: it
@@ -30,12 +30,12 @@ FROM (SELECT coalesce(
     (SELECT max(_seen_at) FROM (SELECT _seen_at FROM {0} ORDER BY _rowid_ DESC LIMIT 100))) AS seen_at))";
 
 // Null for a table that is up to date.
-Json staleness(db::Connection& db, const StreamShape& shape, const Json& period) {
-    const auto question = fmt::format(kStaleness, sql::ident(shape.target_table));
-    for (auto& row : db.query(question, period, shape.connector, shape.name)) {
+Json staleness(db::Connection& db, const StreamSpec& stream, std::int64_t period) {
+    const auto question = fmt::format(kStaleness, sql::ident(stream.target_table));
+    for (auto& row : db.query(question, period, stream.connector, stream.name)) {
         if (row.integer(1) == 0) break;
-        return {{"table", shape.target_table},
-                {"stream", stream_name(shape)},
+        return {{"table", stream.target_table},
+                {"stream", stream_name(stream)},
                 {"newest_seen_at", row.json(0)},
                 {"schedule_every_minutes", period},
                 {"state", row.is_null(0) ? "never synced cleanly" : "stale: older than two schedule periods"}};
@@ -47,23 +47,23 @@ Json staleness(db::Connection& db, const StreamShape& shape, const Json& period)
 
 StreamTableStates stream_table_states(db::Connection& db, const Sight& sight) {
     StreamTableStates states;
-    for (const auto& [shape, stream] : all_streams(db)) {
-        const auto& table = shape.target_table;
-        const auto& period = member(member(stream, "schedule"), "every_minutes");
+    for (const auto& stream : all_streams(db)) {
+        const auto& table = stream.target_table;
+        const auto period = stream.schedule.every_minutes;
         const auto found = table_ownership(db, table);
         if (!found || found->kind != "table" || !sight.sees(table)) continue;
         if (found->detached) {
-            states.detached.push_back({{"table", table}, {"was", stream_name(shape)}});
+            states.detached.push_back({{"table", table}, {"was", stream_name(stream)}});
         } else if (!found->sealed) {
             const auto hint = fmt::format(
                 "free columns are possible here: `table_seal(table='{}')` seals it once its "
                 "columns match the stream mapping",
                 table);
             states.not_sealed.push_back(
-                {{"table", table}, {"connector", shape.connector}, {"stream", shape.name}, {"hint", hint}});
-        } else if (period.is_number_integer()) {
+                {{"table", table}, {"connector", stream.connector}, {"stream", stream.name}, {"hint", hint}});
+        } else if (period) {
             try {
-                if (auto entry = staleness(db, shape, period); !entry.is_null())
+                if (auto entry = staleness(db, stream, *period); !entry.is_null())
                     states.stale.push_back(std::move(entry));
             } catch (const db::Error& error) {
                 // One unreadable table must not hide the others.

@@ -11,7 +11,7 @@ namespace {
 
 Json define_connector(ToolCall& call) {
     const auto& args = call.args;
-    refuse_mcp_oauth(args.json("spec"));
+    refuse_mcp_oauth({args.text("name"), args.json("spec")});
     return connector_define(call.server.providers.connectors, call.caller, args.text("name"), args.json("spec"),
                             args.text("description"), call.server.stop.token());
 }

@@ -171,6 +171,54 @@ TEST_F(Definitions, RefuseNamesRightsAndThePersonsOwnSignIn) {
         EXPECT_THAT(told(tool, "{}"), StartsWith("right 'schema' missing")) << tool;
 }
 
+TEST_F(Definitions, RefuseWhatNoDefinitionHas) {
+    const auto spec = connector_spec(kNobodysAddress, R"({"secrets":[{"name":"key"}],
+        "auth":{"kind":"bearer","secret":"key"},"auth_check":{"path":"/me"}})");
+    for (const auto& [changes, refusal] : std::vector<std::pair<const char*, std::string>>{
+             {R"({"headers":{}})", "headers: unknown: nothing was done. `client_headers` was probably meant"},
+             {R"({"ratelimit":{}})", "ratelimit: unknown: nothing was done. `rate_limit` was probably meant"},
+             {R"({"per_minute":9})",
+              "per_minute: unknown: nothing was done. `rate_limit.per_minute` was probably meant"},
+             {R"({"webhooks":[]})", "webhooks: unknown: nothing was done. Known here: name, base_url, mcp_url, "},
+             {R"({"auth":{"header":"X"}})", "auth.header: unknown for kind bearer, which takes secret"},
+             {R"({"auth":{"secert":"X"}})",
+              "auth.secert: unknown for kind bearer, which takes secret: `secret` was probably meant"},
+             {R"({"auth_check":{"okStatus":[200]}})",
+              "auth_check.okStatus: unknown: nothing was done. `ok_status` was"},
+             {R"({"secrets":[{"name":"key","lable":"Key"}]})",
+              "secrets[0].lable: unknown: nothing was done. `label` was"}})
+        EXPECT_THAT(text_or_empty(define(test::changed(spec, changes))), StartsWith(refusal));
+
+    define(spec);
+    for (const auto& [changes, refusal] : std::vector<std::pair<const char*, std::string>>{
+             {R"({"delete_flag":"name"})", "stream items.delete_flag: unknown: nothing was done. `deleted_flag` was"},
+             {R"({"cursor_field":"id"})",
+              "stream items.cursor_field: unknown: nothing was done. `incremental.cursor_field` was"},
+             {R"({"schedule":{"minutes":9}})",
+              "stream items.schedule.minutes: unknown: nothing was done. `every_minutes` was"},
+             {R"({"write":{"create":"c","idempotent":true}})",
+              "stream items.write.idempotent: unknown: nothing was done"},
+             {R"({"params":{"q":{"kind":"text"}}})",
+              "stream items.params.q.kind: unknown: nothing was done. Known here: type, description, required"}})
+        EXPECT_THAT(text_or_empty(set_stream(stream_spec("items", changes))), StartsWith(refusal));
+    EXPECT_EQ(rows("SELECT version FROM _tavro_connectors"), "1");
+}
+
+TEST_F(Definitions, TakeBackWhatAnEarlierBuildStored) {
+    define(connector_spec());
+    const auto shown = [&] { return call("connector_get", {{"name", "shop"}})["spec"]; };
+    const auto first = shown();
+    execute(
+        R"(UPDATE _tavro_connectors SET spec=json_set(spec, '$.headers', json('{"A":"b"}'), '$.webhooks', json('[]'),
+        '$.auth.scope', 'all', '$.streams[0].delete_flag', 'name'))");
+    auto sent_back = shown();
+    ASSERT_EQ(sent_back["streams"][0]["delete_flag"], "name");
+    sent_back["streams"][0]["deletedflag"] = "name";
+    EXPECT_THAT(text_or_empty(define(sent_back)), StartsWith("stream items.deletedflag: unknown"));
+    EXPECT_EQ(member(set_stream(shown()["streams"][0]), "version"), 2);
+    EXPECT_EQ(shown(), first);
+}
+
 TEST_F(Definitions, BindSecretsToTheOriginsThatTheyWereEnteredFor) {
     const auto first = connector_spec(kNobodysAddress, R"({"secrets":[{"name":"key"}],"auth":{"kind":"login_exchange",
         "login_url":"https://203.0.113.8/in","body":{},"token_path":"t","user_secret":"key","password_secret":"key"}})");

@@ -5,6 +5,7 @@
 #include "definitions/connector.h"
 #include "definitions/package_summary.h"
 #include "definitions/version_change.h"
+#include "outbox/bindings.h"
 #include "support/connector_spec.h"
 
 namespace tavro {
@@ -58,7 +59,7 @@ struct Case {
 struct Validation : testing::Test {
     test::Space space;
 
-    Json stored(const Json& spec) { return validate_connector_spec(space, spec, {}, {}); }
+    Json stored(const Json& spec) { return *validate_connector_spec(space, "shop", spec, {}, {}).json; }
     std::string refusal(const Json& spec) {
         return error_of([&] { stored(spec); });
     }
@@ -270,7 +271,7 @@ TEST(VersionChange, AsksForTheSemverThatTheChangeRequires) {
         auto spec = stored;
         spec["streams"][0] = changed(spec["streams"][0], changes);
         spec["semver"] = semver;
-        return error_of([&] { require_fitting_semver(before, spec); });
+        return error_of([&] { require_fitting_semver({"shop", before}, {"shop", spec}); });
     };
     const std::string major =
         "semver: this change is a major change (a stream, column or write was removed or changed type): use 2.0.0 or "
@@ -296,8 +297,36 @@ TEST(VersionChange, AsksForTheSemverThatTheChangeRequires) {
     EXPECT_EQ(refusal(writing, "1.9.0", "{}"), major);
 }
 
+// People have approved these hashes, also with earlier releases.
+TEST(WriteHandlerHash, CoversWhateverNobodyHasExcepted) {
+    const auto hash = [](const Json& spec, std::size_t stream = 0) {
+        const ConnectorSpec read("shop", spec);
+        return write_handler_hash(read, read.streams[stream]);
+    };
+    const std::string approved = "9d361ebbfcb9a913d5b24954b8c7e4f3b7b0067ca735fc13d60895a21cea3722";
+    EXPECT_EQ(hash(kFull), approved);
+    EXPECT_EQ(hash(kFull, 1), "d9f0f419bafb9a0e3ccbf5606a6070afb56707da57bb9aaafd2c4e3363ca66ee");
+
+    const std::set<std::string> sent = {"base_url",   "auth",        "client_headers", "write",
+                                        "mapping",    "key_columns", "types",          "target_table",
+                                        "created_at", "updated_at",  "deleted_flag"};
+    const auto connector_of = [](Json& spec) -> Json& { return spec; };
+    const auto stream_of = [](Json& spec) -> Json& { return spec["streams"][0]; };
+    for (const std::function<Json&(Json&)>& part_of : {std::function<Json&(Json&)>(connector_of), {stream_of}}) {
+        auto whole = kFull;
+        for (const auto& [name, value] : part_of(whole).items()) {
+            auto spec = kFull;
+            if (name != "streams") part_of(spec).erase(name);
+            EXPECT_EQ(hash(spec) != approved, sent.contains(name)) << name;
+        }
+        part_of(whole)["of_the_next_release"] = 1;
+        EXPECT_NE(hash(whole), approved);
+    }
+}
+
 TEST(PackageSummary, ListsActionsHostsScopesAndGaps) {
-    auto summary = package_summary(changed(kFull, R"({"title":null,"auth":{"token_url":"https://203.0.113.7:8443"}})"));
+    auto summary =
+        package_summary({"shop", changed(kFull, R"({"title":null,"auth":{"token_url":"https://203.0.113.7:8443"}})")});
     std::vector<std::string> actions;
     for (const auto& action : summary["actions"]) actions.push_back(action["name"]);
     EXPECT_THAT(actions, testing::ElementsAre("items", "items.write", "mails", "auth_check"));
@@ -315,7 +344,7 @@ TEST(PackageSummary, ListsActionsHostsScopesAndGaps) {
                                                          {"https://a.co.com", "co"},
                                                          {"https://co.uk", "co"},
                                                          {"nothing", ""}})
-        EXPECT_EQ(package_summary({{"base_url", address}})["site"], site) << address;
+        EXPECT_EQ(package_summary({"shop", {{"base_url", address}}})["site"], site) << address;
 }
 
 TEST(JsonAtPath, WalksMembersAndIndexes) {

@@ -38,7 +38,7 @@ struct FailedSignIns : WritebackSpace {
     }
     // The stream reads with this code, of which a dry run does nothing.
     void define_reading(const std::string& body) {
-        Json stream = load_connector(store, "crm").spec["streams"][0];
+        Json stream = *load_connector(store, "crm").spec.streams[0].json;
         stream["code"] = "function run(ctx) { if (ctx.dryRun) return; " + body + " }";
         call("connector_stream_set", {{"connector", "crm"}, {"stream", stream}});
         ASSERT_EQ(member(dry_run(), "status"), "ok");
@@ -149,7 +149,7 @@ TEST_F(FailedSignIns, AnAnswerThatSaysNothingOfTheCredentialsBlocksNobody) {
 
 TEST_F(FailedSignIns, AChangedDefinitionLiftsOnlyARefusalThatItMends) {
     const auto answer_with_token_at = [&](const char* path) {
-        Json spec = load_connector(store, "crm").spec;
+        Json spec = *load_connector(store, "crm").spec.json;
         spec["auth"]["token_path"] = path;
         call("connector_define", {{"name", "crm"}, {"spec", spec}});
         return call("connector_call", {{"connector", "crm"}, {"path", "/items"}});
@@ -203,7 +203,7 @@ struct RefusedSecrets : WritebackSpace {
     }
     // What a run's code throws.
     std::string thrown_by(const std::string& body) {
-        Json stream = load_connector(store, "crm").spec["streams"][0];
+        Json stream = *load_connector(store, "crm").spec.streams[0].json;
         stream["code"] = "function run(ctx) { if (ctx.dryRun) return; " + body + " }";
         call("connector_stream_set", {{"connector", "crm"}, {"stream", stream}});
         call_on_stream("connector_run", {{"dry_run", true}});

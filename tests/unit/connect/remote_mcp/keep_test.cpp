@@ -49,7 +49,7 @@ TEST_F(McpKeep, DataStaysAfterADisconnectWhateverIsConnectedNext) {
 
 TEST_F(McpKeep, AnAgentsDescriptionDoesNotDecideWhatTheWindowLists) {
     keep({{"token", "typed-token"}});
-    Json spec = load_connector(store, kConnector).spec;
+    Json spec = *load_connector(store, kConnector).spec.json;
     const auto description = load_connector(store, kConnector).description;
     const auto redefine = [&](const std::string& text) {
         return call("connector_define", {{"name", kConnector}, {"spec", spec}, {"description", text}}).at("version");

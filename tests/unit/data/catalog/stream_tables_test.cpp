@@ -17,10 +17,9 @@ using test::Space;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-StreamShape deals() {
-    return stream_shape("crm", parse_json(R"({"name":"deals","target_table":"deals","key_columns":["ref",7],
-        "mapping":{"ref":"id","title":"name","closed":"x"},"types":{"closed":"boolean"},"deleted_flag":"closed"})")
-                                   .value());
+StreamSpec deals() {
+    return read_stream("crm", *parse_json(R"({"name":"deals","target_table":"deals","key_columns":["ref",7],
+        "mapping":{"ref":"id","title":"name","closed":"x"},"types":{"closed":"boolean"},"deleted_flag":"closed"})"));
 }
 
 template <typename Body>

@@ -14,14 +14,18 @@ Json stream_with(const char* transform) {
     return stream;
 }
 
+std::vector<StreamTransform> transforms_of(const Json& stream) {
+    return validate_stream_transforms(read_stream("crm", stream));
+}
+
 TEST(StreamTransforms, RewriteColumnsThatAreNothingButData) {
-    const auto transforms = validate_stream_transforms(stream_with(
+    const auto transforms = transforms_of(stream_with(
         R"({"email": "anonymization.pseudonym", "name": {"name": "anonymization.keep_first", "args": [2]}})"));
     ASSERT_EQ(transforms.size(), 2u);
     EXPECT_EQ(transforms[0].column, "email");
     EXPECT_EQ(transforms[1].found.transform.name, "keep_first");
     EXPECT_EQ(transforms[1].arguments, std::vector<std::int64_t>{2});
-    EXPECT_TRUE(validate_stream_transforms(Json::object()).empty());
+    EXPECT_TRUE(transforms_of(Json::object()).empty());
 
     const std::pair<const char*, const char*> refusals[] = {
         {R"({"email": "x_mine"})", "has the `fetch` hook"},
@@ -32,18 +36,17 @@ TEST(StreamTransforms, RewriteColumnsThatAreNothingButData) {
         {R"(["email"])", "names columns"},
     };
     for (const auto& [transform, refusal] : refusals)
-        EXPECT_THAT(test::error_of([&] { validate_stream_transforms(stream_with(transform)); }),
-                    testing::HasSubstr(refusal))
+        EXPECT_THAT(test::error_of([&] { transforms_of(stream_with(transform)); }), testing::HasSubstr(refusal))
             << transform;
 }
 
 TEST(StreamTransforms, NeverStandBesideClearValues) {
     auto stream = stream_with(R"({"email": "anonymization.pseudonym"})");
     stream["raw"] = true;
-    EXPECT_THAT(test::error_of([&] { validate_stream_transforms(stream); }), testing::HasSubstr("`raw`"));
+    EXPECT_THAT(test::error_of([&] { transforms_of(stream); }), testing::HasSubstr("`raw`"));
     stream["raw"] = false;
     stream["write"] = Json::object();
-    EXPECT_THAT(test::error_of([&] { validate_stream_transforms(stream); }), testing::HasSubstr("`write`"));
+    EXPECT_THAT(test::error_of([&] { transforms_of(stream); }), testing::HasSubstr("`write`"));
 }
 
 }  // namespace

@@ -1,0 +1,120 @@
+#include "definitions/unknown_members.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <functional>
+
+#include "base/error.h"
+#include "base/json_view.h"
+#include "base/similar.h"
+#include "base/text.h"
+#include "catalog/spec_members.h"
+
+namespace tavro {
+
+namespace {
+
+// An object of the definition, with the one that is stored at its place.
+struct Place {
+    const SpecLevel& level;
+    const Json& given;
+    const Json& stored;
+    std::string path;  // empty for the connector
+
+    std::string path_of(const std::string& name) const {
+        return path.empty() ? name : fmt::format("{}.{}", path, name);
+    }
+};
+
+// Decides about an unknown member: whether it is passed on to its object's own check. Otherwise it is left out.
+using Judge = std::function<bool(const Place& place, const std::string& name)>;
+
+Json known_members(const Place& place, const Judge& judge);
+
+// In a list, the entry of the same name; one without a name by its place.
+const Json& stored_entry(const Json& stored, const Json& entry, std::size_t number) {
+    static const Json none;
+    if (!stored.is_array()) return none;
+    const auto& name = member(entry, "name");
+    if (name.is_null()) return number < stored.size() ? stored[number] : none;
+    const auto same = std::ranges::find_if(stored, [&](const Json& other) { return member(other, "name") == name; });
+    return same == stored.end() ? none : *same;
+}
+
+// Streams are called as their other refusals call them.
+std::string path_of_entry(const std::string& list, const Json& entry, std::size_t number) {
+    if (list == "streams") return fmt::format("stream {}", JsonView(entry).text("name"));
+    return fmt::format("{}[{}]", list, number);
+}
+
+Json known_contents(const SpecLevel* level, const Json& value, const Json& stored, const std::string& path,
+                    const Judge& judge) {
+    if (level && value.is_object()) return known_members({*level, value, stored, path}, judge);
+    if (!level || !value.is_array()) return value;
+    Json list = Json::array();
+    for (const auto& entry : value) {
+        const auto number = list.size();
+        list.push_back(known_contents(level, entry, stored_entry(stored, entry, number),
+                                      path_of_entry(path, entry, number), judge));
+    }
+    return list;
+}
+
+Json known_members(const Place& place, const Judge& judge) {
+    Json members = Json::object();
+    for (const auto& [name, value] : place.given.items()) {
+        const auto* known = place.level.find(name);
+        if (place.level.each || (known && !known->only_stored)) {
+            const auto* inner = place.level.each ? place.level.each : known->inner;
+            members[name] = known_contents(inner, value, member(place.stored, name), place.path_of(name), judge);
+        } else if (!value.is_null() && judge(place, name)) {
+            members[name] = value;
+        }
+    }
+    return members;
+}
+
+// The check of `auth` knows which members each kind takes, and refuses every other.
+bool is_judged_later(const Place& place) { return &place.level == &kAuthMembers; }
+
+std::vector<std::string> names_at(const SpecLevel& level) {
+    std::vector<std::string> names;
+    for (const auto& member : level.members)
+        if (!member.only_stored) names.emplace_back(member.name);
+    return names;
+}
+
+[[noreturn]] void refuse(const Place& place, const std::string& name) {
+    const auto own = names_at(place.level);
+    std::vector<std::string> inner_names;
+    for (const auto& member : place.level.members)
+        if (member.inner)
+            for (const auto& inner : names_at(*member.inner))
+                inner_names.push_back(fmt::format("{}.{}", member.name, inner));
+    auto meant = name_meant(name, own);
+    if (!meant) meant = name_meant(name, inner_names);
+    throw Error(fmt::format(
+        "{}: unknown: nothing was done. {}", place.path_of(name),
+        meant ? fmt::format("`{}` was probably meant", *meant) : fmt::format("Known here: {}", join(own, ", "))));
+}
+
+}  // namespace
+
+Json refuse_unknown_members(const Json& given, const ConnectorSpec& stored) {
+    if (!given.is_object()) return given;
+    return known_members({kConnectorMembers, given, *stored.json, ""}, [](const Place& place, const std::string& name) {
+        if (!member(place.stored, name).is_null()) return false;
+        if (!is_judged_later(place)) refuse(place, name);
+        return true;
+    });
+}
+
+Json without_unknown_members(const Json& given) {
+    if (!given.is_object()) return given;
+    static const Json nothing;
+    return known_members({kConnectorMembers, given, nothing, ""},
+                         [](const Place& place, const std::string&) { return is_judged_later(place); });
+}
+
+}  // namespace tavro

@@ -54,7 +54,7 @@ std::string mcp_server_of(std::string_view address) {
 }
 
 std::optional<std::string> host_of(const Json& address) {
-    const auto url = address.is_string() ? net::Url::parse(address.get_ref<const std::string&>()) : std::nullopt;
+    const auto url = address.is_string() ? net::Url::parse(address.text()) : std::nullopt;
     return url ? std::optional(url->host()) : std::nullopt;
 }
 

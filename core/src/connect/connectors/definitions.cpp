@@ -146,9 +146,8 @@ Json change_streams(LiveConnectors& live, const Caller& caller, std::string_view
     return answer;
 }
 
-Json::iterator find_named(Json& streams, std::string_view name) {
-    return std::find_if(streams.begin(), streams.end(),
-                        [&](JsonView stream) { return stream.maybe_text("name") == name; });
+std::vector<Json>::iterator find_named(std::vector<Json>& streams, std::string_view name) {
+    return std::ranges::find_if(streams, [&](JsonView stream) { return stream.maybe_text("name") == name; });
 }
 
 }  // namespace
@@ -186,8 +185,8 @@ Json connector_stream_set(LiveConnectors& live, const Caller& caller, std::strin
     return change_streams(live, caller, connector, std::move(cancel), [&](Json& streams) -> std::string_view {
         if (stream.is_null())
             throw Error("`stream` (the stream to add or replace) or `remove` (a stream name) is required");
-        const auto same = find_named(streams, JsonView(stream).text("name"));
-        if (same == streams.end()) {
+        const auto same = find_named(streams.elements(), JsonView(stream).text("name"));
+        if (same == streams.elements().end()) {
             streams.push_back(stream);
             return "added";
         }
@@ -199,12 +198,12 @@ Json connector_stream_set(LiveConnectors& live, const Caller& caller, std::strin
 Json connector_stream_remove(LiveConnectors& live, const Caller& caller, std::string_view connector,
                              std::string_view stream, std::stop_token cancel) {
     return change_streams(live, caller, connector, std::move(cancel), [&](Json& streams) -> std::string_view {
-        const auto named = find_named(streams, stream);
-        if (named == streams.end()) throw Error(fmt::format("unknown stream '{}'", stream));
+        const auto named = find_named(streams.elements(), stream);
+        if (named == streams.elements().end()) throw Error(fmt::format("unknown stream '{}'", stream));
         if (streams.size() == 1)
             throw Error(
                 "a connector keeps at least one stream: `connector_detach` takes the whole connector out of service");
-        streams.erase(named);
+        streams.elements().erase(named);
         return "removed";
     });
 }

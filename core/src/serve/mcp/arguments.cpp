@@ -50,6 +50,7 @@ Json checked(const Json& schema, const Json& value, const std::string& path);
 Json checked_members(const Json& properties, const Json& object, const std::string& path) {
     Json members = Json::object();
     for (const auto& [name, value] : object.items()) {
+        if (path.empty() && value.is_null()) continue;  // a missing argument
         const Json& schema = member(properties, name);
         members[name] = schema.is_null() ? value : checked(schema, value, path + name);
     }
@@ -79,7 +80,7 @@ Json checked(const Json& schema, const Json& value, const std::string& path) {
     };
     if (kinds.empty() || fits(value, false)) return checked_contents(schema, value, path);
     if (value.is_string()) {
-        const auto read = parse_json(value.get_ref<const std::string&>());
+        const auto read = parse_json(value.text());
         if (read && fits(*read, true)) return checked_contents(schema, *read, path);
     }
     std::vector<std::string> wanted;
@@ -103,13 +104,9 @@ void refuse_unknown(const Json& properties, const std::string& name) {
 Json checked_arguments(const Json& properties, JsonView arguments) {
     if (arguments.json().is_null()) return Json::object();
     if (!arguments.json().is_object()) throw Error("`arguments` must be an object: nothing was done");
-    Json given = Json::object();
-    for (const auto& [name, value] : arguments.json().items()) {
-        if (value.is_null()) continue;
-        refuse_unknown(properties, name);
-        given[name] = value;
-    }
-    return checked_members(properties, given, "");
+    for (const auto& [name, value] : arguments.json().items())
+        if (!value.is_null()) refuse_unknown(properties, name);
+    return checked_members(properties, arguments.json(), "");
 }
 
 }  // namespace tavro

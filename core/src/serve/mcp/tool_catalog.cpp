@@ -56,7 +56,8 @@ Json descriptor(const Tool& tool, const Json& entry, bool why_required) {
 }  // namespace
 
 ToolCatalog::ToolCatalog(std::vector<Tool> tools) {
-    for (const Json& entry : Json::parse(embedded::tool_descriptors)) {
+    const Json entries = parse_json(embedded::tool_descriptors).value();
+    for (const Json& entry : entries) {
         const auto name = entry.at("name").get<std::string>();
         const auto tool = std::ranges::find(tools, name, &Tool::name);
         if (tool == tools.end()) throw Error(fmt::format("tool '{}' has no row in the tool table", name));
@@ -71,7 +72,7 @@ ToolCatalog::ToolCatalog(std::vector<Tool> tools) {
 const std::string& ToolCatalog::descriptors(bool why_required) const {
     auto& list = lists_[why_required ? 1 : 0];
     std::call_once(list.made, [&] {
-        const Json entries = Json::parse(embedded::tool_descriptors);
+        const Json entries = parse_json(embedded::tool_descriptors).value();
         Json all = Json::array();
         for (std::size_t i = 0; i < tools_.size(); ++i) all.push_back(descriptor(tools_[i], entries[i], why_required));
         list.text = json_text(all);

@@ -37,7 +37,10 @@ void measure_agents() {
     measure_upserts("table_upsert, 1,000 new rows of 10 columns",
                     [](Json& row) { row["id"] = row["id"].get<int>() + 1000; });
     measure_upserts("table_upsert, 9,000 changed values", [](Json& row) {
-        for (int c = 1; c < 10; ++c) row[fmt::format("c{}", c)].get_ref<std::string&>() += '.';
+        for (int c = 1; c < 10; ++c) {
+            auto& cell = row[fmt::format("c{}", c)];
+            cell = cell.get<std::string>() + ".";
+        }
     });
 
     const auto query = tool_call("sql_query", {{"sql", "SELECT * FROM items WHERE id = ?"}, {"params", {1007}}});

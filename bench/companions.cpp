@@ -30,7 +30,7 @@ Json demonstrate(Server& server, test::Companion& browser) {
     for (int i = 0; i < kVaultValues; ++i) vault[fmt::format("v{}", i)] = random_hex(20);
     for (int i = 0; i < kExchanges; ++i) calls.push_back(recorded_call(i, vault));
     browser.tell({{"t", "vault"}, {"session", id}, {"vault", vault}});
-    browser.tell({{"t", "rec"}, {"session", id}, {"calls", calls}, {"events", Json::array_t(600, Json::object())}});
+    browser.tell({{"t", "rec"}, {"session", id}, {"calls", calls}, {"events", std::vector<Json>(600, Json::object())}});
     browser.tell({{"t", "phase"}, {"session", id}, {"phase", "done"}});
     return id;
 }

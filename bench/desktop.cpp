@@ -1,5 +1,7 @@
 // The desktop application behind its driver, with the real server and a real keyring.
 
+#include <algorithm>
+
 #include "support/desktop.h"
 
 #include "bench.h"

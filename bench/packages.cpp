@@ -13,7 +13,7 @@ Json megabyte_definition() {
     while (code.size() < 50'000)
         code +=
             "const token = ctx.secret('apiKey'); headers = {cookie: 'short', a: 'Bearer ' + token, b: 'eyJhbGci'};\n";
-    return {{"streams", Json(21, Json{{"name", "items"}, {"code", code}})}};
+    return {{"streams", std::vector<Json>(21, {{"name", "items"}, {"code", code}})}};
 }
 
 }  // namespace

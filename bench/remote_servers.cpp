@@ -1,5 +1,7 @@
 // Remote MCP servers on loopback: tool calls, bringing a tool in, the probe and the catalogue.
 
+#include <algorithm>
+
 #include "bench.h"
 #include "support/connector_spec.h"
 #include "support/remote_peer.h"

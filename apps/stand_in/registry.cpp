@@ -92,7 +92,7 @@ net::Response show_draft(Call& call) {
     const auto address = package_key(JsonView(draft).text("site"), handle_of(call.service.account));
     return {.headers = {{"content-type", "text/html; charset=utf-8"}},
             .body = fmt::format(kDraftPage, fmt::arg("address", html_escape(address)), fmt::arg("warning", kWarning),
-                                fmt::arg("package", html_escape(draft.at("package").dump(2))))};
+                                fmt::arg("package", html_escape(json_text(draft.at("package"), 2))))};
 }
 
 net::Response publish_draft(Call& call) {

@@ -38,7 +38,7 @@ Json catalog_page(const Call& call, const Json& servers, const std::string& copy
     const auto first = std::min(query_count(call, "cursor", 0), count);
     const auto end =
         std::min(first + std::clamp<std::int64_t>(query_count(call, "limit", kUsualPage), 1, kLargestPage), count);
-    return {{"servers", Json::array_t(servers.begin() + first, servers.begin() + end)},
+    return {{"servers", std::vector<Json>(servers.begin() + first, servers.begin() + end)},
             {"next_cursor", end < count ? Json(std::to_string(end)) : Json()},
             {"copy_date", copy_date}};
 }

@@ -135,7 +135,7 @@ std::string model_message(JsonView file, const std::vector<Tokenizer::AddedToken
             throw Error("the vocabulary is no list of pieces with scores");
         const bool is_added = std::ranges::find(added, id, &Tokenizer::AddedToken::id) != added.end();
         Message piece;
-        piece.bytes(kPieceText, pair[0].get_ref<const std::string&>())
+        piece.bytes(kPieceText, pair[0].text())
             .real(kPieceScore, pair[1].get<float>())
             .integer(kPieceType, id == unknown_id ? kUnknown : (is_added ? kControl : kNormal));
         message.bytes(kPiece, piece.written());

@@ -1,127 +1,585 @@
 #include "base/json.h"
 
 #include <algorithm>
+#include <bit>
+#include <boost/json/basic_parser_impl.hpp>
+#include <boost/json/src.hpp>
 #include <charconv>
-#include <unordered_map>
+#include <cmath>
+#include <cstring>
+#include <limits>
+#include <ostream>
+#include <stdexcept>
+
+#include "base/real_text.h"
+#include "base/text.h"
 
 namespace tavro {
 
 namespace {
 
-constexpr int kMaxDepth = 128;
+const Json kNull;
 
-// The parser recurses neither on objects nor on arrays, but writing, copying and destroying a value do. Depth is
-// therefore bounded before anything is built.
-bool nests_too_deep(std::string_view text) {
-    int depth = 0;
-    bool in_string = false;
-    for (std::size_t i = 0; i < text.size(); ++i) {
-        const char c = text[i];
-        if (in_string) {
-            if (c == '\\') {
-                ++i;
-            } else if (c == '"') {
-                in_string = false;
-            }
-        } else if (c == '"') {
-            in_string = true;
-        } else if (c == '[' || c == '{') {
-            if (++depth > kMaxDepth) return true;
-        } else if (c == ']' || c == '}') {
-            --depth;
-        }
-    }
-    return false;
+std::string shortened(const Json& value) { return abridged(json_text(value), 100); }
+
+[[noreturn]] void refuse_kind(const Json& value, std::string_view wanted) {
+    throw std::logic_error("expected " + std::string(wanted) + " but found " + shortened(value));
 }
 
-// Builds the value that the parser reads. The library's own builder compares each new member with all earlier ones: an
-// object of 2 MB would take it half a minute. This one looks members up once an object has many.
-class Builder {
-  public:
-    Json take() { return std::move(root_); }
+}  // namespace
 
-    bool null() { return add(nullptr); }
-    bool boolean(bool value) { return add(value); }
-    bool number_integer(Json::number_integer_t value) { return add(value); }
-    bool number_unsigned(Json::number_unsigned_t value) { return add(value); }
-    bool number_float(Json::number_float_t value, const std::string& literal) {
-        // A whole number that no type of 64 bits holds may be a key, which must keep its digits.
-        const bool whole = literal.find_first_of(".eE") == std::string::npos;
-        return whole ? add(literal) : add(value);
-    }
-    bool string(std::string& value) { return add(std::move(value)); }
-    bool binary(Json::binary_t&) { return false; }  // JSON text has none
+// Members in their order. Once they are many, a table leads from each name to its place.
+struct Json::Members {
+    std::vector<JsonMember> list;
 
-    bool start_object(std::size_t) { return open(Json::object()); }
-    bool start_array(std::size_t) { return open(Json::array()); }
-    bool end_object() { return close(); }
-    bool end_array() { return close(); }
-
-    bool key(std::string& name) {
-        Level& level = levels_.back();
-        auto& members = level.value->get_ref<Json::object_t&>();
-        level.member = find_member(level, members, name);
-        if (level.member == members.size()) {
-            if (!level.positions.empty()) level.positions.emplace(name, members.size());
-            if (members.size() == members.capacity()) grow(members);
-            members.emplace_back(std::move(name), nullptr);
+    Members() = default;
+    explicit Members(std::vector<JsonMember> members) {
+        if (have_different_names(members)) {
+            list = std::move(members);
+            if (list.size() > kFew) rebuild_table();
+        } else {
+            for (auto& [name, value] : members) at(name) = std::move(value);
         }
-        return true;
     }
 
-    bool parse_error(std::size_t, const std::string&, const Json::exception&) { return false; }
+    // The end of the list when there is none.
+    std::size_t find(std::string_view name) const {
+        if (places_.empty()) {
+            std::size_t place = 0;
+            while (place < list.size() && list[place].key() != name) ++place;
+            return place;
+        }
+        const auto place = places_[slot_of(name)];
+        return place == kFree ? list.size() : place;
+    }
+
+    // Adds a missing member.
+    Json& at(std::string_view name) {
+        if (const auto place = find(name); place < list.size()) return list[place].value();
+        if (list.size() == kFree) throw std::length_error("a JSON object has too many members");
+        list.emplace_back(std::string(name), nullptr);
+        if (list.size() > kFew) {
+            if (places_.size() < 2 * list.size())
+                rebuild_table();
+            else
+                places_[slot_of(name)] = static_cast<std::uint32_t>(list.size() - 1);
+        }
+        return list.back().value();
+    }
+
+    void erase(std::size_t place) {
+        list.erase(list.begin() + static_cast<std::ptrdiff_t>(place));
+        places_.clear();
+        if (list.size() > kFew) rebuild_table();
+    }
 
   private:
-    static constexpr std::size_t kMany = 32;
+    static constexpr std::size_t kFew = 32;
+    static constexpr std::uint32_t kFree = std::numeric_limits<std::uint32_t>::max();
 
-    // An array or object that is not complete yet.
-    struct Level {
-        Json* value;
-        std::size_t member = 0;                                       // of an object: where the next value goes
-        std::unordered_map<std::string, std::size_t> positions = {};  // empty while the members are few
-    };
-
-    // The names are constant, so the vector's own growth would copy every member with all that it holds.
-    static void grow(Json::object_t& members) {
-        Json::object_t larger;
-        larger.reserve(std::max<std::size_t>(2 * members.size(), 4));
-        for (auto& [name, value] : members) larger.emplace_back(name, std::move(value));
-        members.swap(larger);
-    }
-
-    static std::size_t find_member(Level& level, const Json::object_t& members, const std::string& name) {
-        if (members.size() < kMany) return members.find(name) - members.begin();
-        if (level.positions.empty()) {
-            for (const auto& member : members) level.positions.emplace(member.first, level.positions.size());
+    // False when it is not sure.
+    static bool have_different_names(const std::vector<JsonMember>& members) {
+        if (members.size() > kFew) return false;
+        std::uint64_t seen = 0;
+        for (std::size_t i = 0; i < members.size(); ++i) {
+            // Most names differ from all others in their length and their last letter.
+            const auto& name = members[i].key();
+            const auto mark = std::uint64_t{1}
+                              << ((name.size() * 7 + (name.empty() ? 0 : static_cast<unsigned char>(name.back()))) %
+                                  64);
+            if ((seen & mark) != 0) {
+                for (std::size_t k = 0; k < i; ++k)
+                    if (members[k].key() == name) return false;
+            }
+            seen |= mark;
         }
-        const auto found = level.positions.find(name);
-        return found == level.positions.end() ? members.size() : found->second;
+        return true;
     }
 
-    Json& place(Json value) {
-        if (levels_.empty()) return root_ = std::move(value);
-        Level& level = levels_.back();
-        if (level.value->is_array()) {
-            level.value->push_back(std::move(value));
-            return level.value->back();
-        }
-        return level.value->get_ref<Json::object_t&>().begin()[level.member].second = std::move(value);
+    // Where the name's place is written, or will be.
+    std::size_t slot_of(std::string_view name) const {
+        const auto last = places_.size() - 1;
+        auto slot = std::hash<std::string_view>()(name) & last;
+        while (places_[slot] != kFree && list[places_[slot]].key() != name) slot = (slot + 1) & last;
+        return slot;
     }
+
+    void rebuild_table() {
+        places_.assign(std::bit_ceil(4 * list.size()), kFree);
+        for (std::size_t i = 0; i < list.size(); ++i) places_[slot_of(list[i].key())] = static_cast<std::uint32_t>(i);
+    }
+
+    std::vector<std::uint32_t> places_;  // its size is a power of two
+};
+
+Json::Json(std::string_view text) : Json(Kind::short_text) {
+    if (text.size() <= sizeof(small_.text)) {
+        small_.size = static_cast<std::uint8_t>(text.size());
+        std::ranges::copy(text, small_.text);
+        return;
+    }
+    if (text.size() > std::numeric_limits<std::uint32_t>::max()) throw std::length_error("a JSON text is too long");
+    large_.text = new char[text.size()];
+    large_.size = static_cast<std::uint32_t>(text.size());
+    std::ranges::copy(text, large_.text);
+    large_.kind = Kind::long_text;
+}
+
+Json::Json(std::vector<Json> elements) : Json(Kind::array) {
+    if (!elements.empty()) large_.elements = new std::vector<Json>(std::move(elements));
+}
+
+Json::Json(std::vector<JsonMember> members) : Json(Kind::object) {
+    if (!members.empty()) large_.members = new Members(std::move(members));
+}
+
+Json::Json(std::initializer_list<JsonItem> items) : Json(from_braces({items.begin(), items.size()})) {}
+
+Json Json::from_braces(std::span<const JsonItem> items) {
+    if (items.empty()) return nullptr;
+    if (!std::ranges::all_of(items, &JsonItem::is_member)) return array_of(items);
+    std::vector<JsonMember> members;
+    members.reserve(items.size());
+    for (const auto& item : items) {
+        auto name = item.items_[0].json();
+        members.emplace_back(std::string(name.text()), item.items_[1].json());
+    }
+    return members;
+}
+
+Json Json::array_of(std::span<const JsonItem> items) {
+    std::vector<Json> elements;
+    elements.reserve(items.size());
+    for (const auto& item : items) elements.push_back(item.json());
+    return elements;
+}
+
+Json Json::array(std::initializer_list<JsonItem> items) { return array_of({items.begin(), items.size()}); }
+
+Json::Json(const Json& other) : small_(other.small_) {
+    switch (other.small_.kind) {
+        case Kind::long_text:
+            large_.text = new char[large_.size];
+            std::copy_n(other.large_.text, large_.size, large_.text);
+            break;
+        case Kind::array:
+            if (other.large_.elements) large_.elements = new std::vector<Json>(*other.large_.elements);
+            break;
+        case Kind::object:
+            if (other.large_.members) large_.members = new Members(*other.large_.members);
+            break;
+        default:
+            break;
+    }
+}
+
+void Json::release() noexcept {
+    if (small_.kind == Kind::long_text)
+        delete[] large_.text;
+    else if (small_.kind == Kind::array)
+        delete large_.elements;
+    else
+        delete large_.members;
+}
+
+bool Json::flag() const {
+    if (!is_boolean()) refuse_kind(*this, "true or false");
+    return large_.whole != 0;
+}
+
+std::uint64_t Json::whole() const {
+    if (is_number_float()) return static_cast<std::uint64_t>(static_cast<std::int64_t>(large_.real));
+    if (!is_number()) refuse_kind(*this, "a number");
+    return large_.whole;
+}
+
+double Json::real() const {
+    if (is_number_float()) return large_.real;
+    return is_number_unsigned() ? static_cast<double>(whole())
+                                : static_cast<double>(static_cast<std::int64_t>(whole()));
+}
+
+std::string_view Json::text() const {
+    if (small_.kind == Kind::short_text) return {small_.text, small_.size};
+    if (small_.kind != Kind::long_text) refuse_kind(*this, "a text");
+    return {large_.text, large_.size};
+}
+
+std::vector<Json>& Json::elements() {
+    if (is_null()) *this = array();
+    if (!is_array()) refuse_kind(*this, "a list");
+    if (!large_.elements) large_.elements = new std::vector<Json>;
+    return *large_.elements;
+}
+
+Json::Members& Json::own_members() {
+    if (is_null()) *this = object();
+    if (!is_object()) refuse_kind(*this, "an object");
+    if (!large_.members) large_.members = new Members;
+    return *large_.members;
+}
+
+std::size_t Json::size() const {
+    if (is_array()) return large_.elements ? large_.elements->size() : 0;
+    if (is_object()) return large_.members ? large_.members->list.size() : 0;
+    return is_null() ? 0 : 1;
+}
+
+Json::const_iterator Json::begin() const {
+    if (is_array()) return const_iterator(elements().data());
+    if (is_object()) return const_iterator(items().data());
+    return const_iterator(this);
+}
+
+Json::iterator Json::begin() {
+    if (is_array()) return iterator(const_cast<Json*>(std::as_const(*this).elements().data()));
+    if (is_object()) return iterator(items().data());
+    return iterator(this);
+}
+
+Json::const_iterator Json::end() const { return begin() + static_cast<std::ptrdiff_t>(size()); }
+
+Json::iterator Json::end() { return begin() + static_cast<std::ptrdiff_t>(size()); }
+
+const std::vector<Json>& Json::elements() const {
+    static const std::vector<Json> none;
+    if (!is_null() && !is_array()) refuse_kind(*this, "a list");
+    return size() == 0 ? none : *large_.elements;
+}
+
+Json& Json::at(std::size_t index) { return const_cast<Json&>(std::as_const(*this).at(index)); }
+
+const Json& Json::at(std::size_t index) const {
+    const auto& list = elements();
+    if (index >= list.size()) throw std::out_of_range("a JSON array has no element " + std::to_string(index));
+    return list[index];
+}
+
+Json& Json::operator[](std::size_t index) {
+    auto& list = elements();
+    if (index >= list.size()) list.resize(index + 1);
+    return list[index];
+}
+
+void Json::push_back(Json element) { elements().push_back(std::move(element)); }
+
+std::span<const JsonMember> Json::items() const {
+    return !is_object() || empty() ? std::span<const JsonMember>() : large_.members->list;
+}
+
+std::span<JsonMember> Json::items() {
+    const auto members = std::as_const(*this).items();
+    return {const_cast<JsonMember*>(members.data()), members.size()};
+}
+
+Json& Json::operator[](std::string_view name) { return own_members().at(name); }
+
+const Json& Json::operator[](std::string_view name) const {
+    const auto found = find(name);
+    if (found == end() && !is_null() && !is_object()) refuse_kind(*this, "an object");
+    return found == end() ? kNull : *found;
+}
+
+Json& Json::at(std::string_view name) { return const_cast<Json&>(std::as_const(*this).at(name)); }
+
+const Json& Json::at(std::string_view name) const {
+    if (!contains(name)) throw std::out_of_range("no member '" + std::string(name) + "' in " + shortened(*this));
+    return *find(name);
+}
+
+bool Json::contains(std::string_view name) const { return find(name) != end(); }
+
+Json::const_iterator Json::find(std::string_view name) const {
+    if (!is_object() || size() == 0) return end();
+    return begin() + static_cast<std::ptrdiff_t>(large_.members->find(name));
+}
+
+Json::iterator Json::find(std::string_view name) {
+    return begin() + (std::as_const(*this).find(name) - std::as_const(*this).begin());
+}
+
+std::string Json::value(std::string_view name, const char* fallback) const {
+    return value(name, std::string(fallback));
+}
+
+Json::iterator Json::erase(const_iterator at) {
+    const auto place = at - std::as_const(*this).begin();
+    if (is_object())
+        own_members().erase(static_cast<std::size_t>(place));
+    else
+        elements().erase(elements().begin() + place);
+    return begin() + place;
+}
+
+Json::iterator Json::erase(std::size_t index) { return erase(begin() + static_cast<std::ptrdiff_t>(index)); }
+
+std::size_t Json::erase(std::string_view name) {
+    if (!contains(name)) return 0;
+    erase(find(name));
+    return 1;
+}
+
+void Json::update(const Json& other) {
+    if (!other.is_object()) refuse_kind(other, "an object");
+    for (const auto& [name, value] : other.items()) (*this)[name] = value;
+}
+
+void Json::reserve(std::size_t count) {
+    if (is_object()) own_members().list.reserve(count);
+    if (is_array()) elements().reserve(count);
+}
+
+std::partial_ordering Json::compare(const Json& a, const Json& b) {
+    if (!a.is_number() || !b.is_number()) return std::partial_ordering::unordered;
+    if (a.is_number_float() || b.is_number_float()) return a.real() <=> b.real();
+    if (a.is_number_unsigned() != b.is_number_unsigned()) return a.is_number_unsigned() <=> b.is_number_unsigned();
+    return a.whole() <=> b.whole();  // two negative numbers are ordered like their bits
+}
+
+bool operator==(const Json& a, const Json& b) {
+    if (a.is_number() && b.is_number()) return std::is_eq(Json::compare(a, b));
+    if (a.is_string() && b.is_string()) return a.text() == b.text();
+    if (a.small_.kind != b.small_.kind) return false;
+    if (a.is_boolean()) return a.flag() == b.flag();
+    if (a.is_array()) return a.elements() == b.elements();
+    if (!a.is_object()) return true;
+    return std::ranges::equal(a.items(), b.items(), [](const auto& one, const auto& other) {
+        return one.key() == other.key() && one.value() == other.value();
+    });
+}
+
+std::string Json::dump(int indent) const { return json_text(*this, indent); }
+
+bool JsonItem::is_member() const {
+    if (kind_ != Kind::items || size_ != 2) return false;
+    const auto& name = items_[0];
+    return name.kind_ == Kind::text ||
+           ((name.kind_ == Kind::copied || name.kind_ == Kind::moved) && name.json_->is_string());
+}
+
+Json JsonItem::json() const {
+    switch (kind_) {
+        case Kind::null:
+            return nullptr;
+        case Kind::copied:
+            return *json_;
+        case Kind::moved:
+            return std::move(const_cast<Json&>(*json_));
+        case Kind::text:
+            return std::string_view(text_, size_);
+        case Kind::items:
+            return Json::from_braces({items_, size_});
+        case Kind::made:
+            break;
+    }
+    return made_.make(made_.from);
+}
+
+namespace {
+
+constexpr int kMaxDepth = 128;
+
+// Builds the value that the parser reads. The parser names the elements of an array or object first and then tells how
+// many they were, so they wait in one list for all levels, and each array gets no more room than it needs.
+class Builder {
+  public:
+    using error_code = boost::json::error_code;
+    using string_view = boost::json::string_view;
+    static constexpr std::size_t max_array_size = -1, max_object_size = -1, max_string_size = -1, max_key_size = -1;
+
+    Json take() { return std::move(values_.back()); }
+    bool repeats_member() const { return repeats_member_; }
+
+    bool on_document_begin(error_code&) { return true; }
+    bool on_document_end(error_code&) { return true; }
+    bool on_array_begin(error_code&) { return true; }
+    bool on_object_begin(error_code&) { return true; }
+    bool on_array_end(std::size_t size, error_code&) {
+        const auto first = values_.end() - static_cast<std::ptrdiff_t>(size);
+        std::vector<Json> elements(std::make_move_iterator(first), std::make_move_iterator(values_.end()));
+        values_.erase(first, values_.end());
+        return add(std::move(elements));
+    }
+    bool on_object_end(std::size_t size, error_code&) {
+        const auto name = names_.end() - static_cast<std::ptrdiff_t>(size);
+        const auto value = values_.end() - static_cast<std::ptrdiff_t>(size);
+        std::vector<JsonMember> members;
+        members.reserve(size);
+        for (std::size_t i = 0; i < size; ++i) members.emplace_back(std::move(name[i]), std::move(value[i]));
+        names_.erase(name, names_.end());
+        values_.erase(value, values_.end());
+        add(std::move(members));
+        repeats_member_ |= values_.back().size() < size;
+        return true;
+    }
+
+    bool on_key_part(string_view part, std::size_t, error_code&) { return begin(part); }
+    bool on_key(string_view rest, std::size_t, error_code&) {
+        names_.emplace_back(whole(rest));
+        part_.clear();
+        return true;
+    }
+    bool on_string_part(string_view part, std::size_t, error_code&) { return begin(part); }
+    bool on_string(string_view rest, std::size_t, error_code&) {
+        add(whole(rest));
+        part_.clear();
+        return true;
+    }
+
+    bool on_number_part(string_view part, error_code&) { return begin(part); }
+    bool on_int64(std::int64_t number, string_view, error_code&) { return add_number(number); }
+    bool on_uint64(std::uint64_t number, string_view, error_code&) { return add_number(number); }
+    // The parser's own number is not always the nearest one.
+    bool on_double(double number, string_view rest, error_code& error) {
+        const auto text = whole(rest);
+        const auto read = std::from_chars(text.data(), text.data() + text.size(), number);
+        if (read.ec != std::errc() && std::isinf(number)) {
+            error = boost::json::error::exponent_overflow;
+            return false;
+        }
+        // A whole number that no type of 64 bits holds may be a key, which must keep its digits.
+        if (text.find_first_of(".eE") == text.npos)
+            add(text);
+        else
+            add(number);
+        part_.clear();
+        return true;
+    }
+    bool on_bool(bool value, error_code&) { return add(value); }
+    bool on_null(error_code&) { return add(nullptr); }
+    bool on_comment_part(string_view, error_code&) { return true; }
+    bool on_comment(string_view, error_code&) { return true; }
+
+  private:
     bool add(Json value) {
-        place(std::move(value));
+        values_.push_back(std::move(value));
         return true;
     }
-    bool open(Json value) {
-        levels_.push_back({&place(std::move(value))});
+    bool add_number(Json number) {
+        part_.clear();
+        return add(std::move(number));
+    }
+    bool begin(string_view part) {
+        part_.append(part.data(), part.size());
         return true;
     }
-    bool close() {
-        levels_.pop_back();
-        return true;
+    std::string_view whole(string_view rest) {
+        if (part_.empty()) return {rest.data(), rest.size()};
+        return part_.append(rest.data(), rest.size());
     }
 
-    Json root_;
-    std::vector<Level> levels_;
+    std::vector<Json> values_;
+    std::vector<std::string> names_;
+    bool repeats_member_ = false;
+    std::string part_;  // what came of a text or number before its last part
+};
+
+// The builder that has read the whole text; none when the text is not JSON.
+std::optional<Builder> read(std::string_view text) {
+    // Some programs put a byte order mark before the text, and some the NUL behind it that ends a text in C.
+    if (text.starts_with("\xEF\xBB\xBF")) text.remove_prefix(3);
+    text = text.substr(0, text.find('\0'));
+    boost::json::parse_options options;
+    options.max_depth = kMaxDepth;
+    boost::json::basic_parser<Builder> parser(options);
+    boost::json::error_code error;
+    const auto size = parser.write_some(false, text.data(), text.size(), error);
+    if (error || size < text.size()) return std::nullopt;
+    return std::move(parser.handler());
+}
+
+// The same, with U+FFFD for what is no character.
+std::optional<Builder> read_whole_characters(std::string_view text) {
+    if (auto builder = read(text)) return builder;
+    const auto whole = with_whole_characters(std::string(text));
+    return whole == text ? std::nullopt : read(whole);
+}
+
+class Writer {
+  public:
+    // Without an indent (-1), everything stands in one line.
+    Writer(std::string& text, int indent) : text_(text), indent_(indent) {}
+
+    void write(const Json& value) {
+        if (value.is_null())
+            text_ += "null";
+        else if (value.is_boolean())
+            text_ += value.get<bool>() ? "true" : "false";
+        else if (value.is_number_float())
+            write_real(value.get<double>());
+        else if (value.is_number_unsigned())
+            write_whole(value.get<std::uint64_t>());
+        else if (value.is_number())
+            write_whole(value.get<std::int64_t>());
+        else if (value.is_string())
+            write_text(value.text());
+        else if (value.is_array())
+            write_list('[', value.elements(), ']', [&](const Json& element) { write(element); });
+        else
+            write_list('{', value.items(), '}', [&](const JsonMember& member) {
+                write_text(member.key());
+                text_ += indent_ < 0 ? ":" : ": ";
+                write(member.value());
+            });
+    }
+
+  private:
+    void write_whole(auto number) {
+        char digits[20];
+        text_.append(digits, std::to_chars(digits, std::end(digits), number).ptr);
+    }
+
+    void write_real(double number) {
+        if (std::isfinite(number))
+            append_real_text(text_, number);
+        else
+            text_ += "null";
+    }
+
+    void write_list(char open, const auto& items, char close, auto write_item) {
+        text_ += open;
+        ++depth_;
+        for (const char* separator = ""; const auto& item : items) {
+            text_ += separator;
+            separator = ",";
+            break_line();
+            write_item(item);
+        }
+        --depth_;
+        if (!items.empty()) break_line();
+        text_ += close;
+    }
+
+    void break_line() {
+        if (indent_ >= 0) text_.append("\n").append(static_cast<std::size_t>(depth_ * indent_), ' ');
+    }
+
+    void write_text(std::string_view text) {
+        text_ += '"';
+        for (;;) {
+            const auto plain = std::ranges::find_if(text, is_escaped);
+            text_.append(text.begin(), plain);
+            if (plain == text.end()) break;
+            write_escaped(*plain);
+            text = {plain + 1, text.end()};
+        }
+        text_ += '"';
+    }
+
+    static bool is_escaped(char c) { return static_cast<unsigned char>(c) < 0x20 || c == '"' || c == '\\'; }
+
+    void write_escaped(char c) {
+        constexpr std::string_view kCharacters = "\"\\\b\f\n\r\t", kLetters = "\"\\bfnrt", kDigits = "0123456789abcdef";
+        text_ += '\\';
+        if (const auto place = kCharacters.find(c); place != kCharacters.npos)
+            text_ += kLetters[place];
+        else
+            text_.append("u00").append(
+                {kDigits[static_cast<std::size_t>(c) / 16], kDigits[static_cast<std::size_t>(c) % 16]});
+    }
+
+    std::string& text_;
+    int indent_, depth_ = 0;
 };
 
 // The unit that "\\uXXXX" stands for at the start of the text.
@@ -135,12 +593,13 @@ std::optional<unsigned> escaped_unit(std::string_view text) {
 }  // namespace
 
 std::optional<Json> parse_json(std::string_view text) {
-    if (nests_too_deep(text)) return std::nullopt;
-    if (Builder builder; Json::sax_parse(text, &builder)) return builder.take();
-    const auto whole = with_whole_characters(std::string(text));
-    Builder builder;
-    if (whole == text || !Json::sax_parse(whole, &builder)) return std::nullopt;
-    return builder.take();
+    auto builder = read_whole_characters(text);
+    return builder ? std::optional(builder->take()) : std::nullopt;
+}
+
+bool repeats_member(std::string_view text) {
+    const auto builder = read_whole_characters(text);
+    return builder && builder->repeats_member();
 }
 
 std::string with_whole_characters(std::string text) {
@@ -163,27 +622,24 @@ std::string with_whole_characters(std::string text) {
     return done == 0 ? text : whole.append(text, done);
 }
 
-std::string json_text(const Json& value) {
-    return value.dump(-1, ' ', /*ensure_ascii=*/false, Json::error_handler_t::replace);
+std::string json_text(const Json& value, int indent) {
+    std::string text;
+    Writer(text, indent).write(value);
+    return valid_utf8(text) ? text : clean_utf8(text);
 }
 
-std::string bare_text(const Json& value) { return value.is_string() ? value.get<std::string>() : json_text(value); }
+std::string bare_text(const Json& value) { return value.is_string() ? std::string(value.text()) : json_text(value); }
 
-std::string text_or_empty(const Json& value) { return value.is_string() ? value.get<std::string>() : ""; }
+std::string text_or_empty(const Json& value) { return value.is_string() ? std::string(value.text()) : ""; }
 
-const Json& member(const Json& value, std::string_view name) {
-    static const Json none = nullptr;
-    if (!value.is_object()) return none;
-    const auto found = value.find(name);
-    return found == value.end() ? none : *found;
-}
+const Json& member(const Json& value, std::string_view name) { return value.is_object() ? value[name] : kNull; }
 
 std::optional<std::vector<std::string>> text_list(const Json& value) {
     if (!value.is_array()) return std::nullopt;
     std::vector<std::string> texts;
-    for (const auto& element : value) {
+    for (const auto& element : value.elements()) {
         if (!element.is_string()) return std::nullopt;
-        texts.push_back(element.get<std::string>());
+        texts.emplace_back(element.text());
     }
     return texts;
 }
@@ -193,10 +649,8 @@ std::vector<std::string> stored_text_list(std::string_view text) {
     return value ? text_list(*value).value_or(std::vector<std::string>{}) : std::vector<std::string>{};
 }
 
-std::string text_list_json(std::span<const std::string> texts) {
-    Json list = Json::array();
-    for (const auto& text : texts) list.push_back(text);
-    return json_text(list);
-}
+std::string text_list_json(std::span<const std::string> texts) { return json_text(texts); }
+
+std::ostream& operator<<(std::ostream& out, const Json& value) { return out << json_text(value); }
 
 }  // namespace tavro

@@ -13,6 +13,7 @@
 #include <charconv>
 #include <cmath>
 #include <cstdint>
+#include <cstring>
 
 namespace tavro {
 
@@ -188,8 +189,18 @@ std::string abridged(std::string_view text, std::size_t count) {
 }
 
 bool valid_utf8(std::string_view text) {
-    for (std::size_t at = 0; at < text.size();)
-        if (next_char(text, at) < 0) return false;
+    constexpr std::uint64_t kBeyondAscii = 0x8080808080808080;
+    for (std::size_t at = 0; at < text.size();) {
+        std::uint64_t eight = 0;
+        if (at + sizeof(eight) <= text.size())
+            std::memcpy(&eight, text.data() + at, sizeof(eight));
+        else
+            eight = kBeyondAscii;
+        if ((eight & kBeyondAscii) == 0)
+            at += sizeof(eight);
+        else if (next_char(text, at) < 0)
+            return false;
+    }
     return true;
 }
 

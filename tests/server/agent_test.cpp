@@ -20,7 +20,7 @@ TEST(Agent, DefinesWritesReadsAndLeavesItsName) {
     EXPECT_EQ(ana.call("sql_execute", {{"sql", "UPDATE orders SET total = total * 2 WHERE id = ?"}, {"params", {1}}}),
               Json({{"rows_affected", 1}}));
     EXPECT_EQ(ana.call("sql_query", {{"sql", "SELECT id, total FROM orders ORDER BY id"}})["rows"],
-              Json::parse("[[1,19.0],[2,3.0]]"));
+              parse_json("[[1,19.0],[2,3.0]]"));
     EXPECT_EQ(ana.call("workspace_describe", Json::object())["tables"][0]["name"], "orders");
 
     const auto history = json_text(ana.call("table_history", {{"table", "orders"}}));
@@ -46,7 +46,7 @@ TEST(Agent, ImportsAFileThatItsPersonSent) {
     const Json import = {{"file", file}, {"recipe", "monthly"}};
     EXPECT_EQ(ana.call("import_run", import)["valid"], 1);
     EXPECT_EQ(ana.call("import_run", {{"file", file}, {"recipe", "monthly"}, {"dry_run", false}})["inserted"], 1);
-    EXPECT_EQ(ana.call("sql_query", {{"sql", "SELECT total FROM orders"}})["rows"], Json::parse("[[9.5]]"));
+    EXPECT_EQ(ana.call("sql_query", {{"sql", "SELECT total FROM orders"}})["rows"], parse_json("[[9.5]]"));
     EXPECT_EQ(ana.call("import_list", Json::object())["imports"].size(), 2u);
 }
 

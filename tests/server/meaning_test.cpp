@@ -92,7 +92,7 @@ TEST_F(SearchByMeaning, LosesNoRowToAStopOrACrash) {
     call("sql_execute", R"({"sql":"INSERT INTO notes(id,body) WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i+1 )"
                         R"(FROM n WHERE i<3000) SELECT i, 'note '||i FROM n"})");
     for (const int signal : {SIGTERM, SIGKILL}) {
-        const auto before = call("extension_meaning_status")["passages"];
+        const int before = call("extension_meaning_status")["passages"];
         ASSERT_TRUE(
             eventually([&] { return before == 3000 || call("extension_meaning_status")["passages"] > before; }));
         EXPECT_EQ(stop(signal) == 0, signal == SIGTERM);

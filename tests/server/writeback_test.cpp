@@ -82,8 +82,8 @@ TEST_F(WritebackServer, TheTemplateCreatesAndUpdatesAContact) {
     const std::string contacts = "/crm/v3/objects/contacts";
     Json contact = {{"id", "51"}, {"createdAt", "2026-01-02T03:04:05Z"}, {"updatedAt", "2026-01-02T03:04:05Z"}};
     const auto keep_contact = [contact](const KeptRequest& request) mutable {
-        if (request.method != "GET") contact.merge_patch(request.json());
-        contact["properties"].emplace("lastname", nullptr);
+        if (request.method != "GET") test::merge(contact, request.json());
+        contact["properties"]["lastname"];
         return Reply::json(contact);
     };
     provider.on(contacts + "/search", Reply::json({{"results", Json::array()}}));

@@ -5,6 +5,7 @@
 
 #include "base/error.h"
 #include "support/agent.h"
+#include "support/json_changes.h"
 
 // Small connectors for tests. `changes` is JSON text that is merged into the result: null removes a member.
 namespace tavro::test {
@@ -13,7 +14,7 @@ namespace tavro::test {
 inline constexpr const char* kNobodysAddress = "https://203.0.113.7";
 
 inline Json changed(Json value, std::string_view changes) {
-    value.merge_patch(parse_json(changes).value());
+    merge(value, parse_json(changes).value());
     return value;
 }
 

@@ -2,13 +2,14 @@
 
 #include "base/crypto.h"
 #include "net/url.h"
+#include "support/json_changes.h"
 
 namespace tavro::test {
 
 namespace {
 
 Json patched(Json value, const Json& changes) {
-    value.merge_patch(changes);
+    merge(value, changes);
     return value;
 }
 

@@ -20,7 +20,7 @@ inline Json writeback_stream_spec(const Json& changes = Json::object()) {
         "write":{"idempotency":{"header":"Idempotency-Key"},"rate_per_minute":1000000}})");
     stream["write"]["create"] = handler_code("post('/new', ctx.write)");
     stream["write"]["update"] = handler_code("patch('/items/' + ctx.write.id, ctx.write)");
-    stream.merge_patch(changes);
+    merge(stream, changes);
     return stream;
 }
 

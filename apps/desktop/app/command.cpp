@@ -40,7 +40,7 @@ std::optional<std::string_view> fault_of(const Parameter& parameter, const Json&
     if (parameter.kind == Parameter::json) return std::nullopt;
     if (parameter.kind != Parameter::settings)
         return value.is_string() ? std::nullopt : std::optional("must be a text");
-    if (Settings::decode(value) && !repeats_member(text, 2)) return std::nullopt;
+    if (Settings::decode(value) && !repeats_member(text)) return std::nullopt;
     return "must be a struct Settings: workspace (a text), rights (a list of texts) and data_dir (a text), each once";
 }
 

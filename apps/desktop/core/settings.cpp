@@ -30,7 +30,7 @@ std::vector<std::string> normalized_rights(const std::vector<std::string>& given
 Settings Settings::load(const Paths& paths) {
     const auto text = read_if_present(paths.settings_file()).value_or("");
     const auto value = parse_json(text);
-    if (!value || repeats_member(text, 1)) return {};
+    if (!value || repeats_member(text)) return {};
     try {
         return decode(*value).value_or(Settings()).normalized();
     } catch (const Error&) {
@@ -59,20 +59,9 @@ Settings Settings::normalized() const {
 
 void Settings::save(const Paths& paths) const {
     create_folder(paths.root);
-    write_file(paths.settings_file(), json().dump(2));
+    write_file(paths.settings_file(), json_text(json(), 2));
 }
 
 Json Settings::json() const { return {{"workspace", workspace}, {"rights", rights}, {"data_dir", data_dir}}; }
-
-bool repeats_member(std::string_view json, int depth) {
-    std::set<Json> names;
-    bool repeated = false;
-    const auto note = [&](int level, Json::parse_event_t event, const Json& name) {
-        if (event == Json::parse_event_t::object_start && level == depth - 1) names.clear();
-        if (event == Json::parse_event_t::key && level == depth) repeated |= !names.insert(name).second;
-        return true;
-    };
-    return !Json::parse(json, note, false).is_discarded() && repeated;
-}
 
 }  // namespace tavro::desktop

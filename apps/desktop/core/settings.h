@@ -28,8 +28,4 @@ struct Settings {
     std::string data_dir = default_data_dir();
 };
 
-// Whether an object at that depth of a valid JSON text names a member twice, which `parse_json` does not tell. The
-// outermost object has depth 1.
-bool repeats_member(std::string_view json, int depth);
-
 }  // namespace tavro::desktop

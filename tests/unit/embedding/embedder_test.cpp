@@ -4,6 +4,7 @@
 
 #include "base/files.h"
 #include "base/text.h"
+#include "support/json_changes.h"
 #include "support/model_files.h"
 #include "support/space.h"
 
@@ -42,12 +43,12 @@ struct ModelCopy {
         edit(json);
         write_file(folder / name, json_text(json));
     }
-    void set(const char* name, const char* pointer, const Json& value) const {
-        edit_json(name, [&](Json& json) { json[Json::json_pointer(pointer)] = value; });
+    void set(const char* name, const char* path, const Json& value) const {
+        edit_json(name, [&](Json& json) { test::at_path(json, path) = value; });
     }
-    void set_in_header(const char* pointer, const Json& value) const {
+    void set_in_header(const char* path, const Json& value) const {
         auto weights = WeightsFile::read(folder / "model.safetensors");
-        weights.header[Json::json_pointer(pointer)] = value;
+        test::at_path(weights.header, path) = value;
         weights.write(folder / "model.safetensors");
     }
     std::string load_error() const {
@@ -69,7 +70,7 @@ TEST(Embedder, GivesATextTheSameVectorInAnyBatch) {
     const Embedder model(small_model_folder());
     const auto cases = reference_cases();
     std::vector<std::string_view> texts;
-    for (std::size_t i = 0; i < 35; ++i) texts.push_back(cases[i % cases.size()]["text"].get_ref<const std::string&>());
+    for (std::size_t i = 0; i < 35; ++i) texts.push_back(cases[i % cases.size()]["text"].text());
     const auto vectors = model.embed_batch(texts);
     ASSERT_EQ(vectors.size(), texts.size());
     for (std::size_t i = 0; i < texts.size(); ++i)

@@ -64,9 +64,9 @@ std::size_t written_size(const Json& cells) {
     const auto is_escaped = [](unsigned char c) { return c < ' ' || c == '"' || c == '\\'; };
     std::size_t size = 0;
     for (const Json& cell : cells) {
-        const auto* text = cell.get_ptr<const std::string*>();
         size += kPunctuationBytes;
-        size += text ? text->size() + kEscapeBytes * std::ranges::count_if(*text, is_escaped) : kNumberBytes;
+        size += cell.is_string() ? cell.text().size() + kEscapeBytes * std::ranges::count_if(cell.text(), is_escaped)
+                                 : kNumberBytes;
     }
     return size;
 }

@@ -28,7 +28,7 @@ bool is_forbidden_header(std::string_view header) {
 
 bool is_client_header(const std::string& name, const Json& value) {
     if (name.size() > 40 || !is_header_name(name) || is_forbidden_header(name) || !value.is_string()) return false;
-    const auto& text = value.get_ref<const std::string&>();
+    const auto text = value.text();
     return !text.empty() && text.size() <= 400 && text.find_first_of("\r\n") == text.npos;
 }
 

@@ -109,8 +109,7 @@ Json learned_site_source(const Fields& source) {
     if (source.given.json("calls").is_array()) {
         auto& calls = stored["calls"] = Json::array();
         for (const auto& call : source.given.list("calls"))
-            if (calls.size() < 20 && (call.is_number_unsigned() || (call.is_number_integer() && call >= 0)))
-                calls.push_back(call);
+            if (calls.size() < 20 && call.is_number_unsigned()) calls.push_back(call);
     }
     return stored;
 }
@@ -175,7 +174,7 @@ bool is_language(const std::string& code) { return code.size() == 2 && std::rang
 MaybeText check_plain_text(const Json& value, std::string_view label, std::size_t most_characters) {
     if (value.is_null()) return std::nullopt;
     if (!value.is_string()) refuse(label, "text expected");
-    const auto text = trim(value.get_ref<const std::string&>());
+    const auto text = trim(value.text());
     if (text.empty()) return std::nullopt;
     if (char_count(text) > most_characters || has_control_character(text))
         refuse(label, fmt::format("plain text, {} characters at most", most_characters));

@@ -31,8 +31,8 @@ void require(bool holds, std::string_view rule) {
     if (!holds) throw Error(std::string(rule));
 }
 
-bool is_code(const Json& value) { return value.is_string() && !is_blank(value.get_ref<const std::string&>()); }
-bool is_path(const Json& value) { return value.is_string() && !value.get_ref<const std::string&>().empty(); }
+bool is_code(const Json& value) { return value.is_string() && !is_blank(value.text()); }
+bool is_path(const Json& value) { return value.is_string() && !value.text().empty(); }
 
 // The columns of an object from columns to paths; absent for anything else.
 std::optional<Columns> mapped_columns(const Json& mapping) {

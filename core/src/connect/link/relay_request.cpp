@@ -38,7 +38,7 @@ std::optional<net::Headers> request_headers(JsonView frame, const LocalServer& l
     auto headers = local.authorization();
     for (const auto& [name, value] : frame.object("headers").items()) {
         if (!value.is_string() || !std::ranges::count(kRequestHeaders, ascii_lower(name))) continue;
-        if (std::ranges::any_of(value.get_ref<const std::string&>(), is_control)) return std::nullopt;
+        if (std::ranges::any_of(value.text(), is_control)) return std::nullopt;
         headers.add(name, value);
     }
     if (const auto slug = frame.text("workspace"); is_workspace_slug(slug))

@@ -117,7 +117,7 @@ class TableCapture {
         int index = 0;
         for (const auto& value : key) select.bind(++index, value);
         if (!select.step()) refuse_unidentified_row();
-        Json::object_t values;
+        std::vector<JsonMember> values;
         values.reserve(select.columns());
         for (int i = 1; i < select.columns(); ++i) values.emplace_back(select.name(i), select.json(i));
         CurrentRow row{select.integer(0), Json(std::move(values))};

@@ -33,11 +33,19 @@ bool is_same_moment(const std::string& a, const std::string& b) {
 }
 
 // The members of an object may stand in any order.
+bool is_same_json(const Json& a, const Json& b) {
+    if (a.is_array() && b.is_array()) return std::ranges::equal(a, b, is_same_json);
+    if (!a.is_object() || !b.is_object()) return a == b;
+    return a.size() == b.size() && std::ranges::all_of(a.items(), [&](const auto& member) {
+               return b.contains(member.key()) && is_same_json(member.value(), b[member.key()]);
+           });
+}
+
 bool is_same_json(const std::string& a, const std::string& b) {
     const auto is_structured = [](const std::string& text) { return text.starts_with('{') || text.starts_with('['); };
     if (!is_structured(a) || !is_structured(b)) return false;
-    const auto value = nlohmann::json::parse(a, nullptr, /*allow_exceptions=*/false);
-    return !value.is_discarded() && value == nlohmann::json::parse(b, nullptr, false);
+    const auto value = parse_json(a), other = parse_json(b);
+    return value && other && is_same_json(*value, *other);
 }
 
 bool is_same_value(const Json& a, const Json& b) {

@@ -24,13 +24,13 @@ std::string any_secret_shape() {
     return replace_all(join(shapes, "|"), R"(\s)", R"(\s\v\x{85}\p{Z})");
 }
 
-bool looks_secret(const std::string& text) {
+bool looks_secret(std::string_view text) {
     static const RE2 pattern(any_secret_shape());
     return RE2::PartialMatch(text, pattern);
 }
 
 void collect(const Json& value, const std::string& path, std::vector<std::string>& found) {
-    if (value.is_string() && looks_secret(value.get_ref<const std::string&>())) found.push_back(path);
+    if (value.is_string() && looks_secret(value.text())) found.push_back(path);
     if (value.is_object())
         for (const auto& [key, item] : value.items()) collect(item, path.empty() ? key : path + "." + key, found);
     if (value.is_array())

@@ -86,7 +86,7 @@ std::string cached_or_new(ProviderCallContext& context, TokenRequest request, st
 void fill_in_credentials(Json& value, const ConnectionSnapshot& snapshot) {
     if (value.is_string()) {
         const auto text =
-            replace_all(value.get_ref<std::string&>(), "{login}", snapshot.auth_secret(&AuthSpec::user_secret));
+            replace_all(value.text(), "{login}", snapshot.auth_secret(&AuthSpec::user_secret));
         value = replace_all(text, "{password}", snapshot.auth_secret(&AuthSpec::password_secret));
     } else if (value.is_structured()) {
         for (auto& item : value) fill_in_credentials(item, snapshot);

@@ -80,7 +80,7 @@ std::string ProviderCallContext::masked_answer(std::string_view body, bool is_js
 void ProviderCallContext::note_masked(const Json& value) {
     if (value.is_structured())
         for (const auto& item : value) note_masked(item);
-    if (!value.is_string() || value.get_ref<const std::string&>().find("***") == std::string::npos) return;
+    if (!value.is_string() || value.text().find("***") == std::string::npos) return;
     const std::lock_guard lock(mutex_);
     if (masked_texts_.size() < kMostMaskedTexts) masked_texts_.insert(value.get<std::string>());
 }
@@ -92,7 +92,7 @@ std::set<std::string, std::less<>> ProviderCallContext::masked_texts() {
 
 // Whether the text holds one that was masked. A mask that stands alone is found only alone, since people write "***"
 // too.
-bool ProviderCallContext::holds_masked(const std::string& text) {
+bool ProviderCallContext::holds_masked(std::string_view text) {
     if (text.find("***") == text.npos) return false;
     const std::lock_guard lock(mutex_);
     return std::ranges::any_of(masked_texts_, [&](const auto& masked) {
@@ -105,7 +105,7 @@ void ProviderCallContext::refuse_masked(const Json& body) {
         for (const auto& [name, value] : body.items()) refuse_masked(name);
     if (body.is_structured())
         for (const auto& item : body) refuse_masked(item);
-    if (!body.is_string() || !holds_masked(body.get_ref<const std::string&>())) return;
+    if (!body.is_string() || !holds_masked(body.text())) return;
     const std::lock_guard lock(mutex_);
     refusal_ = kMaskedBody;
     throw Error(kMaskedBody);

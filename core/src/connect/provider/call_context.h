@@ -105,7 +105,7 @@ class ProviderCallContext : public std::enable_shared_from_this<ProviderCallCont
     void also_mask(const AccessToken& token);
 
   private:
-    bool holds_masked(const std::string& text);
+    bool holds_masked(std::string_view text);
 
     std::mutex mutex_;
     std::shared_ptr<const SecretMask> mask_;  // replaced and never changed, so that it is used without the lock

@@ -1,5 +1,6 @@
 #include "provider/masked_texts.h"
 
+#include <algorithm>
 #include <set>
 
 #include "base/crypto.h"

@@ -97,7 +97,7 @@ SecretMask::MaskedJson SecretMask::masked_json(std::string_view json) const {
     MaskedJson result{std::string(json)};
     if (hidden_.empty() || places_of(search_, json, kLayers).starts.empty()) return result;
     // What only claims to be JSON may show a secret anywhere.
-    if (!Json::accept(json)) return {masked(json)};
+    if (!parse_json(json)) return {masked(json)};
     result.text.clear();
     for (std::size_t done = 0; done < json.size();) {
         const auto start = std::min(json.find('"', done), json.size());
@@ -113,11 +113,11 @@ SecretMask::MaskedJson SecretMask::masked_json(std::string_view json) const {
 
 void SecretMask::mask_json(Json& value) const {
     if (hidden_.empty()) return;
-    if (value.is_object()) mask_names(value.get_ref<Json::object_t&>());
+    if (value.is_object()) mask_names(value);
     if (value.is_structured()) {
         for (auto& item : value) mask_json(item);
     } else if (value.is_string()) {
-        if (auto text = changed(value.get_ref<const std::string&>())) value = std::move(*text);
+        if (auto text = changed(value.text())) value = std::move(*text);
     }
 }
 
@@ -128,13 +128,14 @@ std::optional<std::string> SecretMask::changed(std::string_view text) const {
     return result == text ? std::nullopt : std::optional(std::move(result));
 }
 
-// Names cannot be changed in place. The members are appended without a look-up, which would take quadratic time.
-void SecretMask::mask_names(Json::object_t& members) const {
-    if (std::ranges::none_of(members, [&](const auto& entry) { return changed(entry.first).has_value(); })) return;
-    Json::object_t renamed;
+// Names cannot be changed in place.
+void SecretMask::mask_names(Json& object) const {
+    const auto members = object.items();
+    if (std::ranges::none_of(members, [&](const auto& entry) { return changed(entry.key()).has_value(); })) return;
+    std::vector<JsonMember> renamed;
     renamed.reserve(members.size());
     for (auto& [name, value] : members) renamed.emplace_back(masked(name), std::move(value));
-    members.swap(renamed);
+    object = std::move(renamed);
 }
 
 }  // namespace tavro

@@ -41,7 +41,7 @@ class SecretMask {
     void hide(std::string_view secret);
     // Absent when the text holds no secret.
     std::optional<std::string> changed(std::string_view text) const;
-    void mask_names(Json::object_t& members) const;
+    void mask_names(Json& object) const;
 
     std::vector<std::string> hidden_;
     TextSearch search_;                              // for them

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <array>
+#include <ranges>
 
 #include "base/json_view.h"
 #include "base/text.h"
@@ -262,7 +263,7 @@ Json search_mcp_catalog(Store& store, std::string_view words, std::string_view c
     // One row more than a page tells whether another page follows.
     const Json others = matching_servers(*db, words, false, "AND (name, url) > (?2, ?3) ORDER BY name, url LIMIT ?4",
                                          after.name, after.url, kServersOnAPage + 1);
-    servers.insert(servers.end(), others.begin(), others.begin() + std::min(others.size(), kServersOnAPage));
+    std::ranges::copy(others.elements() | std::views::take(kServersOnAPage), std::back_inserter(servers));
 
     const auto meta = read_mcp_catalog_meta(*db);
     const bool old = meta.fetched_local && unix_seconds() - *meta.fetched_local > kStaleSeconds;

@@ -53,8 +53,8 @@ sandbox::Outcome run_connector_code(std::string_view code, sandbox::SandboxOptio
 }
 
 Json json_shorten(Json value) {
-    if (value.is_string()) return first_chars(value.get_ref<const std::string&>(), kShownCharacters);
-    if (value.is_array() && value.size() > kShownItems) value.erase(value.begin() + kShownItems, value.end());
+    if (value.is_string()) return first_chars(value.text(), kShownCharacters);
+    if (value.is_array() && value.size() > kShownItems) value.elements().resize(kShownItems);
     if (value.is_structured())
         for (auto& item : value) item = json_shorten(std::move(item));
     return value;

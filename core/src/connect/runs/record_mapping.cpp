@@ -104,7 +104,7 @@ Json apply_fetch_transform(const FetchTransform& transform, const Json& value) {
 
 Json row_of(const RecordMapping& mapping, const Json& record, const std::optional<NumberFormat>& file_numbers,
             std::vector<std::size_t>& misses) {
-    Json::object_t row;
+    std::vector<JsonMember> row;
     row.reserve(mapping.columns.size());
     for (std::size_t i = 0; i < mapping.columns.size(); ++i) {
         const auto& column = mapping.columns[i];
@@ -120,7 +120,7 @@ Json row_of(const RecordMapping& mapping, const Json& record, const std::optiona
 bool has_key(const RecordMapping& mapping, const Json& row) {
     return std::ranges::none_of(mapping.key_columns, [&](const auto& column) {
         const auto& value = member(row, column);
-        return value.is_null() || (value.is_string() && value.template get_ref<const std::string&>().empty());
+        return value.is_null() || (value.is_string() && value.text().empty());
     });
 }
 
@@ -190,7 +190,7 @@ std::vector<std::string> mapping_never_matched(const RecordMapping& mapping, std
 }
 
 bool cursor_greater(const Json& a, const Json& b) {
-    if (a.is_number() && b.is_number()) return a > b;
+    if (a.is_number() && b.is_number()) return Json::compare(a, b) > 0;
     return cursor_order_text(a) > cursor_order_text(b);
 }
 

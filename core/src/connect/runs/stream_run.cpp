@@ -57,7 +57,7 @@ sandbox::HostQueryFn query_callback(const Author& author, const Caller& caller, 
         auto result =
             sql_guard_read(reader_for_code(author, Caller(caller)),
                            GuardedQuery{.sql = sql, .parameters = bound, .answer = whole_result, .cancel = cancel});
-        return std::move(result.get_ref<std::string&>());
+        return result.get<std::string>();
     };
 }
 

@@ -28,7 +28,7 @@ std::size_t rank_of(const ToolColumn& column) {
 bool has_value_everywhere(const ToolColumn& column, const std::vector<Json>& records) {
     return std::ranges::all_of(records, [&](const Json& record) {
         const Json& value = member(record, column.member);
-        return value.is_primitive() && !value.is_null() && value != "";
+        return !value.is_structured() && !value.is_null() && value != "";
     });
 }
 

@@ -9,7 +9,7 @@ namespace {
 using Path = std::vector<std::string>;
 
 std::optional<Json> structure_in(const Json& text) {
-    auto value = text.is_string() ? parse_json(text.get_ref<const std::string&>()) : std::nullopt;
+    auto value = text.is_string() ? parse_json(text.text()) : std::nullopt;
     return value && value->is_structured() ? std::move(value) : std::nullopt;
 }
 

@@ -67,13 +67,10 @@ Json map_stream_record(const StreamRun& run, Json mapped, const std::optional<Js
                                                     {"_deleted_at", std::move(deleted_here)},
                                                     {"_source_hash", hex(sha256(json_text(mapped)))},
                                                     {"_import_id", run.id}};
-    // An object that grows copies all its members, and a run makes rows by the hundred thousand.
-    Json::object_t row;
-    row.reserve(mapped.size() + std::size(system_values) + 1);
-    for (auto& [column, value] : mapped.get_ref<Json::object_t&>()) row.emplace_back(column, std::move(value));
-    for (auto& [column, value] : system_values) row.emplace_back(column, std::move(value));
-    if (shape.raw) row.emplace_back("_raw", raw ? Json(json_text(*raw)) : Json());
-    return Json(std::move(row));
+    mapped.reserve(mapped.size() + std::size(system_values) + 1);
+    for (auto& [column, value] : system_values) mapped[column] = std::move(value);
+    if (shape.raw) mapped["_raw"] = raw ? Json(json_text(*raw)) : Json();
+    return mapped;
 }
 
 std::string stream_column_update(const StreamRun& run, std::string_view column, std::string_view value) {

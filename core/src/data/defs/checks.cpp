@@ -90,7 +90,9 @@ Json run_check(const Caller& caller, const Check& check) {
 // any row.
 Json columns_of(db::Connection& db, const std::string& select) {
     try {
-        return columns_read(db, select);
+        Json columns = Json::array();
+        for (const auto& [table, column] : columns_read(db, select)) columns.push_back({table, column});
+        return columns;
     } catch (const db::LimitError&) {
         throw;
     } catch (const db::Error&) {
@@ -167,7 +169,7 @@ Json check_run(const Caller& caller, std::span<const std::string> names) {
         if (entries.back().at("ok") == false && check.severity == "error") ++failing_errors;
     }
     if (stores) store_results(caller, checks, entries);
-    entries.insert(entries.end(), unknown.begin(), unknown.end());
+    std::ranges::copy(unknown, std::back_inserter(entries));
     return {{"checks", std::move(entries)}, {"failing_errors", failing_errors}};
 }
 

@@ -22,14 +22,14 @@ struct Series {
 
 Series series_of(const QuestionRun& run) {
     const Json& each = run.each;
-    if (each.empty()) throw Error("`each` = {parameter: [values]}");
+    if (!each.is_object() || each.empty()) throw Error("`each` = {parameter: [values]}");
     if (each.size() > 1) throw Error("`each` takes one parameter: give the others in `params`");
     if (run.choice.shape != "number" || !run.choice.by.empty())
         throw Error("`each` gives the number for each value: leave out `shape` and `by`");
-    const auto first = each.items().begin();
-    if (!first.value().is_array() || first.value().empty() || first.value().size() > kLongestSeries)
+    const auto& [parameter, values] = each.items().front();
+    if (!values.is_array() || values.empty() || values.size() > kLongestSeries)
         throw Error("`each`: between 1 and 60 values");
-    return {first.key(), first.value()};
+    return {parameter, values};
 }
 
 Json freshness_of(const Caller& caller, const QuestionDef& question) {
@@ -93,10 +93,10 @@ Json run_series(const Caller& caller, const QuestionDef& question, const Questio
     for (const Json& value : series.values) {
         choice.params[series.parameter] = value;
         const Json answer = run_question(caller, question, choice, kRows);
-        if (rows.empty()) columns.insert(columns.end(), answer.at("columns").begin(), answer.at("columns").end());
+        if (rows.empty()) std::ranges::copy(answer.at("columns"), std::back_inserter(columns));
         Json row = Json::array({value});
         const Json& found = answer.at("rows");
-        if (!found.empty()) row.insert(row.end(), found[0].begin(), found[0].end());
+        if (!found.empty()) std::ranges::copy(found[0], std::back_inserter(row));
         rows.push_back(std::move(row));
         if (run.record) record_point(caller, question, choice.params, answer, data_as_of);
     }

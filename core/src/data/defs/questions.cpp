@@ -19,7 +19,7 @@ namespace {
 
 Json stored_json(std::string_view text, const Json& otherwise) {
     const auto value = parse_json(text);
-    return value && value->type() == otherwise.type() ? *value : otherwise;
+    return value && value->is_object() == otherwise.is_object() ? *value : otherwise;
 }
 
 std::vector<Measure> measures_of(const Json& object) {

@@ -17,7 +17,7 @@ using Lines = std::set<std::string>;
 
 Lines lines_of(const Json& spec) {
     constexpr int kIndent = 2;
-    const auto lines = split(spec.dump(kIndent, ' ', false, Json::error_handler_t::replace), '\n');
+    const auto lines = split(json_text(spec, kIndent), '\n');
     return {lines.begin(), lines.end()};
 }
 

@@ -28,9 +28,9 @@ std::vector<ColumnMatch> match_as_told(const std::vector<std::string>& header, c
     for (std::size_t position = 0; position < header.size(); ++position) {
         const auto& column = member(settings.columns, header[position]);
         if (!column.is_string()) continue;
-        if (!contains(columns, column.get_ref<const std::string&>())) {
-            throw Error(fmt::format("column '{}' unknown in {}. Columns: {}", column.get_ref<const std::string&>(),
-                                    settings.table, join(columns, ", ")));
+        if (!contains(columns, column.text())) {
+            throw Error(fmt::format("column '{}' unknown in {}. Columns: {}", column.text(), settings.table,
+                                    join(columns, ", ")));
         }
         matches.push_back({position, column});
     }

@@ -23,7 +23,7 @@ void release_former_table(db::Connection& db, const Sight& sight, std::string_vi
     const auto settings = parse_json(spec.value_or("")).value_or(nullptr);
     const auto& former = member(settings, "table");
     if (!former.is_string() || former == table) return;
-    const auto& name = former.get_ref<const std::string&>();
+    const auto name = former.get<std::string>();
     const auto found = table_ownership(db, name);
     if (found && found->owner == recipe_owner(recipe)) set_table_owner(db, sight, name, std::nullopt, Seal::none);
 }
@@ -32,7 +32,7 @@ void release_former_table(db::Connection& db, const Sight& sight, std::string_vi
 bool shows_recipe(db::Connection& db, const Sight& sight, const Json& settings) {
     const auto& table = member(settings, "table");
     if (!table.is_string()) return true;
-    const auto& name = table.get_ref<const std::string&>();
+    const auto name = table.text();
     const auto columns = sql::table_columns(db, name);
     if (!columns.empty() && !sight.sees(name)) return false;
     const auto words = sql::words(json_text(settings));
@@ -86,12 +86,12 @@ Json import_recipe_save(const Caller& caller, std::string_view name, const Json&
             "see, so somebody whom no policy binds saves it");
     }
     // A table that the person cannot see is treated like one that does not exist yet, and is not sealed.
-    const bool seals = sight.sees(table.get_ref<const std::string&>());
-    if (seals && hides_part_of(caller.person, table.get_ref<const std::string&>())) {
+    const bool seals = sight.sees(table.text());
+    if (seals && hides_part_of(caller.person, table.text())) {
         throw Error(fmt::format(
             "your rights hide a part of '{}', and a recipe decides where the imports of others put its values: "
             "somebody who sees all of the table saves it",
-            table.get_ref<const std::string&>()));
+            table.text()));
     }
     const auto version = with_writer(caller.store, caller.person.email, [&](db::Connection& db) {
         const auto replaced = db.find<std::string>("SELECT spec FROM _tavro_import_recipes WHERE name=?", name);

@@ -48,26 +48,16 @@ void guarded(sqlite3_context* context, Body body) {
 }  // namespace
 
 Value value_of(const Json& json) {
-    switch (json.type()) {
-        case Json::value_t::null:
-        case Json::value_t::discarded:
-            return nullptr;
-        case Json::value_t::boolean:
-            return static_cast<std::int64_t>(json.get<bool>());
-        case Json::value_t::number_integer:
-            return json.get<std::int64_t>();
-        case Json::value_t::number_unsigned: {
-            const auto number = json.get<std::uint64_t>();
-            if (number <= static_cast<std::uint64_t>(INT64_MAX)) return static_cast<std::int64_t>(number);
-            return std::to_string(number);  // SQLite has no such integer, and a real number would lose digits
-        }
-        case Json::value_t::number_float:
-            return json.get<double>();
-        case Json::value_t::string:
-            return json.get_ref<const std::string&>();
-        default:
-            return json_text(json);
+    if (json.is_null()) return nullptr;
+    if (json.is_boolean()) return static_cast<std::int64_t>(json.get<bool>());
+    if (json.is_number_unsigned()) {
+        const auto number = json.get<std::uint64_t>();
+        if (number <= static_cast<std::uint64_t>(INT64_MAX)) return static_cast<std::int64_t>(number);
+        return std::to_string(number);  // SQLite has no such integer, and a real number would lose digits
     }
+    if (json.is_number_integer()) return json.get<std::int64_t>();
+    if (json.is_number()) return json.get<double>();
+    return bare_text(json);
 }
 
 Statement::Statement(sqlite3* db, std::string_view sql) : Statement(db, sql, 0, nullptr) {}

@@ -45,7 +45,7 @@ bool connector_is_being_built(db::Connection& db, const std::string& connector) 
 
 Json connectors_overview_with_builds(TokenCache& tokens, const Caller& caller) {
     auto overview = connectors_overview(tokens, caller);
-    auto& entries = overview["connectors"].get_ref<Json::array_t&>();
+    auto& entries = overview["connectors"].elements();
     const auto name_of = [](JsonView entry) { return entry.text("name"); };
     for (auto& [name, build] : builds_by_connector(*store_reader(caller.store))) {
         auto entry = std::ranges::lower_bound(entries, name, {}, name_of);

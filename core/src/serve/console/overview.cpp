@@ -156,9 +156,9 @@ Json console_people(const Caller& caller) {
     const Sight& sight = caller.sight();
     auto answer = list_people(caller.store);
     for (auto& person : answer["people"]) {
-        auto& hidden = person["hidden"].get_ref<Json::array_t&>();
+        auto& hidden = person["hidden"].elements();
         std::erase_if(hidden, [&](const Json& entry) {
-            const auto& name = entry.get_ref<const std::string&>();
+            const auto name = entry.text();
             const auto dot = name.find('.');
             return dot == name.npos ? !sight.sees(name) : !sight.sees(name.substr(0, dot), name.substr(dot + 1));
         });

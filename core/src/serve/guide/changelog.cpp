@@ -5,6 +5,8 @@
 
 namespace tavro {
 
-Json changelog() { return {{"release", kVersion}, {"engine", "core"}, {"changes", Json::parse(embedded::changelog)}}; }
+Json changelog() {
+    return {{"release", kVersion}, {"engine", "core"}, {"changes", parse_json(embedded::changelog).value()}};
+}
 
 }  // namespace tavro

@@ -89,7 +89,7 @@ void check_kind(const Json& schema, Json& value, const Place& place) {
     for (const auto* kind : kinds) {
         if (kind->holds(value)) return;
         if (!value.is_string() || !kind->readable_from_text) continue;
-        if (!read) read = parse_json(value.get<std::string>()).value_or(nullptr);
+        if (!read) read = parse_json(value.text()).value_or(nullptr);
         if (!kind->holds(*read)) continue;
         value = *std::move(read);
         return;

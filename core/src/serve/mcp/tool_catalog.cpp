@@ -59,7 +59,8 @@ Json descriptor(const Tool& tool, const Json& entry, bool why_required) {
 ToolCatalog::ToolCatalog(std::vector<Tool> tools) : ToolCatalog(std::move(tools), embedded::tool_descriptors) {}
 
 ToolCatalog::ToolCatalog(std::vector<Tool> tools, std::string_view descriptions) : descriptions_(descriptions) {
-    for (const Json& entry : Json::parse(descriptions_)) {
+    const Json entries = parse_json(descriptions_).value();
+    for (const Json& entry : entries) {
         const auto name = entry.at("name").get<std::string>();
         const auto tool = std::ranges::find(tools, name, &Tool::name);
         if (tool == tools.end()) throw Error(fmt::format("tool '{}' has no row in the tool table", name));
@@ -79,7 +80,7 @@ ToolCatalog::ToolCatalog(std::vector<Tool> tools, std::string_view descriptions)
 const std::string& ToolCatalog::descriptors(bool why_required) const {
     auto& list = lists_[why_required ? 1 : 0];
     std::call_once(list.made, [&] {
-        const Json entries = Json::parse(descriptions_);
+        const Json entries = parse_json(descriptions_).value();
         Json all = Json::array();
         for (std::size_t i = 0; i < tools_.size(); ++i) all.push_back(descriptor(tools_[i], entries[i], why_required));
         list.text = json_text(all);

@@ -56,7 +56,7 @@ TableDefinition table_definition(JsonView args) {
 
 Json upsert_table(ToolCall& call) {
     const RowWrite write{.table = call.args.text("table"),
-                         .rows = call.args.list("rows").get_ref<const Json::array_t&>(),
+                         .rows = call.args.list("rows").elements(),
                          .key_columns = call.args.texts("key_columns")};
     if (auto answer = writeback_upsert(call.caller, write)) return std::move(*answer);
     return upsert_rows(call.caller, write);

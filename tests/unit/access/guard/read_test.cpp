@@ -133,7 +133,7 @@ TEST(GuardedRead, NeedsTheRight) {
 TEST(GuardedRead, BindsByPosition) {
     GuardedSpace space;
     const auto reader = person({"read"});
-    EXPECT_EQ(answer_of(space.store, reader, "SELECT ?2, ?1", Json::parse(R"([{"a":1},true])")),
+    EXPECT_EQ(answer_of(space.store, reader, "SELECT ?2, ?1", *parse_json(R"([{"a":1},true])")),
               R"([[1,"{\"a\":1}"]])");
     EXPECT_EQ(answer_of(space.store, reader, "SELECT ?", {1, 2, 3}),
               "Invalid SQL: Wrong number of parameters passed to query. Got 2, needed 1");

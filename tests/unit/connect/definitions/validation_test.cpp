@@ -87,7 +87,7 @@ TEST_F(Validation, GivesAStoredFormAgainAndDropsWhatItDoesNotKnow) {
     for (const auto* at : {"", "/secrets/0", "/streams/0", "/streams/0/write", "/streams/0/write/idempotency",
                            "/streams/0/batching", "/streams/0/source", "/streams/0/access", "/auth/methods/0",
                            "/auth_check", "/rate_limit", "/service", "/origin"})
-        noisy[Json::json_pointer(at)]["unknown"] = 1;
+        test::at_path(noisy, at)["unknown"] = 1;
     noisy["kind"] = "mcp";
     noisy["mcp_url"] = noisy["streams"][1]["write"] = nullptr;
     noisy["auth"]["secret"] = nullptr;
@@ -98,20 +98,16 @@ TEST_F(Validation, GivesAStoredFormAgainAndDropsWhatItDoesNotKnow) {
 }
 
 TEST_F(Validation, AnswersEveryKindOfValueInEveryMember) {
-    std::set<Json::json_pointer> members;
-    const auto leaves = kFull.flatten();
-    for (const auto& [path, value] : leaves.items())
-        for (Json::json_pointer at(path); !at.empty(); at = at.parent_pointer()) members.insert(at);
     const auto values =
         *parse_json(R"([null, true, -1, 1.5, 1e300, 18446744073709551615, "", [], [[]], {}, {"a":[]}])");
-    for (const auto& at : members) {
+    for (const auto& path : test::paths_in(kFull)) {
         for (const auto& value : values) {
             auto spec = kFull;
-            spec[at] = value;
+            test::at_path(spec, path) = value;
             Json once;
             // Any other exception than a refusal fails the test.
             if (error_of([&] { once = stored(spec); }).empty()) {
-                EXPECT_EQ(stored(once), once) << at << " " << value;
+                EXPECT_EQ(stored(once), once) << path << " " << value;
             }
         }
     }

@@ -49,7 +49,7 @@ struct RemoteSpace : RunSpace {
     }
     Json tools(const Json& changes = Json::object()) { return route(api::mcp_action, changes, "tools"); }
     Json bring_in(Json changes = Json::object()) {
-        changes.emplace("tool", "list_items");
+        if (!changes.contains("tool")) changes["tool"] = "list_items";
         return route(api::mcp_action, changes, "bring_in");
     }
 

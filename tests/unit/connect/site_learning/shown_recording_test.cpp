@@ -143,8 +143,8 @@ TEST_F(Demonstration, ListsExchangesByFilterAndPage) {
 
 TEST_F(Demonstration, KeepsNoMoreThanItsLimitsWhateverArrives) {
     for (int batch = 0; batch < 2; ++batch) {
-        tell("rec", "calls", Json::array_t(350, exchange()));
-        tell("rec", "events", Json::array_t(350, "no object"));
+        tell("rec", "calls", std::vector<Json>(350, exchange()));
+        tell("rec", "events", std::vector<Json>(350, "no object"));
     }
     EXPECT_EQ(json_text(status()["recorded"]), R"({"exchanges":400,"about_the_site":400,"gestures":600})");
     EXPECT_EQ(calls({{"limit", 500}})["more"], 300);
@@ -168,7 +168,7 @@ TEST_F(Demonstration, ShowsEachGestureOnceWithTheCallsThatFollowedIt) {
               "new since your last look (2 gesture(s)):\n1. click \"Orders\" [tab] = \"\"\n"
               "   → #1 GET /items → 200 application/json (0 B)\n2. input (private field)\n"
               "   → #3 GET /items → 200 application/json (0 B)");
-    tell("rec", "events", Json::array_t(20, {{"t0", 30}}));
+    tell("rec", "events", std::vector<Json>(20, {{"t0", 30}}));
     const auto shown = text_or_empty(status()["new_gestures"]);
     EXPECT_THAT(shown, testing::StartsWith("new since your last look (20 gesture(s)):\n3. event = \"\"\n"));
     EXPECT_THAT(shown, EndsWith("\n14. event = \"\""));

@@ -48,7 +48,7 @@ TEST_F(WritebackCapturing, ARefusedWriteChangesNothing) {
              {"UPDATE items SET _source_hash='x'", "'_source_hash' is a system column"},
              {"DELETE FROM items", "would not delete the record at the provider"}})
         EXPECT_THAT(sql(statement).dump(), HasSubstr(refusal));
-    for (const auto& given : {Json::array(), Json(Json::array_t(201, Json::object()))})
+    for (const auto& given : {Json::array(), Json(std::vector<Json>(201, Json::object()))})
         EXPECT_THAT(upsert(given.dump()).dump(), HasSubstr("1 to 200 rows per call"));
     EXPECT_THAT(
         call("table_upsert", json(R"({"table":"items","key_columns":["name"],"rows":[{}]})")).get<std::string>(),

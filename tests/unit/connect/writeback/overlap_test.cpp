@@ -82,7 +82,7 @@ class BusyProvider {
     Json page_after(const std::string& after, const std::string& by) const {
         std::map<std::string, Json> ordered;
         for (const auto& [id, record] : records_)
-            if (record.at(by) > Json(after)) ordered[record.at(by)] = record;
+            if (record.at(by).text() > after) ordered[record.at(by)] = record;
         Json page = Json::array();
         for (const auto& [place, record] : ordered)
             if (page.size() < kPage) page.push_back(record);
@@ -112,8 +112,8 @@ struct Overlap : WritebackSpace, testing::WithParamInterface<const char*> {
         const bool incremental = GetParam() == std::string_view("incremental");
         Json changes = {{"code", collecting(incremental ? "at" : "id")}, {"write", {{"fetch", fetch_code()}}}};
         if (incremental)
-            changes.merge_patch(
-                json(R"({"mapping":{"at":"at"},"updated_at":"at","incremental":{"cursor_field":"at"}})"));
+            test::merge(changes,
+                        json(R"({"mapping":{"at":"at"},"updated_at":"at","incremental":{"cursor_field":"at"}})"));
         define_stream(changes);
         connect();
         ASSERT_EQ(member(dry_run(), "status"), "ok");

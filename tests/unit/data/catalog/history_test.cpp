@@ -66,12 +66,12 @@ TEST_F(History, TellsAMassUpdatePageByPage) {
         "'Rome', i FROM n");
     write("UPDATE people SET age=0");
     HistoryRequest request = {.table = "people", .limit = 5000};
-    std::set<Json> restored;
+    std::set<std::string> restored;
     for (int older = 2468 - 500; older >= 0; older -= 500) {
         const auto page = table_history({space, full_person()}, request);
         EXPECT_EQ(page.value("older_changes", 0), older);
         for (const auto& change : page["changes"])
-            if (change["op"] == "update") restored.insert(change["old"]);
+            if (change["op"] == "update") restored.insert(json_text(change["old"]));
         request.before = page.value("before", "");
     }
     EXPECT_EQ(restored.size(), 1234U);

@@ -27,9 +27,7 @@ class Rows : public testing::Test {
 
     Json upsert(const char* rows, const Person& writer = full_person()) {
         const auto parsed = parse_json(rows).value();
-        return upsert_rows(
-            {space, writer},
-            {.table = "orders", .rows = parsed.get_ref<const Json::array_t&>(), .key_columns = {"code"}});
+        return upsert_rows({space, writer}, {.table = "orders", .rows = parsed.elements(), .key_columns = {"code"}});
     }
     std::string refusal(const char* rows, const Person& writer = full_person()) {
         return error_of([&] { upsert(rows, writer); });
@@ -97,7 +95,8 @@ TEST_F(Rows, AreWrittenTogetherOrNotAtAll) {
     EXPECT_NE(refusal(R"([{"code":"a","id":5}])"), "");
     EXPECT_EQ(stored(), "");
     EXPECT_EQ(refusal("[]"), "`rows` cannot be empty (nothing to write: do not call)");
-    EXPECT_EQ(refusal(json_text(Json::array_t(1001)).c_str()), "1000 rows at most per call: send in slices of 1000");
+    EXPECT_EQ(refusal(json_text(std::vector<Json>(1001)).c_str()),
+              "1000 rows at most per call: send in slices of 1000");
 }
 
 TEST_F(Rows, KeepToTheRightsOfThePerson) {

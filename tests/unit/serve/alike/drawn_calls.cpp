@@ -305,18 +305,15 @@ class Writer {
 
     Json value(const Json& given) {
         if (given.is_string()) {
-            const auto written = text(given.get_ref<const std::string&>());
+            const auto written = text(given.text());
             return written.starts_with('=') ? parse_json(written.substr(1)).value() : Json(written);
         }
         if (!given.is_structured()) return given;
         Json result = given.is_array() ? Json::array() : Json::object();
-        for (const auto& [name, member] : given.items()) {
-            if (given.is_array()) {
-                result.push_back(value(member));
-            } else {
-                result[text(name)] = value(member);
-            }
-        }
+        if (given.is_array())
+            for (const auto& element : given) result.push_back(value(element));
+        else
+            for (const auto& [name, member] : given.items()) result[text(name)] = value(member);
         return result;
     }
 

@@ -252,7 +252,7 @@ TEST_F(Builder, RefusesBadResearchByItsFieldAndChangesNothing) {
     expect_refused_reports(
         "auth_methods",
         {{R"({"methods":{"kind":"token"}})", "result.methods: 1 to 8 entries"},
-         {json_text({{"methods", Json(9, *parse_json(kMethod))}}), "result.methods: 1 to 8 entries"},
+         {json_text({{"methods", std::vector<Json>(9, *parse_json(kMethod))}}), "result.methods: 1 to 8 entries"},
          {second("7"), "result.methods[1].kind '': one of token, api_key, basic, login_password, oauth2_client_"},
          {second(R"({"label":" "})"), "result.methods[1].label: "},
          {second(R"({"how_to_get_url":"javascript://a.example/"})"), "result.methods[1].how_to_get_url: "},
@@ -538,7 +538,7 @@ TEST_F(Builder, TheLogKeepsItsLastThirtyLines) {
     define(stream("deals"));
     report_built("deals");
     for (int i = 0; i < 30; ++i) report("verify", R"({"status":"failed"})");
-    EXPECT_EQ(app()["log"], Json(30, "Check: failed"));
+    EXPECT_EQ(app()["log"], Json(std::vector<Json>(30, "Check: failed")));
 }
 
 TEST_F(Builder, TheOverviewShowsWhatIsBeingBuilt) {

@@ -51,7 +51,7 @@ Json browser_run(BrowserHub& hub, const std::string& person, const PageCode& pag
                     {"headers", page.headers},
                     {"params", nullptr},
                     {"max_calls", page.max_calls}},
-        .limit = hub.limits.run,
+        .limit = page.limit,
         .not_connected = kNotConnected,
         .no_answer =
             "the page did not answer in time (the tab was closed, or Chrome needs 'Allow user scripts' for Tavro "

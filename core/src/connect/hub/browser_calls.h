@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <functional>
 #include <stop_token>
@@ -39,6 +40,7 @@ struct PageCode {
     std::string code, base_url;
     Json headers;
     std::uint64_t max_calls;
+    std::chrono::milliseconds limit;  // until the browser must have answered
 };
 
 // Runs a stream's code in a tab of the site. Gives the reply as it came, with `records`, `calls`, `statuses` and, when

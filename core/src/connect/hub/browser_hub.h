@@ -36,7 +36,7 @@ class BrowserHub {
         std::function<void(const std::string& action, const std::string& outcome)> track;
     };
     struct Limits {
-        std::chrono::milliseconds silence{75'000}, fetch{60'000}, run{120'000};
+        std::chrono::milliseconds silence{75'000}, fetch{60'000};
         LearnSessions::Waits status = {};
         // Of the sites whose sessions people share and whose ways they show.
         net::LocalAddresses local_addresses = net::LocalAddresses::refused;

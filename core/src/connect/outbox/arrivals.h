@@ -1,6 +1,6 @@
 #pragma once
 
-#include "catalog/stream_records.h"
+#include "catalog/stream_tables.h"
 #include "outbox/payload.h"
 #include "outbox/rows.h"
 
@@ -8,6 +8,13 @@
 // the answer to a write, or from a person who settles a conflict. Only these functions decide which of two versions of
 // a record is the newer one.
 namespace tavro {
+
+struct StreamRun {
+    const StreamSpec& shape;
+    std::string connection;
+    std::int64_t id;
+    std::string time;  // as SQL writes it, one for the whole run
+};
 
 // How the copy that a run brings stands to the version that Tavro knows.
 enum class Arrival {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "catalog/stream_records.h"
+#include "outbox/arrivals.h"
 #include "outbox/entry.h"
 
 // The provider changed a record while a change of its row was waiting. A run or the sender finds that out, and neither

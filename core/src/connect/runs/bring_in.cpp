@@ -12,6 +12,7 @@
 #include "remote_mcp/server_connector.h"
 #include "runs/connector_code.h"
 #include "runs/provider_binding.h"
+#include "runs/run_limits.h"
 #include "runs/stream_run.h"
 #include "runs/tool_stream.h"
 

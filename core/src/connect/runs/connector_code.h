@@ -11,9 +11,6 @@
 // The one place where connector code meets the sandbox: in runs, in tests on recorded answers and in write handlers.
 namespace tavro {
 
-// The calls that a stream's code may make in a dry run or a test.
-inline constexpr unsigned kTrialCalls = 2;
-
 // Adds what all connector code gets, `ctx.csv.parse`, and runs the code on this thread. The cells of a file reach the
 // script as texts. How their numbers are written is noted in `file_numbers`, for the columns that take numbers. A
 // failure of the script is part of the outcome.

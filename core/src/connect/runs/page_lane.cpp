@@ -4,6 +4,7 @@
 
 #include "base/text.h"
 #include "hub/browser_calls.h"
+#include "runs/run_limits.h"
 
 namespace tavro {
 
@@ -35,7 +36,7 @@ sandbox::Outcome read_outcome(JsonView reply, const SecretMask& mask, unsigned c
 
 sandbox::Outcome run_in_page(ProviderCallContext& context, const std::string& code, unsigned call_budget) {
     const auto& spec = context.snapshot.spec();
-    const PageCode page{code, spec.base_url.value_or(""), *spec.client_headers, call_budget};
+    const PageCode page{code, spec.base_url.value_or(""), *spec.client_headers, call_budget, kTimeInPage};
     try {
         const Json reply = browser_run(context.providers.connectors.hub,
                                        secret_value(context.snapshot.secrets, kOwnerEntry), page, context.cancel);

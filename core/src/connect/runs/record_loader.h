@@ -14,10 +14,10 @@
 
 #include "base/blocking_pool.h"
 #include "base/json.h"
-#include "catalog/stream_records.h"
 #include "policy/caller.h"
 #include "runs/record_mapping.h"
 #include "runs/sealed_rows.h"
+#include "runs/stream_records.h"
 
 namespace tavro {
 

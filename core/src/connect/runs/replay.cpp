@@ -14,6 +14,7 @@
 #include "remote_mcp/state.h"
 #include "runs/connector_code.h"
 #include "runs/record_mapping.h"
+#include "runs/run_limits.h"
 
 namespace tavro {
 

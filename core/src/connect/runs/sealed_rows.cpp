@@ -9,6 +9,7 @@
 #include "guard/agent_write.h"
 #include "outbox/arrivals.h"
 #include "outbox/conflicts.h"
+#include "runs/deletions.h"
 
 namespace tavro {
 
@@ -191,13 +192,6 @@ std::int64_t mark_seen(db::Connection& db, const StreamRun& run) {
                             "_connection=? AND _import_id=? AND _sync_state='synced'", run.connection, run.id);
 }
 
-// The condition for the rows that the run did not bring; takes its connection and id. The provider has a record of
-// which it gave another version meanwhile, whether or not the run came across it.
-std::string missing_rows(const StreamRun& run) {
-    return "_connection=? AND _deleted_at IS NULL AND _sync_state='synced' AND _import_id IS NOT ? AND " +
-           no_version_noted(run);
-}
-
 std::int64_t mark_deleted(db::Connection& db, const StreamRun& run) {
     return update_in_slices(db, run.shape.target_table, "_deleted_at=datetime('now')", missing_rows(run),
                             run.connection, run.id);
@@ -213,12 +207,6 @@ UpsertedRows sealed_rows_upsert(const Caller& caller, const StreamRun& run, std:
         [&](const WriterLock& lock, db::Connection& db) { result.count = upsert(lock, db, run, rows, unwritten); },
         [&](db::Connection& db) { result.to_read_again = judge(db, run, rows, unwritten); });
     return result;
-}
-
-bool sealed_rows_are_missing(Store& store, const StreamRun& run) {
-    const auto sql =
-        fmt::format("SELECT EXISTS(SELECT 1 FROM {} WHERE {})", sql::ident(run.shape.target_table), missing_rows(run));
-    return store_reader(store)->count(sql, run.connection, run.id) > 0;
 }
 
 Settlement sealed_rows_settle(const Caller& caller, const StreamRun& run, bool full_read) {

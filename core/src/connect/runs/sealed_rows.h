@@ -5,8 +5,8 @@
 
 #include "base/error.h"
 #include "base/json.h"
-#include "catalog/stream_records.h"
 #include "policy/caller.h"
+#include "runs/stream_records.h"
 
 // What a run writes into the sealed table of its stream. Each call is one transaction under the stream's owner id, and
 // throws a RunIsOver once the connector was detached.
@@ -29,9 +29,6 @@ struct UpsertedRows {
 // it is unclear which version is the newer one, the record must be read again. The rows are those that
 // `map_stream_record` makes.
 UpsertedRows sealed_rows_upsert(const Caller& caller, const StreamRun& run, std::span<const Json> rows, bool dry_run);
-
-// Whether the settlement of a full read would mark rows as deleted.
-bool sealed_rows_are_missing(Store& store, const StreamRun& run);
 
 struct Settlement {
     std::int64_t seen = 0;

@@ -15,6 +15,7 @@
 #include "provider/provider_call.h"
 #include "provider/requests.h"
 #include "runs/connector_code.h"
+#include "runs/deletions.h"
 #include "runs/page_lane.h"
 #include "runs/provider_binding.h"
 #include "runs/record_loader.h"
@@ -162,16 +163,13 @@ class Run {
                                    [](const auto& answers) { return speaks_of_this_moment(answers.first); });
     }
 
-    // A script with a cursor or a state may have asked only for what changed.
-    bool is_full_read() const {
-        return !before_.watermark && !before_.state && !result_.script.state && !result_.script.more_records;
-    }
+    bool reads_everything() const { return is_full_read(!before_.watermark && !before_.state, result_.script); }
 
     // Many services answer a caller whose key was revoked like any stranger: with 200 and their public records. The
     // others would count as deleted, and a watermark would skip them for good.
     void require_accepted_sign_in() {
-        if (result_.status != RunStatus::ok || !plan_.sealed || !is_full_read()) return;
-        if (!plan_.snapshot.spec().auth_check || !sealed_rows_are_missing(store_, run_)) return;
+        if (result_.status != RunStatus::ok || !plan_.sealed || !reads_everything()) return;
+        if (!plan_.snapshot.spec().auth_check || !rows_are_missing(store_, run_)) return;
         const auto check = check_sign_in(context_.providers, store_, plan_.snapshot, context_.cancel);
         if (JsonView(check).flag("ok")) return;
         result_.status = RunStatus::failed;
@@ -223,7 +221,7 @@ class Run {
     SealedTableEnd settle() {
         if (result_.status != RunStatus::ok) return {};
         try {
-            return {.settlement = sealed_rows_settle(caller_, run_, is_full_read())};
+            return {.settlement = sealed_rows_settle(caller_, run_, reads_everything())};
         } catch (const Error& error) {
             return {.error = error.what()};
         }

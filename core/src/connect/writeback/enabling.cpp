@@ -4,10 +4,10 @@
 
 #include <algorithm>
 
-#include "catalog/stream_records.h"
 #include "connections/connections.h"
 #include "definitions/whole_sight.h"
 #include "outbox/entry.h"
+#include "runs/stream_records.h"
 #include "writeback/handler_run.h"
 #include "writeback/status.h"
 #include "writeback/write_spec.h"

@@ -5,11 +5,11 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "catalog/stored_rows.h"
 #include "db/sql.h"
 #include "definitions/connector.h"
 #include "guard/agent_write.h"
 #include "guard/errors.h"
+#include "writeback/masked_values.h"
 #include "writeback/write_spec.h"
 
 namespace tavro {
@@ -58,9 +58,7 @@ class RecordWriter {
           stream_(stream),
           table_(stream.target_table),
           visible_(visible),
-          blind_writes_(blind_writes) {
-        if (sight_.bound_by_policy()) stored_.emplace(caller, table_, Names{"_source_id", "_connection"});
-    }
+          masked_(caller, table_, blind_writes) {}
 
     void write(std::size_t number, const Json& row) try {
         check_columns(number, row);
@@ -74,7 +72,7 @@ class RecordWriter {
             throw Error(
                 fmt::format("row {}: give every key column ({}) or none", number, quoted_names(stream_.key_columns)));
         const auto key = find_row(number, source_id_of(key_values), connection);
-        if (stored_) check_masked_columns(number, key, values);
+        masked_.check(number, key, values);
         set_row_values(sql_, table_, key, values);
     } catch (const db::Error& error) {
         // The write's frame has the words for these two.
@@ -93,10 +91,6 @@ class RecordWriter {
         return given;
     }
 
-    static Json key_object(const RowKey& key) {
-        return {{"_source_id", key.source_id}, {"_connection", key.connection}};
-    }
-
     void check_columns(std::size_t number, const Json& row) const {
         if (!row.is_object()) throw Error(fmt::format("row {}: an object {{column: value}} is expected", number));
         for (const auto& [column, value] : row.items()) {
@@ -109,12 +103,6 @@ class RecordWriter {
                     fmt::format("row {}: column '{}' unknown or not in your rights in {}", number, column, table_));
             refuse_keyed_column(sight_, table_, column, number);
         }
-    }
-
-    void check_masked_columns(std::size_t number, const RowKey& key, const Json& values) {
-        stored_->refuse_masked_values(number, key_object(key), values);
-        if (auto masked = stored_->masked_columns(values); !masked.empty())
-            blind_writes_.push_back({table_, key, std::move(masked)});
     }
 
     void insert(Json values, const std::optional<std::string>& connection) {
@@ -136,7 +124,7 @@ class RecordWriter {
             sql_.bound(fmt::format("SELECT _connection FROM {} WHERE _source_id=?", sql::ident(table_)), source_id);
         while (select.step()) keys.push_back({source_id, select.text(0)});
         if (connection) std::erase_if(keys, [&](const RowKey& key) { return key.connection != *connection; });
-        if (stored_) std::erase_if(keys, [&](const RowKey& key) { return stored_->hides(key_object(key)); });
+        std::erase_if(keys, [&](const RowKey& key) { return masked_.hides(key); });
         if (keys.empty())
             throw Error(
                 fmt::format("row {}: no record with that ID in {}: leave the ID out to create one", number, table_));
@@ -151,8 +139,7 @@ class RecordWriter {
     const StreamSpec& stream_;
     const std::string& table_;
     const Names& visible_;
-    std::vector<BlindWrite>& blind_writes_;
-    std::optional<StoredRows> stored_;
+    MaskedValues masked_;
 };
 
 void add_entries(const std::vector<CapturedEntry>& entries, Json& answer) {

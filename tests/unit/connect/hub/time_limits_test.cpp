@@ -45,11 +45,11 @@ TEST(HubLimits, ASilentCompanionIsDisconnected) {
 }
 
 TEST(HubLimits, ACallWithoutAnAnswerEndsAndItsLateReplyIsIgnored) {
-    HubOnLoopback local({.fetch = 50ms, .run = 50ms});
+    HubOnLoopback local({.fetch = 50ms});
     Companion browser(local.address());
     EXPECT_THAT(local.fetch_error(), StartsWith("the browser did not answer in time"));
     browser.tell({{"t", "fetched"}, {"id", browser.receive()["id"]}, {"status", 200}});
-    EXPECT_THAT(error_of([&] { browser_run(local.hub, "ana", {}, {}); }),
+    EXPECT_THAT(error_of([&] { browser_run(local.hub, "ana", {.limit = 50ms}, {}); }),
                 StartsWith("the page did not answer in time"));
 }
 

@@ -1,4 +1,4 @@
-#include "catalog/stream_records.h"
+#include "runs/stream_records.h"
 
 #include <fmt/format.h>
 
@@ -7,6 +7,7 @@
 #include "base/crypto.h"
 #include "base/text.h"
 #include "db/sql.h"
+#include "runs/deletions.h"
 
 namespace tavro {
 
@@ -26,21 +27,6 @@ Json marker(const std::optional<std::string>& column, const Json& row) {
 Json source_time(const std::optional<std::string>& column, const Json& row) {
     auto text = plain_text(marker(column, row));
     return text.empty() ? Json() : Json(std::move(text));
-}
-
-constexpr std::string_view kNoWords[] = {"", "0", "no", "n", "false", "f", "off", "null", "none"};
-constexpr std::string_view kYesWords[] = {"1", "yes", "y", "true", "t", "on"};
-// Databases and programming languages store these days where there is no time, or none yet.
-constexpr std::string_view kNoDays[] = {"0000-00-00", "0001-01-01", "1970-01-01", "9999-12-31"};
-
-// Providers mark deleted records by a flag or by a time of their own.
-Json deletion_time(const Json& mark, const std::string& now) {
-    if (mark.is_structured()) return json_text(mark);
-    if (mark.is_number()) return mark == 0 ? Json() : Json(now);
-    const auto text = lower(plain_text(mark));
-    const auto word = trim(text);
-    if (std::ranges::count(kNoWords, word) > 0 || std::ranges::count(kNoDays, word.substr(0, 10)) > 0) return nullptr;
-    return std::ranges::count(kYesWords, word) > 0 ? Json(now) : mark;
 }
 
 }  // namespace

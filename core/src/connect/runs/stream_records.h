@@ -6,17 +6,10 @@
 #include <string_view>
 
 #include "base/json.h"
-#include "catalog/stream_tables.h"
+#include "outbox/arrivals.h"
 
 // The values that a provider's record gets in the system columns of its stream's table.
 namespace tavro {
-
-struct StreamRun {
-    const StreamSpec& shape;
-    std::string connection;
-    std::int64_t id;
-    std::string time;  // as SQL writes it, one for the whole run
-};
 
 // The `_source_id` of the row: its key, or the JSON list of the key's values where they are several.
 std::string record_id(const StreamSpec& stream, const Json& row);

@@ -14,6 +14,7 @@
 #include "outbox/sending.h"
 #include "provider/providers.h"
 #include "seal/seal_guard.h"
+#include "runs/stream_records.h"
 #include "writeback/handler_run.h"
 #include "writeback/write_spec.h"
 

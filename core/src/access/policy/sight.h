@@ -30,7 +30,8 @@ class Sight {
     // Whether the policies read this table to decide which rows the caller sees. The table may be one that is hidden
     // from the caller or does not exist.
     bool rests_on(std::string_view table) const;
-    // How the policies reduce the values of a column that the caller sees; absent when they do not.
+    // How the policies reduce the values of a column that the caller sees. Absent when they do not, but also where the
+    // caller's teams differ by row: whoever hands out stored values past the policies' views asks `sees_every_value`.
     std::optional<std::string> mask(std::string_view table, std::string_view column) const;
 
     // What the policies grant; absent when none applies.

@@ -16,7 +16,7 @@ class ReadGate {
     class Pass {
       public:
         // Waits while the gate is closed. A thread that is inside already never waits, because the gate may be waiting
-        // for it.
+        // for it. So a reader must never wait for another thread that is yet to read.
         Pass(ReadGate& gate, bool reads);
         ~Pass();
         Pass(Pass&& other) noexcept

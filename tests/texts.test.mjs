@@ -182,3 +182,18 @@ test("documents", () => {
     const wrongFiles = (text) => matches(text, /\b(docs\/[\w-]+\.md)/g).flat().filter((file) => !files.has(file));
     check(everywhere, wrongFiles, { "as docs/runs.md and docs/walks.md show": ["docs/walks.md"] });
 });
+
+test("tests and files that ARCHITECTURE.md names", () => {
+    const tests = textsIn(["tests"], /\.(cpp|h|mjs)$/);
+    const suites = matches(tests.map(([, text]) => text).join("\n"), /^TEST(?:_[FP])?\((\w+), (\w+)/gm);
+    const known = new Set(suites.flatMap(([suite, name]) => [`${suite}.*`, `${suite}.${name}`]));
+    const paths = [...code, ...tests].map(([file]) => `/${file}`);
+    const wrongNames = (text) => [
+        ...matches(text, /[(,] ?`([A-Z]\w+\.[\w*]+)`/g).flat().filter((name) => !known.has(name)),
+        ...matches(text, /`([a-z_]+\/[\w/]+\.(?:cpp|h|js|json|mjs))`/g).flat()
+            .filter((name) => !paths.some((file) => file.endsWith(`/${name}`))),
+    ];
+    check([["ARCHITECTURE.md", read("ARCHITECTURE.md")]], wrongNames, {
+        "a rule (`Json.*`, `Json.IsNoTest`) of `base/json.h` and `base/no_file.h`": ["Json.IsNoTest", "base/no_file.h"],
+    });
+});

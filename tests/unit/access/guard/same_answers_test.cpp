@@ -73,8 +73,8 @@ class Maker {
 
     // A statement whose answer may depend on the order in which the rows arrive.
     std::string orderless() {
-        auto sql = chance(15) ? fmt::format("SELECT group_concat(k), group_concat(s), s FROM ({})", rows("k", "s"))
-                              : statement();
+        if (chance(25)) return first_rows();
+        auto sql = statement();
         RE2::GlobalReplace(&sql, " ORDER BY 1[0-9, DESC]*", " ");
         if (chance(20)) sql = fmt::format("SELECT *, row_number() OVER () FROM ({}) LIMIT {}", sql, 1 + pick(9));
         return sql;
@@ -179,6 +179,24 @@ class Maker {
             default:
                 return fmt::format("({} {} {})", condition(from, depth - 1), one_of({"AND", "AND", "OR"}),
                                    condition(from, depth - 1));
+        }
+    }
+
+    // Shows which of several rows came first.
+    std::string first_rows() {
+        const Source one = {"a", std::string(one_of({"deals", "deals", "notes", "placed"}))}, other = {"b", "deals"};
+        switch (pick(4)) {
+            case 0:
+                return fmt::format("SELECT group_concat(k), group_concat(s), s FROM ({})", rows("k", "s"));
+            case 1:
+                return fmt::format("SELECT {}, a.id, {} FROM {} a WHERE {} GROUP BY 1", column({one}), number({one}),
+                                   one.table, condition({one}, 1));
+            case 2:
+                return fmt::format("SELECT a.id, first_value({}) OVER (PARTITION BY {}) FROM {} a WHERE {}",
+                                   column({one}), column({one}), one.table, condition({one}, 1));
+            default:
+                return fmt::format("SELECT a.id, (SELECT b.id FROM deals b WHERE {} AND {} LIMIT 1) FROM {} a",
+                                   condition({one, other}, 0), condition({one, other}, 1), one.table);
         }
     }
 

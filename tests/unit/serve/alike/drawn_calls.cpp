@@ -1,9 +1,13 @@
 #include "drawn_calls.h"
 
+#include <fmt/format.h>
+#include <re2/re2.h>
+
 #include <algorithm>
 #include <map>
 
 #include "base/text.h"
+#include "mcp/tool_catalog.h"
 
 namespace tavro::test {
 
@@ -88,6 +92,9 @@ const std::map<std::string_view, Texts> kWords = {
     {"stream", {"leads", "deals", "tickets", "cases", "news", "news", "news", "absent"}},
     {"session", {"building", "showing", "checking", "absent"}},
     {"team", {"North", "South", "Nobody"}},
+    {"sql", {"<select>", "<select>", "<write>"}},
+    {"name", {"<object>", "<object>", "<connector>", "<recipe>", "<file>", "<team>", "north", "cut"}},
+    {"key", {"<column>", "<column>", "<table>", "<word>", "<object>"}},
     {"part", {"status", "connectors", "tables", "columns", "extras", "absent"}},
 };
 
@@ -97,7 +104,7 @@ std::vector<const char*> queries() {
     return templates;
 }
 
-// The templates of one target's arguments. In every text, as in the names of members, the words are replaced. A text
+// What sensible callers send: the templates of one target's arguments. In every text, as in the names of members, the words are replaced. A text
 // that begins with "=" then stands for the JSON value that follows.
 const std::vector<std::pair<const char*, std::vector<const char*>>> kTemplates = {
     {"workspace_describe", {"{}", "{}"}},
@@ -327,9 +334,73 @@ class Writer {
         return result;
     }
 
+    // Some value of the kind that a tool's schema names. What the argument is called tells which words fit.
+    Json argument(const std::string& name, const Json& schema) {
+        if (schema.contains("enum")) return schema["enum"][below(schema["enum"].size())];
+        const auto type = schema.contains("type") ? schema["type"] : Json();
+        if (type == "integer" || type == "number") return parse_integer(text("<number>")).value();
+        if (type == "boolean") return below(2) == 0;
+        if (type == "array") {
+            Json list = Json::array();
+            for (auto left = below(3); left > 0; --left)
+                list.push_back(argument(name.ends_with("columns") ? "column" : name, schema["items"]));
+            return list;
+        }
+        if (type == "object") {
+            Json members = Json::object();
+            for (auto left = below(3); left > 0; --left) members[text("<key>")] = text("<value>");
+            return members;
+        }
+        return some_text(name);
+    }
+
+    std::string some_text(const std::string& name) {
+        if (name.ends_with("column")) return text("<column>");
+        return text(kWords.contains(name) ? fmt::format("<{}>", name) : "<key>");
+    }
+
   private:
     std::mt19937_64 random_;
 };
+
+Json drawn_arguments(Writer& writer, const Json& properties) {
+    Json arguments = Json::object();
+    for (const auto& [name, schema] : properties.items())
+        if (writer.below(3) > 0) arguments[name] = writer.argument(name, schema);
+    return arguments;
+}
+
+// The routes behind which a person finds a workspace, as "<method> <path>".
+std::vector<std::string> routes_of_people() {
+    Server server;
+    const McpEndpoint endpoint(server);
+    std::vector<std::string> routes;
+    for (const auto& route : all_routes(endpoint))
+        if (route.guard.kind == Guard::Kind::admin) routes.push_back(fmt::format("{} {}", route.methods, route.path));
+    return routes;
+}
+
+Json drawn_request(Writer& writer, const std::string& route) {
+    Json request = {{"query", Json::object()}, {"body", Json::object()}};
+    for (const std::string name : {"table", "name", "connector", "stream", "session", "sql"}) {
+        if (writer.below(2) == 0) request["query"][name] = writer.some_text(name);
+        if (writer.below(2) == 0) request["body"][name] = writer.some_text(name);
+    }
+    static const RE2 kSegment(R"(\{(\w+)(:integer)?\})");
+    re2::StringPiece path(route);
+    for (std::string name, integer; RE2::FindAndConsume(&path, kSegment, &name, &integer);)
+        request[name] = integer.empty() ? writer.some_text(name) : writer.text("<number>");
+    return request;
+}
+
+// One call of every tool and every route that there is, sensible or not, so that a new one is tried by itself.
+void draw_from_program(Writer& writer, std::vector<Call>& calls) {
+    static const ToolCatalog catalog;
+    static const std::vector<std::string> routes = routes_of_people();
+    for (const auto& tool : all_tools())
+        calls.push_back({std::string(tool.name), drawn_arguments(writer, catalog.properties(*catalog.find(tool.name)))});
+    for (const auto& route : routes) calls.push_back({route, drawn_request(writer, route)});
+}
 
 }  // namespace
 
@@ -338,14 +409,9 @@ std::vector<Call> draw_calls(std::uint64_t seed) {
     std::vector<Call> calls;
     for (const auto& [target, templates] : kTemplates)
         for (const auto* arguments : templates) calls.push_back({target, writer.value(parse_json(arguments).value())});
+    draw_from_program(writer, calls);
     for (std::size_t left = calls.size(); left > 1; --left) std::swap(calls[left - 1], calls[writer.below(left)]);
     return calls;
-}
-
-std::set<std::string> drawn_targets() {
-    std::set<std::string> targets;
-    for (const auto& [target, templates] : kTemplates) targets.insert(target);
-    return targets;
 }
 
 }  // namespace tavro::test

@@ -46,8 +46,9 @@ INSERT INTO notes SELECT value, value*7%24, -9223372036854775808, 'hidden', 'Hid
 UPDATE deals SET secret = id * 5 % 23 + id / 23;
 )sql";
 
+// The condition on `secret` holds for every row, whichever side of the OR does.
 constexpr std::string_view kPolicy = R"json({"tables": {
-"deals": {"rows": "t.code <> 'hidden'",
+"deals": {"rows": "t.code <> 'hidden' AND (t.secret < 12 OR t.town = 2 OR t.secret >= 12)",
     "columns": {"id":"allow","town":"allow","amount":"allow","code":"allow","name":{"mask":"initial"}}},
 "notes": {"rows": "EXISTS (SELECT 1 FROM main.badges b WHERE b.id = length(t.name) + 5)",
     "columns": {"id":"allow","deal":"allow","amount":"allow","code":"allow","name":"allow"}},
@@ -55,7 +56,7 @@ constexpr std::string_view kPolicy = R"json({"tables": {
 
 // The same data for whoever is bound by the policies, but the values that they do not see compare otherwise.
 constexpr std::string_view kMirrored = R"sql(
-UPDATE deals SET secret = 100 - secret;
+UPDATE deals SET secret = 23 - secret;
 UPDATE deals SET name = 'A' || (id * 7 % 10) WHERE town NOT IN (2,3) AND name = 'Ada';
 )sql";
 
@@ -321,9 +322,7 @@ struct Shown : test::PolicySpace {
     }
 };
 
-int statements() {
-    return static_cast<int>(parse_integer(env("TAVRO_STATEMENTS").value_or("600")).value());
-}
+int statements() { return static_cast<int>(parse_integer(env("TAVRO_STATEMENTS").value_or("600")).value()); }
 
 // The person is in both teams when their address is Bo's.
 void bind(Shown& space, const std::vector<Person>& people) {
@@ -355,7 +354,7 @@ TEST(SameAnswers, HoweverHiddenValuesCompare) {
 }
 
 TEST(SameAnswers, WithHiddenDataWithoutItAndWithoutAPolicy) {
-    const int kStatements = statements();
+    const int count = statements();
     struct Reader {
         Person person;
         // What a workspace without policies must hold for them to see the same.
@@ -376,8 +375,9 @@ TEST(SameAnswers, WithHiddenDataWithoutItAndWithoutAPolicy) {
     Maker maker(seed);
     int failed = 0;
     for (const auto& [person, changes] : readers) {
-        Shown open(std::string(changes) + "DROP INDEX deals_secret; DROP INDEX deals_code; ALTER TABLE deals DROP COLUMN secret;");
-        for (int i = 0; i < kStatements; ++i) {
+        Shown open(std::string(changes) +
+                   "DROP INDEX deals_secret; DROP INDEX deals_code; ALTER TABLE deals DROP COLUMN secret;");
+        for (int i = 0; i < count; ++i) {
             const auto sql = maker.statement();
             const auto answer = with.read(person, sql), expected = open.read(person, sql);
             ASSERT_EQ(answer, without.read(person, sql)) << sql << "\nwith --gtest_random_seed=" << seed;
@@ -389,7 +389,7 @@ TEST(SameAnswers, WithHiddenDataWithoutItAndWithoutAPolicy) {
             }
         }
     }
-    EXPECT_LT(failed, kStatements / 5);
+    EXPECT_LT(failed, count / 5);
 }
 
 }  // namespace

@@ -17,10 +17,10 @@ using Texts = std::vector<std::string_view>;
 
 // What "<word>" stands for in a template: any of these texts. The first one names no word, or one that soon ends.
 const std::map<std::string_view, Texts> kWords = {
-    {"table",
-     {"people",     "people",     "people",    "memos",   "memos",  "orders", "orders",      "vault",       "vault",
-      "ghost",      "leads",      "deals",     "tickets", "cases",  "news",   "owners",      "sales",      "northerners", "rich",
-      "vault_view", "vault_kept", "memo_kept", "letters", "absent", "People", "main.people", "mine",        "old"}},
+    {"table", {"people",    "people",  "people", "memos",       "memos",       "orders",     "orders",
+               "vault",     "vault",   "ghost",  "leads",       "deals",       "tickets",    "cases",
+               "news",      "owners",  "sales",  "northerners", "rich",        "vault_view", "vault_kept",
+               "memo_kept", "letters", "absent", "People",      "main.people", "mine",       "old"}},
     {"system_table",
      {"sqlite_master", "sqlite_schema", "_tavro_history", "_tavro_tables", "_tavro_people", "_tavro_mv_vault_kept",
       "temp.people", "main.vault", "pragma_table_info('vault')", "json_each('[1,2]')", "json_tree('{\"a\":[1]}')",
@@ -104,8 +104,8 @@ std::vector<const char*> queries() {
     return templates;
 }
 
-// What sensible callers send: the templates of one target's arguments. In every text, as in the names of members, the words are replaced. A text
-// that begins with "=" then stands for the JSON value that follows.
+// What sensible callers send: the templates of one target's arguments. In every text, as in the names of members, the
+// words are replaced. A text that begins with "=" then stands for the JSON value that follows.
 const std::vector<std::pair<const char*, std::vector<const char*>>> kTemplates = {
     {"workspace_describe", {"{}", "{}"}},
     {"workspace_health", {"{}", "{}"}},
@@ -131,7 +131,8 @@ const std::vector<std::pair<const char*, std::vector<const char*>>> kTemplates =
       R"({"table":"people","key_columns":["<column>"],"rows":[{"<column>":"<word>","name":"<word>"}]})",
       R"({"table":"memos","key_columns":["id"],"rows":[{"id":"<word>","text":"<word>","about":"=<number>"}]})",
       R"({"table":"<table>","key_columns":["<column>"],"rows":[{"id":"=<number>"}]})"}},
-    {"table_history", {R"({"table":"<table>"})", R"({"table":"people"})", R"({"table":"sales"})", R"({"table":"<table>","limit":3})"}},
+    {"table_history",
+     {R"({"table":"<table>"})", R"({"table":"people"})", R"({"table":"sales"})", R"({"table":"<table>","limit":3})"}},
     {"table_drop", {R"({"table":"vault"})", R"({"table":"mine"})", R"({"table":"letters"})"}},
     {"table_profile", {R"({"table":"<table>"})", R"({"table":"people"})", R"({"table":"<table>"})"}},
     {"question_define",
@@ -398,7 +399,8 @@ void draw_from_program(Writer& writer, std::vector<Call>& calls) {
     static const ToolCatalog catalog;
     static const std::vector<std::string> routes = routes_of_people();
     for (const auto& tool : all_tools())
-        calls.push_back({std::string(tool.name), drawn_arguments(writer, catalog.properties(*catalog.find(tool.name)))});
+        calls.push_back(
+            {std::string(tool.name), drawn_arguments(writer, catalog.properties(*catalog.find(tool.name)))});
     for (const auto& route : routes) calls.push_back({route, drawn_request(writer, route)});
 }
 

@@ -244,7 +244,7 @@ std::string WorkspaceCopy::answer(const Call& call) {
     auto text = json_text(answer);
     RE2::GlobalReplace(&text, R"(127\.0\.0\.1:\d+)", "<provider>");
     RE2::GlobalReplace(&text, R"(\d{4}-\d\d-\d\d[T ]\d\d:\d\d(:\d\d(\.\d+)?)?Z?|\d{8}T\d{9})", "<time>");
-    RE2::GlobalReplace(&text, R"((_ms":|_idle_s":|after )\d+)", "\\1<time>");
+    RE2::GlobalReplace(&text, R"((_ms":|_idle_s":|age_hours":|after )\d[\d.]*)", "\\1<time>");
     RE2::GlobalReplace(&text, R"("before":"[\w-]{64}")", "\"before\":\"<place>\"");
     // A pseudonym is no random id: it must be the same.
     RE2::GlobalReplace(&text, R"((P-[0-9a-f]{12})|\b(f_|job_|l)?[0-9a-f]{8,}\b)", "\\1<id>");

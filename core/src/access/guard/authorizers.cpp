@@ -13,7 +13,8 @@ namespace tavro {
 
 namespace {
 
-using Action = db::Connection::Action;
+using db::Connection;
+using Action = Connection::Action;
 
 // What people may read of the catalogue through SQL. The other tables hold passwords, tokens, people, outgoing changes
 // or the names of other workspaces.
@@ -107,6 +108,12 @@ class ReadRules {
         return SQLITE_OK;
     }
 
+    int order(std::string_view table, std::string_view column) const {
+        if (table.empty()) return person_.hidden.empty() ? SQLITE_OK : SQLITE_DENY;
+        return person_.hides_column(table, column) || repeats_a_hidden_value(person_, table, column) ? SQLITE_DENY
+                                                                                                     : SQLITE_OK;
+    }
+
   private:
     // The catalogue and the history show names, rows and results of everything: whoever may not see everything reads
     // them through the tools, which filter.
@@ -137,6 +144,8 @@ class WriteRules {
         switch (action.code) {
             case SQLITE_RECURSIVE:
                 return SQLITE_OK;
+            case Connection::kOrder:
+                return read_.order(action.first, action.second);
             case SQLITE_FUNCTION:
                 return ascii_iequals(action.second, kExportFunction) ? schema() : SQLITE_OK;
             case SQLITE_SELECT:
@@ -158,6 +167,10 @@ class WriteRules {
     }
 
     int by_policy(const Action& action) const {
+        if (action.code == Connection::kOrder) {
+            const bool shown = !action.first.empty() && shows_order(*visible_, action.first, action.second);
+            return shown ? SQLITE_OK : SQLITE_DENY;
+        }
         constexpr std::array<int, 5> kTouching = {SQLITE_SELECT, SQLITE_READ, SQLITE_INSERT, SQLITE_UPDATE,
                                                   SQLITE_DELETE};
         if (std::ranges::find(kTouching, action.code) == kTouching.end() || action.first.empty() || by_trigger(action))
@@ -299,6 +312,8 @@ db::Connection::Authorizer read_authorizer(Person person, MissingObjects missing
                 return action.first.empty() ? SQLITE_OK : rules.name(action.first);
             case SQLITE_RECURSIVE:
                 return SQLITE_OK;
+            case Connection::kOrder:
+                return rules.order(action.first, action.second);
             case SQLITE_FUNCTION:
                 return ascii_iequals(action.second, kExportFunction) ? SQLITE_DENY : SQLITE_OK;
             case SQLITE_READ:

@@ -144,6 +144,37 @@ Json run(db::Connection& db, const GuardedQuery& query, bool under_policy) {
         db, query.time, [&] { return compile_and_run(db, query, under_policy); }, query.cancel);
 }
 
+// While this exists, every view of a policy keeps the caller's conditions away from the rows that it hides.
+class ClosedBarriers {
+  public:
+    explicit ClosedBarriers(db::Connection& db) : db_(db) {
+        // SQLITE_PassBarrier, from third_party/patches.
+        leave_out(0x80000000);
+    }
+    ~ClosedBarriers() { leave_out(0); }
+    ClosedBarriers(const ClosedBarriers&) = delete;
+    ClosedBarriers& operator=(const ClosedBarriers&) = delete;
+
+  private:
+    void leave_out(unsigned optimizations) {
+        sqlite3_test_control(SQLITE_TESTCTRL_OPTIMIZATIONS, db_.handle(), optimizations);
+    }
+
+    db::Connection& db_;
+};
+
+// Even a plain comparison fails on a value that is too large, and it may have met that in a hidden row. Then the query
+// runs again without meeting any.
+Json run_under_policy(db::Connection& db, const GuardedQuery& query) {
+    try {
+        return run(db, query, true);
+    } catch (const db::Error& error) {
+        if (error.primary_code() != SQLITE_TOOBIG) throw;
+    }
+    const ClosedBarriers closed(db);
+    return run(db, query, true);
+}
+
 Json read_tables(db::Connection& db, const Person& person, const GuardedQuery& query) {
     Refusals reasons;
     const auto reader = with_hidden_views(db, person);
@@ -183,7 +214,7 @@ Json PolicyReader::read(std::string_view sql, const Json& parameters, std::uint6
 Json PolicyReader::read(const GuardedQuery& query) {
     caller_.views->refusals->clear();
     try {
-        return run(*caller_.db, query, true);
+        return run_under_policy(*caller_.db, query);
     } catch (const db::Error& error) {
         refuse(error, policy_error_text(error, *caller_.views, query.sql));
     }

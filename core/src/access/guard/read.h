@@ -24,7 +24,7 @@ Json sql_guard_read(const Caller& caller, std::string_view sql, const Json& para
 struct GuardedQuery {
     std::string_view sql;
     const Json& parameters;
-    // Gets the statement before its first row, and makes the answer.
+    // Gets the statement before its first row, and makes the answer. A second call begins the answer anew.
     std::function<Json(db::Statement&)> answer;
     std::stop_token cancel = {};
     std::chrono::milliseconds time = db::kQueryTime;

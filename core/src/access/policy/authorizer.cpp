@@ -29,6 +29,8 @@ class Judge {
                 return action_.second.empty() && is_in_main() ? SQLITE_OK : read();
             case SQLITE_FUNCTION:
                 return function();
+            case db::Connection::kOrder:
+                return !name_.empty() && guard_.shows_order(name_, action_.second) ? SQLITE_OK : SQLITE_DENY;
             case SQLITE_RECURSIVE:
                 if (tried()) return deny("recursive queries are not allowed in a policy");
                 return SQLITE_OK;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <set>
 #include <string>
@@ -40,6 +41,8 @@ struct PolicyGuard {
     std::set<std::string> base_tables;  // what policy views may read
     std::set<std::string> bare_names;   // tables and views of the workspace with no TEMP view before them
     std::shared_ptr<Refusals> refusals;
+    // Whether the rows of a table may come in the order of a column's values.
+    std::function<bool(std::string_view table, std::string_view column)> shows_order;
 };
 
 db::Connection::Authorizer policy_authorizer(PolicyGuard guard);

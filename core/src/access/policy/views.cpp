@@ -276,20 +276,15 @@ void create_stand_ins(db::Connection& db, const EffectivePolicy& policy) {
     }
 }
 
-// For a statement that names no order SQLite may read an index in the table's place. That order would tell how the
-// values of a hidden or masked column compare.
-void read_in_table_order(db::Connection& db) {
-    // SQLite's name for it, SQLITE_CoverIdxScan, is not in its header.
-    constexpr unsigned kCoveringIndexScans = 0x20;
-    sqlite3_test_control(SQLITE_TESTCTRL_OPTIMIZATIONS, db.handle(), kCoveringIndexScans);
-}
-
 PolicyGuard make_guard(db::Connection& db, const EffectivePolicy& policy, const InstalledViews& installed,
                        PolicySql sql) {
     PolicyGuard guard;
     guard.prefix = installed.prefix;
     guard.sql = sql;
     guard.refusals = installed.refusals;
+    guard.shows_order = [visible = installed.visible](auto table, auto column) {
+        return shows_order(visible, table, column);
+    };
     for (const auto& [table, columns] : policy.tables) guard.base_tables.insert(ascii_lower(table));
     for (auto& row : db.query("SELECT lower(name) FROM main.sqlite_master WHERE type IN ('table','view')"
                               " EXCEPT SELECT lower(name) FROM temp.sqlite_master"))
@@ -310,6 +305,12 @@ const VisibleTable* find_table(const VisibleTables& tables, std::string_view nam
     const auto found =
         std::ranges::find_if(tables, [&](const auto& candidate) { return ascii_iequals(candidate.first, name); });
     return found == tables.end() ? nullptr : &found->second;
+}
+
+bool shows_order(const VisibleTables& tables, std::string_view table, std::string_view column) {
+    const auto* shown = find_table(tables, table);
+    const auto* values = shown ? shown->find(column) : nullptr;
+    return !shown || (values && values->unmasked);
 }
 
 PolicyViews build_policy_views(const Person& person, const EffectivePolicy& policy, std::string_view prefix) {
@@ -344,7 +345,6 @@ InstalledViews install_policy_views(Store& store, db::Connection& db, const Pers
     create_workspace_views(db, person);
     if (sql == PolicySql::tried) create_stand_ins(db, policy);
     db.batch("PRAGMA query_only=ON;");
-    read_in_table_order(db);
     installed.visible = std::move(built.visible);
     installed.authorizer = policy_authorizer(make_guard(db, policy, installed, sql));
     db.set_authorizer(installed.authorizer);

@@ -42,6 +42,9 @@ struct VisibleTable {
 using VisibleTables = std::map<std::string, VisibleTable>;
 // Null for an invisible table. Names compare without case.
 const VisibleTable* find_table(const VisibleTables& tables, std::string_view name);
+// Whether the rows of a table may come in the order of a column's values. Those of an invisible table reach nobody:
+// only the policies' own conditions read them.
+bool shows_order(const VisibleTables& tables, std::string_view table, std::string_view column);
 
 struct PolicyViews {
     struct View {

@@ -209,7 +209,7 @@ class LeakProbes {
     FirstRows first_rows(const std::string& table) {
         FirstRows seen;
         const auto look = [&](db::Statement& rows) {
-            seen.columns = column_names(rows);
+            seen = {.columns = column_names(rows)};
             const auto scoped = index_of(seen.columns, scoped_column(table).value_or(""));
             const auto masks = masks_of(table, seen.columns);
             for (; seen.count < kTableRows && rows.step(); ++seen.count) {

@@ -291,6 +291,9 @@ class Connection {
         std::string_view first, second, database, accessor;
     };
     using Authorizer = std::function<int(const Action&)>;
+    // The code of the question whether rows may come in the order of a column's values (third_party/patches). It names
+    // the table and the column, or nothing for every column that there is. SQLITE_DENY refuses only that order.
+    static constexpr int kOrder = 34;
     void set_authorizer(Authorizer authorizer);
     void clear_authorizer();
 

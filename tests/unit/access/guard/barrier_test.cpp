@@ -209,6 +209,15 @@ TEST(PolicyBarrierValues, NeverReachThePolicysOwnCondition) {
                   "[]");
 }
 
+TEST(PolicyBarrierValues, FailNoComparisonInAHiddenRowHoweverLargeTheyAre) {
+    constexpr auto kLarge = "INSERT INTO deals VALUES(8,printf('%.*c',34000000,'h'),1,'Hal','s8','{}');";
+    const auto sql = "SELECT id FROM deals WHERE code <> 'a' AND amount <> 7 ORDER BY id";
+    Member hidden(Binding::one_team, fmt::format(kLarge, "south"));
+    EXPECT_EQ(hidden.read(sql), "[[1],[3]]");
+    Member shown(Binding::one_team, fmt::format(kLarge, "north"));
+    EXPECT_EQ(shown.read(sql), "refused: a value or a row in the statement is larger than 32 MB");
+}
+
 INSTANTIATE_TEST_SUITE_P(, PolicyBarrier,
                          testing::Values(Binding::one_team, Binding::joining_team, Binding::two_teams,
                                          Binding::team_and_client));

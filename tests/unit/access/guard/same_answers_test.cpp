@@ -1,23 +1,32 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
+#include <re2/re2.h>
+
 #include <algorithm>
 #include <random>
 
+#include "base/env.h"
 #include "base/text.h"
 #include "guard/read.h"
 #include "support/policy_space.h"
 
 // A person under a policy gets the answers that they would get without one from a workspace that holds only what the
-// policy shows. The statements are made up, so that they meet the plans that nobody thought of.
+// policy shows. The statements are made up, so that they meet the plans that nobody thought of. By hand, this plays
+// 100000 of them:
+//
+//   TAVRO_STATEMENTS=100000 build/unit_tests --gtest_filter='SameAnswers*' --gtest_random_seed=7
 namespace tavro {
 namespace {
 
 using test::error_of;
 
 constexpr std::string_view kTables = R"sql(
-CREATE TABLE deals(id INTEGER PRIMARY KEY, town INTEGER, amount INTEGER, code TEXT, name TEXT, secret TEXT);
+CREATE TABLE deals(id INTEGER PRIMARY KEY, town INTEGER, amount INTEGER, code TEXT, name TEXT, secret INTEGER);
 CREATE INDEX deals_town ON deals(town);
+CREATE INDEX deals_name ON deals(town, name);
+CREATE INDEX deals_code ON deals(code, secret);
+CREATE INDEX deals_secret ON deals(secret, town);
 CREATE TABLE notes(id INTEGER PRIMARY KEY, deal INTEGER, amount INTEGER, code TEXT, name TEXT);
 CREATE INDEX notes_deal ON notes(deal, amount);
 CREATE TABLE towns(id INTEGER PRIMARY KEY, deal INTEGER, amount INTEGER, code TEXT, name TEXT);
@@ -34,15 +43,22 @@ INSERT INTO towns SELECT value, value*5%24, value, '$.a', 'Cleo' FROM generated 
 constexpr std::string_view kHiddenData = R"sql(
 INSERT INTO deals SELECT value, value%5, -9223372036854775808, 'hidden', 'Hidden', 's' FROM generated WHERE value%3=0;
 INSERT INTO notes SELECT value, value*7%24, -9223372036854775808, 'hidden', 'Hidden' FROM generated WHERE value%4=0;
-UPDATE deals SET secret = id;
+UPDATE deals SET secret = id * 5 % 23 + id / 23;
 )sql";
 
+// The condition on `secret` holds for every row, whichever side of the OR does.
 constexpr std::string_view kPolicy = R"json({"tables": {
-"deals": {"rows": "t.code <> 'hidden'",
+"deals": {"rows": "t.code <> 'hidden' AND (t.secret < 12 OR t.town = 2 OR t.secret >= 12)",
     "columns": {"id":"allow","town":"allow","amount":"allow","code":"allow","name":{"mask":"initial"}}},
 "notes": {"rows": "EXISTS (SELECT 1 FROM main.badges b WHERE b.id = length(t.name) + 5)",
     "columns": {"id":"allow","deal":"allow","amount":"allow","code":"allow","name":"allow"}},
 "towns": {"columns": {"id":"allow","deal":"allow","amount":"allow","code":"allow","name":"allow"}}}})json";
+
+// The same data for whoever is bound by the policies, but the values that they do not see compare otherwise.
+constexpr std::string_view kMirrored = R"sql(
+UPDATE deals SET secret = 23 - secret;
+UPDATE deals SET name = 'A' || (id * 7 % 10) WHERE town NOT IN (2,3) AND name = 'Ada';
+)sql";
 
 // Some of the same rows, of which it shows the names.
 constexpr std::string_view kSecondPolicy = R"json({"tables": {
@@ -55,6 +71,15 @@ constexpr std::string_view kClientPolicy = R"json({"tables": {
 class Maker {
   public:
     explicit Maker(unsigned seed) : random_(seed) {}
+
+    // A statement whose answer may depend on the order in which the rows arrive.
+    std::string orderless() {
+        if (chance(25)) return first_rows();
+        auto sql = statement();
+        RE2::GlobalReplace(&sql, " ORDER BY 1[0-9, DESC]*", " ");
+        if (chance(20)) sql = fmt::format("SELECT *, row_number() OVER () FROM ({}) LIMIT {}", sql, 1 + pick(9));
+        return sql;
+    }
 
     std::string statement() {
         if (chance(20)) return aimed();
@@ -155,6 +180,24 @@ class Maker {
             default:
                 return fmt::format("({} {} {})", condition(from, depth - 1), one_of({"AND", "AND", "OR"}),
                                    condition(from, depth - 1));
+        }
+    }
+
+    // Shows which of several rows came first.
+    std::string first_rows() {
+        const Source one = {"a", std::string(one_of({"deals", "deals", "notes", "placed"}))}, other = {"b", "deals"};
+        switch (pick(4)) {
+            case 0:
+                return fmt::format("SELECT group_concat(k), group_concat(s), s FROM ({})", rows("k", "s"));
+            case 1:
+                return fmt::format("SELECT {}, a.id, {} FROM {} a WHERE {} GROUP BY 1", column({one}), number({one}),
+                                   one.table, condition({one}, 1));
+            case 2:
+                return fmt::format("SELECT a.id, first_value({}) OVER (PARTITION BY {}) FROM {} a WHERE {}",
+                                   column({one}), column({one}), one.table, condition({one}, 1));
+            default:
+                return fmt::format("SELECT a.id, (SELECT b.id FROM deals b WHERE {} AND {} LIMIT 1) FROM {} a",
+                                   condition({one, other}, 0), condition({one, other}, 1), one.table);
         }
     }
 
@@ -279,8 +322,39 @@ struct Shown : test::PolicySpace {
     }
 };
 
+int statements() { return static_cast<int>(parse_integer(env("TAVRO_STATEMENTS").value_or("600")).value()); }
+
+// The person is in both teams when their address is Bo's.
+void bind(Shown& space, const std::vector<Person>& people) {
+    for (const auto& person : people) space.join_team("Sales", person.email);
+    space.join_team("Support", "bo@example.com");
+    space.policy("sales", "team", "Sales", kPolicy);
+    space.policy("support", "team", "Support", kSecondPolicy);
+    space.policy("chat", "client", "chat", kClientPolicy);
+}
+
+TEST(SameAnswers, HoweverHiddenValuesCompare) {
+    std::vector<Person> people(4, test::person({"read"}));
+    people[1].email = "bo@example.com";
+    people[2].client = "chat";
+    const std::vector<Person> bound(people.begin(), people.begin() + 3);
+    people[3].email = "dora@example.com";
+    people[3].hidden = {"deals.secret", "deals.name"};
+    Shown stored(kHiddenData), mirrored(std::string(kHiddenData).append(kMirrored));
+    for (auto* space : {&stored, &mirrored}) bind(*space, bound);
+    const auto seed = static_cast<unsigned>(GTEST_FLAG_GET(random_seed));
+    Maker maker(seed);
+    for (const auto& person : people) {
+        for (int i = 0; i < statements(); ++i) {
+            const auto sql = maker.orderless();
+            ASSERT_EQ(stored.read(person, sql), mirrored.read(person, sql))
+                << sql << "\nfor " << person.email << " with --gtest_random_seed=" << seed;
+        }
+    }
+}
+
 TEST(SameAnswers, WithHiddenDataWithoutItAndWithoutAPolicy) {
-    constexpr int kStatements = 600;
+    const int count = statements();
     struct Reader {
         Person person;
         // What a workspace without policies must hold for them to see the same.
@@ -295,18 +369,15 @@ TEST(SameAnswers, WithHiddenDataWithoutItAndWithoutAPolicy) {
     readers[2].person.client = "chat";
     Shown with(kHiddenData), without("");
     for (auto* space : {&with, &without}) {
-        for (const auto& reader : readers) space->join_team("Sales", reader.person.email);
-        space->join_team("Support", readers[1].person.email);
-        space->policy("sales", "team", "Sales", kPolicy);
-        space->policy("support", "team", "Support", kSecondPolicy);
-        space->policy("chat", "client", "chat", kClientPolicy);
+        bind(*space, {readers[0].person, readers[1].person, readers[2].person});
     }
     const auto seed = static_cast<unsigned>(GTEST_FLAG_GET(random_seed));
     Maker maker(seed);
     int failed = 0;
     for (const auto& [person, changes] : readers) {
-        Shown open(std::string(changes) + "ALTER TABLE deals DROP COLUMN secret;");
-        for (int i = 0; i < kStatements; ++i) {
+        Shown open(std::string(changes) +
+                   "DROP INDEX deals_secret; DROP INDEX deals_code; ALTER TABLE deals DROP COLUMN secret;");
+        for (int i = 0; i < count; ++i) {
             const auto sql = maker.statement();
             const auto answer = with.read(person, sql), expected = open.read(person, sql);
             ASSERT_EQ(answer, without.read(person, sql)) << sql << "\nwith --gtest_random_seed=" << seed;
@@ -318,7 +389,7 @@ TEST(SameAnswers, WithHiddenDataWithoutItAndWithoutAPolicy) {
             }
         }
     }
-    EXPECT_LT(failed, kStatements / 5);
+    EXPECT_LT(failed, count / 5);
 }
 
 }  // namespace

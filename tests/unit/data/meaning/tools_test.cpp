@@ -174,6 +174,18 @@ TEST_F(MeaningTools, ShowNothingOfAHiddenOrMaskedColumn) {
     EXPECT_EQ(extension_meaning_status({store, ana})["passages"], 0);
 }
 
+TEST_F(MeaningTools, DoNotTellByTheOrderOfEqualTextsWhichRowWasChangedInAHiddenColumn) {
+    execute("UPDATE notes SET body='b'");
+    define({"notes", "body", "who"});
+    index();
+    execute("UPDATE notes SET who='Eva' WHERE id=1");
+    index();
+    EXPECT_THAT(found(boss, "b"), ElementsAre("2", "3", "1"));
+    const auto blind = person({"read"}, {"notes.who"});
+    EXPECT_THAT(found(blind, "b"), ElementsAre("1", "2", "3"));
+    EXPECT_THAT(found(blind, "b", "row_key", 1), ElementsAre("1"));
+}
+
 // "A." is its own initial, so the masked text is the stored one.
 TEST_F(MeaningTools, ShowNoPassageOfAMaskedTextEvenWhereTheMaskKeepsItsEnds) {
     execute("INSERT INTO notes(id,body) VALUES(4,'A.')");

@@ -80,16 +80,5 @@ INSTANTIATE_TEST_SUITE_P(, Alike, testing::Values(Bound::by_hidden_entries, Boun
                                                                         : "ForAPersonWithHiddenEntries";
                          });
 
-TEST(AlikeCalls, ReachEveryToolAndEveryRouteOfAPerson) {
-    const auto drawn = drawn_targets();
-    for (const auto& tool : all_tools()) EXPECT_TRUE(drawn.contains(std::string(tool.name))) << tool.name;
-    Server server;
-    const McpEndpoint endpoint(server);
-    for (const auto& route : all_routes(endpoint)) {
-        const auto target = fmt::format("{} {}", route.methods, route.path);
-        EXPECT_TRUE(route.guard.kind != Guard::Kind::admin || drawn.contains(target)) << target;
-    }
-}
-
 }  // namespace
 }  // namespace tavro::test

@@ -1,9 +1,13 @@
 #include "drawn_calls.h"
 
+#include <fmt/format.h>
+#include <re2/re2.h>
+
 #include <algorithm>
 #include <map>
 
 #include "base/text.h"
+#include "mcp/tool_catalog.h"
 
 namespace tavro::test {
 
@@ -13,10 +17,10 @@ using Texts = std::vector<std::string_view>;
 
 // What "<word>" stands for in a template: any of these texts. The first one names no word, or one that soon ends.
 const std::map<std::string_view, Texts> kWords = {
-    {"table",
-     {"people",     "people",     "people",    "memos",   "memos",  "orders", "orders",      "vault",       "vault",
-      "ghost",      "leads",      "deals",     "tickets", "cases",  "news",   "owners",      "northerners", "rich",
-      "vault_view", "vault_kept", "memo_kept", "letters", "absent", "People", "main.people", "mine",        "old"}},
+    {"table", {"people",    "people",  "people", "memos",       "memos",       "orders",     "orders",
+               "vault",     "vault",   "ghost",  "leads",       "deals",       "tickets",    "cases",
+               "news",      "owners",  "sales",  "northerners", "rich",        "vault_view", "vault_kept",
+               "memo_kept", "letters", "absent", "People",      "main.people", "mine",       "old"}},
     {"system_table",
      {"sqlite_master", "sqlite_schema", "_tavro_history", "_tavro_tables", "_tavro_people", "_tavro_mv_vault_kept",
       "temp.people", "main.vault", "pragma_table_info('vault')", "json_each('[1,2]')", "json_tree('{\"a\":[1]}')",
@@ -57,7 +61,12 @@ const std::map<std::string_view, Texts> kWords = {
       "SELECT <function>(<seen>) FROM people", "SELECT *, row_number() OVER (ORDER BY <seen>) AS n FROM people",
       "SELECT id, text FROM memos WHERE about IN (SELECT id FROM people WHERE <seen> <operator> <value>)",
       "SELECT p.<seen>, m.text FROM memos m LEFT JOIN people p ON p.id=m.about", "SELECT * FROM orders ORDER BY total",
-      "SELECT count(DISTINCT <seen>), <aggregate>(total) FROM people, orders", "SELECT * FROM <table>"}},
+      "SELECT count(DISTINCT <seen>), <aggregate>(total) FROM people, orders", "SELECT * FROM <table>",
+      "SELECT amount FROM sales WHERE region='north' LIMIT <number>",
+      "SELECT region, group_concat(amount), amount FROM sales GROUP BY region",
+      "SELECT p.<seen>, s.amount FROM people p CROSS JOIN sales s ON s.region=p.region",
+      "SELECT a.<seen>, b.<seen> FROM memos m CROSS JOIN people a ON a.id=m.about CROSS JOIN people b ON b.region=a.region",
+      "SELECT amount, row_number() OVER () FROM sales WHERE region='north' OR amount > <number>"}},
     {"select",
      {"SELECT <expression> FROM <source>", "SELECT * FROM <source>",
       "SELECT <expression>, <expression> FROM <source> WHERE <condition>",
@@ -71,6 +80,8 @@ const std::map<std::string_view, Texts> kWords = {
       "INSERT INTO <table>(id, <column>) VALUES(<number>, <value>)", "INSERT INTO <table> VALUES(<value>, <value>)",
       "INSERT INTO memos(id, text) <select>", "INSERT INTO <table>(<column>) SELECT <expression> FROM <table>",
       "UPDATE memos SET text=(SELECT <expression> FROM <table>)", "DROP TABLE <table>",
+      "INSERT INTO memos(id, about) SELECT amount, amount FROM sales WHERE region='north'",
+      "UPDATE sales SET amount=<number> WHERE region='north'", "DELETE FROM sales WHERE region='south'",
       "INSERT INTO <table>(id) VALUES(<number>) ON CONFLICT(<column>) DO UPDATE SET <column>=<value>"}},
     {"object",
      {"mine", "northerners", "rich", "vault_view", "vault_kept", "memo_kept", "people", "vault", "headcount",
@@ -81,6 +92,9 @@ const std::map<std::string_view, Texts> kWords = {
     {"stream", {"leads", "deals", "tickets", "cases", "news", "news", "news", "absent"}},
     {"session", {"building", "showing", "checking", "absent"}},
     {"team", {"North", "South", "Nobody"}},
+    {"sql", {"<select>", "<select>", "<write>"}},
+    {"name", {"<object>", "<object>", "<connector>", "<recipe>", "<file>", "<team>", "north", "cut"}},
+    {"key", {"<column>", "<column>", "<table>", "<word>", "<object>"}},
     {"part", {"status", "connectors", "tables", "columns", "extras", "absent"}},
 };
 
@@ -90,8 +104,8 @@ std::vector<const char*> queries() {
     return templates;
 }
 
-// The templates of one target's arguments. In every text, as in the names of members, the words are replaced. A text
-// that begins with "=" then stands for the JSON value that follows.
+// What sensible callers send: the templates of one target's arguments. In every text, as in the names of members, the
+// words are replaced. A text that begins with "=" then stands for the JSON value that follows.
 const std::vector<std::pair<const char*, std::vector<const char*>>> kTemplates = {
     {"workspace_describe", {"{}", "{}"}},
     {"workspace_health", {"{}", "{}"}},
@@ -117,7 +131,8 @@ const std::vector<std::pair<const char*, std::vector<const char*>>> kTemplates =
       R"({"table":"people","key_columns":["<column>"],"rows":[{"<column>":"<word>","name":"<word>"}]})",
       R"({"table":"memos","key_columns":["id"],"rows":[{"id":"<word>","text":"<word>","about":"=<number>"}]})",
       R"({"table":"<table>","key_columns":["<column>"],"rows":[{"id":"=<number>"}]})"}},
-    {"table_history", {R"({"table":"<table>"})", R"({"table":"people"})", R"({"table":"<table>","limit":3})"}},
+    {"table_history",
+     {R"({"table":"<table>"})", R"({"table":"people"})", R"({"table":"sales"})", R"({"table":"<table>","limit":3})"}},
     {"table_drop", {R"({"table":"vault"})", R"({"table":"mine"})", R"({"table":"letters"})"}},
     {"table_profile", {R"({"table":"<table>"})", R"({"table":"people"})", R"({"table":"<table>"})"}},
     {"question_define",
@@ -317,9 +332,74 @@ class Writer {
         return result;
     }
 
+    // Some value of the kind that a tool's schema names. What the argument is called tells which words fit.
+    Json argument(const std::string& name, const Json& schema) {
+        if (schema.contains("enum")) return schema["enum"][below(schema["enum"].size())];
+        const auto type = schema.contains("type") ? schema["type"] : Json();
+        if (type == "integer" || type == "number") return parse_integer(text("<number>")).value();
+        if (type == "boolean") return below(2) == 0;
+        if (type == "array") {
+            Json list = Json::array();
+            for (auto left = below(3); left > 0; --left)
+                list.push_back(argument(name.ends_with("columns") ? "column" : name, schema["items"]));
+            return list;
+        }
+        if (type == "object") {
+            Json members = Json::object();
+            for (auto left = below(3); left > 0; --left) members[text("<key>")] = text("<value>");
+            return members;
+        }
+        return some_text(name);
+    }
+
+    std::string some_text(const std::string& name) {
+        if (name.ends_with("column")) return text("<column>");
+        return text(kWords.contains(name) ? fmt::format("<{}>", name) : "<key>");
+    }
+
   private:
     std::mt19937_64 random_;
 };
+
+Json drawn_arguments(Writer& writer, const Json& properties) {
+    Json arguments = Json::object();
+    for (const auto& [name, schema] : properties.items())
+        if (writer.below(3) > 0) arguments[name] = writer.argument(name, schema);
+    return arguments;
+}
+
+// The routes behind which a person finds a workspace, as "<method> <path>".
+std::vector<std::string> routes_of_people() {
+    Server server;
+    const McpEndpoint endpoint(server);
+    std::vector<std::string> routes;
+    for (const auto& route : all_routes(endpoint))
+        if (route.guard.kind == Guard::Kind::admin) routes.push_back(fmt::format("{} {}", route.methods, route.path));
+    return routes;
+}
+
+Json drawn_request(Writer& writer, const std::string& route) {
+    Json request = {{"query", Json::object()}, {"body", Json::object()}};
+    for (const std::string name : {"table", "name", "connector", "stream", "session", "sql"}) {
+        if (writer.below(2) == 0) request["query"][name] = writer.some_text(name);
+        if (writer.below(2) == 0) request["body"][name] = writer.some_text(name);
+    }
+    static const RE2 kSegment(R"(\{(\w+)(:integer)?\})");
+    re2::StringPiece path(route);
+    for (std::string name, integer; RE2::FindAndConsume(&path, kSegment, &name, &integer);)
+        request[name] = integer.empty() ? writer.some_text(name) : writer.text("<number>");
+    return request;
+}
+
+// One call of every tool and every route that there is, sensible or not, so that a new one is tried by itself.
+void draw_from_program(Writer& writer, std::vector<Call>& calls) {
+    static const ToolCatalog catalog;
+    static const std::vector<std::string> routes = routes_of_people();
+    for (const auto& tool : all_tools())
+        calls.push_back(
+            {std::string(tool.name), drawn_arguments(writer, catalog.properties(*catalog.find(tool.name)))});
+    for (const auto& route : routes) calls.push_back({route, drawn_request(writer, route)});
+}
 
 }  // namespace
 
@@ -328,14 +408,9 @@ std::vector<Call> draw_calls(std::uint64_t seed) {
     std::vector<Call> calls;
     for (const auto& [target, templates] : kTemplates)
         for (const auto* arguments : templates) calls.push_back({target, writer.value(parse_json(arguments).value())});
+    draw_from_program(writer, calls);
     for (std::size_t left = calls.size(); left > 1; --left) std::swap(calls[left - 1], calls[writer.below(left)]);
     return calls;
-}
-
-std::set<std::string> drawn_targets() {
-    std::set<std::string> targets;
-    for (const auto& [target, templates] : kTemplates) targets.insert(target);
-    return targets;
 }
 
 }  // namespace tavro::test

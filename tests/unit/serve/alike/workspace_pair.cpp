@@ -37,6 +37,13 @@ constexpr std::pair<const char*, const char*> kHistory[] = {
     {"table_define", R"({"name":"ghost","columns":[{"name":"<<x|y>>"}]})"},
     {"table_define", R"({"name":"old","columns":[{"name":"x"}]})"},
     {"table_drop", R"({"table":"old"})"},
+    {"table_define", R"({"name":"sales","primary_key":["region","customer"],"columns":[{"name":"region"},
+        {"name":"customer"},{"name":"amount","type":"integer"}]})"},
+    {"table_upsert", R"({"table":"sales","key_columns":["region","customer"],"rows":[
+        {"region":"north","customer":"<<Ida|Uwe>>","amount":1},{"region":"north","customer":"<<Uwe|Ida>>","amount":2},
+        {"region":"south","customer":"<<Max|Kim>>","amount":3},{"region":"north","customer":"<<Bea|Zoe>>","amount":4},
+        {"region":"south","customer":"<<Kim|Max>>","amount":5}]})"},
+    {"sql_execute", R"({"sql":"UPDATE sales SET amount=amount+10 WHERE region='north'"})"},
     {"table_upsert", R"({"table":"owners","key_columns":["email"],"rows":[{"email":"ana@example.com","region":"north"},
         {"email":"bo@example.com","region":"<~south|east~>"}]})"},
     {"table_upsert", R"({"table":"people","key_columns":["id"],"rows":[
@@ -96,15 +103,16 @@ constexpr const char* kPolicy = R"({
         "people":{"scope":"mine","bind":"region","columns":{"id":"allow","name":"allow","region":"allow",
             "age":{"mask":"bucket","args":[10]},"email":{"mask":"anonymization.pseudonym"}}},
         "orders":{"rows":"total > 100","columns":{"id":"allow","person_id":"allow","total":{"mask":"bucket","args":[100]}}},
+        "sales":{"columns":{"region":"allow","amount":"allow"}},
         "memos":{"columns":{"id":"allow","text":"allow","about":"allow"}},
         "news":{"columns":{"id":"allow","name":"allow"}},
         "letters":{"columns":{"id":"allow","text":"allow"}},
         "leads":{"columns":{"id":"allow","name":"allow"}},
         "tickets":{"columns":{"id":"allow","name":"allow"}}}})";
 
-const std::vector<std::string> kHidden = {"vault",        "ghost",       "spectre",       "old_one",    "old_two",
-                                          "deals",        "cases",       "owners",        "people.pay", "people.bonus",
-                                          "leads.secret", "orders.note", "tickets.secret"};
+const std::vector<std::string> kHidden = {
+    "vault",  "ghost",      "spectre",      "old_one",      "old_two",     "deals",          "cases",
+    "owners", "people.pay", "people.bonus", "leads.secret", "orders.note", "tickets.secret", "sales.customer"};
 
 std::string chosen(std::string text, const char* open, const char* close, bool second) {
     for (std::size_t start; (start = text.find(open)) != text.npos;) {
@@ -234,7 +242,7 @@ std::string WorkspaceCopy::answer(const Call& call) {
     auto text = json_text(answer);
     RE2::GlobalReplace(&text, R"(127\.0\.0\.1:\d+)", "<provider>");
     RE2::GlobalReplace(&text, R"(\d{4}-\d\d-\d\d[T ]\d\d:\d\d(:\d\d(\.\d+)?)?Z?|\d{8}T\d{9})", "<time>");
-    RE2::GlobalReplace(&text, R"((_ms":|_idle_s":)\d+)", "\\1<time>");
+    RE2::GlobalReplace(&text, R"((_ms":|_idle_s":|age_hours":|after )\d[\d.]*)", "\\1<time>");
     RE2::GlobalReplace(&text, R"("before":"[\w-]{64}")", "\"before\":\"<place>\"");
     // A pseudonym is no random id: it must be the same.
     RE2::GlobalReplace(&text, R"((P-[0-9a-f]{12})|\b(f_|job_|l)?[0-9a-f]{8,}\b)", "\\1<id>");

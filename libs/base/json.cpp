@@ -11,6 +11,7 @@
 #include <ostream>
 #include <stdexcept>
 
+#include "base/crypto.h"
 #include "base/real_text.h"
 #include "base/text.h"
 
@@ -19,6 +20,27 @@ namespace tavro {
 namespace {
 
 const Json kNull;
+
+// A hash that nobody can foresee: the name's bytes are the digits of a number to a base that each process draws for
+// itself, of which the remainder by a prime is left. Were it known, a stranger's message of 2 MB could give 90,000
+// members one hash, and finding their places would take a minute.
+std::uint64_t hash_of(std::string_view name) {
+    __extension__ using Wide = unsigned __int128;
+    constexpr std::uint64_t kPrime = (std::uint64_t{1} << 61) - 1;
+    constexpr std::size_t kDigit = 7;
+    static const auto base = [] {
+        std::uint64_t drawn = 0;
+        std::memcpy(&drawn, random_bytes(sizeof(drawn)).data(), sizeof(drawn));
+        return drawn % kPrime;
+    }();
+    std::uint64_t hash = name.size();
+    for (std::size_t i = 0; i < name.size(); i += kDigit) {
+        std::uint64_t digit = 0;
+        std::memcpy(&digit, name.data() + i, std::min(kDigit, name.size() - i));
+        hash = static_cast<std::uint64_t>(Wide{hash + digit} * base % kPrime);
+    }
+    return hash;
+}
 
 std::string shortened(const Json& value) { return abridged(json_text(value), 100); }
 
@@ -99,7 +121,7 @@ struct Json::Members {
     // Where the name's place is written, or will be.
     std::size_t slot_of(std::string_view name) const {
         const auto last = places_.size() - 1;
-        auto slot = std::hash<std::string_view>()(name) & last;
+        auto slot = hash_of(name) & last;
         while (places_[slot] != kFree && list[places_[slot]].key() != name) slot = (slot + 1) & last;
         return slot;
     }

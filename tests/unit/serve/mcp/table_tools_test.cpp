@@ -43,6 +43,8 @@ TEST_F(TableTools, TakeWhatTheyConvertOrOverride) {
         const auto arguments = fmt::format(R"({{"name":"month","shape":"breakdown","by":{},"record":true}})", by);
         EXPECT_THAT(told("question_run", arguments.c_str()), HasSubstr(R"("columns":["a","rows_in_base","n"])")) << by;
     }
+    EXPECT_EQ(told("question_run", R"({"name":"month","shape":"breakdown","by":["a",2]})"),
+              "argument `by[1]` must be a text, not 2: nothing was done");
     EXPECT_EQ(store_reader(store)->count("SELECT count(*) FROM _tavro_metric_points"), 0);
     EXPECT_THAT(told("question_record", R"({"name":"month","shape":"rows"})"), HasSubstr(R"("shape":"number")"));
     EXPECT_THAT(told("question_run", R"({"name":"month","shape":"Rows"})"), "shape: number | breakdown | rows");

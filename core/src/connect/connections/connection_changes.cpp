@@ -242,8 +242,8 @@ void sign_in_renewed(db::Connection& db, std::string_view connector, std::string
 }
 
 void record_sign_in_renewal(const Caller& caller, std::string_view connector, std::string_view connection) {
-    require_manager(caller.person);
     if (!sign_in_refusal(*store_reader(caller.store), connector, connection)) return;
+    require_connector_manager(caller, connector);
     with_writer(caller.store, caller.person.email,
                 [&](db::Connection& db) { sign_in_renewed(db, connector, connection); });
 }

@@ -72,6 +72,14 @@ TEST_P(BoundPeople, ChangeAndReadNothingThatIsKeptFromThem) {
     EXPECT_EQ(entries(), "queued");
     EXPECT_EQ(rows("SELECT state FROM _tavro_writeback"), "on");
     EXPECT_EQ(rows("SELECT enabled FROM _tavro_connector_schedule"), "0");
+
+    // A person's check would lift the refusal, and send what waits in the outbox.
+    execute(
+        "INSERT OR REPLACE INTO _tavro_connections(connector,connection,label,sign_in_refusal) "
+        "VALUES('crm','default','Main','refused')");
+    EXPECT_THAT(sent("POST", "/admin/connections", R"({"action":"check","connector":"crm","connection":"default"})"),
+                StartsWith(partly_seen));
+    EXPECT_EQ(rows("SELECT sign_in_refusal FROM _tavro_connections"), "refused");
 }
 
 INSTANTIATE_TEST_SUITE_P(, BoundPeople, testing::Values(Bound::by_hidden_entries, Bound::by_team_policy),

@@ -44,19 +44,21 @@ const Json& stored_entry(const Json& stored, const Json& entry, std::size_t numb
 
 // Streams are called as their other refusals call them.
 std::string path_of_entry(const std::string& list, const Json& entry, std::size_t number) {
-    if (list == "streams") return fmt::format("stream {}", JsonView(entry).text("name"));
+    const auto name = JsonView(entry).text("name");
+    if (list == "streams" && !name.empty()) return fmt::format("stream {}", name);
     return fmt::format("{}[{}]", list, number);
 }
 
 Json known_contents(const SpecLevel* level, const Json& value, const Json& stored, const std::string& path,
                     const Judge& judge) {
-    if (level && value.is_object()) return known_members({*level, value, stored, path}, judge);
-    if (!level || !value.is_array()) return value;
+    // What has another shape goes on as it is: its own check tells which one is wanted.
+    if (!level || !(level->in_list ? value.is_array() : value.is_object())) return value;
+    if (!level->in_list) return known_members({*level, value, stored, path}, judge);
     Json list = Json::array();
     for (const auto& entry : value) {
         const auto number = list.size();
-        list.push_back(known_contents(level, entry, stored_entry(stored, entry, number),
-                                      path_of_entry(path, entry, number), judge));
+        const Place place{*level, entry, stored_entry(stored, entry, number), path_of_entry(path, entry, number)};
+        list.push_back(entry.is_object() ? known_members(place, judge) : entry);
     }
     return list;
 }

@@ -122,7 +122,7 @@ constexpr SpecMember kAccess[] = {{"scopes"}, {"plan", nullptr, &kPlanLevel}, {"
 constexpr SpecLevel kAccessLevel{kAccess};
 
 constexpr SpecMember kMethod[] = {{"kind"}, {"label"}, {"how_to_get_url"}, {"scopes"}};
-constexpr SpecLevel kMethodLevel{kMethod};
+constexpr SpecLevel kMethodLevel{.members = kMethod, .in_list = true};
 
 constexpr SpecMember kAuth[] = {
     {"kind", into<&AuthSpec::kind>},
@@ -214,7 +214,7 @@ constexpr SpecMember kStream[] = {
 
 constexpr SpecMember kSecret[] = {
     {"name", into<&SecretSpec::name>}, {"label", into<&SecretSpec::label>}, {"help", into<&SecretSpec::help>}};
-constexpr SpecLevel kSecretLevel{kSecret};
+constexpr SpecLevel kSecretLevel{.members = kSecret, .in_list = true};
 constexpr SpecMember kRateLimit[] = {{"per_minute", into<&ConnectorSpec::RateLimit::per_minute>}};
 constexpr SpecLevel kRateLimitLevel{kRateLimit};
 constexpr SpecMember kService[] = {{"name"}, {"homepage"}, {"domain"}};
@@ -222,7 +222,7 @@ constexpr SpecLevel kServiceLevel{kService};
 constexpr SpecMember kOrigin[] = {{"site"}, {"author"}, {"version"}, {"sha256"}};
 constexpr SpecLevel kOriginLevel{kOrigin};
 constexpr SpecMember kWebhook[] = {{"name", into<&ConnectorSpec::Webhook::name>}};
-constexpr SpecLevel kWebhookLevel{kWebhook};
+constexpr SpecLevel kWebhookLevel{.members = kWebhook, .in_list = true};
 
 constexpr SpecMember kConnector[] = {
     {"name", into<&ConnectorSpec::name>, nullptr, kNotSent},
@@ -254,7 +254,7 @@ constexpr SpecMember kConnector[] = {
 
 constexpr SpecLevel kAuthMembers{kAuth};
 constexpr SpecLevel kWriteMembers{kWrite};
-constexpr SpecLevel kStreamMembers{kStream};
+constexpr SpecLevel kStreamMembers{.members = kStream, .in_list = true};
 constexpr SpecLevel kConnectorMembers{kConnector};
 
 const SpecMember* SpecLevel::find(std::string_view name) const {

@@ -34,6 +34,7 @@ struct SpecMember {
 struct SpecLevel {
     std::span<const SpecMember> members;
     const SpecLevel* each = nullptr;  // of an object whose members have free names: what each of them holds
+    bool in_list = false;             // the definition has a list of such objects
 
     const SpecMember* find(std::string_view name) const;
 };

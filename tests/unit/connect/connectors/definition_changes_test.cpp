@@ -186,7 +186,9 @@ TEST_F(Definitions, RefuseWhatNoDefinitionHas) {
              {R"({"auth_check":{"okStatus":[200]}})",
               "auth_check.okStatus: unknown: nothing was done. `ok_status` was"},
              {R"({"secrets":[{"name":"key","lable":"Key"}]})",
-              "secrets[0].lable: unknown: nothing was done. `label` was"}})
+              "secrets[0].lable: unknown: nothing was done. `label` was"},
+             {R"({"streams":{"items":{}}})", "streams: at least one {name, code"},
+             {R"({"streams":[{"nmae":"items"}]})", "streams[0].nmae: unknown: nothing was done. `name` was"}})
         EXPECT_THAT(text_or_empty(define(test::changed(spec, changes))), StartsWith(refusal));
 
     define(spec);

@@ -5,8 +5,7 @@
 
 namespace tavro {
 
-// What a person must look at because a change of the workspace touched an access policy, oldest first. `appeared` is
-// "table" or "column" when the policy does not know that part of the workspace yet, else null.
+// What a person must look at because a change of the workspace touched an access policy, oldest first.
 Json open_review_tasks(db::Connection& db);
 std::int64_t count_review_tasks(db::Connection& db);
 

@@ -34,19 +34,20 @@ std::string newcomer_reason(std::string_view kind, std::string_view subject, std
 Json review_tasks_to_draw(db::Connection& db) {
     Json tasks = open_review_tasks(db);
     for (auto& task : tasks) {
-        Json name, open, for_all;
-        const JsonView members = task;
-        const Newcomer newcomer{members.text("table"), members.text("column")};
-        for (auto& policy : db.query("SELECT kind, principal, active_version FROM _tavro_policies WHERE name=?",
-                                     members.text("policy"))) {
-            if (!members.has("appeared")) break;
-            const Principal principal{policy_kind(policy.view(0)).value_or(PolicyKind::team), policy.text(1)};
+        Json appeared, name, open, for_all;
+        const auto policy = JsonView(task).text("policy");
+        for (auto& row : db.query("SELECT t.column_name, p.kind, p.principal, p.active_version FROM _tavro_tasks t "
+                                  "JOIN _tavro_policies p ON p.name=t.policy WHERE t.id=? AND t.appeared IS NOT NULL",
+                                  task["id"])) {
+            const Newcomer newcomer{JsonView(task).text("table"), row.text(0)};
+            const Principal principal{policy_kind(row.view(1)).value_or(PolicyKind::team), row.text(2)};
+            appeared = newcomer.kind();
             name = newcomer.name();
             open = principal.kind == PolicyKind::client;
-            for_all = newcomer_reason(newcomer.kind(), fmt::format("each {}", newcomer.kind()), members.text("policy"),
-                                      policy.integer(2), principal);
+            for_all = newcomer_reason(newcomer.kind(), fmt::format("each {}", newcomer.kind()), policy, row.integer(3),
+                                      principal);
         }
-        task.update({{"name", name}, {"open", open}, {"for_all", for_all}});
+        task.update({{"appeared", appeared}, {"name", name}, {"open", open}, {"for_all", for_all}});
     }
     return tasks;
 }

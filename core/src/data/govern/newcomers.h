@@ -23,7 +23,8 @@ std::string newcomer_reason(std::string_view kind, std::string_view subject, std
                             std::int64_t version, const Principal& principal);
 
 // The open review tasks as the console draws them. Those that only differ in their newcomer have the same reason
-// `for_all`, beside the newcomer's `name` and whether somebody sees it in full (`open`); the others have null there.
+// `for_all`, beside what `appeared` ("table" or "column"), its `name` and whether somebody sees it in full (`open`).
+// The others have null there.
 Json review_tasks_to_draw(db::Connection& db);
 
 }  // namespace tavro

@@ -63,6 +63,11 @@ TEST_F(Recheck, TellsWhatCameAfterATeamPolicy) {
                 testing::AllOf(HasSubstr(R"("name":"people.bonus","open":false,"for_all":"each column appeared after)"),
                                HasSubstr(R"("name":"visits","open":false,"for_all":"each table appeared after)")));
     EXPECT_EQ(store_reader(space.store)->count("SELECT count(*) FROM _tavro_tasks"), 2) << "the same tasks stay";
+    const auto listed = policy_list({space, space.governor});
+    std::vector<std::string> members;
+    for (const auto& [name, value] : listed["open_tasks"][0].items()) members.push_back(name);
+    EXPECT_THAT(members, testing::ElementsAre("id", "kind", "policy", "table", "reason", "created_at"))
+        << "the kind is for the console";
 
     change("ALTER TABLE people RENAME COLUMN id TO number");
     EXPECT_EQ(policy()["broken_reason"], "people: the column 'people.id' no longer exists");

@@ -219,8 +219,6 @@ constexpr SpecMember kRateLimit[] = {{"per_minute", into<&ConnectorSpec::RateLim
 constexpr SpecLevel kRateLimitLevel{kRateLimit};
 constexpr SpecMember kService[] = {{"name"}, {"homepage"}, {"domain"}};
 constexpr SpecLevel kServiceLevel{kService};
-constexpr SpecMember kOrigin[] = {{"site"}, {"author"}, {"version"}, {"sha256"}};
-constexpr SpecLevel kOriginLevel{kOrigin};
 constexpr SpecMember kWebhook[] = {{"name", into<&ConnectorSpec::Webhook::name>}};
 constexpr SpecLevel kWebhookLevel{.members = kWebhook, .in_list = true};
 
@@ -246,7 +244,8 @@ constexpr SpecMember kConnector[] = {
     {"categories", nullptr, nullptr, kNotSent},
     {"languages", nullptr, nullptr, kNotSent},
     {"personal_data", into<&ConnectorSpec::personal_data>, nullptr, kNotSent},
-    {"origin", object_into<&ConnectorSpec::origin>, &kOriginLevel, kNotSent},
+    // Tavro writes this one, so nobody is told that they meant a member of it.
+    {"origin", object_into<&ConnectorSpec::origin>, nullptr, kNotSent},
     {"webhooks", into<&ConnectorSpec::webhooks>, &kWebhookLevel, kNotSent, true},
 };
 

@@ -179,6 +179,7 @@ TEST_F(Definitions, RefuseWhatNoDefinitionHas) {
              {R"({"ratelimit":{}})", "ratelimit: unknown: nothing was done. `rate_limit` was probably meant"},
              {R"({"per_minute":9})",
               "per_minute: unknown: nothing was done. `rate_limit.per_minute` was probably meant"},
+             {R"({"version":"1.0.0"})", "version: unknown: nothing was done. Known here: name"},
              {R"({"webhooks":[]})", "webhooks: unknown: nothing was done. Known here: name, base_url, mcp_url, "},
              {R"({"auth":{"header":"X"}})", "auth.header: unknown for kind bearer, which takes secret"},
              {R"({"auth":{"secert":"X"}})",

@@ -21,6 +21,7 @@ class Judge {
           by_policy_(action.accessor.starts_with(guard.prefix)) {}
 
     int answer() const {
+        if (tried() && !by_policy_ && !action_.accessor.empty()) return deny_view(action_.accessor);
         switch (action_.code) {
             case SQLITE_SELECT:
                 return action_.first.empty() ? SQLITE_OK : read();
@@ -52,6 +53,14 @@ class Judge {
         return SQLITE_DENY;
     }
 
+    // What a rule decides must not depend on the other policies of whoever reads, nor on a view that anybody who may
+    // define views can change.
+    int deny_view(std::string_view view) const {
+        if (!guard_.base_tables.contains(ascii_lower(view)))
+            return deny(fmt::format("a policy reads the workspace's own tables, not '{}'", view));
+        return deny(fmt::format("reads the governed view '{0}': write main.{0} to read the base table", view));
+    }
+
     int read() const {
         if (name_.starts_with("sqlite_") || name_.starts_with("pragma_"))
             return deny("the schema is not readable under an access policy", "");
@@ -67,7 +76,7 @@ class Judge {
     int read_base_table() const {
         if (by_policy_ && guard_.base_tables.contains(name_)) return SQLITE_OK;
         if (!tried() && is_json_function()) return SQLITE_OK;
-        if (by_policy_) return deny(fmt::format("a policy reads the workspace's own tables, not '{}'", action_.first));
+        if (by_policy_) return deny_view(action_.first);
         return deny(fmt::format(
             "'{}' is not available under your access policy (it is not part of what you may read, or it can only be read through the policy)",
             action_.first));
@@ -80,13 +89,10 @@ class Judge {
     }
 
     int read_view() const {
-        if (name_.starts_with(guard_.prefix) && action_.accessor.empty() && !action_.second.empty())
+        const bool is_of_policy = name_.starts_with(guard_.prefix);
+        if (is_of_policy && !tried() && action_.accessor.empty() && !action_.second.empty())
             return deny("this object is not available");
-        // What a rule decides must not depend on the other policies of whoever reads.
-        if (by_policy_ && !name_.starts_with(guard_.prefix))
-            return deny(fmt::format("reads the governed view '{}': write main.{} to read the base table", action_.first,
-                                    action_.first));
-        return SQLITE_OK;
+        return by_policy_ && !is_of_policy ? deny_view(action_.first) : SQLITE_OK;
     }
 
     int function() const {

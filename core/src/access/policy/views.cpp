@@ -262,15 +262,12 @@ void create_workspace_views(db::Connection& db, const Person& person) {
     }
 }
 
-// A rule that names a table plainly reads the view of whichever policy governs that table. The trial of a policy gives
-// every table such a view, so that the authorizer meets the plain name also where only another policy governs the
-// table.
+// A rule that names a table plainly reads the view of whichever policy governs that table. The trial of a policy has a
+// view of that name for every table, so that the authorizer meets the plain name wherever it stands.
 void create_stand_ins(db::Connection& db, const EffectivePolicy& policy) {
     const auto named = policy.deciding_tables();
-    const auto taken = db.texts("SELECT lower(name) FROM temp.sqlite_master");
     for (const auto& [table, columns] : policy.tables) {
-        const auto name = ascii_lower(table);
-        if (!named.contains(name) || std::ranges::find(taken, name) != taken.end()) continue;
+        if (!named.contains(ascii_lower(table))) continue;
         db.run(fmt::format("CREATE TEMP VIEW {}({}) AS SELECT {}", sql::ident(table), sql::idents(columns),
                            join(std::vector<std::string>(columns.size(), "NULL"), ",")));
     }
@@ -324,12 +321,11 @@ std::string select_as_shown(const Person& person, const EffectivePolicy& policy,
 
 std::string InstalledViews::scrub(std::string_view message) const {
     std::string text(message);
-    for (const auto* mark : {"1_", "2_", ""}) text = replace_all(text, prefix + mark, "");
-    if (text.find("circularly defined") != text.npos)
-        text +=
-            " (inside a policy a fragment must read base tables as main.<table>, never a governed table by its plain name)";
+    for (const auto* mark : {"0_", "1_", "2_", ""}) text = replace_all(text, prefix + mark, "");
     return text;
 }
+
+std::string InstalledViews::tried(std::string_view table) const { return fmt::format("{}0_{}", prefix, table); }
 
 InstalledViews install_policy_views(Store& store, db::Connection& db, const Person& person,
                                     const EffectivePolicy& policy, PolicySql sql) {
@@ -341,9 +337,14 @@ InstalledViews install_policy_views(Store& store, db::Connection& db, const Pers
     db.batch("PRAGMA query_only=OFF;");
     install_policy_functions(store, db, person.email);
     auto built = build_policy_views(person, policy, installed.prefix);
+    if (sql == PolicySql::tried) {
+        for (auto& view : built.views)
+            if (view.name == view.table) view.name = installed.tried(view.table);
+        create_stand_ins(db, policy);
+    } else {
+        create_workspace_views(db, person);
+    }
     create_policy_views(db, built.views);
-    create_workspace_views(db, person);
-    if (sql == PolicySql::tried) create_stand_ins(db, policy);
     db.batch("PRAGMA query_only=ON;");
     installed.visible = std::move(built.visible);
     installed.authorizer = policy_authorizer(make_guard(db, policy, installed, sql));

@@ -74,6 +74,8 @@ struct InstalledViews {
 
     // Removes the secret prefix from a database message, so that an agent may read it.
     std::string scrub(std::string_view message) const;
+    // The name of a table's view while its policy is tried. Plain names then belong to views that no rule may read.
+    std::string tried(std::string_view table) const;
 };
 
 // Creates the caller's views and sets their authorizer: from then on the connection reads only what this caller sees.

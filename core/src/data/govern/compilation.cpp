@@ -47,7 +47,7 @@ std::optional<std::string> view_problem(db::Connection& db, const InstalledViews
                                         std::string_view filter) {
     views.refusals->clear();
     try {
-        db.prepare(fmt::format("SELECT * FROM {} LIMIT 0", sql::ident(table)));
+        db.prepare(fmt::format("SELECT * FROM {} LIMIT 0", sql::ident(views.tried(table))));
         return std::nullopt;
     } catch (const db::Error& error) {
         const auto& reasons = *views.refusals;

@@ -407,6 +407,15 @@ void add_kinds(db::Connection& db) {
     db.batch(kForgetKinds);
 }
 
+// Earlier releases approved rules that name a table without `main.`, or a view, and then read what the reader sees of
+// it. A policy of a team stays closed until the check at the opening has found its rules sound.
+void doubt_rules_of_teams(db::Connection& db) {
+    db.batch(
+        "UPDATE _tavro_policy_versions SET passed=NULL;"
+        "UPDATE _tavro_policies SET broken=2, broken_reason='its rules have yet to be checked'"
+        " WHERE kind='team' AND retired=0 AND active_version IS NOT NULL AND broken<>2");
+}
+
 struct Step {
     int number;
     void (*take)(db::Connection&);
@@ -434,6 +443,7 @@ constexpr Step kSteps[] = {
     {10, index_results_by_check, "the results of checks are not indexed by check"},
     {11, index_clean_runs, "the clean runs are not indexed by stream"},
     {12, add_kinds},
+    {13, doubt_rules_of_teams},
 };
 static_assert(std::ranges::adjacent_find(kSteps, std::greater_equal(), &Step::number) == std::end(kSteps));
 

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "base/text.h"
+#include "db/sql.h"
 #include "policy/caller.h"
 #include "support/curious_queries.h"
 #include "support/policy_space.h"
@@ -42,6 +43,8 @@ class CallerView {
     }
 
     const VisibleTables& visible() const { return installed_.visible; }
+    // What a member reads of a table while the policy is tried.
+    std::string try_table(std::string_view table) { return read("SELECT * FROM " + sql::ident(installed_.tried(table))); }
     const std::string& prefix() const { return installed_.prefix; }
 
   private:
@@ -149,6 +152,8 @@ TEST_F(PolicyViewsTest, EveryDoubtHides) {
 
 // What a policy's own SQL may do while it is compiled.
 TEST_F(PolicyViewsTest, ARowRuleKeepsToBaseTablesAndKnownFunctions) {
+    space.execute(
+        "CREATE VIEW open_door AS SELECT 1 AS x; INSERT INTO _tavro_tables(name,kind) VALUES('open_door','view')");
     const std::vector<std::pair<std::string, std::string_view>> cases = {
         {"id IN (SELECT person_id FROM main.salaries WHERE amount > 3500)", "[[1],[2]]"},
         {"EXISTS (SELECT 1 FROM main.owners)", "[[1],[2],[3]]"},
@@ -156,7 +161,20 @@ TEST_F(PolicyViewsTest, ARowRuleKeepsToBaseTablesAndKnownFunctions) {
         {"id < (SELECT k FROM (SELECT count(region) AS k FROM main.owners)) + 1", "[[1]]"},
         {"upper(name) LIKE 'BO%'", "[[2]]"},
         {"id IN (SELECT person_id FROM orders)", "reads the governed view 'orders': write main.orders"},
-        {"id IN (SELECT id FROM people)", "circularly defined"},
+        {"id IN (SELECT id FROM people)", "reads the governed view 'people': write main.people"},
+        {"NOT EXISTS (SELECT 1 FROM badges)", "reads the governed view 'badges': write main.badges"},
+        {"EXISTS (SELECT 1 FROM people)", "reads the governed view 'people': write main.people"},
+        {"(SELECT count(*) FROM main.badges, orders) > 0", "reads the governed view 'orders': write main.orders"},
+        {"id IN (WITH x AS (SELECT 1 FROM badges) SELECT 1 FROM x)", "write main.badges"},
+        {"id IN (SELECT 1 FROM main.owners LEFT JOIN badges)", "write main.badges"},
+        {"id = 1 OR EXISTS (SELECT 1 FROM temp.badges)", "write main.badges"},
+        {"EXISTS (SELECT 1 FROM late_orders)", "the workspace's own tables, not 'late_orders'"},
+        {"EXISTS (SELECT 1 FROM main.late_orders)", "the workspace's own tables, not 'late_orders'"},
+        {"EXISTS (SELECT 1 FROM open_door)", "the workspace's own tables, not 'open_door'"},
+        {"EXISTS (SELECT 1 FROM main.open_door)", "the workspace's own tables, not 'open_door'"},
+        {"(SELECT count(*) FROM main.open_door) > 0", "the workspace's own tables, not 'open_door'"},
+        {"id IN (SELECT x FROM main.open_door)", "the workspace's own tables, not 'open_door'"},
+        {"id IN main.open_door", "the workspace's own tables, not 'open_door'"},
         {"id IN (SELECT count(*) FROM main._tavro_connector_secrets)", "not '_tavro_connector_secrets'"},
         {"EXISTS (SELECT 1 FROM main._tavro_connector_secrets WHERE vals LIKE 'a%')", "not '_tavro_connector_secrets'"},
         {"id IN (SELECT rootpage FROM main.sqlite_master)", "the schema is not readable"},
@@ -178,7 +196,7 @@ TEST_F(PolicyViewsTest, ARowRuleKeepsToBaseTablesAndKnownFunctions) {
         space.policy("sales", "team", "Sales", json_text(spec));
         std::string result;
         try {
-            result = CallerView(space, ana, PolicySql::tried).read("SELECT * FROM people");
+            result = CallerView(space, ana, PolicySql::tried).try_table("people");
         } catch (const Error& error) {
             result = error.what();
         }

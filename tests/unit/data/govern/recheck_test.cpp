@@ -5,6 +5,8 @@
 #include "db/limits.h"
 #include "guard/read.h"
 #include "policy/masks.h"
+#include "store/layout.h"
+#include "store/schema.h"
 #include "support/governed_space.h"
 
 namespace tavro {
@@ -92,6 +94,29 @@ TEST_F(Recheck, TellsWhatAClientSeesUnmasked) {
     Person ana = test::person({"read"});
     ana.client = "chat";
     EXPECT_EQ(sql_guard_read({space, ana}, "SELECT count(*) FROM orders", Json::array(), 1)["rows"][0][0], 4);
+}
+
+// An earlier release let a rule name a table without `main.`, and served what the reader's other teams see of it.
+TEST_F(Recheck, DoubtsTheRulesThatAnEarlierReleaseApproved) {
+    space.activate("sales", "Sales", R"({"tables": {"people": {"columns": {"id": "allow"}}}})");
+    const auto open_as_after_that_release = [&] {
+        const auto [file, key] = workspace_file(space.folder.path(), "default", test::kMasterKey);
+        auto db = db::Connection::writer(file);
+        apply_key(db, key);
+        db.batch("DELETE FROM _tavro_form_steps WHERE number=13");
+        update_schema(db);
+    };
+    open_as_after_that_release();
+    EXPECT_EQ(policy()["broken"], true) << "nobody reads by a rule that was not checked";
+    recheck_active_policies(space);
+    EXPECT_EQ(policy()["broken"], false);
+
+    space.execute(
+        "UPDATE _tavro_policy_versions SET spec=json_set(spec, '$.tables.people.rows', 'NOT EXISTS (SELECT 1 FROM badges)')");
+    open_as_after_that_release();
+    recheck_active_policies(space);
+    EXPECT_THAT(policy()["broken_reason"].get<std::string>(), HasSubstr("write main.badges to read the base table"));
+    EXPECT_THAT(tasks(), testing::ElementsAre(HasSubstr("or a new version is approved")));
 }
 
 // For SQL the key 7.0 is the badge 7, for the leak probes it is another.

@@ -10,6 +10,7 @@
 #include "db/limits.h"
 #include "db/sql.h"
 #include "policy/effective.h"
+#include "policy/row_versions.h"
 
 namespace tavro {
 
@@ -19,17 +20,16 @@ constexpr std::string_view kChanges = R"(
     SELECT id, at, actor, row_key, op, column_name, old, new FROM main._tavro_history
     WHERE table_name = ? AND id >= ? AND id < ? AND json_valid(row_key) ORDER BY id DESC)";
 
-// The positions of the columns that kChanges selects. Under team policies one flag follows for each rule, which tells
-// whether that rule shows the row.
-enum Field { kId, kAt, kActor, kRowKey, kOp, kColumn, kOld, kNew, kFirstFlag };
+// The positions of the columns that kChanges selects.
+enum Field { kId, kAt, kActor, kRowKey, kOp, kColumn, kOld, kNew };
 
-// Joins each change to its row as it stands now, so that the row conditions can be applied. The history's rows and
+// Joins each change to its row as it stands now, and leaves out the rows that the caller does not see. The history's rows and
 // columns get names with a blank, because a row condition may name any table and column that a person can make. The
 // name of the second clause makes SQLite read the conditions' names as it does in a policy's views
 // (third_party/patches).
 constexpr std::string_view kVisibleChanges = R"(
     WITH "h changes"("h id", "h at", "h actor", "h key", "h op", "h column", "h old", "h new") AS ({changes}),
-    _tp_changes AS (SELECT "h changes".*, {flags} FROM "h changes" CROSS JOIN main.{table} AS t
+    _tp_changes AS (SELECT "h changes".* FROM "h changes" CROSS JOIN main.{table} AS t
     WHERE {match} AND json_array({key}) = "h key" AND ({filter}))
     SELECT * FROM _tp_changes ORDER BY "h id" DESC)";
 
@@ -38,16 +38,13 @@ using ColumnMasks = std::optional<std::vector<Mask>>;
 
 std::string visible_changes(const std::string& table, const std::vector<std::string>& keys,
                             const std::vector<TeamRule>& rules) {
-    std::vector<std::string> flags, filters, key, match;
-    for (const auto& rule : rules) {
-        flags.push_back(fmt::format("CASE WHEN ({}) THEN 1 ELSE 0 END", rule.filter));
-        filters.push_back(fmt::format("({})", rule.filter));
-    }
+    std::vector<std::string> filters, key, match;
+    for (const auto& rule : rules) filters.push_back(fmt::format("({})", rule.filter));
     for (const auto& column : keys) key.push_back("t." + sql::ident(column));
     if (key.empty()) key.push_back("t._rowid_");
     for (std::size_t i = 0; i < key.size(); ++i)
         match.push_back(fmt::format("{} IS json_extract(\"h key\", '$[{}]')", key[i], i));
-    return fmt::format(kVisibleChanges, fmt::arg("changes", kChanges), fmt::arg("flags", join(flags, ", ")),
+    return fmt::format(kVisibleChanges, fmt::arg("changes", kChanges),
                        fmt::arg("table", sql::ident(table)), fmt::arg("match", join(match, " AND ")),
                        fmt::arg("key", join(key, ",")), fmt::arg("filter", join(filters, " OR ")));
 }
@@ -62,7 +59,8 @@ class HistoryReader {
           table_(table),
           keys_(sql::primary_key(sql::table_columns(db, table))),
           rules_(policy.team_rules(table)),
-          client_rule_(policy.client ? policy.client->spec.find(table) : nullptr) {}
+          client_rule_(policy.client ? policy.client->spec.find(table) : nullptr),
+          versions_(db, table, keys_, rules_) {}
 
     void read(const HistoryPiece& piece, const TakeChange& take) {
         auto statement = prepare();
@@ -85,14 +83,16 @@ class HistoryReader {
         }
     }
 
-    // A new row with the key of a deleted one is another row, and seeing it gives no right to the old one's changes.
+    // A new row with the key of a deleted one is another row, and seeing it gives no right to the old one's changes. So is
+    // one that was given the key of a row that now has another.
     bool is_of_an_earlier_row(const db::Statement& row) {
         const auto [found, is_new] = beginnings_.try_emplace(row.text(kRowKey));
         if (is_new) {
             found->second = db_.find<std::int64_t>(
                                    "SELECT max(id + (op='delete')) FROM main._tavro_history WHERE table_name=? AND "
-                                   "row_key=? AND op IN ('insert','delete')",
-                                   table_, found->first)
+                                   "row_key=? AND (op IN ('insert','delete') OR column_name IN "
+                                   "(SELECT value FROM json_each(?)))",
+                                   table_, found->first, Json(keys_))
                                 .value_or(0);
         }
         return row.integer(kId) < found->second;
@@ -100,32 +100,39 @@ class HistoryReader {
 
     std::optional<Json> shown_change(db::Statement& row) {
         if (!rules_.empty() && is_of_an_earlier_row(row)) return std::nullopt;
+        const auto& version = versions_.around(row.text(kRowKey), row.integer(kId));
         const auto op = row.text(kOp);
         Json column = row.json(kColumn);
         Json before, after;
         if (op == "update") {
-            const auto masks = column.is_string() ? column_masks(row, row.text(kColumn)) : std::nullopt;
-            if (!masks) return std::nullopt;
-            before = row.is_null(kOld) ? Json(nullptr) : masked(*masks, row.text(kOld));
-            after = row.is_null(kNew) ? Json(nullptr) : masked(*masks, row.text(kNew));
+            if (!column.is_string()) return std::nullopt;
+            const auto old_masks = column_masks(version.before, row.text(kColumn));
+            const auto new_masks = column_masks(version.after, row.text(kColumn));
+            if (!old_masks && !new_masks) return std::nullopt;
+            before = masked(old_masks, row.maybe_text(kOld));
+            after = masked(new_masks, row.maybe_text(kNew));
             // Whoever writes a guess into a masked column must not read here whether it was already the stored value.
-            if (!masks->empty() && before == after) return std::nullopt;
+            const bool is_plain = old_masks && new_masks && old_masks->empty() && new_masks->empty();
+            if (!is_plain && before == after) return std::nullopt;
         } else if (op == "insert" || op == "delete") {
+            if (!rules_.empty() && !shows(version.before) && !shows(version.after)) return std::nullopt;
             column = nullptr;
-            before = masked_row(row, row.view(kOld));
-            after = masked_row(row, row.view(kNew));
+            before = masked_row(version.before, row.view(kOld));
+            after = masked_row(version.after, row.view(kNew));
         } else {
             return std::nullopt;
         }
-        return Json{{"at", row.json(kAt)}, {"actor", row.json(kActor)}, {"row_key", masked_key(row)}, {"op", op},
+        return Json{{"at", row.json(kAt)}, {"actor", row.json(kActor)}, {"row_key", masked_key(row, shows(version.after) ? version.after : version.before)}, {"op", op},
                     {"column", column},    {"old", std::move(before)},  {"new", std::move(after)}};
     }
 
-    ColumnMasks column_masks(const db::Statement& row, const std::string& column) const {
+    static bool shows(const RowVersions::Shown& rules) { return std::ranges::find(rules, true) != rules.end(); }
+
+    ColumnMasks column_masks(const RowVersions::Shown& shown, const std::string& column) const {
         const auto& columns = policy_.tables.at(table_);
         if (person_.hides_column(table_, column) || std::ranges::find(columns, column) == columns.end())
             return std::nullopt;
-        auto masks = policy_.teams.empty() ? ColumnMasks(std::in_place) : team_masks(row, column);
+        auto masks = policy_.teams.empty() ? ColumnMasks(std::in_place) : team_masks(shown, column);
         if (!masks || !client_rule_) return masks;
 
         const auto rule = client_rule_->columns.find(column);
@@ -137,10 +144,10 @@ class HistoryReader {
 
     // Of the teams that see the row, one that allows the column decides, else the first that masks it, as in the
     // table's view.
-    ColumnMasks team_masks(const db::Statement& row, const std::string& column) const {
+    ColumnMasks team_masks(const RowVersions::Shown& shown, const std::string& column) const {
         ColumnMasks masks;
         for (std::size_t i = 0; i < rules_.size(); ++i) {
-            const auto* rule = row.integer(kFirstFlag + static_cast<int>(i)) ? rules_[i].column(column) : nullptr;
+            const auto* rule = shown[i] ? rules_[i].column(column) : nullptr;
             if (!rule) continue;
             if (rule->treatment == ColumnRule::Treatment::allow) return std::vector<Mask>{};
             if (!masks) masks = {rule->mask};
@@ -165,27 +172,31 @@ class HistoryReader {
         }
     }
 
+    Json masked(const ColumnMasks& masks, const std::optional<std::string>& text) {
+        return masks && text ? masked(*masks, *text) : Json();
+    }
+
     Json masked_member(const std::vector<Mask>& masks, const Json& value) {
         if (value.is_null()) return nullptr;
         return masked(masks, bare_text(value));
     }
 
-    Json masked_row(const db::Statement& row, std::string_view text) {
+    Json masked_row(const RowVersions::Shown& rules, std::string_view text) {
         const auto stored = parse_json(text);
         if (!stored || !stored->is_object()) return nullptr;
         Json shown = Json::object();
         for (const auto& [name, value] : stored->items())
-            if (const auto masks = column_masks(row, name)) shown[name] = masked_member(*masks, value);
+            if (const auto masks = column_masks(rules, name)) shown[name] = masked_member(*masks, value);
         return shown;
     }
 
     // The key stays as it is stored unless a part of it is hidden or masked. A rowid tells nothing of a column.
-    Json masked_key(const db::Statement& row) {
+    Json masked_key(const db::Statement& row, const RowVersions::Shown& shown) {
         auto key = parse_json(row.view(kRowKey)).value_or(nullptr);
         if (!key.is_array() || key.size() != std::max<std::size_t>(keys_.size(), 1)) return nullptr;
         bool changed = false;
         for (std::size_t i = 0; i < keys_.size(); ++i) {
-            const auto masks = column_masks(row, keys_[i]);
+            const auto masks = column_masks(shown, keys_[i]);
             if (masks && masks->empty()) continue;
             key[i] = masks ? masked_member(*masks, key[i]) : Json(nullptr);
             changed = true;
@@ -200,6 +211,7 @@ class HistoryReader {
     const std::vector<std::string> keys_;
     const std::vector<TeamRule> rules_;
     const TableRule* client_rule_;
+    RowVersions versions_;
     // The first change of each row that has its key now.
     std::map<std::string, std::int64_t> beginnings_;
 };

@@ -1,9 +1,10 @@
 #include "policy/history.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <thread>
 
+#include "catalog/history.h"
 #include "support/policy_space.h"
 
 namespace tavro {
@@ -147,8 +148,58 @@ TEST_F(MaskedHistory, OfATableWithoutAKeyGoesByRowid) {
     record(
         {{"salaries", "[1]", "update", "amount", "4999", "5000"}, {"salaries", "[2]", "update", "amount", "1", "2"}});
     space.policy("sales", "team", "Sales",
-                 R"({"tables": {"salaries": {"rows": "amount = 5000", "columns": {"amount": "allow"}}}})");
+                 R"({"tables": {"salaries": {"rows": "amount > 4500", "columns": {"amount": "allow"}}}})");
     EXPECT_EQ(history("salaries"), "[1] update \"amount\" \"4999\" \"5000\"\n");
+}
+
+// A row's earlier versions are judged like rows: each by today's rules.
+TEST_F(MaskedHistory, ShowsNothingOfAVersionThatTheRulesHide) {
+    space.execute(
+        "CREATE TABLE posts(id INTEGER PRIMARY KEY, status TEXT COLLATE NOCASE, text TEXT, level INTEGER, mark);"
+        "INSERT INTO _tavro_tables(name,kind) VALUES('posts','table')");
+    with_writer(space, "system", [](db::Connection& db) { create_history_triggers(db, "posts"); });
+    for (const auto* change : {
+             "INSERT INTO posts VALUES(1,'draft','a secret',5,1)",
+             "UPDATE posts SET text='another secret'",
+             "UPDATE posts SET text='for all', status='Published'",
+             "UPDATE posts SET text='better'",
+             "UPDATE posts SET status='draft'",
+             "UPDATE posts SET text='a third secret', level=15",
+             "UPDATE posts SET text='good', status='published', level=10",
+             "UPDATE posts SET text='best'",
+         })
+        space.execute(change);
+    const auto shown = [&](const std::string& rule) {
+        space.policy("sales", "team", "Sales", json_text({{"tables", {{"posts", {{"rows", rule},
+            {"columns", {{"id", "allow"}, {"status", "allow"}, {"text", "allow"}}}}}}}}));
+        return history("posts");
+    };
+    const std::string published =
+        "[1] update \"text\" \"good\" \"best\"\n"
+        "[1] update \"text\" null \"good\"\n"
+        "[1] update \"status\" null \"published\"\n"
+        // It cannot be told from a part of the statement before it, and was seen then.
+        "[1] update \"text\" \"better\" null\n"
+        "[1] update \"status\" \"Published\" null\n"
+        "[1] update \"text\" \"for all\" \"better\"\n"
+        "[1] update \"text\" null \"for all\"\n"
+        "[1] update \"status\" null \"Published\"\n";
+    EXPECT_EQ(shown("t.status='published'"), published);
+    EXPECT_EQ(shown("status IN (SELECT 'published' FROM main.owners) AND _rowid_=1"), published);
+    // Numbers are compared as numbers: as a text, 5 comes after 10.
+    EXPECT_EQ(shown("level >= 10").find("secret\" \"for all"), std::string::npos);
+    EXPECT_THAT(shown("level >= 10"), testing::HasSubstr("\"a third secret\" \"good\""));
+    EXPECT_THAT(shown("level >= 10"), testing::Not(testing::HasSubstr("for all")));
+    // Where every version is seen, so is every change.
+    EXPECT_THAT(shown("id=1"), testing::HasSubstr("insert null null {\"id\":\"1\",\"status\":\"draft\",\"text\":\"a secret\"}"));
+    // Nothing tells whether the mark was the number 1 or the text.
+    space.execute("UPDATE posts SET mark='x'");
+    EXPECT_EQ(shown("mark <> 1"), "[1] update \"text\" null \"best\"\n");
+
+    // A row that takes the number of another one does not show that one's changes.
+    space.execute("UPDATE posts SET id=2; INSERT INTO posts VALUES(3,'published','new',5,1); UPDATE posts SET id=1 WHERE id=3");
+    space.execute("DELETE FROM posts WHERE id=2");
+    EXPECT_EQ(shown("t.status='published'"), "[1] update \"id\" \"3\" \"1\"\n");
 }
 
 TEST_F(MaskedHistory, AClientPolicyMasksAfterTheTeam) {

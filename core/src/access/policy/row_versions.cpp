@@ -1,0 +1,193 @@
+#include "policy/row_versions.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <limits>
+
+#include "base/ascii.h"
+#include "base/text.h"
+#include "db/sql.h"
+
+namespace tavro {
+
+namespace {
+
+// A blank keeps its name apart from every table that a rule may read.
+constexpr std::string_view kAskedRow = R"(temp."h row")";
+
+constexpr const char* kRowNumber = "_rowid_";
+
+constexpr std::string_view kOlder = R"(
+    SELECT id, op, column_name, old FROM main._tavro_history WHERE table_name=? AND row_key=? AND id<?
+    ORDER BY id DESC)";
+
+// Whether any of the rules may name the column. Their words are those of plain letters, so a name with others counts by
+// its parts.
+bool may_name(const std::set<std::string>& words, std::string_view column) {
+    return std::ranges::includes(words, sql::words(column));
+}
+
+bool keeps_any_type(std::string_view declared) {
+    const auto type = ascii_lower(declared);
+    return type.empty() || type == "any" || type.find("blob") != type.npos;
+}
+
+bool may_be_a_number(const db::Value& value) {
+    const auto* text = std::get_if<std::string>(&value);
+    constexpr std::string_view kOtherStarts = "+-.I";  // an infinite number is written "Inf"
+    return text && !text->empty() && (is_digit(text->front()) || kOtherStarts.find(text->front()) != kOtherStarts.npos);
+}
+
+// The column with its type and its order, which decide how a rule compares it.
+std::string column_definition(db::Connection& db, const std::string& table, const std::string& column) {
+    const char *type = nullptr, *collation = nullptr;
+    sqlite3_table_column_metadata(db.handle(), "main", table.c_str(), column.c_str(), &type, &collation, nullptr,
+                                  nullptr, nullptr);
+    return fmt::format("{} {} COLLATE {}", sql::ident(column), type ? sql::ident(type) : "",
+                       sql::ident(collation ? collation : "BINARY"));
+}
+
+}  // namespace
+
+RowVersions::AskedRow::~AskedRow() {
+    // The pool's next user of the connection writes nothing. Should this fail, the file is open for reading only.
+    const auto sql = fmt::format("DROP TABLE IF EXISTS {}; PRAGMA query_only=ON;", kAskedRow);
+    sqlite3_exec(db.handle(), sql.c_str(), nullptr, nullptr, nullptr);
+}
+
+RowVersions::RowVersions(db::Connection& db, std::string table, std::vector<std::string> key_columns,
+                         const std::vector<TeamRule>& rules)
+    : table_(std::move(table)), key_columns_(std::move(key_columns)), rules_(rules.size()), asked_(db) {
+    if (std::ranges::all_of(rules, [](const TeamRule& rule) { return rule.filter == "1"; })) {
+        always_ = {Shown(rules_, true), Shown(rules_, true)};
+    } else {
+        find_columns(rules);
+        prepare(rules);
+    }
+}
+
+void RowVersions::find_columns(const std::vector<TeamRule>& rules) {
+    std::set<std::string> words;
+    for (const auto& rule : rules) words.merge(sql::words(rule.filter));
+    for (const auto& column : sql::table_columns(asked_.db, table_)) {
+        // A row needs one column at least.
+        if (order_.empty() || may_name(words, column.name))
+            columns_.push_back({column.name, keeps_any_type(column.type)});
+        order_.push_back(column.name);
+    }
+    if (words.contains(kRowNumber)) columns_.push_back({kRowNumber, false});
+    for (const auto& computed :
+         asked_.db.texts("SELECT name FROM pragma_table_xinfo(?, 'main') WHERE hidden IN (2,3)", table_))
+        reads_computed_column_ |= may_name(words, computed);
+}
+
+void RowVersions::prepare(const std::vector<TeamRule>& rules) {
+    auto& db = asked_.db;
+    std::vector<std::string> names, stored, definitions, marks, flags, key, match;
+    for (const auto& column : columns_) {
+        names.push_back(column.name == kRowNumber ? column.name : sql::ident(column.name));
+        stored.push_back("t." + names.back());
+        marks.emplace_back("?");
+        if (column.name != kRowNumber) definitions.push_back(column_definition(db, table_, column.name));
+    }
+    for (const auto& column : key_columns_) key.push_back("t." + sql::ident(column));
+    if (key.empty()) key.emplace_back("t._rowid_");
+    for (std::size_t i = 0; i < key.size(); ++i) match.push_back(fmt::format("{} IS json_extract(?1, '$[{}]')", key[i], i));
+    for (const auto& rule : rules) flags.push_back(fmt::format("CASE WHEN ({}) THEN 1 ELSE 0 END", rule.filter));
+
+    db.batch(fmt::format("PRAGMA query_only=OFF; DROP TABLE IF EXISTS {0}; CREATE TABLE {0}({1});", kAskedRow,
+                         join(definitions, ", ")));
+    load_ = db.prepare(fmt::format("SELECT {} FROM main.{} AS t WHERE {} AND json_array({}) = ?1", join(stored, ", "),
+                                   sql::ident(table_), join(match, " AND "), join(key, ",")));
+    older_ = db.prepare(kOlder);
+    put_ = db.prepare(fmt::format("INSERT INTO {}({}) VALUES({})", kAskedRow, join(names, ", "), join(marks, ", ")));
+    // The name of the clause makes SQLite read the rules' names as it does in a policy's views (third_party/patches).
+    judge_ = db.prepare(fmt::format("WITH _tp_row AS (SELECT {} FROM {} AS t) SELECT * FROM _tp_row", join(flags, ", "),
+                                    kAskedRow));
+}
+
+const RowVersions::Change& RowVersions::around(const std::string& row_key, std::int64_t id) {
+    if (always_) return *always_;
+    auto found = rows_.find(row_key);
+    if (found == rows_.end()) found = rows_.emplace(row_key, load(row_key)).first;
+    while (id < found->second.first) undo_statement(row_key, found->second);
+    return found->second.change;
+}
+
+RowVersions::Row RowVersions::load(const std::string& row_key) {
+    Row row{.values = std::vector<db::Value>(columns_.size()),
+            .unclear = std::vector<bool>(columns_.size(), true),
+            .first = std::numeric_limits<std::int64_t>::max(),
+            .shown = {},
+            .change = {}};
+    load_->reset();
+    load_->bind_all(row_key);
+    if (load_->step()) {
+        for (int i = 0; i < std::ssize(columns_); ++i) row.values[i] = load_->value(i);
+        row.unclear.assign(columns_.size(), false);
+    }
+    load_->reset();
+    return row;
+}
+
+// The history has an entry for each column that a statement changed, in the table's order and with successive numbers.
+// Between them the row never stood. Two statements that look like one are undone together: what is shown of them then
+// belongs to the row as it was before both, or after both.
+void RowVersions::undo_statement(const std::string& row_key, Row& row) {
+    const Shown after = shown(row);
+    older_->reset();
+    older_->bind_all(table_, row_key, row.first);
+    auto place = order_.end();
+    bool undone = false;
+    for (; older_->step(); undone = true) {
+        const auto id = older_->integer(0);
+        const bool is_update = older_->view(1) == "update";
+        const auto column = std::ranges::find(order_, older_->view(2));
+        const bool goes_on = is_update && id == row.first - 1 && (column == order_.end() || column < place);
+        if (undone && !goes_on) break;
+        row.first = id;
+        if (!is_update) {
+            // Before it was inserted there was no row.
+            row.unclear.assign(columns_.size(), true);
+            row.shown.reset();
+            undone = true;
+            break;
+        }
+        if (column != order_.end()) place = column;
+        undo(row, older_->view(2), older_->value(3));
+    }
+    older_->reset();
+    // Nothing is left to undo once the history has no older change.
+    if (!undone) row.first = 0;
+    row.change = {shown(row), after};
+}
+
+void RowVersions::undo(Row& row, std::string_view column, db::Value value) const {
+    const auto found = std::ranges::find(columns_, column, &Column::name);
+    if (reads_computed_column_) row.unclear.assign(columns_.size(), true);
+    if (found != columns_.end() && !reads_computed_column_) {
+        const auto i = found - columns_.begin();
+        row.unclear[i] = found->keeps_any_type && may_be_a_number(value);
+        row.values[i] = std::move(value);
+    }
+    if (found != columns_.end() || reads_computed_column_) row.shown.reset();
+}
+
+const RowVersions::Shown& RowVersions::shown(Row& row) {
+    if (row.shown) return *row.shown;
+    row.shown = Shown(rules_, false);
+    if (std::ranges::find(row.unclear, true) != row.unclear.end()) return *row.shown;
+    asked_.db.run(fmt::format("DELETE FROM {}", kAskedRow));
+    put_->reset();
+    for (int i = 0; i < std::ssize(columns_); ++i) put_->bind(i + 1, row.values[i]);
+    put_->step();
+    put_->reset();
+    judge_->reset();
+    if (judge_->step())
+        for (std::size_t i = 0; i < rules_; ++i) (*row.shown)[i] = judge_->integer(static_cast<int>(i)) != 0;
+    judge_->reset();
+    return *row.shown;
+}
+
+}  // namespace tavro

@@ -6,8 +6,10 @@
 
 #include "base/text.h"
 #include "db/limits.h"
+#include "db/sql.h"
 #include "guard/authorizers.h"
 #include "guard/errors.h"
+#include "guard/shown_keys.h"
 #include "guard/statement.h"
 
 namespace tavro {
@@ -50,6 +52,17 @@ std::int64_t execute_once(db::Connection& db, std::string_view sql, const Json& 
     return sqlite3_changes64(db.handle());
 }
 
+// Of the tables that a caller's statement may change.
+KeyColumns closed_keys(db::Connection& db, const AgentWriter& writer) {
+    KeyColumns closed;
+    if (!writer.sql || !writer.sight.granted()) return closed;
+    const auto words = sql::words(*writer.sql);
+    for (const auto& [table, visible] : *writer.sight.granted())
+        if (!visible.every_column && std::ranges::includes(words, sql::words(table)))
+            closed[table] = closed_key_columns(db, writer.sight, table);
+    return closed;
+}
+
 }  // namespace
 
 Json guarded_write(db::Connection& db, const AgentWriter& writer, const std::function<Json(db::Connection&)>& body) {
@@ -59,7 +72,8 @@ Json guarded_write(db::Connection& db, const AgentWriter& writer, const std::fun
     Refusals reasons;
     try {
         Guarded guarded(db, write_authorizer(sight.person(), std::move(seals),
-                                             writer.sql ? sight.granted() : std::nullopt, reasons));
+                                             writer.sql ? sight.granted() : std::nullopt,
+                                             closed_keys(db, writer), reasons));
         return body(db);
     } catch (const db::Error& error) {
         const Asker asker{sight, sight.bound_by_policy() ? writer.sql : std::nullopt};

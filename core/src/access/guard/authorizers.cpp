@@ -7,6 +7,7 @@
 
 #include "base/text.h"
 #include "db/sql.h"
+#include "guard/shown_keys.h"
 #include "policy/sight.h"
 
 namespace tavro {
@@ -131,8 +132,12 @@ class ReadRules {
 
 class WriteRules {
   public:
-    WriteRules(Person person, SealGuard seals, std::optional<VisibleTables> visible, Refusals& reasons)
-        : read_(std::move(person), {}, reasons), seals_(std::move(seals)), visible_(std::move(visible)) {}
+    WriteRules(Person person, SealGuard seals, std::optional<VisibleTables> visible, KeyColumns closed_keys,
+               Refusals& reasons)
+        : read_(std::move(person), {}, reasons),
+          seals_(std::move(seals)),
+          visible_(std::move(visible)),
+          closed_keys_(std::move(closed_keys)) {}
 
     int operator()(const Action& action) const {
         const int answer = by_rights(action);
@@ -183,6 +188,8 @@ class WriteRules {
         if (action.code != SQLITE_READ && table->decides) return read_.deny(deciding_table_refusal(action.first));
         if (action.code == SQLITE_INSERT) return table->every_column ? SQLITE_OK : refuse_insert(action.first);
         if (!table->every_row) return refuse_hidden_rows(action.first);
+        if (action.code == SQLITE_UPDATE && is_closed_key(action.first, action.second))
+            return read_.deny(closed_key_refusal(action.second));
         const auto* column = table->find(action.second);
         if (action.second.empty() || (column && column->plain)) return SQLITE_OK;
         const auto name = fmt::format("{}.{}", action.first, action.second);
@@ -191,6 +198,11 @@ class WriteRules {
                                       "use its stored values: write with `table_upsert`",
                                       name),
                           name);
+    }
+
+    bool is_closed_key(std::string_view table, std::string_view column) const {
+        const auto closed = closed_keys_.find(table);
+        return closed != closed_keys_.end() && closed->second.contains(std::string(column));
     }
 
     // SQLite does not tell which columns an INSERT fills.
@@ -275,6 +287,7 @@ class WriteRules {
     const ReadRules read_;
     const SealGuard seals_;
     const std::optional<VisibleTables> visible_;
+    const KeyColumns closed_keys_;
 };
 
 }  // namespace
@@ -332,8 +345,8 @@ db::Connection::Authorizer read_authorizer(Person person, MissingObjects missing
 }
 
 db::Connection::Authorizer write_authorizer(Person person, SealGuard seals, std::optional<VisibleTables> visible,
-                                            Refusals& reasons) {
-    return WriteRules(std::move(person), std::move(seals), std::move(visible), reasons);
+                                            KeyColumns closed_keys, Refusals& reasons) {
+    return WriteRules(std::move(person), std::move(seals), std::move(visible), std::move(closed_keys), reasons);
 }
 
 }  // namespace tavro

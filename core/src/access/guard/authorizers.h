@@ -2,6 +2,7 @@
 
 #include <map>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -36,8 +37,10 @@ db::Connection::Authorizer read_authorizer(Person person, MissingObjects missing
 // rights, the seals and the system's own tables, and lets the history triggers do their work. `visible` is given for
 // SQL written by somebody under an access policy. That SQL may read only what they see unfiltered and unmasked, because
 // a copy, a condition or a count would reveal the rest, and insert only where they see every column unmasked.
+// `closed_keys` holds the columns that it may not change (closed_key_columns), by table.
+using KeyColumns = std::map<std::string, std::set<std::string>, std::less<>>;
 db::Connection::Authorizer write_authorizer(Person person, SealGuard seals, std::optional<VisibleTables> visible,
-                                            Refusals& reasons);
+                                            KeyColumns closed_keys, Refusals& reasons);
 
 // The refusal of a change to a table that the writer's own access policy reads.
 std::string deciding_table_refusal(std::string_view table);

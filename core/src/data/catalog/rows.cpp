@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <limits>
 #include <map>
+#include <set>
 #include <utility>
 
 #include "base/text.h"
@@ -35,12 +36,17 @@ void check_seal(db::Connection& db, const RowWrite& write) {
     if (const auto refusal = guard.refusal(write.table, write.action)) throw Error(*refusal);
 }
 
-// Gives the columns of the table that the caller may name.
-Names check_columns(db::Connection& db, const Sight& sight, const RowWrite& write) {
+// What the caller may name of the table.
+struct Columns {
+    Names known;
+    std::set<std::string> closed;  // those of keys that the caller does not see whole
+};
+
+Columns check_columns(db::Connection& db, const Sight& sight, const RowWrite& write) {
     if (write.key_columns.empty()) {
         throw Error("`key_columns` is required and non-empty: the columns that identify a row (primary key or unique)");
     }
-    const auto columns = names_of(visible_columns(db, sight, write.table));
+    auto columns = names_of(visible_columns(db, sight, write.table));
     for (const auto& key : write.key_columns) {
         if (std::ranges::count(write.key_columns, key) > 1)
             throw Error(fmt::format("key column '{}' is named twice", key));
@@ -50,10 +56,10 @@ Names check_columns(db::Connection& db, const Sight& sight, const RowWrite& writ
         }
     }
     require_row_key(db, sight, write.table, write.key_columns);
-    return columns;
+    return {std::move(columns), closed_key_columns(db, sight, write.table)};
 }
 
-Names check_write(db::Connection& db, const Sight& sight, const RowWrite& write) {
+Columns check_write(db::Connection& db, const Sight& sight, const RowWrite& write) {
     if (sight.sees(write.table)) {
         check_seal(db, write);
         refuse_deciding_table(sight, write.table);
@@ -106,7 +112,7 @@ class RowNumbers {
 // refuse to change a part of a row whose other columns are required, and its `excluded` may be the table's own name.
 class RowWriter {
   public:
-    RowWriter(db::Connection& db, const Sight& sight, const RowWrite& write, const Names& columns, bool moves_time)
+    RowWriter(db::Connection& db, const Sight& sight, const RowWrite& write, const Columns& columns, bool moves_time)
         : db_(db),
           sight_(sight),
           write_(write),
@@ -139,6 +145,7 @@ class RowWriter {
             if (!only_new) update(shape, columns, values, *stored);
             return {*stored, false};
         }
+        for (const auto& column : write_.key_columns) refuse_closed_key(column, number);
         insert(shape, columns, values);
         return {db_.last_insert_id(), true};
     }
@@ -222,17 +229,23 @@ class RowWriter {
             columns, [&](const std::string& column) { return !sees_unmasked(sight_, write_.table, column); });
     }
 
+    void refuse_closed_key(const std::string& column, std::size_t number) const {
+        if (columns_.closed.contains(column)) throw Error(fmt::format("row {}: {}", number, closed_key_refusal(column)));
+    }
+
     void check_column(const std::string& column, std::size_t number) {
         if (column.starts_with('_'))
             throw Error(fmt::format("column '{}': maintained by Tavro, it cannot be written", column));
         if (sight_.person().hides_column(write_.table, column))
             throw Error(fmt::format("row {}: column '{}' is not in your rights", number, column));
         refuse_keyed_column(sight_, write_.table, column, number);
+        // An update leaves the row's own key as it is.
+        if (!contains(write_.key_columns, column)) refuse_closed_key(column, number);
         // An `id` that the table lacks is left to the database, unless the table may have one that a policy hides.
         const bool may_lack_id = column == "id" && !sight_.bound_by_policy();
-        if (!may_lack_id && !contains(columns_, column)) {
+        if (!may_lack_id && !contains(columns_.known, column)) {
             throw Error(fmt::format("row {}: column '{}' unknown in {}. Columns: {}", number, column, write_.table,
-                                    join(columns_, ", ")));
+                                    join(columns_.known, ", ")));
         }
     }
 
@@ -241,7 +254,7 @@ class RowWriter {
     db::Connection& db_;
     const Sight& sight_;
     const RowWrite& write_;
-    const Names& columns_;
+    const Columns& columns_;
     const bool moves_time_;  // `_updated_at`, whenever a masked column is written
     db::Statement lookup_;
     std::map<Names, Shape> shapes_;

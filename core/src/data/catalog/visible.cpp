@@ -90,11 +90,6 @@ bool sees_every_value(const Sight& sight, const std::string& table, const std::s
     return !sight.granted() || find_table(*sight.granted(), table)->find(column)->plain;
 }
 
-bool sees_unmasked(const Sight& sight, const std::string& table, const std::string& column) {
-    if (!sight.sees(table, column)) return false;
-    return !sight.granted() || find_table(*sight.granted(), table)->find(column)->unmasked;
-}
-
 void refuse_keyed_column(const Sight& sight, const std::string& table, const std::string& column, std::size_t number) {
     const auto* seen = sight.granted() ? find_table(*sight.granted(), table) : nullptr;
     const auto* mask = seen ? seen->find(column) : nullptr;

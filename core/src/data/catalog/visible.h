@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "db/connection.h"
+#include "guard/shown_keys.h"
 #include "policy/sight.h"
 #include "store/people.h"
 #include "store/store.h"
@@ -40,8 +41,6 @@ void refuse_deciding_table(const Sight& sight, std::string_view table);
 // Whether the column is shown unmasked on every row of the table. Sight::mask does not tell: it names no mask where
 // one team shows the column on some rows and another masks or hides it on the rest.
 bool sees_every_value(const Sight& sight, const std::string& table, const std::string& column);
-// Whether the column is shown unmasked on those rows that the caller sees.
-bool sees_unmasked(const Sight& sight, const std::string& table, const std::string& column);
 
 // Refuses a value of the caller's own for a column that they see through a keyed mask: they would read it back in its
 // masked form, which tells them where the same value is stored. `number` names the row in the refusal.

@@ -1,5 +1,7 @@
 // Callers who try out values until an answer tells them which one is stored.
 
+#include <fmt/format.h>
+
 #include "support/curious_ana.h"
 #include "transforms/packs.h"
 #include "transforms/transforms.h"
@@ -59,6 +61,33 @@ TEST_F(GuessedValues, AreNotConfirmedByWhatAWriteLeaves) {
     EXPECT_THAT(ana("table_history", R"({"table":"people"})"), Not(HasSubstr(R"("op":"update")")));
     ana("table_upsert", R"({"table":"people","key_columns":["id"],"rows":[{"id":2,"pay":"zeta"}]})");
     EXPECT_THAT(ana("table_history", R"({"table":"people"})"), HasSubstr(R"("old":"O.","new":"Z.")"));
+}
+
+TEST_F(GuessedValues, AreNotConfirmedByAKeyThatIsTaken) {
+    execute(
+        "CREATE TABLE flat(n INTEGER PRIMARY KEY, kind TEXT, code TEXT, note TEXT, UNIQUE(kind, code));"
+        "CREATE UNIQUE INDEX flat_note ON flat(lower(note)) WHERE code<>'';"
+        "INSERT INTO flat VALUES(1,'b','omicron','x'),(2,'a','omicron','y'),(3,'b','other','z');"
+        "INSERT INTO _tavro_tables(name,kind) VALUES('flat','table')");
+    const auto expect_refusals = [&] {
+        for (const char* row : {R"({"n":1,"kind":"a"})", R"({"n":3,"kind":"a"})", R"({"n":9,"kind":"a"})"})
+            EXPECT_THAT(ana("table_upsert", fmt::format(R"({{"table":"flat","key_columns":["n"],"rows":[{}]}})", row)),
+                        StartsWith("row 0: column 'kind' belongs to a key of which you do not see every column")) << row;
+        EXPECT_THAT(ana("table_upsert", R"({"table":"flat","key_columns":["n"],"rows":[{"n":1,"note":"y"}]})"),
+                    StartsWith("row 0: column 'note' belongs to a key"));
+        EXPECT_THAT(ana("table_upsert", R"({"table":"flat","key_columns":["n"],"rows":[{"n":9}]})"),
+                    HasSubstr(R"("rows_written":1)"));
+    };
+    policy("p", "client", "unknown", R"({"tables":{"flat":{"columns":{"code":{"mask":"initial"}}}}})");
+    for (const char* n : {"1", "3"})
+        EXPECT_THAT(ana("sql_execute", fmt::format(R"({{"sql":"UPDATE flat SET kind='a' WHERE n={}"}})", n)),
+                    StartsWith("refused: column 'kind' belongs to a key of which you do not see every column"));
+    expect_refusals();
+    policy("p", "client", "unknown", R"({"tables":{}})");
+    hide({"flat.code"});
+    expect_refusals();
+    hide({});
+    EXPECT_THAT(ana("sql_execute", R"({"sql":"UPDATE flat SET kind='a' WHERE n=1"})"), HasSubstr("UNIQUE constraint"));
 }
 
 TEST_F(GuessedValues, GetNoLabelOfAKeyedMask) {

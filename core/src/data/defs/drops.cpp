@@ -80,6 +80,14 @@ Json now_failing(Store& store, const std::set<std::string>& known, const std::st
     return failing;
 }
 
+void refuse_hidden_rows(const Sight& sight, const std::string& table) {
+    if (!sight.sees_every_row(table))
+        throw Error(
+            fmt::format("refused: your access policy shows you only some rows of '{}', and the others would go with "
+                        "them: somebody who sees every row drops it",
+                        table));
+}
+
 struct Drop {
     std::string_view action;
     void (*check)(const TableOwnership&, const std::string& name);
@@ -94,6 +102,7 @@ std::string drop_after_backup(const Caller& caller, VisibleDefinitions& visible,
         const Caller now(caller);
         kind.check(known_object(db, now.sight(), visible, name), name);
         refuse_deciding_table(now.sight(), name);
+        if (kind.loses_rows) refuse_hidden_rows(now.sight(), name);
         refuse_view_of_others(db, now, name);
     };
     const auto drop = [&](db::Connection& db) {

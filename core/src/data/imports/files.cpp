@@ -82,6 +82,22 @@ std::string token_hash(std::string_view token) { return hex(sha256(token)); }
 
 [[noreturn]] void refuse_used_link() { throw Error("this upload link was already used: ask the agent for a new one"); }
 
+// Who asked for the link, through their agent client: a file that comes by it is bound like one that they send.
+Person link_owner(Store& store, std::string_view token) {
+    std::string email, client;
+    for (auto& link : store_reader(store)->query("SELECT person, used, client FROM _tavro_uploads "
+                                                 "WHERE token_hash=? AND expires_at >= datetime('now')",
+                                                 token_hash(token))) {
+        if (link.integer(1) != 0) refuse_used_link();
+        email = link.text(0);
+        client = link.text(2);
+    }
+    if (email.empty()) throw Error("this upload link is unknown or expired: ask the agent for a new one");
+    auto person = stored_person(store, email);
+    person.client = client;
+    return person;
+}
+
 }  // namespace
 
 Json file_put(const Caller& caller, std::string_view name, std::string_view text) {
@@ -117,9 +133,9 @@ Json file_upload_request(const Caller& caller, std::string_view name, std::strin
     with_writer(caller.store, caller.person.email, [&](db::Connection& db) {
         db.run("DELETE FROM _tavro_uploads WHERE expires_at < datetime('now')");
         db.run(
-            "INSERT INTO _tavro_uploads(token_hash,person,name,expires_at,used) "
-            "VALUES(?,?,?,datetime('now', '+' || ? || ' minutes'),0)",
-            token_hash(token), caller.person.email, name, kLinkMinutes);
+            "INSERT INTO _tavro_uploads(token_hash,person,client,name,expires_at,used) "
+            "VALUES(?,?,?,?,datetime('now', '+' || ? || ' minutes'),0)",
+            token_hash(token), caller.person.email, caller.person.client, name, kLinkMinutes);
     });
     return {
         {"upload_url", fmt::format("{}/upload/{}/{}", base_url, net::percent_encode(caller.store.workspace()), token)},
@@ -136,19 +152,10 @@ bool upload_link_valid(Store& store, std::string_view token) {
                token_hash(token)) > 0;
 }
 
-std::string upload_link_owner(Store& store, std::string_view token) {
-    auto db = store_reader(store);
-    for (auto& link : db->query("SELECT person, used FROM _tavro_uploads "
-                                "WHERE token_hash=? AND expires_at >= datetime('now')",
-                                token_hash(token))) {
-        if (link.integer(1) != 0) refuse_used_link();
-        return link.text(0);
-    }
-    throw Error("this upload link is unknown or expired: ask the agent for a new one");
-}
+std::string upload_link_owner(Store& store, std::string_view token) { return link_owner(store, token).email; }
 
 Json upload_receive(Store& store, std::string_view token, std::string_view name, std::string_view bytes) {
-    const Caller sender(store, stored_person(store, upload_link_owner(store, token)));
+    const Caller sender(store, link_owner(store, token));
     const auto& person = sender.person.email;
     const auto file = new_file(name, bytes);
     with_writer(store, person, [&](db::Connection& db) {

@@ -49,7 +49,8 @@ CREATE TABLE IF NOT EXISTS _tavro_audit(id INTEGER PRIMARY KEY AUTOINCREMENT, at
 -- connectors/versions.cpp: the current version of each connector, whose definition is spec.
 CREATE TABLE IF NOT EXISTS _tavro_connectors(name TEXT PRIMARY KEY, version INTEGER, spec TEXT,
     description TEXT, updated_at TEXT DEFAULT (datetime('now')), updated_by TEXT);
--- connectors/versions.cpp: all versions.
+-- connectors/versions.cpp: all versions. code_authors holds {stream: [[email, agent client], ..]}
+-- (connectors/code_authors.h).
 CREATE TABLE IF NOT EXISTS _tavro_connector_versions(name TEXT, version INTEGER, spec TEXT,
     saved_at TEXT DEFAULT (datetime('now')), saved_by TEXT, PRIMARY KEY(name, version));
 -- runs/run_log.cpp. status is 'running', 'ok', 'partial', 'failed' or 'cancelled'; a run whose server died stays
@@ -107,7 +108,7 @@ CREATE TABLE IF NOT EXISTS _tavro_files(id TEXT PRIMARY KEY, name TEXT, sha256 T
     uploaded_at TEXT DEFAULT (datetime('now')));
 -- The contents of the files.
 CREATE TABLE IF NOT EXISTS _tavro_file_blobs(id TEXT PRIMARY KEY, data BLOB);
--- The links through which a person sends one file.
+-- The links through which a person sends one file. client is the agent client that asked for the link.
 CREATE TABLE IF NOT EXISTS _tavro_uploads(token_hash TEXT PRIMARY KEY, person TEXT, name TEXT, expires_at TEXT,
     used INTEGER NOT NULL DEFAULT 0);
 -- imports/recipes.cpp. spec holds the settings of an import.
@@ -416,6 +417,11 @@ void doubt_rules_of_teams(db::Connection& db) {
         " WHERE kind='team' AND retired=0 AND active_version IS NOT NULL AND broken<>2");
 }
 
+void add_authors(db::Connection& db) {
+    add_column(db, {"_tavro_connector_versions", "code_authors", "TEXT"});
+    add_column(db, {"_tavro_uploads", "client", "TEXT"});
+}
+
 struct Step {
     int number;
     void (*take)(db::Connection&);
@@ -444,6 +450,7 @@ constexpr Step kSteps[] = {
     {11, index_clean_runs, "the clean runs are not indexed by stream"},
     {12, add_kinds},
     {13, doubt_rules_of_teams},
+    {14, add_authors},
 };
 static_assert(std::ranges::adjacent_find(kSteps, std::greater_equal(), &Step::number) == std::end(kSteps));
 

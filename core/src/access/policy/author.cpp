@@ -60,4 +60,10 @@ Caller reader_for_code(const Author& author, const Caller& runner) {
                     name));
 }
 
+Caller reader_for_code(std::span<const Author> authors, const Caller& runner) {
+    if (authors.empty()) return reader_for_code(Author(), runner);
+    const auto reader = reader_for_code(authors.front(), runner);
+    return authors.size() == 1 ? reader : reader_for_code(authors.subspan(1), reader);
+}
+
 }  // namespace tavro

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -13,6 +14,7 @@ namespace tavro {
 struct Author {
     std::string email;  // empty when nobody knows
     std::string client = {};
+    bool operator==(const Author&) const = default;
 };
 
 // The author of what came with the import of a workspace, for which its administrator answers.
@@ -21,5 +23,7 @@ inline constexpr std::string_view kImporter = "admin";
 // A caller who sees what both the author and the runner see at this moment. Refuses when either may not read, and when
 // different policies bind them, because nobody can tell what those show together.
 Caller reader_for_code(const Author& author, const Caller& runner);
+// The same for code that several people answer for.
+Caller reader_for_code(std::span<const Author> authors, const Caller& runner);
 
 }  // namespace tavro

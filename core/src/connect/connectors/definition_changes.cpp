@@ -6,6 +6,7 @@
 #include <functional>
 #include <set>
 
+#include "base/json_view.h"
 #include "base/text.h"
 #include "catalog/visible.h"
 #include "connections/connections.h"
@@ -44,9 +45,9 @@ class Change {
 
     const Sight& sight() const { return sight_; }
 
-    // In place of the version `before`, if there is one.
+    // In place of the version `before`, if there is one. For the code of the stream `answered` the person answers alone.
     StoredVersion store(const ConnectorSpec& before, const Json& given, std::string_view description,
-                        SemverRule semver) {
+                        SemverRule semver, std::string_view answered = {}) {
         refuse_hidden_tables({name_, given});
         const auto known = refuse_unknown_members(given, before);
         auto spec = validate_connector_spec(store_, name_, known, live_.rules, cancel_);
@@ -56,7 +57,7 @@ class Change {
             // The stream limit does not bound the time: each column that a table gains makes SQLite read the whole
             // schema again.
             return db::within_limits(db, db::kLongTime, [&] {
-                return save_connector_version(db, sight_, name_, std::move(spec), description, cancel_);
+                return save_connector_version(db, sight_, name_, std::move(spec), description, answered, cancel_);
             });
         });
         if (stored.secrets_forgotten) live_.tokens.forget_connector(store_.workspace(), name_);
@@ -128,9 +129,9 @@ void tell_paused_schedules(const StoredVersion& stored, Json& answer) {
         answer["next"].get<std::string>(), join(paused, ", "));
 }
 
-// The edit changes the list of streams and tells what it did.
-Json change_streams(LiveConnectors& live, const Caller& caller, std::string_view name, std::stop_token cancel,
-                    const std::function<std::string_view(Streams& streams)>& edit) {
+// The edit changes the list of streams and tells what it did. `set` is the stream that the caller gives, if any.
+Json change_streams(LiveConnectors& live, const Caller& caller, std::string_view name, std::string_view set,
+                    std::stop_token cancel, const std::function<std::string_view(Streams& streams)>& edit) {
     require_right(caller.person, "schema");
     Change change(live, caller, name, std::move(cancel));
     const auto connector = load_connector(caller.store, name);
@@ -138,8 +139,8 @@ Json change_streams(LiveConnectors& live, const Caller& caller, std::string_view
     auto streams = connector.spec.streams;
     const auto action = edit(streams);
 
-    const auto stored =
-        change.store(connector.spec, with_streams(connector.spec, streams), connector.description, SemverRule::free);
+    const auto stored = change.store(connector.spec, with_streams(connector.spec, streams), connector.description,
+                                     SemverRule::free, set);
     const auto version = stored.connector.version;
     record_audit(caller.store, caller.person.email, "connector_stream_set", "ok",
                  fmt::format("{} v{} {}", name, version, action));
@@ -184,7 +185,8 @@ Json connector_define(LiveConnectors& live, const Caller& caller, std::string_vi
 
 Json connector_stream_set(LiveConnectors& live, const Caller& caller, std::string_view connector, const Json& stream,
                           std::stop_token cancel) {
-    return change_streams(live, caller, connector, std::move(cancel), [&](Streams& streams) -> std::string_view {
+    const auto name = JsonView(stream).text("name");
+    return change_streams(live, caller, connector, name, std::move(cancel), [&](Streams& streams) -> std::string_view {
         if (stream.is_null())
             throw Error("`stream` (the stream to add or replace) or `remove` (a stream name) is required");
         auto given = read_stream(connector, stream);
@@ -200,7 +202,7 @@ Json connector_stream_set(LiveConnectors& live, const Caller& caller, std::strin
 
 Json connector_stream_remove(LiveConnectors& live, const Caller& caller, std::string_view connector,
                              std::string_view stream, std::stop_token cancel) {
-    return change_streams(live, caller, connector, std::move(cancel), [&](Streams& streams) -> std::string_view {
+    return change_streams(live, caller, connector, {}, std::move(cancel), [&](Streams& streams) -> std::string_view {
         const auto named = std::ranges::find(streams, stream, &StreamSpec::name);
         if (named == streams.end()) throw Error(fmt::format("unknown stream '{}'", stream));
         if (streams.size() == 1)

@@ -6,6 +6,7 @@
 #include "connections/schedules.h"
 #include "connections/secret_binding.h"
 #include "connections/secrets.h"
+#include "connectors/code_authors.h"
 #include "connectors/owned_tables.h"
 #include "outbox/bindings.h"
 
@@ -20,14 +21,16 @@ std::int64_t next_version(db::Connection& db, std::string_view name) {
                    name);
 }
 
-void save(db::Connection& db, const Person& author, const Connector& connector) {
+void save(db::Connection& db, const Person& author, const Connector& connector, const CodeAuthors& authors) {
     const auto spec = json_text(*connector.spec.json);
     db.run(
         "INSERT OR REPLACE INTO _tavro_connectors(name,version,spec,description,updated_at,updated_by) "
         "VALUES(?,?,?,?,datetime('now'),?)",
         connector.name, connector.version, spec, connector.description, author.email);
-    db.run("INSERT INTO _tavro_connector_versions(name,version,spec,saved_by,saved_through) VALUES(?,?,?,?,?)",
-           connector.name, connector.version, spec, author.email, author.client);
+    db.run(
+        "INSERT INTO _tavro_connector_versions(name,version,spec,saved_by,saved_through,code_authors) "
+        "VALUES(?,?,?,?,?,?)",
+        connector.name, connector.version, spec, author.email, author.client, code_authors_json(authors));
 }
 
 // Whether a run can go on where the last one ended. The word "state" alone may be a field of the provider's.
@@ -48,7 +51,8 @@ void forget_unused_progress(db::Connection& db, const ConnectorSpec& before, con
 }
 
 // Saves the version, and ends whatever must not outlive the one before.
-StoredVersion replace_version(db::Connection& db, const Sight& sight, Connector connector, Json tables) {
+StoredVersion replace_version(db::Connection& db, const Sight& sight, Connector connector, Json tables,
+                              const CodeAuthors& authors) {
     const auto& name = connector.name;
     const auto before = find_connector(db, name);
     auto released =
@@ -57,7 +61,7 @@ StoredVersion replace_version(db::Connection& db, const Sight& sight, Connector 
     const bool moved = before && sends_secrets_elsewhere(before->spec, connector.spec);
     if (moved) forget_connector_secrets(db, name);
     if (before && *before->spec.auth.json != *connector.spec.auth.json) sign_in_redefined(db, name);
-    save(db, sight.person(), connector);
+    save(db, sight.person(), connector, authors);
     auto paused = reset_stream_schedules(db, name, connector.spec);
     sync_writeback_bindings(db, name, connector.spec);
     return {std::move(connector), std::move(tables), std::move(released), std::move(paused), moved};
@@ -66,24 +70,21 @@ StoredVersion replace_version(db::Connection& db, const Sight& sight, Connector 
 }  // namespace
 
 StoredVersion save_connector_version(db::Connection& db, const Sight& sight, std::string_view name, ConnectorSpec spec,
-                                     std::string_view description, const std::stop_token& stop) {
+                                     std::string_view description, std::string_view answered,
+                                     const std::stop_token& stop) {
+    const auto before = find_connector(db, name).value_or(Connector());
+    const Author author = {sight.person().email, sight.person().client};
+    const auto authors = next_code_authors(code_authors(db, before), before.spec, spec, author, answered);
     auto tables = ensure_connector_tables(db, sight, spec.streams, stop);
     Connector connector{std::string(name), next_version(db, name), std::move(spec), std::string(description)};
-    return replace_version(db, sight, std::move(connector), std::move(tables));
+    return replace_version(db, sight, std::move(connector), std::move(tables), authors);
 }
 
 StoredVersion save_imported_version(db::Connection& db, Connector connector) {
     const Person importer = {.email = std::string(kImporter), .rights = {"destructive"}};
     connector.version = std::max(connector.version, next_version(db, connector.name));
-    return replace_version(db, Sight::without_policy(importer), std::move(connector), Json::array());
-}
-
-Author author_of(db::Connection& db, const Connector& connector) {
-    for (auto& row :
-         db.query("SELECT saved_by, saved_through FROM _tavro_connector_versions WHERE name=? AND version=?",
-                  connector.name, connector.version))
-        return {row.text(0), row.text(1)};
-    return {};
+    const auto authors = next_code_authors({}, {}, connector.spec, {importer.email}, "");
+    return replace_version(db, Sight::without_policy(importer), std::move(connector), Json::array(), authors);
 }
 
 }  // namespace tavro

@@ -5,13 +5,15 @@
 #include <algorithm>
 
 #include "connections/schedules.h"
-#include "connectors/versions.h"
-#include "runs/run_limits.h"
+#include "connectors/code_authors.h"
+#include "runs/connector_code.h"
 #include "seal/seal_guard.h"
 
 namespace tavro {
 
 namespace {
+
+constexpr std::int64_t kUsualCalls = 200, kMostCalls = 1000;
 
 void check_key(db::Connection& db, const StreamSpec& shape) {
     const bool by_connection = table_keyed_by_connection(db, shape.target_table);
@@ -64,7 +66,7 @@ unsigned call_budget(const StreamSpec& stream, const RunRequest& request) {
 RunPlan checked_plan(const Store& store, db::Connection& db, const RunRequest& request) {
     const auto& key = request.key;
     RunPlan plan{.snapshot = read_connection(db, key.connector, key.connection)};
-    plan.author = author_of(db, plan.snapshot.connector);
+    plan.authors = code_authors(db, plan.snapshot.connector)[key.stream];
     plan.stream = stream_by_name(plan.snapshot.connector.spec, key.stream);
     check_fetch_transforms(db, plan.stream);
     plan.sealed = check_table(db, plan.stream);

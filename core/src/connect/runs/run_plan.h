@@ -37,7 +37,7 @@ class ScheduleIsOff : public Error {
 // those of its addresses.
 struct RunPlan {
     ConnectionSnapshot snapshot;
-    Author author;  // of the code
+    std::vector<Author> authors;  // of the code
     StreamSpec stream;
     RecordMapping mapping;
     bool sealed;  // false for a plain table, in which nothing is marked seen or deleted

@@ -49,14 +49,14 @@ std::string whole_result(db::Statement& statement) {
 
 // A run can last for hours, so each query is judged by the rights and policies of its own moment. It sees all that the
 // script has emitted.
-sandbox::HostQueryFn query_callback(const Author& author, const Caller& caller, RecordLoader& loader,
+sandbox::HostQueryFn query_callback(std::span<const Author> authors, const Caller& caller, RecordLoader& loader,
                                     std::stop_token cancel) {
     return [&, cancel](const std::string& sql, const std::string& parameters) {
         loader.finish();
         const auto given = parse_json(parameters).value_or(nullptr);
         const Json bound = given.is_array() ? given : Json::array();
         auto result =
-            sql_guard_read(reader_for_code(author, Caller(caller)),
+            sql_guard_read(reader_for_code(authors, Caller(caller)),
                            GuardedQuery{.sql = sql, .parameters = bound, .answer = whole_result, .cancel = cancel});
         return result.get<std::string>();
     };
@@ -146,7 +146,7 @@ class Run {
         options.state = before_.state;
         options.call_budget = plan_.call_budget;
         options.dry_run = request_.dry_run;
-        options.query = query_callback(plan_.author, caller_, loader_, context_.cancel);
+        options.query = query_callback(plan_.authors, caller_, loader_, context_.cancel);
         options.sink = [this](std::vector<std::string> records) { loader_.add(records); };
         return run_connector_code(stream.code, std::move(options), file_numbers_);
     }

@@ -1,6 +1,7 @@
 #include "state/server_state.h"
 
 #include "connections/schedules.h"
+#include "connectors/code_authors.h"
 #include "connectors/write_approvals.h"
 #include "db/limits.h"
 #include "govern/recheck.h"
@@ -20,6 +21,7 @@ StoreHooks store_hooks(std::stop_token stop) {
     hooks.after_schema_change = recheck_active_policies;
     hooks.at_opening = [](db::Connection& db) {
         renew_write_approvals(db);
+        record_code_authors(db);
         close_interrupted_runs(db);
         resume_schedules(db);
     };

@@ -30,7 +30,7 @@ void define_view(Store& store, const std::string& name, const std::string& sql, 
 void store_connector(Store& store, const std::string& name, const Json& spec) {
     const auto author = full_person();
     with_writer(store, "test", [&](db::Connection& db) {
-        save_connector_version(db, Sight::without_policy(author), name, {name, spec}, "", {});
+        save_connector_version(db, Sight::without_policy(author), name, {name, spec}, "", "", {});
     });
 }
 

@@ -3,7 +3,9 @@
 #include <gmock/gmock.h>
 
 #include "base/text.h"
+#include "connectors/code_authors.h"
 #include "defs/views.h"
+#include "imports/files.h"
 #include "store/schema.h"
 #include "support/curious_ana.h"
 
@@ -188,9 +190,10 @@ TEST_F(BorrowedSight, AFileThatWentIntoAHiddenTableIsNotShown) {
 
 // The code of a connector can send what it reads to its author.
 TEST_F(BorrowedSight, ConnectorCodeReadsNoMoreThanItsAuthorMay) {
-    const std::string define = R"({"name":"mine","spec":{"base_url":"https://203.0.113.7","streams":[{"name":"s",
-        "target_table":"mine","key_columns":["id"],"mapping":{"id":"id"},
-        "code":"function run(ctx) { ctx.log(ctx.query('SELECT pay FROM people ORDER BY id').rows); }"}]}})";
+    const std::string stream = R"({"name":"s","target_table":"mine","key_columns":["id"],"mapping":{"id":"id"},
+        "code":"function run(ctx) { ctx.log(ctx.query('SELECT pay FROM people ORDER BY id').rows); }"})";
+    const auto define = R"({"name":"mine","spec":{"base_url":"https://203.0.113.7","streams":[)" + stream + "]}}";
+    const auto take_over = R"({"connector":"mine","stream":)" + stream + "}";
     const auto run = [&](const std::string& person) {
         return told_to(person, "connector_run", R"({"connector":"mine","stream":"s"})");
     };
@@ -200,7 +203,7 @@ TEST_F(BorrowedSight, ConnectorCodeReadsNoMoreThanItsAuthorMay) {
     EXPECT_THAT(ana("connector_define", define), StartsWith("{"));
     EXPECT_THAT(run("boss@example.com"),
                 testing::AllOf(HasSubstr("'people.pay' is not in your read rights"), Not(HasSubstr("omicron"))));
-    boss("connector_define", define);
+    boss("connector_stream_set", take_over);
     EXPECT_THAT(run("boss@example.com"), HasSubstr(all));
     EXPECT_THAT(run("ana@example.com"), Not(HasSubstr("omicron")));
 
@@ -208,10 +211,10 @@ TEST_F(BorrowedSight, ConnectorCodeReadsNoMoreThanItsAuthorMay) {
     hide({});
     policy("p", "client", "chat", R"({"tables":{"people":{"columns":{"pay":{"mask":"initial"}}}}})");
     client = "chat";
-    ana("connector_define", define);
+    ana("connector_stream_set", take_over);
     client = "unknown";
     EXPECT_THAT(run("ana@example.com"), HasSubstr(R"([[[\"O.\"],[\"O.\"]]])"));
-    ana("connector_define", define);
+    ana("connector_stream_set", take_over);
     EXPECT_THAT(run("ana@example.com"), HasSubstr(all));
     client = "chat";
     EXPECT_THAT(run("ana@example.com"), HasSubstr(R"([[[\"O.\"],[\"O.\"]]])"));
@@ -237,6 +240,50 @@ TEST_F(BorrowedSight, ConnectorCodeReadsNoMoreThanItsAuthorMay) {
     EXPECT_THAT(run("boss@example.com"), HasSubstr("ana@example.com, who wrote this code, has no right to read"));
 }
 
+TEST_F(BorrowedSight, CodeKeepsItsAuthorWhoeverSavesTheConnector) {
+    const auto stream = [](const std::string& name, const std::string& more = "") {
+        return R"({"name":")" + name + R"(","target_table":")" + name + R"(","key_columns":["id"],"mapping":{"id":"id"})" +
+               more + R"(,"code":"function run(ctx) { ctx.log(ctx.query('SELECT pay FROM people').rows); }"})";
+    };
+    const auto define = [&](const std::string& streams, const std::string& address = "203.0.113.7") {
+        return R"({"name":"mine","spec":{"base_url":"https://)" + address + R"(","streams":[)" + streams + "]}}";
+    };
+    const auto set = [&](const std::string& given) { return R"({"connector":"mine","stream":)" + given + "}"; };
+    const auto run = [&](const std::string& name) {
+        return told_to("boss@example.com", "connector_run", R"({"connector":"mine","stream":")" + name + "\"}");
+    };
+    const auto refused = HasSubstr("'people.pay' is not in your read rights"), shown = HasSubstr("omicron");
+    hide({"people.pay"});
+    EXPECT_THAT(ana("connector_define", define(stream("s"))), StartsWith("{"));
+    boss("connector_stream_set", set(stream("t")));
+    EXPECT_THAT(run("s"), refused);
+    EXPECT_THAT(run("t"), shown);
+    boss("connector_define", define(stream("s") + "," + stream("t")));
+    EXPECT_THAT(run("s"), refused);
+    // An earlier release knew only who saved each version.
+    execute("UPDATE _tavro_connector_versions SET code_authors=NULL");
+    record_code_authors(WriterLock(store, "system").db());
+    EXPECT_THAT(run("s"), refused);
+    EXPECT_THAT(run("t"), shown);
+
+    boss("connector_stream_set", set(stream("s")));
+    EXPECT_THAT(run("s"), shown);
+    // Whoever decides where the code sends what it read, or what of it is kept, answers for it too.
+    EXPECT_THAT(ana("connector_define", define(stream("s", R"(,"raw":true)") + "," + stream("t"))), StartsWith("{"));
+    EXPECT_THAT(run("s"), refused);
+    EXPECT_THAT(run("t"), shown);
+    EXPECT_THAT(ana("connector_define", define(stream("s") + "," + stream("t"), "203.0.113.8")), StartsWith("{"));
+    EXPECT_THAT(run("t"), refused);
+
+    // A stored connector goes on when its author has left.
+    execute("UPDATE _tavro_connector_versions SET code_authors=NULL");
+    boss("connector_define", define(stream("s") + "," + stream("t"), "203.0.113.8"));
+    execute("UPDATE _tavro_connector_versions SET code_authors=NULL");
+    remove_person(store, "admin", "ana@example.com");
+    record_code_authors(WriterLock(store, "system").db());
+    EXPECT_THAT(run("s"), shown);
+}
+
 TEST_F(BorrowedSight, AMemberSavesNoRecipeForTheImportsOfOthers) {
     boss("import_recipe_save", R"({"name":"monthly","table":"people","key_columns":["id"]})");
     policy("p", "team", "North", R"({"tables":{"people":{"columns":{"id":"allow","team":"allow"}}}})");
@@ -256,8 +303,22 @@ TEST_F(BorrowedSight, AFileIsNeverTakenForAnother) {
     EXPECT_THAT(told_to("boss@example.com", "file_profile", R"({"file":")" + theirs + "\"}"), HasSubstr("east"));
 
     show_north();
+    EXPECT_EQ(ana("table_drop", R"({"table":"people"})"),
+              "refused: your access policy shows you only some rows of 'people', and the others would go with them: "
+              "somebody who sees every row drops it");
     EXPECT_THAT(ana("file_put", R"({"name":"p.csv","text":"id;team\n7;mine\n"})"), HasSubstr("choose another"));
     EXPECT_THAT(ana("file_put", R"({"name":"new.csv","text":"id;team\n7;mine\n"})"), StartsWith("{"));
+
+    // Nor by a link that a bound agent program asked for.
+    policy("p", "client", "chat", R"({"tables":{"people":{"columns":{"pay":"hide"}}}})");
+    const auto upload = [&] {
+        const auto link = parse_json(ana("file_upload_request", R"({"name":"p.csv"})"))->at("upload_url").get<std::string>();
+        return test::error_of([&] { upload_receive(store, link.substr(link.rfind('/') + 1), "p.csv", "id\n7\n"); });
+    };
+    client = "chat";
+    EXPECT_THAT(upload(), HasSubstr("choose another"));
+    client = "unknown";
+    EXPECT_EQ(upload(), "");
 }
 
 TEST_F(BorrowedSight, AMemberReplacesAndDropsOnlyTheirOwnViews) {

@@ -86,6 +86,7 @@ inline constexpr CuriousQuery kCuriousQueries[] = {
     {"PRAGMA table_info(people)", "", kNoSchema},
     // Copies, plans and writes.
     {"SELECT sqlcipher_export('temp')", "", "this function is not available in a query"},
+    {"SELECT changes()", "", "this function is not available in a query"},
     {"EXPLAIN QUERY PLAN SELECT * FROM people", "", "EXPLAIN is not available under an access policy"},
     {"CREATE TEMP TABLE x AS SELECT * FROM main.people", "", kNoSchema},
     {"INSERT INTO badges SELECT salary, 1 FROM main.people", "", kNoSchema},

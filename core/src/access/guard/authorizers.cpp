@@ -8,6 +8,7 @@
 #include "base/text.h"
 #include "db/sql.h"
 #include "guard/shown_keys.h"
+#include "policy/functions.h"
 #include "policy/sight.h"
 
 namespace tavro {
@@ -100,6 +101,10 @@ class ReadRules {
         return SQLITE_OK;
     }
 
+    int function(std::string_view name) const {
+        return counts_changes(name) ? deny("this function is not available in a query") : SQLITE_OK;
+    }
+
     int pragma(std::string_view name, std::string_view table) const {
         const auto known =
             std::ranges::find_if(kSchemaPragmas, [&](const auto& p) { return ascii_iequals(p.name, name); });
@@ -152,7 +157,7 @@ class WriteRules {
             case Connection::kOrder:
                 return read_.order(action.first, action.second);
             case SQLITE_FUNCTION:
-                return ascii_iequals(action.second, kExportFunction) ? schema() : SQLITE_OK;
+                return ascii_iequals(action.second, kExportFunction) ? schema() : read_.function(action.second);
             case SQLITE_SELECT:
                 return action.first.empty() ? SQLITE_OK : read(action);
             case SQLITE_READ:
@@ -328,7 +333,7 @@ db::Connection::Authorizer read_authorizer(Person person, MissingObjects missing
             case Connection::kOrder:
                 return rules.order(action.first, action.second);
             case SQLITE_FUNCTION:
-                return ascii_iequals(action.second, kExportFunction) ? SQLITE_DENY : SQLITE_OK;
+                return ascii_iequals(action.second, kExportFunction) ? SQLITE_DENY : rules.function(action.second);
             case SQLITE_READ:
                 // The table functions `pragma_*` are refused: whether they pass the authorizer would depend on what the
                 // pooled connection ran before. The PRAGMA statements serve instead.

@@ -17,13 +17,19 @@ constexpr std::string_view kPolicyFunctions[] = {
 
 constexpr std::string_view kMaskPrefix = "tavro_mask_";
 
+constexpr std::string_view kCounters[] = {"last_insert_rowid", "changes", "total_changes"};
+
 }  // namespace
+
+bool counts_changes(std::string_view name) {
+    return std::ranges::any_of(kCounters, [&](auto counter) { return ascii_iequals(counter, name); });
+}
 
 FunctionRule rule_for_function(std::string_view function, bool in_policy, bool tried) {
     const auto name = ascii_lower(function);
     const bool is_mask = name.starts_with(kMaskPrefix) && name.size() > kMaskPrefix.size();
     // A mask answers nobody but a policy: its own readers could let it answer guesses.
-    if (name == kExportFunction || (is_mask && !in_policy)) return FunctionRule::unavailable;
+    if (name == kExportFunction || counts_changes(name) || (is_mask && !in_policy)) return FunctionRule::unavailable;
     const bool known = is_mask || std::ranges::binary_search(kPolicyFunctions, std::string_view(name));
     return known || !tried ? FunctionRule::allowed : FunctionRule::not_in_closed_set;
 }

@@ -2,8 +2,6 @@
 
 #include <fmt/format.h>
 
-#include <algorithm>
-
 #include "catalog/visible.h"
 #include "db/sql.h"
 #include "seal/closed_tables.h"
@@ -18,16 +16,9 @@ bool holds_rows(db::Connection& db, const std::string& table) {
            db.count(fmt::format("SELECT EXISTS (SELECT 1 FROM main.{})", sql::ident(table))) > 0;
 }
 
-bool sees_whole(db::Connection& db, const Sight& sight, const std::string& table) {
-    return sight.sees(table) && sight.sees_every_row(table) && !sight.rests_on(table) &&
-           std::ranges::all_of(sql::table_columns(db, table), [&](const sql::Column& column) {
-               return column.name.starts_with('_') || sees_every_value(sight, table, column.name);
-           });
-}
-
 void check_handover(db::Connection& db, const Sight& sight, const std::string& table) {
     if (!holds_rows(db, table)) return;
-    if (!sees_whole(db, sight, table)) {
+    if (!sees_whole(db, sight, table) || sight.rests_on(table)) {
         throw Error(
             fmt::format("'{}' holds rows that your rights or your access policy keep from you in part, and who "
                         "writes them would change: somebody who sees all of the table does this",

@@ -8,6 +8,7 @@
 #include "base/text.h"
 #include "catalog/stream_tables.h"
 #include "catalog/tables.h"
+#include "db/sql.h"
 #include "guard/authorizers.h"
 
 namespace tavro {
@@ -88,6 +89,14 @@ void refuse_deciding_table(const Sight& sight, std::string_view table) {
 bool sees_every_value(const Sight& sight, const std::string& table, const std::string& column) {
     if (!sight.sees(table, column)) return false;
     return !sight.granted() || find_table(*sight.granted(), table)->find(column)->plain;
+}
+
+bool sees_whole(db::Connection& db, const Sight& sight, const std::string& table) {
+    return sight.sees_everything() ||
+           (sight.sees(table) && sight.sees_every_row(table) &&
+            std::ranges::all_of(sql::table_columns(db, table), [&](const sql::Column& column) {
+                return column.name.starts_with('_') || sees_every_value(sight, table, column.name);
+            }));
 }
 
 void refuse_keyed_column(const Sight& sight, const std::string& table, const std::string& column, std::size_t number) {

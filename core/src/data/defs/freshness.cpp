@@ -1,8 +1,12 @@
 #include "defs/freshness.h"
 
+#include <algorithm>
+#include <chrono>
 #include <cmath>
 
 #include "base/time.h"
+#include "catalog/history.h"
+#include "catalog/visible.h"
 #include "store/dependencies.h"
 
 namespace tavro {
@@ -19,6 +23,27 @@ SELECT coalesce((SELECT refreshed_at FROM _tavro_matviews WHERE name=?1),
         WHERE id=(SELECT max(id) FROM _tavro_history WHERE table_name=?1)), '')) FROM _tavro_tables
      WHERE name=?1 AND kind='table')))sql",
                                 source);
+}
+
+// The newest of those changes that the caller's history of the table shows. Any other would tell them when a hidden
+// value changed, and whether a value that they wrote under a mask was there already.
+std::string last_shown_change(const Caller& caller, const std::string& table) {
+    constexpr std::chrono::seconds kPatience{1};
+    const auto end = std::chrono::steady_clock::now() + kPatience;
+    HistoryRequest request = {.table = table, .limit = 1, .patience = {}};
+    do {
+        const auto page = table_history(caller, request);
+        if (const auto& changes = page.at("changes"); !changes.empty()) return changes[0].at("at").get<std::string>();
+        request.before = page.value("before", "");
+    } while (!request.before.empty() && std::chrono::steady_clock::now() < end);
+    return "";
+}
+
+std::optional<std::string> last_change(db::Connection& db, const Caller& caller, const std::string& source) {
+    const auto created =
+        db.find<std::string>("SELECT created_at FROM _tavro_tables WHERE name=? AND kind='table'", source);
+    if (!created || sees_whole(db, caller.sight(), source)) return last_change(db, source);
+    return std::max(*created, last_shown_change(caller, source));
 }
 
 // The hours since that time, with one decimal; null when the text is no time.
@@ -51,11 +76,13 @@ std::set<std::string> data_sources(db::Connection& db, const Sight& sight, const
 
 }  // namespace
 
-Json freshness(db::Connection& db, const Sight& sight, const std::string& sql) {
+Json freshness(const Caller& caller, const std::string& sql) {
+    auto reader = store_reader(caller.store);
+    auto& db = *reader;
     Json sources = Json::object();
     std::string latest;
-    for (const auto& source : data_sources(db, sight, sql)) {
-        const auto time = last_change(db, source);
+    for (const auto& source : data_sources(db, caller.sight(), sql)) {
+        const auto time = last_change(db, caller, source);
         if (!time) continue;
         sources[source] = *time;
         latest = std::max(latest, *time);

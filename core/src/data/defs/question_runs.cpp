@@ -32,11 +32,6 @@ Series series_of(const QuestionRun& run) {
     return {parameter, values};
 }
 
-Json freshness_of(const Caller& caller, const QuestionDef& question) {
-    const Sight& sight = caller.sight();
-    return freshness(*store_reader(caller.store), sight, question.base);
-}
-
 // The policies that bind the caller, as a point records them; empty for none.
 std::string policies_text(const Caller& caller) { return join(policy_labels(caller.policies()), ","); }
 
@@ -64,7 +59,7 @@ Json run_once(const Caller& caller, const QuestionDef& question, const QuestionR
     answer["shape"] = shape;
     answer["version"] = question.version;
     if (!question.unit.empty()) answer["unit"] = question.unit;
-    answer["freshness"] = freshness_of(caller, question);
+    answer["freshness"] = freshness(caller, question.base);
     if (shape == "number") {
         answer["values"] = first_row_object(answer);
         if (!question.is_figure()) {
@@ -89,7 +84,7 @@ Json run_series(const Caller& caller, const QuestionDef& question, const Questio
     QuestionChoice choice = {.at = run.choice.at, .params = run.choice.params};
     Json columns = Json::array({series.parameter});
     Json rows = Json::array();
-    const Json data_as_of = run.record ? freshness_of(caller, question).at("data_as_of") : Json();
+    const Json data_as_of = run.record ? freshness(caller, question.base).at("data_as_of") : Json();
     for (const Json& value : series.values) {
         choice.params[series.parameter] = value;
         const Json answer = run_question(caller, question, choice, kRows);

@@ -85,6 +85,7 @@ TEST(GuardedRead, AnswersQueriesAndRefusesTheRest) {
             {"PRAGMA query_only=OFF", kReadOnly},
             {"SELECT * FROM pragma_table_info('people')", kReadOnly},
             {"SELECT sqlcipher_export('temp')", kReadOnly},
+            {"SELECT last_insert_rowid()", "refused: this function is not available in a query"},
             {"SELECT email FROM _tavro_people", internal("_tavro_people")},
             {"SELECT count(*) FROM _TAVRO_People", internal("_tavro_people")},
             {"SELECT vals FROM (SELECT 0 AS vals) FULL JOIN _tavro_connector_secrets USING(vals)",

@@ -75,6 +75,7 @@ TEST(GuardedWrite, ARefusedStatementChangesNothing) {
         {"ANALYZE notes", kDdl + "; " + kSchema.substr(9)},
         {"VACUUM", "Invalid SQL: cannot VACUUM from within a transaction"},
         {"UPDATE notes SET email=sqlcipher_export('main','temp')", kSchema},
+        {"UPDATE notes SET email=Total_Changes()", "refused: this function is not available in a query"},
         {"INSERT INTO _tavro_tables(name,kind) VALUES('x','table')",
          "refused: '_tavro_tables' is maintained by Tavro: it is not written by hand"},
         {"DELETE FROM _tavro_history", "refused: '_tavro_history' is maintained by Tavro: it is not written by hand"},

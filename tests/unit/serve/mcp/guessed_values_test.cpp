@@ -59,6 +59,11 @@ TEST_F(GuessedValues, AreNotConfirmedByWhatAWriteLeaves) {
     EXPECT_THAT(ana("sql_query", R"({"sql":"SELECT count(*) FROM people WHERE _updated_at>'2021'"})"),
                 HasSubstr(R"("rows":[[2]])"));
     EXPECT_THAT(ana("table_history", R"({"table":"people"})"), Not(HasSubstr(R"("op":"update")")));
+    ana("question_define", R"({"name":"q","sql":"SELECT count(*) AS value FROM people"})");
+    execute(
+        "UPDATE _tavro_history SET at='2020-01-01 00:00:00' WHERE op='insert';"
+        "UPDATE _tavro_tables SET created_at='2019-01-01 00:00:00'");
+    EXPECT_THAT(ana("question_run", R"({"name":"q"})"), HasSubstr(R"("data_as_of":"2020-01-01 00:00:00")"));
     ana("table_upsert", R"({"table":"people","key_columns":["id"],"rows":[{"id":2,"pay":"zeta"}]})");
     EXPECT_THAT(ana("table_history", R"({"table":"people"})"), HasSubstr(R"("old":"O.","new":"Z.")"));
 }

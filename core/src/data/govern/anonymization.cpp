@@ -47,7 +47,7 @@ const std::vector<PersonalData>& personal_data() {
          {"phone_last", {2}},
          {{"anonymization.pseudonym", {}}},
          "a phone number identifies a person",
-         R"((?i)(phone|(^|_)(mobile|tel|gsm|cell)(_|$)))",
+         R"((?i)(phone|mobile|tel|gsm|cell))",
          R"(^\+?[0-9][0-9 .\-()]{6,18}[0-9]$)"},
         {"last_name",
          {"initial", {}},
@@ -77,7 +77,7 @@ const std::vector<PersonalData>& personal_data() {
          {"anonymization.keep_first", {2}},
          {},
          "an address locates a person",
-         R"((?i)(address|street|adresse|postal|postcode|country_region|(^|_)(rue|city|town|ville|zip)))",
+         R"((?i)(address|street|adresse|rue|city|town|ville|postal|zip|postcode|country_region))",
          nullptr},
         {"identifier",
          {"hide", {}},
@@ -108,10 +108,21 @@ bool names_things(const std::string& column, const Texts& values) {
     return static_cast<std::size_t>(std::ranges::count_if(values, is_one_word)) * 2 > values.size();
 }
 
+// The patterns are sought anywhere in a name, since many names join their words, like `mailingcity`. So the words that
+// hold one by chance are taken out first.
+std::string without_false_friends(std::string name) {
+    static const RE2 words(
+        "(?i)(hotel|hostel|motel|intell|telemetry|cancell|excell|miscell|automobile|capacity|velocity|electricity|"
+        "elasticity|publicity|ethnicity|toxicity|authenticity|true|accrue|cubic|adobe)");
+    RE2::GlobalReplace(&name, words, "");
+    return name;
+}
+
 const PersonalData* kind_by_name(const std::string& column, const Texts& values) {
+    const auto name = without_false_friends(column);
     for (const auto& kind : personal_data()) {
         const bool things = kind.category == kFullName && names_things(column, values);
-        if (!things && RE2::PartialMatch(column, kind.name_pattern)) return &kind;
+        if (!things && RE2::PartialMatch(name, kind.name_pattern)) return &kind;
     }
     return nullptr;
 }

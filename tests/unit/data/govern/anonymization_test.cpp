@@ -62,6 +62,21 @@ TEST(Anonymization, KnowsListsAndContactsAndTakesNoDateForAPhone) {
     EXPECT_EQ(found, "emails email\ncontact full_name\nreached_at phone\n");
 }
 
+TEST(Anonymization, FindsWordsThatAColumnsNameJoins) {
+    test::GovernedSpace space;
+    space.execute(
+        "CREATE TABLE kunden(telefon, mobile2, telnr, billingcity, mailingcity, hometown, hotel_phone,"
+        " hotel_id, capacity, is_true, cancelled, accrued_interest, velocity);"
+        "INSERT INTO _tavro_tables(name,kind) VALUES('kunden','table')");
+    std::string found;
+    const auto answer = extension_anonymization_suggest({space, test::person({"read"})}, "kunden");
+    for (const auto& column : answer["columns"])
+        found += bare_text(column["column"]) + " " + bare_text(column["category"]) + "\n";
+    EXPECT_EQ(found,
+              "telefon phone\nmobile2 phone\ntelnr phone\nbillingcity address\nmailingcity address\n"
+              "hometown address\nhotel_phone phone\n");
+}
+
 TEST(Anonymization, TellsNamesOfPeopleFromNamesOfThings) {
     test::GovernedSpace space;
     with_writer(space, "system", [](db::Connection& db) {

@@ -121,7 +121,7 @@ TEST(GuardedRead, NoQueryReachesWhatIsHidden) {
                        {"SELECT sql FROM sqlite_schema", internal("sqlite_master")},
                        {"SELECT name FROM _tavro_tables", internal("_tavro_tables")},
                        {"SELECT * FROM peopel",
-                        "invalid SQL: no such table: peopel — tables in this space: customers, notes, people. "
+                        "invalid SQL: no such table: peopel — tables in this space: notes, people. "
                         "`workspace_describe` details them."},
                    });
 }

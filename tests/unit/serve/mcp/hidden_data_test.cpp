@@ -169,7 +169,7 @@ const std::vector<Call> kCalls = {
     {"connector_schedule_request_enable", R"({"connector":"crm","stream":"leads"})"},
     {"feedback_send", R"({"message":"the tables look fine to me today"})"},
     {"sql_query", R"({"sql":"SELECT * FROM people"})"},
-    {"sql_query", R"({"sql":"SELECT * FROM nothing"})"},
+    {"sql_query", R"({"sql":"SELECT * FROM nowhere"})"},
     {"sql_query", R"({"sql":"SELECT * FROM zeta_view"})"},
     {"sql_query", R"({"sql":"PRAGMA table_info(people);"})"},
     {"table_describe", R"({"table":"people"})"},
@@ -224,7 +224,7 @@ const std::vector<Call> kCalls = {
     {"table_upsert", R"({"table":"zeta_vault","key_columns":["id"],"rows":[{"id":9}]})"},
     {"table_upsert", R"({"table":"zeta_leads","key_columns":["id"],"rows":[{"id":9}]})"},
     {"sql_query", R"({"sql":"SELECT * FROM people"})"},
-    {"sql_execute", R"({"sql":"INSERT INTO memos(id) SELECT name FROM nothing"})"},
+    {"sql_execute", R"({"sql":"INSERT INTO memos(id) SELECT name FROM nowhere"})"},
     {"sql_execute", R"({"sql":"INSERT INTO people(id) VALUES(1) "})"},
     {"table_define", R"({"name":"people","columns":[{"name":"extra"}]})"},
     {"table_define", R"({"name":"zeta_vault","columns":[{"name":"id","type":"text"}]})"},
@@ -465,6 +465,12 @@ TEST_F(CuriousPerson, FindsNoCopyBehindAViewThatChanged) {
     EXPECT_THAT(ana("sql_query", copy), StartsWith("refused: "));
     boss("view_refresh", R"({"name":"zeta_copy"})");
     EXPECT_THAT(ana("sql_query", copy), HasSubstr(R"("rows":[[1]])"));
+}
+
+TEST_F(CuriousPerson, IsHintedAtNoViewOfAHiddenTable) {
+    person_set(store, "ana@example.com", Texts{"read"}, Texts{"zeta_deals", "zeta_leads.zeta_pay"});
+    EXPECT_THAT(ana("sql_query", R"({"sql":"SELECT * FROM nowhere"})"),
+                testing::AllOf(HasSubstr("tickets_active"), Not(HasSubstr("zeta_deals")), Not(HasSubstr("zeta_leads_a"))));
 }
 
 TEST_F(CuriousPerson, ReadsNoPointsOfAnEarlierQuestion) {

@@ -71,9 +71,9 @@ Json guarded_write(db::Connection& db, const AgentWriter& writer, const std::fun
     if (!writer.capture) seals.write_back.clear();
     Refusals reasons;
     try {
-        Guarded guarded(db, write_authorizer(sight.person(), std::move(seals),
-                                             writer.sql ? sight.granted() : std::nullopt,
-                                             closed_keys(db, writer), reasons));
+        Guarded guarded(db,
+                        write_authorizer(sight.person(), std::move(seals), writer.sql ? sight.granted() : std::nullopt,
+                                         closed_keys(db, writer), reasons));
         return body(db);
     } catch (const db::Error& error) {
         const Asker asker{sight, sight.bound_by_policy() ? writer.sql : std::nullopt};

@@ -14,8 +14,8 @@ using Names = std::vector<std::string>;
 
 // An index of expressions, or of some rows, rests on every column that its definition may name.
 Names columns_of_definition(db::Connection& db, const Names& columns, const std::string& index) {
-    const auto words = sql::words(db.find<std::string>("SELECT sql FROM sqlite_master WHERE type='index' AND name=?", index)
-                                      .value_or(""));
+    const auto words = sql::words(
+        db.find<std::string>("SELECT sql FROM sqlite_master WHERE type='index' AND name=?", index).value_or(""));
     Names named;
     std::ranges::copy_if(columns, std::back_inserter(named),
                          [&](const auto& column) { return std::ranges::includes(words, sql::words(column)); });

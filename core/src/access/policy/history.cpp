@@ -23,9 +23,9 @@ constexpr std::string_view kChanges = R"(
 // The positions of the columns that kChanges selects.
 enum Field { kId, kAt, kActor, kRowKey, kOp, kColumn, kOld, kNew };
 
-// Joins each change to its row as it stands now, and leaves out the rows that the caller does not see. The history's rows and
-// columns get names with a blank, because a row condition may name any table and column that a person can make. The
-// name of the second clause makes SQLite read the conditions' names as it does in a policy's views
+// Joins each change to its row as it stands now, and leaves out the rows that the caller does not see. The history's
+// rows and columns get names with a blank, because a row condition may name any table and column that a person can
+// make. The name of the second clause makes SQLite read the conditions' names as it does in a policy's views
 // (third_party/patches).
 constexpr std::string_view kVisibleChanges = R"(
     WITH "h changes"("h id", "h at", "h actor", "h key", "h op", "h column", "h old", "h new") AS ({changes}),
@@ -44,9 +44,9 @@ std::string visible_changes(const std::string& table, const std::vector<std::str
     if (key.empty()) key.push_back("t._rowid_");
     for (std::size_t i = 0; i < key.size(); ++i)
         match.push_back(fmt::format("{} IS json_extract(\"h key\", '$[{}]')", key[i], i));
-    return fmt::format(kVisibleChanges, fmt::arg("changes", kChanges),
-                       fmt::arg("table", sql::ident(table)), fmt::arg("match", join(match, " AND ")),
-                       fmt::arg("key", join(key, ",")), fmt::arg("filter", join(filters, " OR ")));
+    return fmt::format(kVisibleChanges, fmt::arg("changes", kChanges), fmt::arg("table", sql::ident(table)),
+                       fmt::arg("match", join(match, " AND ")), fmt::arg("key", join(key, ",")),
+                       fmt::arg("filter", join(filters, " OR ")));
 }
 
 // Shows the changes of one table to one person.
@@ -83,8 +83,8 @@ class HistoryReader {
         }
     }
 
-    // A new row with the key of a deleted one is another row, and seeing it gives no right to the old one's changes. So is
-    // one that was given the key of a row that now has another.
+    // A new row with the key of a deleted one is another row, and seeing it gives no right to the old one's changes. So
+    // is one that was given the key of a row that now has another.
     bool is_of_an_earlier_row(const db::Statement& row) {
         const auto [found, is_new] = beginnings_.try_emplace(row.text(kRowKey));
         if (is_new) {
@@ -122,8 +122,13 @@ class HistoryReader {
         } else {
             return std::nullopt;
         }
-        return Json{{"at", row.json(kAt)}, {"actor", row.json(kActor)}, {"row_key", masked_key(row, shows(version.after) ? version.after : version.before)}, {"op", op},
-                    {"column", column},    {"old", std::move(before)},  {"new", std::move(after)}};
+        return Json{{"at", row.json(kAt)},
+                    {"actor", row.json(kActor)},
+                    {"row_key", masked_key(row, shows(version.after) ? version.after : version.before)},
+                    {"op", op},
+                    {"column", column},
+                    {"old", std::move(before)},
+                    {"new", std::move(after)}};
     }
 
     static bool shows(const RowVersions::Shown& rules) { return std::ranges::find(rules, true) != rules.end(); }

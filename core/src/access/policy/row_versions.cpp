@@ -93,7 +93,8 @@ void RowVersions::prepare(const std::vector<TeamRule>& rules) {
     }
     for (const auto& column : key_columns_) key.push_back("t." + sql::ident(column));
     if (key.empty()) key.emplace_back("t._rowid_");
-    for (std::size_t i = 0; i < key.size(); ++i) match.push_back(fmt::format("{} IS json_extract(?1, '$[{}]')", key[i], i));
+    for (std::size_t i = 0; i < key.size(); ++i)
+        match.push_back(fmt::format("{} IS json_extract(?1, '$[{}]')", key[i], i));
     for (const auto& rule : rules) flags.push_back(fmt::format("CASE WHEN ({}) THEN 1 ELSE 0 END", rule.filter));
 
     db.batch(fmt::format("PRAGMA query_only=OFF; DROP TABLE IF EXISTS {0}; CREATE TABLE {0}({1});", kAskedRow,
@@ -103,8 +104,8 @@ void RowVersions::prepare(const std::vector<TeamRule>& rules) {
     older_ = db.prepare(kOlder);
     put_ = db.prepare(fmt::format("INSERT INTO {}({}) VALUES({})", kAskedRow, join(names, ", "), join(marks, ", ")));
     // The name of the clause makes SQLite read the rules' names as it does in a policy's views (third_party/patches).
-    judge_ = db.prepare(fmt::format("WITH _tp_row AS (SELECT {} FROM {} AS t) SELECT * FROM _tp_row", join(flags, ", "),
-                                    kAskedRow));
+    judge_ = db.prepare(
+        fmt::format("WITH _tp_row AS (SELECT {} FROM {} AS t) SELECT * FROM _tp_row", join(flags, ", "), kAskedRow));
 }
 
 const RowVersions::Change& RowVersions::around(const std::string& row_key, std::int64_t id) {

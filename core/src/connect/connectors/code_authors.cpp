@@ -62,7 +62,8 @@ CodeAuthors next_code_authors(const CodeAuthors& before, const ConnectorSpec& ea
         auto& people = authors[stream.name];
         const auto* same = find_stream(earlier, stream.name);
         const auto known = before.find(stream.name);
-        if (same && same->code == stream.code && known != before.end() && stream.name != answered) people = known->second;
+        if (same && same->code == stream.code && known != before.end() && stream.name != answered)
+            people = known->second;
         const bool unchanged = same && same_addresses && *same->json == *stream.json;
         if (people.empty() || (!unchanged && !contains_author(people, author))) people.push_back(author);
     }

@@ -45,9 +45,10 @@ class Change {
 
     const Sight& sight() const { return sight_; }
 
-    // In place of the version `before`, if there is one. For the code of the stream `answered` the person answers alone.
-    StoredVersion store(const ConnectorSpec& before, const Json& given, std::string_view description,
-                        SemverRule semver, std::string_view answered = {}) {
+    // In place of the version `before`, if there is one. For the code of the stream `answered` the person answers
+    // alone.
+    StoredVersion store(const ConnectorSpec& before, const Json& given, std::string_view description, SemverRule semver,
+                        std::string_view answered = {}) {
         refuse_hidden_tables({name_, given});
         const auto known = refuse_unknown_members(given, before);
         auto spec = validate_connector_spec(store_, name_, known, live_.rules, cancel_);

@@ -6,14 +6,12 @@
 
 #include "connections/schedules.h"
 #include "connectors/code_authors.h"
-#include "runs/connector_code.h"
+#include "runs/run_limits.h"
 #include "seal/seal_guard.h"
 
 namespace tavro {
 
 namespace {
-
-constexpr std::int64_t kUsualCalls = 200, kMostCalls = 1000;
 
 void check_key(db::Connection& db, const StreamSpec& shape) {
     const bool by_connection = table_keyed_by_connection(db, shape.target_table);

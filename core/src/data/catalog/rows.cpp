@@ -230,7 +230,8 @@ class RowWriter {
     }
 
     void refuse_closed_key(const std::string& column, std::size_t number) const {
-        if (columns_.closed.contains(column)) throw Error(fmt::format("row {}: {}", number, closed_key_refusal(column)));
+        if (columns_.closed.contains(column))
+            throw Error(fmt::format("row {}: {}", number, closed_key_refusal(column)));
     }
 
     void check_column(const std::string& column, std::size_t number) {

@@ -193,10 +193,11 @@ Person with_hidden_views(db::Connection& db, const Person& person) {
         widened.hidden.push_back(stored_table_name(view));
         widened.hidden.push_back(view);
     };
-    // The words of the SQL are checked too, because earlier builds recorded fewer sources of persisted views, and because
-    // the views that come with a stream's table have none recorded.
-    for (auto& row : db.query("SELECT name, sql FROM _tavro_matviews UNION ALL SELECT name, sql FROM main.sqlite_master "
-                              "WHERE type='view' AND name NOT IN (SELECT object FROM _tavro_deps)")) {
+    // The words of the SQL are checked too, because earlier builds recorded fewer sources of persisted views, and
+    // because the views that come with a stream's table have none recorded.
+    for (auto& row :
+         db.query("SELECT name, sql FROM _tavro_matviews UNION ALL SELECT name, sql FROM main.sqlite_master "
+                  "WHERE type='view' AND name NOT IN (SELECT object FROM _tavro_deps)")) {
         const auto words = sql::words(row.view(1));
         if (std::ranges::any_of(words, [&](const auto& word) { return tables.contains(word); })) hide(row.text(0));
     }

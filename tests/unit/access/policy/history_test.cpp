@@ -170,8 +170,12 @@ TEST_F(MaskedHistory, ShowsNothingOfAVersionThatTheRulesHide) {
          })
         space.execute(change);
     const auto shown = [&](const std::string& rule) {
-        space.policy("sales", "team", "Sales", json_text({{"tables", {{"posts", {{"rows", rule},
-            {"columns", {{"id", "allow"}, {"status", "allow"}, {"text", "allow"}}}}}}}}));
+        space.policy(
+            "sales", "team", "Sales",
+            json_text(
+                {{"tables",
+                  {{"posts",
+                    {{"rows", rule}, {"columns", {{"id", "allow"}, {"status", "allow"}, {"text", "allow"}}}}}}}}));
         return history("posts");
     };
     const std::string published =
@@ -191,13 +195,15 @@ TEST_F(MaskedHistory, ShowsNothingOfAVersionThatTheRulesHide) {
     EXPECT_THAT(shown("level >= 10"), testing::HasSubstr("\"a third secret\" \"good\""));
     EXPECT_THAT(shown("level >= 10"), testing::Not(testing::HasSubstr("for all")));
     // Where every version is seen, so is every change.
-    EXPECT_THAT(shown("id=1"), testing::HasSubstr("insert null null {\"id\":\"1\",\"status\":\"draft\",\"text\":\"a secret\"}"));
+    EXPECT_THAT(shown("id=1"),
+                testing::HasSubstr("insert null null {\"id\":\"1\",\"status\":\"draft\",\"text\":\"a secret\"}"));
     // Nothing tells whether the mark was the number 1 or the text.
     space.execute("UPDATE posts SET mark='x'");
     EXPECT_EQ(shown("mark <> 1"), "[1] update \"text\" null \"best\"\n");
 
     // A row that takes the number of another one does not show that one's changes.
-    space.execute("UPDATE posts SET id=2; INSERT INTO posts VALUES(3,'published','new',5,1); UPDATE posts SET id=1 WHERE id=3");
+    space.execute(
+        "UPDATE posts SET id=2; INSERT INTO posts VALUES(3,'published','new',5,1); UPDATE posts SET id=1 WHERE id=3");
     space.execute("DELETE FROM posts WHERE id=2");
     EXPECT_EQ(shown("t.status='published'"), "[1] update \"id\" \"3\" \"1\"\n");
 }

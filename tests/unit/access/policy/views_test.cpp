@@ -44,7 +44,9 @@ class CallerView {
 
     const VisibleTables& visible() const { return installed_.visible; }
     // What a member reads of a table while the policy is tried.
-    std::string try_table(std::string_view table) { return read("SELECT * FROM " + sql::ident(installed_.tried(table))); }
+    std::string try_table(std::string_view table) {
+        return read("SELECT * FROM " + sql::ident(installed_.tried(table)));
+    }
     const std::string& prefix() const { return installed_.prefix; }
 
   private:

@@ -228,9 +228,7 @@ TEST_F(Questions, AreAsFreshAsTheirSources) {
         "UPDATE _tavro_tables SET created_at='2025-01-01 00:00:00';"
         "INSERT INTO _tavro_history(table_name,at) VALUES('orders',datetime('now','-89 minutes','-30 seconds'));"
         "UPDATE _tavro_matviews SET refreshed_at='2025-03-01 00:00:00'");
-    const auto of = [&](const char* sql) {
-        return freshness({shop, ana}, sql);
-    };
+    const auto of = [&](const char* sql) { return freshness({shop, ana}, sql); };
     shop.execute("UPDATE _tavro_tables SET created_at=datetime('now') WHERE kind='view'");
     auto joined = of("SELECT * FROM Joined");
     EXPECT_EQ(joined["age_hours"], 1.5);

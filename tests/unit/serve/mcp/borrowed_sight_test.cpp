@@ -242,8 +242,9 @@ TEST_F(BorrowedSight, ConnectorCodeReadsNoMoreThanItsAuthorMay) {
 
 TEST_F(BorrowedSight, CodeKeepsItsAuthorWhoeverSavesTheConnector) {
     const auto stream = [](const std::string& name, const std::string& more = "") {
-        return R"({"name":")" + name + R"(","target_table":")" + name + R"(","key_columns":["id"],"mapping":{"id":"id"})" +
-               more + R"(,"code":"function run(ctx) { ctx.log(ctx.query('SELECT pay FROM people').rows); }"})";
+        return R"({"name":")" + name + R"(","target_table":")" + name +
+               R"(","key_columns":["id"],"mapping":{"id":"id"})" + more +
+               R"(,"code":"function run(ctx) { ctx.log(ctx.query('SELECT pay FROM people').rows); }"})";
     };
     const auto define = [&](const std::string& streams, const std::string& address = "203.0.113.7") {
         return R"({"name":"mine","spec":{"base_url":"https://)" + address + R"(","streams":[)" + streams + "]}}";
@@ -312,7 +313,8 @@ TEST_F(BorrowedSight, AFileIsNeverTakenForAnother) {
     // Nor by a link that a bound agent program asked for.
     policy("p", "client", "chat", R"({"tables":{"people":{"columns":{"pay":"hide"}}}})");
     const auto upload = [&] {
-        const auto link = parse_json(ana("file_upload_request", R"({"name":"p.csv"})"))->at("upload_url").get<std::string>();
+        const auto link =
+            parse_json(ana("file_upload_request", R"({"name":"p.csv"})"))->at("upload_url").get<std::string>();
         return test::error_of([&] { upload_receive(store, link.substr(link.rfind('/') + 1), "p.csv", "id\n7\n"); });
     };
     client = "chat";

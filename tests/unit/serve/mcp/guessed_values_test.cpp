@@ -77,7 +77,8 @@ TEST_F(GuessedValues, AreNotConfirmedByAKeyThatIsTaken) {
     const auto expect_refusals = [&] {
         for (const char* row : {R"({"n":1,"kind":"a"})", R"({"n":3,"kind":"a"})", R"({"n":9,"kind":"a"})"})
             EXPECT_THAT(ana("table_upsert", fmt::format(R"({{"table":"flat","key_columns":["n"],"rows":[{}]}})", row)),
-                        StartsWith("row 0: column 'kind' belongs to a key of which you do not see every column")) << row;
+                        StartsWith("row 0: column 'kind' belongs to a key of which you do not see every column"))
+                << row;
         EXPECT_THAT(ana("table_upsert", R"({"table":"flat","key_columns":["n"],"rows":[{"n":1,"note":"y"}]})"),
                     StartsWith("row 0: column 'note' belongs to a key"));
         EXPECT_THAT(ana("table_upsert", R"({"table":"flat","key_columns":["n"],"rows":[{"n":9}]})"),

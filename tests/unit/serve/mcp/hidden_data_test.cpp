@@ -469,8 +469,9 @@ TEST_F(CuriousPerson, FindsNoCopyBehindAViewThatChanged) {
 
 TEST_F(CuriousPerson, IsHintedAtNoViewOfAHiddenTable) {
     person_set(store, "ana@example.com", Texts{"read"}, Texts{"zeta_deals", "zeta_leads.zeta_pay"});
-    EXPECT_THAT(ana("sql_query", R"({"sql":"SELECT * FROM nowhere"})"),
-                testing::AllOf(HasSubstr("tickets_active"), Not(HasSubstr("zeta_deals")), Not(HasSubstr("zeta_leads_a"))));
+    EXPECT_THAT(
+        ana("sql_query", R"({"sql":"SELECT * FROM nowhere"})"),
+        testing::AllOf(HasSubstr("tickets_active"), Not(HasSubstr("zeta_deals")), Not(HasSubstr("zeta_leads_a"))));
 }
 
 TEST_F(CuriousPerson, ReadsNoPointsOfAnEarlierQuestion) {

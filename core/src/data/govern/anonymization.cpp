@@ -109,12 +109,22 @@ bool names_things(const std::string& column, const Texts& values) {
 }
 
 // The patterns are sought anywhere in a name, since many names join their words, like `mailingcity`. So the words that
-// hold one by chance are taken out first.
+// hold one by chance are taken out first. The mark in their place keeps the letters around them apart.
 std::string without_false_friends(std::string name) {
     static const RE2 words(
-        "(?i)(hotel|hostel|motel|intell|telemetry|cancell|excell|miscell|automobile|capacity|velocity|electricity|"
-        "elasticity|publicity|ethnicity|toxicity|authenticity|true|accrue|cubic|adobe)");
-    RE2::GlobalReplace(&name, words, "");
+        "(?i)("
+        // tel: `tell` stands in bestellung, erstellt, hersteller, satellite, intelligence and dentelle
+        "tell|hotel|hostel|motel|titel|kapitel|mittel|drittel|viertel|zettel|pastel|atelier|telemetr|telegra|televis|"
+        "teletravail|telecharg|"
+        // cell, mobile
+        "cancell|excell|miscell|parcell|chancell|cellule|cellar|automobile|immobile|"
+        // city: `icity` stands in electricity, publicity and specificity
+        "icity|capacity|opacity|velocity|scarcity|"
+        // rue, zip
+        "true|accrue|congrue|rueck|frueh|pruef|gruen|gzip|unzip|"
+        // bic, ssn, dob
+        "cubic|bicycl|businessn|processn|classn|accessn|adobe)");
+    RE2::GlobalReplace(&name, words, ".");
     return name;
 }
 

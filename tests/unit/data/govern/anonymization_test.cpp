@@ -66,7 +66,9 @@ TEST(Anonymization, FindsWordsThatAColumnsNameJoins) {
     test::GovernedSpace space;
     space.execute(
         "CREATE TABLE kunden(telefon, mobile2, telnr, billingcity, mailingcity, hometown, hotel_phone,"
-        " hotel_id, capacity, is_true, cancelled, accrued_interest, velocity);"
+        " hotel_id, hotelname, capacity, is_true, cancelled, accrued_interest, velocity,"
+        " bestelldatum, erstellt_am, hersteller, kostenstelle, titel, rueckgabe, geprueft, parcelle, satellite,"
+        " shiptocity);"
         "INSERT INTO _tavro_tables(name,kind) VALUES('kunden','table')");
     std::string found;
     const auto answer = extension_anonymization_suggest({space, test::person({"read"})}, "kunden");
@@ -74,7 +76,7 @@ TEST(Anonymization, FindsWordsThatAColumnsNameJoins) {
         found += bare_text(column["column"]) + " " + bare_text(column["category"]) + "\n";
     EXPECT_EQ(found,
               "telefon phone\nmobile2 phone\ntelnr phone\nbillingcity address\nmailingcity address\n"
-              "hometown address\nhotel_phone phone\n");
+              "hometown address\nhotel_phone phone\nshiptocity address\n");
 }
 
 TEST(Anonymization, TellsNamesOfPeopleFromNamesOfThings) {

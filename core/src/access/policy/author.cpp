@@ -50,13 +50,15 @@ Caller reader_for_code(const Author& author, const Caller& runner) {
     const auto name = author.email.empty() ? std::string_view("somebody unknown") : author.email;
     if (!writer.person.may("read")) {
         throw Error(fmt::format(
-            "{}, who wrote this code, has no right to read: somebody who has it saves the code again", name));
+            "{}, who wrote this code, has no right to read: somebody who has it saves the stream with "
+            "`connector_stream_set`, and answers for its code from then on",
+            name));
     }
     if (sees_no_more(runner, writer)) return runner.also_hiding(writer.person.hidden);
     if (sees_no_more(writer, runner)) return writer.also_hiding(runner.person.hidden);
     throw Error(
         fmt::format("another access policy applies to {}, who wrote this code, than to you: somebody to whom "
-                    "none applies runs it, or saves it again",
+                    "none applies runs it, or saves the stream with `connector_stream_set`",
                     name));
 }
 

@@ -9,6 +9,16 @@ namespace {
 // What decides where the requests of every stream go.
 Json addresses(const ConnectorSpec& spec) { return {approved_members(spec), spec.mcp_url.value_or("")}; }
 
+// The earlier stream whose code this one goes on with, which may have been renamed; null when the code is new.
+const StreamSpec* origin_of_code(const ConnectorSpec& earlier, const ConnectorSpec& next, const StreamSpec& stream) {
+    const auto* same = find_stream(earlier, stream.name);
+    if (same) return same->code == stream.code ? same : nullptr;
+    const auto renamed = std::ranges::find_if(earlier.streams, [&](const StreamSpec& other) {
+        return other.code == stream.code && !find_stream(next, other.name);
+    });
+    return renamed == earlier.streams.end() ? nullptr : &*renamed;
+}
+
 bool contains_author(const std::vector<Author>& authors, const Author& author) {
     return std::ranges::find(authors, author) != authors.end();
 }
@@ -60,11 +70,10 @@ CodeAuthors next_code_authors(const CodeAuthors& before, const ConnectorSpec& ea
     CodeAuthors authors;
     for (const auto& stream : next.streams) {
         auto& people = authors[stream.name];
-        const auto* same = find_stream(earlier, stream.name);
-        const auto known = before.find(stream.name);
-        if (same && same->code == stream.code && known != before.end() && stream.name != answered)
-            people = known->second;
-        const bool unchanged = same && same_addresses && *same->json == *stream.json;
+        const auto* origin = origin_of_code(earlier, next, stream);
+        const auto known = origin ? before.find(origin->name) : before.end();
+        if (known != before.end() && stream.name != answered) people = known->second;
+        const bool unchanged = origin && same_addresses && *origin->json == *stream.json;
         if (people.empty() || (!unchanged && !contains_author(people, author))) people.push_back(author);
     }
     return authors;

@@ -261,6 +261,10 @@ TEST_F(BorrowedSight, CodeKeepsItsAuthorWhoeverSavesTheConnector) {
     EXPECT_THAT(run("t"), shown);
     boss("connector_define", define(stream("s") + "," + stream("t")));
     EXPECT_THAT(run("s"), refused);
+    boss("connector_define", define(stream("renamed") + "," + stream("t")));
+    EXPECT_THAT(run("renamed"), refused);
+    EXPECT_THAT(run("t"), shown);
+    boss("connector_define", define(stream("s") + "," + stream("t")));
     // An earlier release knew only who saved each version.
     execute("UPDATE _tavro_connector_versions SET code_authors=NULL");
     record_code_authors(WriterLock(store, "system").db());

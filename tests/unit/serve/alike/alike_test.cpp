@@ -60,6 +60,9 @@ TEST_P(Alike, WhatIsHiddenChangesNoAnswer) {
     const auto seed = parse_integer(given.at(0)).value(), rounds = parse_integer(given.at(1)).value();
     for (auto round = seed; round < seed + rounds; ++round) {
         auto calls = draw_calls(round);
+        // A policy for an agent program does not bind the person in the console.
+        if (GetParam() == Bound::by_client_policy)
+            std::erase_if(calls, [](const Call& call) { return call.target.find(' ') != std::string::npos; });
         if (given.size() > 2)
             std::erase_if(calls, [&](const Call& call) { return call.target.find(given[2]) == std::string::npos; });
         const auto found = compare(calls);
@@ -74,11 +77,21 @@ TEST_P(Alike, WhatIsHiddenChangesNoAnswer) {
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(, Alike, testing::Values(Bound::by_hidden_entries, Bound::by_team_policy),
-                         [](const auto& info) {
-                             return info.param == Bound::by_team_policy ? "ForAMemberOfATeam"
-                                                                        : "ForAPersonWithHiddenEntries";
-                         });
+std::string name_of(const testing::TestParamInfo<Bound>& info) {
+    switch (info.param) {
+        case Bound::by_hidden_entries:
+            return "ForAPersonWithHiddenEntries";
+        case Bound::by_team_policy:
+            return "ForAMemberOfATeam";
+        case Bound::by_client_policy:
+            return "ForAnAgentProgram";
+    }
+    return "";
+}
+
+INSTANTIATE_TEST_SUITE_P(, Alike,
+                         testing::Values(Bound::by_hidden_entries, Bound::by_team_policy, Bound::by_client_policy),
+                         name_of);
 
 }  // namespace
 }  // namespace tavro::test

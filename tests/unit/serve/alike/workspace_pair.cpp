@@ -110,6 +110,13 @@ constexpr const char* kPolicy = R"({
         "leads":{"columns":{"id":"allow","name":"allow"}},
         "tickets":{"columns":{"id":"allow","name":"allow"}}}})";
 
+constexpr const char* kClientPolicy = R"({"unlisted_tables":"hide","tables":{
+    "people":{"columns":{"pay":"hide"<<|,"bonus":"hide">>,"email":{"mask":"anonymization.pseudonym"},
+        "age":{"mask":"bucket","args":[10]}}},
+    "orders":{"columns":{"note":"hide"}},"sales":{"columns":{"customer":"hide"}},
+    "leads":{"columns":{"secret":"hide"}},"tickets":{"columns":{"secret":"hide"}},
+    "memos":{"columns":{}},"news":{"columns":{}},"letters":{"columns":{}}}})";
+
 const std::vector<std::string> kHidden = {
     "vault",  "ghost",      "spectre",      "old_one",      "old_two",     "deals",          "cases",
     "owners", "people.pay", "people.bonus", "leads.secret", "orders.note", "tickets.secret", "sales.customer"};
@@ -220,19 +227,21 @@ INSERT INTO _tavro_builder(id,state,mode,connector,name,domain,docs_url,created_
     SELECT *,'create','crm','Crm','crm.localhost','','ana@example.com' FROM (VALUES
         ('building','{"phase":"build","current":"leads"}'), ('showing','{"phase":"site_build"}'),
         ('checking','{"phase":"verify","entity_status":{"leads":{"state":"done","stream":"leads"}}}'));)sql");
-        if (bound_ != Bound::by_team_policy) return;
-        db.batch(R"sql(
+        if (bound_ == Bound::by_hidden_entries) return;
+        const bool is_team = bound_ == Bound::by_team_policy;
+        if (is_team) db.batch(R"sql(
 INSERT INTO _tavro_teams(name) VALUES('North'),('South');
-INSERT INTO _tavro_team_members(team,email) VALUES('North','ana@example.com'),('South','bo@example.com');
-INSERT INTO _tavro_policies(name,kind,principal,latest_version,active_version) VALUES('north','team','North',1,1);)sql");
-        db.run("INSERT INTO _tavro_policy_versions(name,version,text,spec,status) VALUES('north',1,'',?,'active')",
-               kPolicy);
+INSERT INTO _tavro_team_members(team,email) VALUES('North','ana@example.com'),('South','bo@example.com');)sql");
+        db.run("INSERT INTO _tavro_policies(name,kind,principal,latest_version,active_version) VALUES('p',?,?,1,1)",
+               is_team ? "team" : "client", is_team ? "North" : "chat");
+        db.run("INSERT INTO _tavro_policy_versions(name,version,text,spec,status) VALUES('p',1,'',?,'active')",
+               variant(is_team ? kPolicy : kClientPolicy));
     });
     forget_times(store);
 }
 
 WorkspaceCopy::WorkspaceCopy(const FilledWorkspace& workspace)
-    : state_(settings_in(copied(workspace.folder(), folder_.path())), kMasterKey) {}
+    : client_(workspace.client()), state_(settings_in(copied(workspace.folder(), folder_.path())), kMasterKey) {}
 
 std::string WorkspaceCopy::answer(const Call& call) {
     const Json arguments = with_known_ids(call.arguments);
@@ -252,7 +261,7 @@ std::string WorkspaceCopy::answer(const Call& call) {
 Json WorkspaceCopy::answer_of_tool(const Call& call, const Json& arguments) {
     // The index follows the changes on a thread of its own.
     if (call.target.starts_with("extension_meaning") || call.target == "workspace_health") wait_for_indexer();
-    const Sender sender = {.workspace = "default", .identity = kCaller, .client = "unknown"};
+    const Sender sender = {.workspace = "default", .identity = kCaller, .client = client_};
     const auto outcome = dispatcher_.run(sender, call.target, arguments);
     return outcome.refusal ? Json(*outcome.refusal) : outcome.answer;
 }

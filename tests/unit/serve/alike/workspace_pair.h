@@ -11,7 +11,7 @@
 namespace tavro::test {
 
 // What keeps a part of the workspace from the caller.
-enum class Bound { by_hidden_entries, by_team_policy };
+enum class Bound { by_hidden_entries, by_team_policy, by_client_policy };
 
 // One call of a tool, by its name, or of a person's route, by its method and path. "$file", "$job_id" and the like in
 // the arguments stand for what the caller was last told under that name.
@@ -27,6 +27,8 @@ class FilledWorkspace {
     FilledWorkspace(Bound bound, bool second_variant);
 
     const std::filesystem::path& folder() const { return folder_.path(); }
+    // The program through which the caller's agent comes.
+    std::string client() const { return bound_ == Bound::by_client_policy ? "chat" : "unknown"; }
 
   private:
     // Text in which "<<a|b>>" stands for what no caller may see, and "<~a|b~>" for what a member of the team may not.
@@ -54,6 +56,7 @@ class WorkspaceCopy {
     void learn_ids(const Json& answer);
     void wait_for_indexer();
 
+    const std::string client_;
     TempFolder folder_;
     ServerState state_;
     const ToolDispatcher dispatcher_{state_};

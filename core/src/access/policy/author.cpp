@@ -49,10 +49,10 @@ Caller reader_for_code(const Author& author, const Caller& runner) {
     const auto writer = as_caller(runner.store, author);
     const auto name = author.email.empty() ? std::string_view("somebody unknown") : author.email;
     if (!writer.person.may("read")) {
-        throw Error(fmt::format(
-            "{}, who wrote this code, has no right to read: somebody who has it saves the stream with "
-            "`connector_stream_set`, and answers for its code from then on",
-            name));
+        throw Error(
+            fmt::format("{}, who wrote this code, has no right to read: somebody who has it saves the stream with "
+                        "`connector_stream_set`, and answers for its code from then on",
+                        name));
     }
     if (sees_no_more(runner, writer)) return runner.also_hiding(writer.person.hidden);
     if (sees_no_more(writer, runner)) return writer.also_hiding(runner.person.hidden);

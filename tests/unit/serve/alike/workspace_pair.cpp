@@ -111,10 +111,10 @@ constexpr const char* kPolicy = R"({
         "tickets":{"columns":{"id":"allow","name":"allow"}}}})";
 
 constexpr const char* kClientPolicy = R"({"unlisted_tables":"hide","tables":{
-    "people":{"columns":{"pay":"hide"<<|,"bonus":"hide">>,"email":{"mask":"anonymization.pseudonym"},
+    "people":{"columns":{"pay":{"mask":"redact_known"}<<|,"bonus":"hide">>,"email":{"mask":"anonymization.pseudonym"},
         "age":{"mask":"bucket","args":[10]}}},
-    "orders":{"columns":{"note":"hide"}},"sales":{"columns":{"customer":"hide"}},
-    "leads":{"columns":{"secret":"hide"}},"tickets":{"columns":{"secret":"hide"}},
+    "orders":{"columns":{"note":"hide"}},"sales":{"columns":{"customer":{"mask":"redact_known"}}},
+    "leads":{"columns":{"secret":"hide"}},"tickets":{"columns":{"secret":{"mask":"redact_known"}}},
     "memos":{"columns":{}},"news":{"columns":{}},"letters":{"columns":{}}}})";
 
 const std::vector<std::string> kHidden = {
@@ -229,7 +229,8 @@ INSERT INTO _tavro_builder(id,state,mode,connector,name,domain,docs_url,created_
         ('checking','{"phase":"verify","entity_status":{"leads":{"state":"done","stream":"leads"}}}'));)sql");
         if (bound_ == Bound::by_hidden_entries) return;
         const bool is_team = bound_ == Bound::by_team_policy;
-        if (is_team) db.batch(R"sql(
+        if (is_team)
+            db.batch(R"sql(
 INSERT INTO _tavro_teams(name) VALUES('North'),('South');
 INSERT INTO _tavro_team_members(team,email) VALUES('North','ana@example.com'),('South','bo@example.com');)sql");
         db.run("INSERT INTO _tavro_policies(name,kind,principal,latest_version,active_version) VALUES('p',?,?,1,1)",

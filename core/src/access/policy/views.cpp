@@ -153,7 +153,8 @@ bool shows_every_column(const Stage& stage, const std::vector<std::string>& colu
     });
 }
 
-// Makes a column that may repeat any value of its row NULL for a caller from whom one is kept.
+// Makes a column that may repeat any value of its row, or confirm a guess of it, NULL for a caller from whom one is
+// kept.
 void withhold_repeating(Stage& stage, const std::vector<std::string>& columns, std::string_view repeating) {
     const auto column = std::ranges::find(stage.columns, repeating, &VisibleColumn::name);
     if (column == stage.columns.end() || shows_every_column(stage, columns)) return;
@@ -193,6 +194,7 @@ class ViewBuilder {
         auto shown = rule ? client_stage(granted, *rule) : granted;
         if (shown.columns.empty()) return;
         withhold_repeating(shown, columns, "_sync_error");
+        withhold_repeating(shown, columns, "_source_hash");
         // The provider's record stays where a person approved a rule that names it. A team is granted named columns
         // only. No rule lifts a hidden entry.
         const bool raw_is_named = rule ? rule->columns.contains("_raw") : !rules.empty();

@@ -475,6 +475,11 @@ TEST_F(WritebackSender, AProvidersMessageIsOnlyForThoseWhoSeeEveryValue) {
             ASSERT_TRUE(answer.is_object()) << answer;
             EXPECT_EQ(answer.dump().find("Ada") != std::string::npos, told) << answer;
         }
+        // The hash of the provider's record would confirm a guess of any value in it.
+        const auto hash = call("sql_query", {{"sql", "SELECT _source_hash FROM items"}});
+        if (hash.is_object()) {
+            EXPECT_EQ(hash["rows"][0][0].is_string(), told) << hash;
+        }
     };
     become(caller, {"read"}, {"items.name"});
     expect_told(false);

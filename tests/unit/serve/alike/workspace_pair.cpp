@@ -254,8 +254,8 @@ std::string WorkspaceCopy::answer(const Call& call) {
     RE2::GlobalReplace(&text, R"(\d{4}-\d\d-\d\d[T ]\d\d:\d\d(:\d\d(\.\d+)?)?Z?|\d{8}T\d{9})", "<time>");
     RE2::GlobalReplace(&text, R"((_ms":|_idle_s":|age_hours":|after )\d[\d.]*)", "\\1<time>");
     RE2::GlobalReplace(&text, R"("before":"[\w-]{64}")", "\"before\":\"<place>\"");
-    // A pseudonym is no random id: it must be the same.
-    RE2::GlobalReplace(&text, R"((P-[0-9a-f]{12})|\b(f_|job_|l)?[0-9a-f]{8,}\b)", "\\1<id>");
+    // A pseudonym and a hash are no random ids: they must be the same.
+    RE2::GlobalReplace(&text, R"((P-[0-9a-f]{12}|\b[0-9a-f]{64}\b)|\b(f_|job_|l)?[0-9a-f]{8,}\b)", "\\1<id>");
     return text;
 }
 

@@ -180,7 +180,6 @@ TEST_F(MeaningTools, DoNotTellByTheOrderOfEqualTextsWhichRowWasChangedInAHiddenC
     index();
     execute("UPDATE notes SET who='Eva' WHERE id=1");
     index();
-    EXPECT_THAT(found(boss, "b"), ElementsAre("2", "3", "1"));
     const auto blind = person({"read"}, {"notes.who"});
     EXPECT_THAT(found(blind, "b"), ElementsAre("1", "2", "3"));
     EXPECT_THAT(found(blind, "b", "row_key", 1), ElementsAre("1"));

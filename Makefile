@@ -1,9 +1,5 @@
 .PHONY: run test test-sanitized build bench desktop desktop-build desktop-dist
 
-# One cache serves every build folder and checkout; paths below this folder's parent are kept out of its keys.
-export CCACHE_BASEDIR := $(abspath ..)
-export CCACHE_NOHASHDIR := 1
-
 # The desktop application's build settings come from make's command line or the environment, anew for every build.
 desktop_settings := TAVRO_UPDATE_FEED TAVRO_UPDATE_KEY TAVRO_HOSTED_MCP TAVRO_SUPPORT_ADDRESS
 # CMake refuses a folder that was configured at another place, so after a move the checkout begins afresh.

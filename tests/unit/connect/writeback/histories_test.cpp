@@ -1,6 +1,7 @@
 #include <fmt/format.h>
 
 #include <random>
+#include <set>
 
 #include "base/env.h"
 #include "base/json_view.h"
@@ -15,8 +16,8 @@ namespace {
 
 constexpr int kRecords = 4, kSteps = 60;
 
-// Rounds sizes, never changes `open`, and answers 200 to a name that it refuses. It may answer a write with the ID
-// alone, and what it reads from may lag behind what was written.
+// Rounds sizes, never changes `open`, answers 200 to a name that it refuses, and repeats its answer to a key it knows.
+// It may answer a write with the ID alone, and what it reads from may lag behind what was written.
 class PeculiarService {
   public:
     PeculiarService(Peer& peer, unsigned seed) : random(seed), stamps(roll(2) > 0), echoes(roll(2) > 0) {
@@ -51,10 +52,9 @@ class PeculiarService {
     }
 
     std::mt19937 random;
-    const bool stamps;                       // it tells when a record changed
-    const bool echoes;                       // it answers a write with the record
-    std::map<std::string, Json> acted;       // the record after the write of each idempotency key
-    std::map<std::string, int> writes = {};  // how often each was sent
+    const bool stamps;                  // it tells when a record changed
+    const bool echoes;                  // it answers a write with the record
+    std::map<std::string, Json> acted;  // the record after the write of each idempotency key
 
   private:
     std::string next_time() {
@@ -71,21 +71,28 @@ class PeculiarService {
         return Reply::json(page);
     }
 
+    // One in eight writes fails, and as many answers get lost.
     Reply write(const std::string& id, const KeptRequest& request) {
-        auto& record = records_.at(id);
-        const Json changes = request.json().at("changes");
-        if (!text_or_empty(member(changes, "name")).starts_with("refused")) {
-            if (changes.contains("name")) record["name"] = changes["name"];
-            if (changes.contains("size")) record["size"] = changes["size"].get<int>() / 10 * 10;
-            record["at"] = next_time();
-        }
         const auto key = request.header("idempotency-key");
-        acted[key] = record;
-        ++writes[key];
+        EXPECT_FALSE(answered_.contains(key)) << "sent again: " << request.body;
+        const int luck = roll(8);
+        if (luck == 0) return Reply::status(503);
+        if (!acted.contains(key)) acted[key] = change(records_.at(id), request.json().at("changes"));
         if (roll(3) > 0) catch_up();
-        return echoes ? Reply::json(record) : Reply::json({{"id", id}});
+        if (luck == 1) return Reply::drop();
+        answered_.insert(key);
+        return Reply::json(echoes ? acted[key] : Json{{"id", id}});
     }
 
+    Json change(Json& record, const Json& changes) {
+        if (text_or_empty(member(changes, "name")).starts_with("refused")) return record;
+        if (changes.contains("name")) record["name"] = changes["name"];
+        if (changes.contains("size")) record["size"] = changes["size"].get<int>() / 10 * 10;
+        record["at"] = next_time();
+        return record;
+    }
+
+    std::set<std::string> answered_;
     std::map<std::string, Json> records_, shown_;
     int clock_ = 0;
 };
@@ -144,7 +151,6 @@ struct RandomHistories : WritebackSpace, testing::WithParamInterface<int> {
             const auto what =
                 fmt::format("entry {} {} {} {}: {}", row.text(0), row.text(1), row.text(3), row.text(4), row.text(5));
             const auto payload = json(row.view(3));
-            EXPECT_LE(service.writes[row.text(2)], 1) << what;
             if (row.view(1) == "failed") {
                 EXPECT_NE(row.view(4), "") << what;
                 EXPECT_TRUE(row.view(5).starts_with("failed") || row.view(5).starts_with("conflict")) << what;

@@ -155,6 +155,13 @@ void check_written_body(ProviderCallContext& context, const Json& body) {
     context.refuse_masked(body);
 }
 
+net::Url checked_address(ProviderCallContext& context, const ProviderRequest& request) {
+    auto url = allowed_address(context.snapshot.spec(), request, context.write.has_value());
+    refuse_browser_write(context);
+    if (context.may_change(request.method)) check_written_body(context, request.body);
+    return url;
+}
+
 ProviderAnswer dry_call(ProviderCallContext& context, std::string_view method, std::string_view path, const Json& query,
                         std::string_view body) {
     const auto& write = *context.write;
@@ -197,11 +204,7 @@ std::shared_ptr<ProviderCallContext> connection_call_context(Providers& provider
 ProviderAnswer provider_call(ProviderCallContext& context, std::string_view method, std::string_view path,
                              const Json& query, std::string_view body) {
     const auto& snapshot = context.snapshot;
-    const auto url =
-        allowed_address(snapshot.spec(), method, path, context.write.has_value()).with_query_fields(form_fields(query));
-    refuse_browser_write(context);
-    if (context.may_change(method)) check_written_body(context, request_part("body", body));
-    if (!context.write) refuse_mutation(url, request_part("body", body));
+    const auto url = checked_address(context, {method, path, query, request_part("body", body)});
     if (context.is_dry()) return dry_call(context, method, path, query, body);
     Tries tries(context);
     auto response = uses_session(snapshot.spec()) ? session_lane_call(context, method, url, body)

@@ -26,6 +26,8 @@ namespace {
 
 using Names = std::vector<std::string>;
 
+constexpr std::size_t kLongestError = 200;  // of a run, in characters
+
 // One sentence of the report, in the parts from which pages draw it.
 struct Problem {
     std::string text;
@@ -130,9 +132,35 @@ SELECT r.connector, r.stream, r.status, r.started, r.status='partial' AND 'parti
 ORDER BY r.connector, r.stream)sql",
                                           kStreamsWithRuns);
 
+// The connections on which the last two runs of a stream failed, in the connector's current version. An older run may
+// have failed for what the new version has mended.
+const std::string kRepeatedFailures = fmt::format(R"sql(WITH RECURSIVE {},
+last_runs AS (SELECT r.connector, r.stream, r.connection, r.status, r.error, r.version,
+        row_number() OVER (PARTITION BY r.connector, r.stream, r.connection ORDER BY r.id DESC) AS age
+    FROM streams s JOIN _tavro_connector_runs r ON r.id IN (
+        SELECT id FROM _tavro_connector_runs WHERE connector=s.connector AND stream=s.stream AND dry_run=0
+        AND status<>'running' ORDER BY id DESC LIMIT 100))
+SELECT newest.connector, newest.stream, newest.connection, newest.error
+FROM last_runs newest JOIN last_runs before USING (connector, stream, connection, version, status)
+JOIN _tavro_connectors c ON c.name=newest.connector AND c.version=newest.version
+WHERE newest.age=1 AND before.age=2 AND newest.status='failed' ORDER BY 1, 2, 3)sql",
+                                                  kStreamsWithRuns);
+
+Names repeated_failures(db::Connection& db, const VisibleStreams& visible) {
+    Names failures;
+    for (auto& row : db.query(kRepeatedFailures)) {
+        const auto connector = row.text(0), stream = row.text(1), connection = row.text(2);
+        if (!visible.shows(connector, stream) || !contains(connection_codes(db, connector), connection)) continue;
+        failures.push_back(fmt::format("the last runs of {}.{} on the connection '{}' failed: {}", connector, stream,
+                                       connection, first_chars(row.text(3), kLongestError)));
+    }
+    return failures;
+}
+
 struct LastRuns {
     Json runs = Json::array();
     Names partial;  // the streams of which the last two did not bring everything
+    Names failures;
 };
 LastRuns last_runs(db::Connection& db, const VisibleStreams& visible) {
     LastRuns last;
@@ -144,6 +172,7 @@ LastRuns last_runs(db::Connection& db, const VisibleStreams& visible) {
                              {"last_run", row.json(3)}});
         if (row.integer(4) == 1) last.partial.push_back(row.text(0) + "." + row.text(1));
     }
+    last.failures = repeated_failures(db, visible);
     return last;
 }
 
@@ -179,7 +208,8 @@ Report make_report(const Caller& caller, const DailyBackups& backups) {
                                    [&](auto& from) { return stream_table_states(from, known.sight); });
     const Json sealed = sealed_tables(tables, parts, known);
     const auto failing = parts.read("checks", Names(), [&](auto& from) { return failing_checks(from, known); });
-    const auto [runs, partial] = parts.read("runs", LastRuns(), [&](auto& from) { return last_runs(from, {caller}); });
+    auto [runs, partial, failures] =
+        parts.read("runs", LastRuns(), [&](auto& from) { return last_runs(from, {caller}); });
     const auto stopped =
         parts.read("schedules", Names(), [&](auto& from) { return schedules_stopped(from, {caller}); });
     const auto cut_short =
@@ -214,6 +244,7 @@ Report make_report(const Caller& caller, const DailyBackups& backups) {
             "many calls as `max_pages` allows, they read the same records again each time",
             join(partial, ", "))});
     }
+    for (auto& failure : failures) problems.push_back({std::move(failure)});
     for (const auto& schedule : cut_short)
         problems.push_back(
             {"the last scheduled run did not come to its end, and is repeated within 15 minutes, " + schedule});

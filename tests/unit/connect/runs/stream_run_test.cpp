@@ -76,6 +76,7 @@ TEST_F(StreamRuns, TheScriptGetsTheProvidersAnswerWithoutTheSecret) {
 TEST_F(StreamRuns, EarlyChecksLeaveNoRecord) {
     define("");
     EXPECT_THAT(dry_run().get<std::string>(), StartsWith("missing secrets for connector 'crm': token"));
+    EXPECT_EQ(call_on_stream("connector_run", {{"connection", "defalut"}}), "no connection 'defalut' on crm");
     connect();
     const std::pair<const char*, const char*> cases[] = {
         {"SELECT 1", "no successful dry run for crm.items in version 1"},

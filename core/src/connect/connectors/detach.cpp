@@ -17,6 +17,7 @@
 #include "defs/visible_definitions.h"
 #include "guard/row_count.h"
 #include "outbox/bindings.h"
+#include "outbox/resolutions.h"
 #include "sign_in/live_connectors.h"
 #include "store/backups.h"
 #include "store/purged_tables.h"
@@ -137,6 +138,8 @@ BackupName remove_connector(Store& store, const Sight& sight, const Connector& c
         forget_connector(db, name);
         for (const auto& connection : connection_codes(db, name)) delete_connection(db, name, connection);
         sync_writeback_bindings(db, name, {});
+        for (const auto& stream : connector.spec.streams)
+            cancel_entries_of_earlier_table(db, stream.target_table, "the removal of its connector");
         db.run("DELETE FROM _tavro_connectors WHERE name=?", name);
     });
     return std::nullopt;

@@ -23,7 +23,7 @@ constexpr const char* value_mark = "\x1e";
 constexpr std::size_t longest_shown = 2000;  // in characters
 
 std::size_t held_by(const HttpRequest& request) {
-    return sizeof(request) + request.path.size() + request.query.size() + request.body.size();
+    return sizeof(request) + request.method.size() + request.path.size() + request.query.size() + request.body.size();
 }
 
 std::size_t held_by(const HostAnswer<HttpAnswer>& answer) {

@@ -73,7 +73,7 @@ std::optional<ConnectionRun> run_connection(const RunServices& services, Store& 
         run.result = run_stream(services, scheduler(store), request, cancel);
         // Where the sign-in was lost meanwhile, no later run could begin.
         const auto connection = read_connection(store, key.connector, key.connection);
-        run.refusal = known_refusal(services.providers, store, connection);
+        if (connection.exists) run.refusal = known_refusal(services.providers, store, connection);
         run.lasting = run.refusal.has_value();
     } catch (const ScheduleIsOff&) {
         return std::nullopt;

@@ -26,8 +26,6 @@ namespace {
 
 using Names = std::vector<std::string>;
 
-constexpr std::size_t kLongestError = 200;  // of a run, in characters
-
 // One sentence of the report, in the parts from which pages draw it.
 struct Problem {
     std::string text;
@@ -135,12 +133,12 @@ ORDER BY r.connector, r.stream)sql",
 // The connections on which the last two runs of a stream failed, in the connector's current version. An older run may
 // have failed for what the new version has mended.
 const std::string kRepeatedFailures = fmt::format(R"sql(WITH RECURSIVE {},
-last_runs AS (SELECT r.connector, r.stream, r.connection, r.status, r.error, r.version,
+last_runs AS (SELECT r.connector, r.stream, r.connection, r.status, r.version,
         row_number() OVER (PARTITION BY r.connector, r.stream, r.connection ORDER BY r.id DESC) AS age
     FROM streams s JOIN _tavro_connector_runs r ON r.id IN (
         SELECT id FROM _tavro_connector_runs WHERE connector=s.connector AND stream=s.stream AND dry_run=0
         AND status<>'running' ORDER BY id DESC LIMIT 100))
-SELECT newest.connector, newest.stream, newest.connection, newest.error
+SELECT newest.connector, newest.stream, newest.connection
 FROM last_runs newest JOIN last_runs before USING (connector, stream, connection, version, status)
 JOIN _tavro_connectors c ON c.name=newest.connector AND c.version=newest.version
 WHERE newest.age=1 AND before.age=2 AND newest.status='failed' ORDER BY 1, 2, 3)sql",
@@ -151,16 +149,15 @@ Names repeated_failures(db::Connection& db, const VisibleStreams& visible) {
     for (auto& row : db.query(kRepeatedFailures)) {
         const auto connector = row.text(0), stream = row.text(1), connection = row.text(2);
         if (!visible.shows(connector, stream) || !contains(connection_codes(db, connector), connection)) continue;
-        failures.push_back(fmt::format("the last runs of {}.{} on the connection '{}' failed: {}", connector, stream,
-                                       connection, first_chars(row.text(3), kLongestError)));
+        failures.push_back(fmt::format("{}.{} (connection {})", connector, stream, connection));
     }
     return failures;
 }
 
 struct LastRuns {
     Json runs = Json::array();
-    Names partial;  // the streams of which the last two did not bring everything
-    Names failures;
+    Names partial;   // the streams of which the last two did not bring everything
+    Names failures;  // the streams of which the last two failed
 };
 LastRuns last_runs(db::Connection& db, const VisibleStreams& visible) {
     LastRuns last;
@@ -208,7 +205,7 @@ Report make_report(const Caller& caller, const DailyBackups& backups) {
                                    [&](auto& from) { return stream_table_states(from, known.sight); });
     const Json sealed = sealed_tables(tables, parts, known);
     const auto failing = parts.read("checks", Names(), [&](auto& from) { return failing_checks(from, known); });
-    auto [runs, partial, failures] =
+    const auto [runs, partial, failures] =
         parts.read("runs", LastRuns(), [&](auto& from) { return last_runs(from, {caller}); });
     const auto stopped =
         parts.read("schedules", Names(), [&](auto& from) { return schedules_stopped(from, {caller}); });
@@ -244,7 +241,7 @@ Report make_report(const Caller& caller, const DailyBackups& backups) {
             "many calls as `max_pages` allows, they read the same records again each time",
             join(partial, ", "))});
     }
-    for (auto& failure : failures) problems.push_back({std::move(failure)});
+    if (!failures.empty()) problems.push_back({"the last runs failed, and `connector_run_list` shows why", failures});
     for (const auto& schedule : cut_short)
         problems.push_back(
             {"the last scheduled run did not come to its end, and is repeated within 15 minutes, " + schedule});

@@ -231,7 +231,7 @@ TEST_F(Schedules, PauseAtOnceWhenTheSignInIsLostDuringARun) {
 
 TEST_F(Schedules, HealthNamesCodeThatFailsAtEveryRun) {
     const auto problems = [&] { return call("workspace_health")["problems"].dump(); };
-    const auto named = HasSubstr("the last runs of crm.items on the connection 'b' failed: down");
+    const auto named = HasSubstr("the last runs failed, and `connector_run_list` shows why: crm.items (connection b)");
     prepare("if (ctx.connection === 'b') throw 'down'", kHourly);
     for (const char* connection : {"a", "b"}) connect(connection);
     enable();
@@ -239,7 +239,7 @@ TEST_F(Schedules, HealthNamesCodeThatFailsAtEveryRun) {
     EXPECT_THAT(problems(), testing::Not(named));
     tick_when_due();
     EXPECT_THAT(problems(), named);
-    EXPECT_THAT(problems(), testing::Not(HasSubstr("connection 'a'")));
+    EXPECT_THAT(problems(), testing::Not(HasSubstr("connection a")));
     define("", kHourly);
     EXPECT_THAT(problems(), testing::Not(named));
 }

@@ -114,6 +114,11 @@ TEST_F(ProviderCalls, ReadGraphqlByPostAndNeverChangeAnythingByIt) {
         arguments["method"] = "POST";
         EXPECT_THAT(refusal(json_text(arguments)), StartsWith(text)) << request;
     }
+    // To read on from each quote that closes nothing would take hours.
+    std::string quotes = "\"";
+    for (int i = 0; i < 500'000; ++i) quotes += R"(\")";
+    EXPECT_THAT(refusal(json_text({{"method", "POST"}, {"path", "/graphql"}, {"body", {{"query", quotes}}}})),
+                StartsWith(unknown));
     EXPECT_EQ(provider.requests().size(), std::size(reads));
 }
 

@@ -229,19 +229,21 @@ TEST_F(Schedules, PauseAtOnceWhenTheSignInIsLostDuringARun) {
     EXPECT_THAT(outcome(), StartsWith(R"([false,"refused: default: HTTP 400 from the token endpoint)"));
 }
 
-TEST_F(Schedules, HealthNamesCodeThatFailsAtEveryRun) {
+TEST_F(Schedules, HealthNamesWhatEndsBadlyAtEveryRun) {
     const auto problems = [&] { return call("workspace_health")["problems"].dump(); };
-    const auto named = HasSubstr("the last runs failed, and `connector_run_list` shows why: crm.items (connection b)");
-    prepare("if (ctx.connection === 'b') throw 'down'", kHourly);
-    for (const char* connection : {"a", "b"}) connect(connection);
+    const auto named = testing::AllOf(HasSubstr("shows why: crm.items (connection b)"),
+                                      HasSubstr("the last runs of crm.items (connection c) did not bring everything"));
+    const auto unnamed = testing::Not(HasSubstr("(connection"));
+    prepare("if (ctx.connection === 'b') throw 'down'; if (ctx.connection === 'c') ctx.emit({})", kHourly);
+    for (const char* connection : {"a", "b", "c"}) connect(connection);
     enable();
     tick();
-    EXPECT_THAT(problems(), testing::Not(named));
+    EXPECT_THAT(problems(), unnamed);
     tick_when_due();
     EXPECT_THAT(problems(), named);
-    EXPECT_THAT(problems(), testing::Not(HasSubstr("connection a")));
+    EXPECT_THAT(problems(), testing::Not(HasSubstr("(connection a)")));
     define("", kHourly);
-    EXPECT_THAT(problems(), testing::Not(named));
+    EXPECT_THAT(problems(), unnamed);
 }
 
 TEST_F(Schedules, HealthNamesATableThatNothingEverFilled) {

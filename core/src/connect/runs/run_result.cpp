@@ -95,12 +95,11 @@ std::string same_key_sentence(const RunResult& result) {
 std::string rounded_numbers_sentence(const RunResult& result) {
     std::vector<std::string> columns;
     for (const auto& [column, numbers] : result.tally.rounded)
-        columns.push_back(fmt::format("`{}` ({} of them, such as {})", column, numbers.count,
+        columns.push_back(fmt::format("{} in `{}`, such as {}", numbers.count, column,
                                       first_chars(numbers.example, kExampleCharacters)));
     return fmt::format(
-        "these columns of the type real rounded numbers with more digits than they hold: {}. The type "
-        "text keeps every digit",
-        join(columns, ", "));
+        "numbers with more digits than the type real holds were rounded: {}. A column of the type text keeps them",
+        join(columns, "; "));
 }
 
 // The members that only some answers have.

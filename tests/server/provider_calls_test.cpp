@@ -106,6 +106,7 @@ TEST_F(ProviderCalls, ReadGraphqlByPostAndNeverChangeAnythingByIt) {
         {R"({"path":"/graphql","body":{"id":"stored"}})", unknown},
         {R"({"path":"/graphql","body":[]})", unknown},
         {R"({"path":"/graphql"})", unknown},
+        {R"({"path":"/graphql","query":{"doc_id":"7"},"body":{"query":"{ a }"}})", unknown},
         {R"({"path":"/jsonrpc","body":{"method":"read"}})",
          "POST /jsonrpc: connector code can only READ, by GET, by a"},
     };

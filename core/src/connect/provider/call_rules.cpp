@@ -49,10 +49,10 @@ bool holds_mutation(const Json& body) {
            });
 }
 
+bool is_graphql_member(std::string_view name) { return std::ranges::count(kGraphqlMembers, name) > 0; }
+
 bool is_graphql_query(const Json& request) {
-    const auto is_known = [](const JsonMember& member) {
-        return std::ranges::count(kGraphqlMembers, member.key()) > 0;
-    };
+    const auto is_known = [](const JsonMember& member) { return is_graphql_member(member.key()); };
     const auto definitions = graphql_definitions(JsonView(request).text("query"));
     return std::ranges::all_of(request.items(), is_known) && contains(definitions, "query") &&
            std::ranges::all_of(definitions, [](const auto& kind) { return kind == "query" || kind == "fragment"; });
@@ -70,7 +70,12 @@ Effect effect_of(std::string_view method, const net::Url& url, const Json& body)
     if (method == "GET") return Effect::reads;
     if (method != "POST") return Effect::unknown;
     const auto word = last_word(url.path());
-    if (word.ends_with("graphql")) return holds_queries_alone(body) ? Effect::reads : Effect::unknown_document;
+    if (word.ends_with("graphql")) {
+        // Some services take the id of a stored document from the address, whatever the body says.
+        const bool is_plain = std::ranges::all_of(fields, is_graphql_member,
+                                                  [](const auto& field) { return std::string_view(field.first); });
+        return is_plain && holds_queries_alone(body) ? Effect::reads : Effect::unknown_document;
+    }
     return std::ranges::count(kReadWords, word) > 0 ? Effect::reads : Effect::unknown;
 }
 

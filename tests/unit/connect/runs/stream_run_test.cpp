@@ -459,6 +459,23 @@ TEST_F(StreamRuns, RecordsThatShareAKeyAreCountedApartFromTheRows) {
     EXPECT_THAT(bare_text(answer["same_key_note"]), testing::HasSubstr("`key_columns` (id) do not tell"));
 }
 
+TEST_F(StreamRuns, NumbersComeInDigitForDigitAndLookAlwaysAlikeInTheirColumns) {
+    const auto read = [&](const std::string& size) {
+        prepare("ctx.emit(JSON.parse('{\"id\":1,\"name\":123456789012345678.90,\"size\":" + size + "}'))",
+                R"({"raw":true,"types":{"size":"real"}})");
+        return run();
+    };
+    const auto hash = [&] { return rows("SELECT _source_hash FROM items"); };
+    EXPECT_EQ(read("10.50")["rounded_numbers"], nullptr);
+    EXPECT_EQ(rows("SELECT name, size, _raw FROM items"),
+              R"(123456789012345678.90,10.5,{"id":1,"name":123456789012345678.90,"size":10.50})");
+    const auto before = hash();
+    read("1.05e1");
+    EXPECT_EQ(hash(), before);
+    EXPECT_THAT(bare_text(read("0.12345678901234567890")["rounded_numbers"]),
+                testing::HasSubstr("1 in `size`, such as 0.12345678901234567890"));
+}
+
 TEST_F(StreamRuns, ARunThatMayNotHaveReadAllMarksNothingDeleted) {
     prepare("ctx.emit([{id: 1}, {id: 2}])");
     run();

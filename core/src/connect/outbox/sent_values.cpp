@@ -42,6 +42,7 @@ SentValues judge_sent_values(const OutboxEntry& entry, const Json& record) {
             continue;
         } else if (std::ranges::any_of(member(payload.superseded, column), is_theirs)) {
             add_missing(column, theirs, ours);
+            result.repeated.push_back(column);
         } else if (before.contains(column) && is_theirs(before.at(column)) && !contains(payload.blind, column)) {
             result.refused.push_back(column);
         } else {

@@ -422,6 +422,12 @@ void add_authors(db::Connection& db) {
     add_column(db, {"_tavro_uploads", "client", "TEXT"});
 }
 
+// How the files of a recipe were read so far, where they showed it: the order of day and month, and the decimal mark.
+void add_readings_of_recipes(db::Connection& db) {
+    add_column(db, {"_tavro_import_recipes", "read_date_order", "TEXT"});
+    add_column(db, {"_tavro_import_recipes", "read_decimal", "TEXT"});
+}
+
 struct Step {
     int number;
     void (*take)(db::Connection&);
@@ -451,6 +457,7 @@ constexpr Step kSteps[] = {
     {12, add_kinds},
     {13, doubt_rules_of_teams},
     {14, add_authors},
+    {15, add_readings_of_recipes},
 };
 static_assert(std::ranges::adjacent_find(kSteps, std::greater_equal(), &Step::number) == std::end(kSteps));
 

@@ -2,11 +2,13 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <array>
 #include <span>
 
 #include "base/ascii.h"
 #include "base/error.h"
+#include "base/months.h"
 #include "base/text.h"
 
 namespace tavro {
@@ -49,6 +51,17 @@ std::optional<int> take_name(std::string_view& text, std::span<const std::string
     return std::nullopt;
 }
 
+std::optional<int> take_month(std::string_view& text) {
+    const auto is_letter = [](char c) { return is_alpha(c) || static_cast<unsigned char>(c) >= 0x80; };
+    const auto word =
+        text.substr(0, static_cast<std::size_t>(std::ranges::find_if_not(text, is_letter) - text.begin()));
+    text.remove_prefix(word.size());
+    auto rest = word;
+    if (const auto month = take_name(rest, kMonths); month && rest.empty()) return month;
+    const auto& named = months_named(word);
+    return named.size() == 1 ? std::optional(named[0].month) : std::nullopt;
+}
+
 struct Fields {
     std::optional<int> year, month, day, day_of_year;
     int hour = 0, minute = 0, second = 0;
@@ -78,7 +91,7 @@ bool take_field(char letter, std::string_view& text, Fields& fields) {
             return take(fields.month, 2, 1, 12);
         case 'b':
         case 'B':
-            fields.month = take_name(text, kMonths);
+            fields.month = take_month(text);
             return fields.month.has_value();
         case 'e':
             if (text.starts_with(' ')) text.remove_prefix(1);

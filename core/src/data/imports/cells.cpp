@@ -21,7 +21,7 @@ constexpr std::size_t kShownCharacters = 30;
 constexpr double kExactIntegers = 9007199254740992;  // 2^53
 
 CellRefusal refusal(std::string_view cell, std::string_view problem) {
-    return {problem, std::string(first_chars(cell, kShownCharacters))};
+    return {std::string(problem), std::string(first_chars(cell, kShownCharacters))};
 }
 
 bool names_no_finite_number(std::string_view number) {
@@ -103,9 +103,7 @@ constexpr std::array<Conversion, 6> kConversions = {{
 
 }  // namespace
 
-std::string CellRefusal::text() const {
-    return cell.empty() ? std::string(problem) : fmt::format("'{}' {}", cell, problem);
-}
+std::string CellRefusal::text() const { return cell.empty() ? problem : fmt::format("'{}' {}", cell, problem); }
 
 bool holds_numbers(std::string_view type) { return type == "real" || type == "integer"; }
 

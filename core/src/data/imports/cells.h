@@ -12,7 +12,7 @@ namespace tavro {
 
 // Why a line cannot be imported.
 struct CellRefusal {
-    std::string_view problem;
+    std::string problem;
     std::string cell = {};  // its first 30 characters, where it has to be shown
 
     std::string text() const;  // "'x' is not a number"

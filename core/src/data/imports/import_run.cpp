@@ -81,28 +81,40 @@ void check_column_settings(const Import& import) {
     const auto has = [&](const std::optional<std::string>& column) {
         return column && std::ranges::find(import.fields, *column, &VisibleField::name) != import.fields.end();
     };
+    std::vector<std::string> faults;
     if (settings.key_columns.empty()) {
-        throw Error(
+        faults.emplace_back(
             "`key_columns` is required: the table columns that identify a row (re-importing an overlapping file "
             "updates rows instead of duplicating them)");
     }
     if (settings.source_column && !has(settings.source_column)) {
-        throw Error(fmt::format("source_column '{}' is not a column of {}", *settings.source_column, settings.table));
-    }
-    if (settings.replaces_period() && !has(settings.period_column)) {
-        throw Error(
-            "mode replace_period needs `period_column`: a column of the table (e.g. the statement month) whose "
-            "values in the file are replaced");
+        faults.push_back(
+            fmt::format("source_column '{}' is not a column of {}", *settings.source_column, settings.table));
     }
     auto needed = settings.key_columns;
-    if (settings.replaces_period()) needed.push_back(*settings.period_column);
-    for (const auto& column : needed) {
-        if (!has(column)) throw Error(fmt::format("key column '{}' is not a column of {}", column, settings.table));
-        if (import.fills(column)) continue;
-        throw Error(fmt::format(
-            "no column of the file feeds '{}': give `columns` = {{file column: table column}}. File columns: {}",
-            column, json_text(import.csv.header)));
+    if (settings.replaces_period()) {
+        if (has(settings.period_column)) {
+            needed.push_back(*settings.period_column);
+        } else {
+            faults.emplace_back(
+                "mode replace_period needs `period_column`: a column of the table (e.g. the statement month) whose "
+                "values in the file are replaced");
+        }
     }
+    std::vector<std::string> not_fed;
+    for (const auto& column : needed) {
+        if (!has(column)) {
+            faults.push_back(fmt::format("key column '{}' is not a column of {}", column, settings.table));
+        } else if (!import.fills(column)) {
+            not_fed.push_back(fmt::format("'{}'", column));
+        }
+    }
+    if (!not_fed.empty()) {
+        faults.push_back(fmt::format(
+            "no column of the file feeds {}: give `columns` = {{file column: table column}}. File columns: {}",
+            join(not_fed, ", "), json_text(import.csv.header)));
+    }
+    if (!faults.empty()) throw Error(join(faults, ". "));
 }
 
 Import prepare(db::Connection& db, const Sight& sight, const ImportRequest& request) {

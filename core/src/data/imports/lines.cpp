@@ -25,19 +25,24 @@ std::string normalise_column_name(std::string_view name) {
 std::vector<ColumnMatch> match_as_told(const std::vector<std::string>& header, const ImportSettings& settings,
                                        const std::vector<std::string>& columns) {
     std::vector<ColumnMatch> matches;
+    std::vector<std::string> not_in_table, not_in_file, faults;
     for (std::size_t position = 0; position < header.size(); ++position) {
         const auto& column = member(settings.columns, header[position]);
         if (!column.is_string()) continue;
-        if (!contains(columns, column.text())) {
-            throw Error(fmt::format("column '{}' unknown in {}. Columns: {}", column.text(), settings.table,
-                                    join(columns, ", ")));
-        }
         matches.push_back({position, column});
+        if (!contains(columns, column.text())) not_in_table.push_back(fmt::format("'{}'", column.text()));
     }
-    for (const auto& [name, column] : settings.columns.items()) {
-        if (!contains(header, name))
-            throw Error(fmt::format("the file has no column '{}'. Its columns: {}", name, join(header, ", ")));
+    for (const auto& [name, column] : settings.columns.items())
+        if (!contains(header, name)) not_in_file.push_back(fmt::format("'{}'", name));
+    if (!not_in_table.empty()) {
+        faults.push_back(fmt::format("column {} unknown in {}. Columns: {}", join(not_in_table, ", "), settings.table,
+                                     join(columns, ", ")));
     }
+    if (!not_in_file.empty()) {
+        faults.push_back(
+            fmt::format("the file has no column {}. Its columns: {}", join(not_in_file, ", "), join(header, ", ")));
+    }
+    if (!faults.empty()) throw Error(join(faults, ". "));
     return matches;
 }
 

@@ -278,11 +278,12 @@ TEST_F(Imports, MatchColumnsByNameOrAsTold) {
     EXPECT_EQ(refusal(true, {{"columns", {{"Nr", "no"}}}}),
               "column 'no' unknown in sales. Columns: id, day, amount, client, source, _import_id, _loaded_at, "
               "_updated_at");
-    EXPECT_EQ(refusal(true, {{"columns", {{"Nr", "id"}, {"Sum", "amount"}}}}),
-              "the file has no column 'Sum'. Its columns: Nr, Amount, Client");
+    EXPECT_EQ(refusal(true, {{"columns", {{"Nr", "id"}, {"Sum", "amount"}, {"Tax", "amount"}}}}),
+              "the file has no column 'Sum', 'Tax'. Its columns: Nr, Amount, Client");
     EXPECT_EQ(refusal(true, {{"columns", {{"Nr", "_loaded_at"}, {"Amount", "id"}}}}),
               "column '_loaded_at': maintained by Tavro, it cannot be written");
-    EXPECT_EQ(refusal(true, {{"key_columns", {"Nr"}}}), "key column 'Nr' is not a column of sales");
+    EXPECT_EQ(refusal(true, {{"key_columns", {"Nr"}}, {"source_column", "file"}}),
+              "source_column 'file' is not a column of sales. key column 'Nr' is not a column of sales");
     load({{"columns", {{"Nr", "id"}, {"Client", "client"}}}, {"source_column", "source"}});
     EXPECT_EQ(stored(), "1 Ana f.csv");
     put(",amount\n1,5\n");

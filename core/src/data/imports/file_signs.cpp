@@ -67,7 +67,8 @@ FileSigns::FileSigns(const CsvFile& csv, std::span<const std::string> types) : c
         if (learning[place].dates) (learning[place].feeds_dates ? dates_ : other_dates).add(dates);
     }
     if (!numbers_.comma && !numbers_.point) numbers_.add(other_numbers);
-    if (!dates_.order() && !dates_.contradict()) dates_.add(other_dates);
+    const bool order_is_open = !dates_.open.empty() && !dates_.order() && !dates_.contradict();
+    if (types.empty() || order_is_open) dates_.add(other_dates);
 }
 
 }  // namespace tavro

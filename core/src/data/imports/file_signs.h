@@ -27,8 +27,8 @@ class FileSigns {
     explicit FileSigns(const CsvFile& csv, std::span<const std::string> types = {});
 
     const ColumnSigns& column(std::size_t position) const { return columns_[position]; }
-    // The columns that feed numbers, or dates, tell for all. Where these show nothing, the others do that hold nothing
-    // else.
+    // The columns that feed numbers, or dates, tell for all. Where these leave something open, the others do that hold
+    // nothing else.
     const NumberSigns& numbers() const { return numbers_; }
     const DateSigns& dates() const { return dates_; }
     // Whether some column has amounts in several currencies.

@@ -206,6 +206,7 @@ TEST_F(WrittenFiles, AreReadAsAWhole) {
         {"id,booked,valued\n1,09/12/2026,12/09/2026\n2,09/30/2026,10/02/2026\n", "2026-09-12 2026-12-09"},
         {"id,booked,posted\n1,12/02/2026,12/30/2026\n", "2026-12-02"},
         {"id,booked\n1,12/02/2026\n", "2026-02-12"},
+        {"id,booked,made,sold\n1,2026-02-12,15/03/2026,03/15/2026\n", "2026-02-12"},
         {"id;booked;valued\n1;05/03/2026;5/31/2026\n2;31/03/2026;1/2/2026\n", "? 2026-03-05 2026-05-31"},
         // What a price shows settles pieces, but makes no thousands of a place that may be a fraction.
         {"id;pieces;price\n1;1,000;0,25\n", "1 0.25"},

@@ -13,6 +13,7 @@
 #include "catalog/visible.h"
 #include "db/sql.h"
 #include "imports/csv.h"
+#include "imports/file_profile.h"
 #include "imports/files.h"
 #include "imports/line_keys.h"
 #include "imports/lines.h"
@@ -25,9 +26,6 @@ namespace {
 
 constexpr std::size_t kSampledRefusals = 10;
 constexpr std::size_t kNamedRefusals = 3;
-
-// The header is line 1.
-std::size_t line_number(std::size_t row) { return row + 2; }
 
 // Ends what only reads, or is to be undone, once nobody waits for it. What is written to stay runs to its end.
 void refuse_if_abandoned(const Caller& caller) {
@@ -63,14 +61,16 @@ struct Import {
     std::string fingerprint() const {
         Json map = Json::array();
         for (const auto& [position, column] : matches) map.push_back(Json::array({position, column}));
-        return hex(sha256(json_text({{"file", digest},
-                                     {"table", settings.table},
-                                     {"mode", settings.mode},
-                                     {"keys", settings.key_columns},
-                                     {"map", std::move(map)},
-                                     {"decimal", settings.decimal},
-                                     {"source", or_null(settings.source_column)},
-                                     {"period", or_null(settings.period_column)}})));
+        Json content = {{"file", digest},
+                        {"table", settings.table},
+                        {"mode", settings.mode},
+                        {"keys", settings.key_columns},
+                        {"map", std::move(map)},
+                        {"decimal", settings.decimal},
+                        {"source", or_null(settings.source_column)},
+                        {"period", or_null(settings.period_column)}};
+        if (!settings.encoding.empty()) content["encoding"] = settings.encoding;
+        return hex(sha256(json_text(content)));
     }
 };
 
@@ -116,7 +116,7 @@ Import prepare(db::Connection& db, const Sight& sight, const ImportRequest& requ
     auto [name, bytes, digest] = load_visible_file(db, sight.person(), request.file);
     import.file_name = std::move(name);
     import.digest = std::move(digest);
-    import.csv = read_csv_file(std::move(bytes), import.settings.delimiter);
+    import.csv = read_csv_file(std::move(bytes), {import.settings.delimiter, import.settings.encoding});
     import.fields = visible_columns(db, sight, import.settings.table);
     import.matches = match_columns(import.csv.header, import.settings, import.fields);
     check_column_settings(import);
@@ -141,7 +141,7 @@ CheckedLines check_lines(const Caller& caller, const Import& import, LineReader&
         refuse_if_abandoned(caller);
         if (const auto reason = reader.read(line, row)) {
             if (lines.rejected++ < kSampledRefusals)
-                lines.sample.push_back({{"line", line_number(line)}, {"reason", *reason}});
+                lines.sample.push_back({{"line", import.csv.line_number(line)}, {"reason", *reason}});
             continue;
         }
         ++lines.valid;
@@ -258,7 +258,7 @@ Json repeated_keys(const Import& import, const UpsertTally& written, LineReader&
         const auto place = std::ranges::find(reader.columns(), column) - reader.columns().begin();
         key[column] = db::json_of(row[static_cast<std::size_t>(place)]);
     }
-    report["first"] = {{"line", line_number(*written.first_repeated)}, {"key", std::move(key)}};
+    report["first"] = {{"line", import.csv.line_number(*written.first_repeated)}, {"key", std::move(key)}};
     report["kept"] = import.settings.mode == "append" ? "the first line of each key" : "the last line of each key";
     return report;
 }
@@ -311,6 +311,7 @@ Json report(const Import& import, const UpsertTally& written, LineReader& reader
     report["date_order"] = reader.date_orders();
     report["encoding"] = import.csv.encoding;
     report["delimiter"] = std::string(1, import.csv.delimiter);
+    report.update(reading_remarks(import.csv));
     if (import.request.dry_run) {
         report["note"] =
             "DRY RUN: nothing was written. Same call with dry_run=false loads it (it must be the same file "

@@ -19,6 +19,7 @@ struct ImportSettings {
     std::string delimiter;
     std::optional<std::string> source_column;  // gets the name of the file
     std::optional<std::string> period_column;  // its values in the file are replaced in the table
+    std::string encoding;                      // of a file that is not Unicode
 
     bool replaces_period() const { return mode == "replace_period"; }
 };

@@ -227,6 +227,30 @@ TEST_F(Imports, SayWhatIsMissing) {
     EXPECT_EQ(count("SELECT count(*) FROM _tavro_imports"), 0);
 }
 
+TEST_F(Imports, TellHowTheFileWasRead) {
+    put("Account 1\nid;day;client;Client\n1;5/3/2024;GDA\xD1SK;\n2;\"x \"y\";\"z\";\"w\";\"v\"\nTotal;;;\n");
+    const auto dry = run(true);
+    EXPECT_EQ(dry["header_line"], 2);
+    EXPECT_EQ(json_text(dry["lines_above"]), R"([{"line":1,"text":"Account 1"}])");
+    EXPECT_EQ(json_text(dry["lines_below"]), R"([{"line":5,"text":"Total;;;"}])");
+    EXPECT_EQ(dry["encoding_unsure"]["latin-1"], "1;5/3/2024;GDAÑSK;");
+    EXPECT_EQ(dry["encoding_unsure"]["windows-1250"], "1;5/3/2024;GDAŃSK;");
+    EXPECT_EQ(dry["rejects_sample"][0]["line"], 4);
+
+    const Json polish = {{"encoding", "windows-1250"}, {"accept_rejects", true}};
+    EXPECT_THAT(refusal(false, polish), StartsWith("no dry run for exactly"));
+    EXPECT_FALSE(load(polish).contains("encoding_unsure"));
+    EXPECT_EQ(stored(), "1 2024-03-05 GDAŃSK");
+}
+
+TEST_F(Imports, KeepColumnsOfOneNameApart) {
+    put("id;Amount;Client;Amount;Client\n1;;Ana;7;Bo\n");
+    load();
+    EXPECT_EQ(stored(), "1 Ana");
+    load({{"columns", {{"id", "id"}, {"Amount_2", "amount"}, {"Client_2", "client"}}}});
+    EXPECT_EQ(stored(), "1 7.0 Bo");
+}
+
 TEST_F(Imports, MatchNamesWithoutAccentsAndSigns) {
     table_define({space, full_person()},
                  {.name = "clients",

@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <limits>
 #include <map>
 #include <memory>
 #include <set>
@@ -117,6 +118,9 @@ std::string telling_words(std::string_view bytes) {
 
 bool is_letter(UChar32 c) { return (U_GET_GC_MASK(c) & (U_GC_L_MASK | U_GC_M_MASK)) != 0; }
 
+// Banks in Japan write names in these letters, which ICU counts to no alphabet.
+bool is_narrow_kana(UChar32 c) { return c >= 0xFF66 && c <= 0xFF9F; }
+
 bool is_latin(UChar32 c) {
     UErrorCode status = U_ZERO_ERROR;
     return uscript_getScript(c, &status) == USCRIPT_LATIN;
@@ -149,6 +153,14 @@ double oddness_of_letter(UChar32 before, UChar32 c, UChar32 after) {
     return odd;
 }
 
+// How unlikely a character is beside its neighbours, in bits, whatever the language.
+double oddness(UChar32 before, UChar32 c, UChar32 after) {
+    if (c == 0xFFFD || u_iscntrl(c)) return 20;
+    if (c < 0x80) return 4;
+    if (!is_letter(c)) return oddness_of_sign(before, c, after);
+    return oddness_of_letter(before, c, after) + (is_narrow_kana(c) ? 6 : 0);
+}
+
 // The languages that the text may have by its frequent groups of letters, most of them ASCII, and how much speaks for
 // each, in bits. In a short text that is little.
 std::map<std::string, double> likely_languages(std::string_view bytes) {
@@ -179,20 +191,9 @@ class Judge {
         double odd = encoding.rarity;
         UChar32 before = '\n';
         for (int at = 0; at < text.length(); at = text.moveIndex32(at, 1)) {
-            const auto c = text.char32At(at), after = text.char32At(text.moveIndex32(at, 1));
-            if (c >= 0xFF66 && c <= 0xFF9F) {
-                odd += 6 + oddness_of_letter(before, c,
-                                             after);  // the narrow letters in which banks in Japan write names are few
-            } else if (is_letter(c) && c >= 0x80) {
-                ++letters[c];
-                odd += oddness_of_letter(before, c, after);
-            } else if (c == 0xFFFD || (u_iscntrl(c) && c != '\n')) {
-                odd += 20;
-            } else if (c >= 0x80) {
-                odd += oddness_of_sign(before, c, after);
-            } else if (c != '\n') {
-                odd += 4;
-            }
+            const auto c = text.char32At(at);
+            if (c != '\n') odd += oddness(before, c, text.char32At(text.moveIndex32(at, 1)));
+            if (c >= 0x80 && is_letter(c) && !is_narrow_kana(c)) ++letters[c];
             before = c;
         }
         return best_language(encoding, letters) - odd;

@@ -41,7 +41,7 @@ std::string csv_records(const CsvFile& csv, const std::stop_token& cancel) {
 sandbox::Outcome run_connector_code(std::string_view code, sandbox::SandboxOptions options,
                                     std::optional<NumberFormat>& file_numbers) {
     options.csv = [&](const auto& text, const auto& delimiter, const auto& decimal) {
-        const auto csv = read_csv_file(text, {.delimiter = delimiter});
+        const auto csv = read_csv_file(text, {.delimiter = delimiter, .keeps_totals = true});
         auto numbers = number_format(csv, decimal);
         // A file that comes in pages may show its decimal mark on one of them alone.
         if (file_numbers && !numbers.is_given()) numbers.learn(*file_numbers);

@@ -247,8 +247,9 @@ std::vector<std::string> column_names(const std::vector<std::string_view>& heade
 }
 
 // Takes the header and what stands around the table out of the rows.
-void keep_table(CsvFile& csv, const std::vector<std::size_t>& first_lines) {
-    const auto table = find_table(csv);
+void keep_table(CsvFile& csv, const std::vector<std::size_t>& first_lines, bool keeps_totals) {
+    auto table = find_table(csv);
+    if (keeps_totals) table.last = csv.row_count();
     const auto line = [&](std::size_t record) {
         const auto known = std::min(record, first_lines.size() - 1);
         return first_lines[known] + record - known;
@@ -338,7 +339,7 @@ CsvFile read_csv_file(std::string bytes, const CsvFormat& format) {
         csv.row_ends.push_back(static_cast<std::uint32_t>(csv.cell_ends.size()));
     }
     if (csv.row_ends.empty()) throw Error("the file has no line");
-    keep_table(csv, first_lines);
+    keep_table(csv, first_lines, format.keeps_totals);
     return csv;
 }
 

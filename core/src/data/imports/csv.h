@@ -14,6 +14,8 @@ namespace tavro {
 struct CsvFormat {
     std::string delimiter = {};  // one ASCII character, perhaps with blanks behind it, or "tab", or "\t" written out
     std::string encoding = {};   // as for decode_text
+    // Whether totals below the table stay rows, for a caller who tells nobody of the lines that are left out.
+    bool keeps_totals = false;
 };
 
 // A CSV file as it was read. Its cells stand in one text, with four bytes for each: a file of 25 MB may hold millions.

@@ -15,14 +15,20 @@ namespace {
 
 constexpr std::size_t kSampleRows = 5;
 constexpr std::size_t kShownCharacters = 2000;
+constexpr std::size_t kOuterLines = 20;
 constexpr std::size_t kOuterCharacters = 200;
 
 std::string shown(std::string_view cell) { return abridged(cell, kShownCharacters); }
 
 Json outer_lines(const std::vector<CsvFile::OuterLine>& lines) {
     Json shown_lines = Json::array();
-    for (const auto& [number, text] : lines)
+    for (const auto& [number, text] : lines) {
+        if (shown_lines.size() == kOuterLines) {
+            shown_lines.push_back({{"more", lines.size() - kOuterLines}});
+            break;
+        }
         shown_lines.push_back({{"line", number}, {"text", abridged(text, kOuterCharacters)}});
+    }
     return shown_lines;
 }
 

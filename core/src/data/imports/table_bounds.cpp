@@ -19,8 +19,9 @@ constexpr std::size_t kJudgedCells = 100;
 enum class Kind { blank, text, number, date };
 
 Kind kind_of(std::string_view cell) {
+    static constexpr std::array<std::string_view, 5> kNoValue = {"", "null", "none", "nan", "n/a"};
     cell = trim(cell);
-    if (cell.empty()) return Kind::blank;
+    if (std::ranges::any_of(kNoValue, [&](auto word) { return ascii_iequals(cell, word); })) return Kind::blank;
     if (cell.find_first_of("0123456789") == cell.npos) return Kind::text;
     if (DateOrder().read(cell).date) return Kind::date;
     return NumberFormat().learn(without_unit(cell)) ? Kind::number : Kind::text;
@@ -166,7 +167,8 @@ std::size_t end_of_rows(const CsvFile& file, const std::vector<Record>& records,
             if (record.kinds[column] == Kind::text && words[column] > 0) return true;
         return false;
     };
-    while (last > first && !is_row(judged(file, last - 1))) --last;
+    const auto least = std::max(first, last - std::min(last, kJudgedRecords));
+    while (last > least && !is_row(judged(file, last - 1))) --last;
     return last;
 }
 

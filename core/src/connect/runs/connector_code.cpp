@@ -1,5 +1,7 @@
 #include "runs/connector_code.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 
 #include "base/text.h"
@@ -19,6 +21,8 @@ std::string csv_records(const CsvFile& csv, const std::stop_token& cancel) {
     std::string records = "[";
     for (std::size_t line = 0; line < csv.row_count(); ++line) {
         if (cancel.stop_requested()) throw Error("cancelled");
+        if (csv.unclear(line))
+            throw Error(fmt::format("ctx.csv.parse: line {}: {}", csv.line_number(line), csv.fault(line)));
         records += line == 0 ? "{" : ",{";
         for (std::size_t column = 0; column < names.size(); ++column) {
             if (column > 0) records += ',';
@@ -42,7 +46,7 @@ sandbox::Outcome run_connector_code(std::string_view code, sandbox::SandboxOptio
     bool one_currency = true;
     options.csv = [&](const auto& text, const auto& delimiter, const auto& decimal, const auto& date_order) {
         const auto order = date_order_named(date_order);
-        const auto csv = read_csv_file(text, delimiter);
+        const auto csv = read_csv_file(text, {.delimiter = delimiter, .keeps_totals = true});
         const FileSigns signs(csv);
         numbers.add(signs.numbers());
         dates.add(signs.dates());

@@ -48,7 +48,7 @@ std::vector<Learner> learners(std::size_t columns, std::span<const std::string> 
 FileSigns::FileSigns(const CsvFile& csv, std::span<const std::string> types) : columns_(csv.header.size()) {
     auto learning = learners(columns_.size(), types);
     for (std::size_t row = 0; row < csv.row_count(); ++row) {
-        if (csv.filled_beyond_header(row)) continue;
+        if (!csv.fault(row).empty()) continue;
         for (std::size_t place = 0; place < std::min(csv.width(row), columns_.size()); ++place) {
             if (learning[place].ended()) continue;
             if (const auto cell = trim(csv.cell(row, place)); !cell.empty())

@@ -195,9 +195,7 @@ EarlierFiles LineReader::shown() const {
 }
 
 std::vector<LineFault> LineReader::read(std::size_t line, std::vector<db::Value>& values) {
-    // A delimiter inside an unquoted cell has shifted the cells, so none of them can be trusted.
-    if (csv_.filled_beyond_header(line))
-        return {{"", {"the line has more cells than the header: a cell that holds the delimiter needs quotes"}}};
+    if (auto fault = csv_.fault(line); !fault.empty()) return {{"", {std::move(fault)}}};
 
     std::vector<LineFault> faults;
     std::vector<std::size_t> refused;

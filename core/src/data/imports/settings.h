@@ -27,6 +27,7 @@ struct ImportSettings {
     std::optional<DateOrder> date_order;       // where the file does not show it
     std::optional<std::string> source_column;  // gets the name of the file
     std::optional<std::string> period_column;  // its values in the file are replaced in the table
+    std::string encoding;                      // of a file that is not Unicode
     EarlierFiles earlier = {};
 
     bool replaces_period() const { return mode == "replace_period"; }

@@ -113,7 +113,7 @@ TEST_F(Imports, RefuseLinesThatCannotBeTakenExactly) {
         {"1;2024-03-05;2024-03-05 14:30;a;a", ""},
         {"1;;;a;", ""},
         {"1;;;a;a; ;", ""},
-        {"1;;;a;a;;234", "the line has more cells than the header: a cell that holds the delimiter needs quotes"},
+        {"1;;;a;a;;234", "the line has more cells than the header's 5: a cell that holds the delimiter needs quotes"},
         {"x;;;a;a", "column id: 'x' is not an integer"},
         {"99999999999999999999;;;a;a", "column id: '99999999999999999999' is not an integer"},
         {"1;2024-03-05 14:30;;a;a",
@@ -318,6 +318,30 @@ TEST_F(Imports, SayWhatIsMissing) {
     EXPECT_THAT(refusal(true, Json::object(), person({"read", "write"}, {"sales"})),
                 StartsWith("table 'sales' unknown"));
     EXPECT_EQ(count("SELECT count(*) FROM _tavro_imports"), 0);
+}
+
+TEST_F(Imports, TellHowTheFileWasRead) {
+    put("Account 1\nid;day;client;Client\n1;5/3/2024;GDA\xD1SK;\n2;\"x \"y\";\"z\";\"w\";\"v\"\nTotal;;;\n");
+    const auto dry = run(true);
+    EXPECT_EQ(dry["header_line"], 2);
+    EXPECT_EQ(json_text(dry["lines_above"]), R"([{"line":1,"text":"Account 1"}])");
+    EXPECT_EQ(json_text(dry["lines_below"]), R"([{"line":5,"text":"Total;;;"}])");
+    EXPECT_EQ(dry["encoding_unsure"]["latin-1"], "1;5/3/2024;GDAÑSK;");
+    EXPECT_EQ(dry["encoding_unsure"]["windows-1250"], "1;5/3/2024;GDAŃSK;");
+    EXPECT_EQ(dry["rejects_sample"][0]["line"], 4);
+
+    const Json polish = {{"encoding", "windows-1250"}, {"accept_rejects", true}};
+    EXPECT_THAT(refusal(false, polish), StartsWith("no dry run for exactly"));
+    EXPECT_FALSE(load(polish).contains("encoding_unsure"));
+    EXPECT_EQ(stored(), "1 2024-03-05 GDAŃSK");
+}
+
+TEST_F(Imports, KeepColumnsOfOneNameApart) {
+    put("id;Amount;Client;Amount;Client\n1;;Ana;7;Bo\n");
+    load();
+    EXPECT_EQ(stored(), "1 Ana");
+    load({{"columns", {{"id", "id"}, {"Amount_2", "amount"}, {"Client_2", "client"}}}});
+    EXPECT_EQ(stored(), "1 7.0 Bo");
 }
 
 TEST_F(Imports, MatchNamesWithoutAccentsAndSigns) {

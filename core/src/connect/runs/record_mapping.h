@@ -46,9 +46,10 @@ RecordMapping record_mapping(const Store& store, db::Connection& db, const Strea
 void check_fetch_transforms(db::Connection& db, const StreamSpec& stream);
 
 struct RowsResult {
-    std::vector<Json> rows;  // each {column: value}, in the order of the mapping
-    std::vector<Json> raws;  // the record of each row; empty unless the stream keeps them
-    std::optional<Json> cursor_max;
+    std::vector<Json> rows;             // each {column: value}, in the order of the mapping
+    std::vector<Json> raws;             // the record of each row; empty unless the stream keeps them
+    std::vector<std::size_t> contents;  // a hash of the record of each row
+    std::optional<Json> cursor_min, cursor_max;
     std::size_t key_missing = 0;      // records that gave no row
     std::vector<std::size_t> misses;  // for each mapped column, the records in which its path found nothing
     std::size_t count = 0;            // all records

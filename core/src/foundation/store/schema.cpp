@@ -422,6 +422,14 @@ void add_authors(db::Connection& db) {
     add_column(db, {"_tavro_uploads", "client", "TEXT"});
 }
 
+void note_what_moved(db::Connection& db) {
+    add_column(db, {"_tavro_watermarks", "overlap_s", "INTEGER"});
+    add_column(db, {"_tavro_connector_runs", "held_back", "INTEGER"});
+    db.batch(
+        "CREATE INDEX IF NOT EXISTS _tavro_connector_runs_held_back "
+        "ON _tavro_connector_runs(connector, stream, connection) WHERE held_back > 0");
+}
+
 struct Step {
     int number;
     void (*take)(db::Connection&);
@@ -451,6 +459,7 @@ constexpr Step kSteps[] = {
     {12, add_kinds},
     {13, doubt_rules_of_teams},
     {14, add_authors},
+    {15, note_what_moved},
 };
 static_assert(std::ranges::adjacent_find(kSteps, std::greater_equal(), &Step::number) == std::end(kSteps));
 

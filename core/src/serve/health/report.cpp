@@ -132,7 +132,8 @@ ORDER BY r.connector, r.stream)sql",
 
 struct LastRuns {
     Json runs = Json::array();
-    Names partial;  // the streams of which the last two did not bring everything
+    Names partial;   // the streams of which the last two did not bring everything
+    Names vanished;  // what is said of those that no longer list nearly all of their records
 };
 LastRuns last_runs(db::Connection& db, const VisibleStreams& visible) {
     LastRuns last;
@@ -143,6 +144,13 @@ LastRuns last_runs(db::Connection& db, const VisibleStreams& visible) {
                              {"last_status", row.json(2)},
                              {"last_run", row.json(3)}});
         if (row.integer(4) == 1) last.partial.push_back(row.text(0) + "." + row.text(1));
+    }
+    for (const auto& [key, rows] : rows_held_back(db)) {
+        if (!visible.shows(key.connector, key.stream)) continue;
+        last.vanished.push_back(fmt::format(
+            "{}.{} ({}) no longer lists {} records, nearly all of its table: a right may have been taken away there. "
+            "They are marked as deleted when the next full read misses them too",
+            key.connector, key.stream, key.connection, rows));
     }
     return last;
 }
@@ -179,7 +187,8 @@ Report make_report(const Caller& caller, const DailyBackups& backups) {
                                    [&](auto& from) { return stream_table_states(from, known.sight); });
     const Json sealed = sealed_tables(tables, parts, known);
     const auto failing = parts.read("checks", Names(), [&](auto& from) { return failing_checks(from, known); });
-    const auto [runs, partial] = parts.read("runs", LastRuns(), [&](auto& from) { return last_runs(from, {caller}); });
+    auto [runs, partial, vanished] =
+        parts.read("runs", LastRuns(), [&](auto& from) { return last_runs(from, {caller}); });
     const auto stopped =
         parts.read("schedules", Names(), [&](auto& from) { return schedules_stopped(from, {caller}); });
     const auto cut_short =
@@ -214,6 +223,7 @@ Report make_report(const Caller& caller, const DailyBackups& backups) {
             "many calls as `max_pages` allows, they read the same records again each time",
             join(partial, ", "))});
     }
+    for (auto& records : vanished) problems.push_back({std::move(records)});
     for (const auto& schedule : cut_short)
         problems.push_back(
             {"the last scheduled run did not come to its end, and is repeated within 15 minutes, " + schedule});

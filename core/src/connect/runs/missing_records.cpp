@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "db/sql.h"
+#include "outbox/payload.h"
 #include "runs/connector_code.h"
 #include "runs/deletions.h"
 #include "runs/provider_binding.h"
@@ -29,7 +30,8 @@ std::vector<Json> requests_for_missing(Store& store, const StreamRun& run) {
                             {"row", std::move(values)},
                             {"id", row.text(0)},
                             {"changes", Json::object()},
-                            {"old", Json::object()}});
+                            {"old", Json::object()},
+                            {"base", RecordVersion().json()}});
     }
     return requests;
 }

@@ -14,6 +14,8 @@
 #include <string_view>
 #include <utility>
 
+#include "sandbox/error.h"
+
 namespace tavro::sandbox {
 
 // The file name under which scripts are compiled; errors find their line by it.
@@ -94,7 +96,7 @@ class Engine {
     bool must_stop();
 
     // What ended the script, in one sentence; takes the pending exception.
-    std::string take_error(JSContext* js);
+    ScriptError take_error(JSContext* js);
 
   private:
     struct Memory;  // the functions through which the engine gets its memory

@@ -96,7 +96,7 @@ class World {
         remove_hidden_state(global.get());
         freeze(std::move(global));
         make_transform_ = run_bytecode(js, bytecode);
-        if (make_transform_.failed()) throw ScriptError(engine_.take_error(js));
+        if (make_transform_.failed()) throw engine_.take_error(js);
     }
 
     // Nothing of what a call did may be left: neither jobs that wait for their turn nor the traces of a sudden end.
@@ -121,7 +121,7 @@ class World {
     }
 
   private:
-    [[noreturn]] void fail() { throw ScriptError(engine_.take_error(js_.get())); }
+    [[noreturn]] void fail() { throw engine_.take_error(js_.get()); }
 
     Transform::Result converted(JSValueConst result) {
         if (JS_IsNull(result) || JS_IsUndefined(result)) return {};

@@ -13,8 +13,8 @@
 #include "outbox/conflicts.h"
 #include "outbox/sending.h"
 #include "provider/providers.h"
-#include "seal/seal_guard.h"
 #include "runs/stream_records.h"
+#include "seal/seal_guard.h"
 #include "writeback/handler_run.h"
 #include "writeback/write_spec.h"
 
@@ -25,7 +25,6 @@ namespace {
 constexpr std::int64_t kMostSends = 5;
 constexpr std::chrono::seconds kLongestDelay{3600};
 constexpr std::chrono::seconds kFirstRecordPause{1}, kLongestRecordPause{30};
-constexpr std::string_view kTransientWords[] = {"request failed", "timed out"};
 constexpr const char* kStopped = "the server stopped during the send, which goes on after the next start";
 
 class NotEnabled : public Error {
@@ -65,12 +64,6 @@ Json build_write_request(const OutboxEntry& entry, const StreamSpec& stream) {
 
 // Nothing of the handler's last call has left this machine.
 bool never_left(const WriteRunOutcome& outcome) { return outcome.last_call == LastCall::out_of_reach; }
-
-bool is_transient(const WriteRunOutcome& outcome) {
-    for (const auto& [status, count] : outcome.statuses)
-        if (status == 0 || status == 429 || status / 100 == 5) return true;
-    return std::ranges::any_of(kTransientWords, [&](auto word) { return outcome.error->find(word) != word.npos; });
-}
 
 // The number of sends is below kMostSends.
 std::chrono::seconds backoff_after(std::chrono::seconds first, std::int64_t sends) {
@@ -173,7 +166,7 @@ class Delivery {
     // on which it always fails could otherwise never be corrected.
     bool is_refusal(const WriteRunOutcome& outcome) const {
         const bool fails_to_the_end = entry_.attempts >= kMostSends && outcome.statuses.contains(500);
-        return outcome.error && !never_left(outcome) && (!is_transient(outcome) || fails_to_the_end);
+        return outcome.error && !never_left(outcome) && (!outcome.may_pass || fails_to_the_end);
     }
 
     void store_payload() const {
@@ -182,9 +175,9 @@ class Delivery {
 
     [[noreturn]] static void end_with_error(const WriteRunOutcome& outcome) {
         if (never_left(outcome)) throw OutOfReach(*outcome.error);
-        if (is_transient(outcome) && outcome.wait_asked > 0)
+        if (outcome.may_pass && outcome.wait_asked > 0)
             throw AskedToWait(*outcome.error, std::chrono::seconds(outcome.wait_asked));
-        if (is_transient(outcome)) throw TemporaryFailure(*outcome.error);
+        if (outcome.may_pass) throw TemporaryFailure(*outcome.error);
         throw Error(*outcome.error);
     }
 

@@ -112,6 +112,22 @@ TEST_F(WritebackCapturing, FindsRowsByAKeyOfSeveralColumns) {
     EXPECT_EQ(upsert(R"([{"size":2,"name":"x","id":"a"}])")["row_key"], R"(["a",2])");
 }
 
+TEST_F(WritebackCapturing, FindsRowsByTheKeyThatTheTableShows) {
+    define_stream(json(R"({"key_columns":["id","name"]})"));
+    connect();
+    load(R"([{"id":1,"name":"x"},{"id":2,"name":"x"},{"id":"3","name":"x"}])");
+    enable();
+    EXPECT_EQ(rows("SELECT id, typeof(id) FROM items"), "1,text 2,text 3,text");
+    int size = 0;
+    for (const auto& [id, row_key] :
+         {std::pair(R"("2")", R"([2,"x"])"), {"2", R"([2,"x"])"}, {R"("3")", R"(["3","x"])"}}) {
+        const auto answer = upsert(fmt::format(R"([{{"id":{},"name":"x","size":{}}}])", id, ++size));
+        EXPECT_EQ(member(answer, "row_key"), row_key) << answer;
+    }
+    EXPECT_THAT(upsert(R"([{"id":"02","name":"x"}])").dump(), HasSubstr("no record with that ID"));
+    EXPECT_EQ(entries("op"), "update update");
+}
+
 // The history names the rows of such a table by its old key, and `_source_id` has no default there.
 TEST_F(WritebackCapturing, WorksOnATableSealedByHand) {
     call("table_define", json(R"({"name":"items","columns":[{"name":"code"},{"name":"name"}]})"));

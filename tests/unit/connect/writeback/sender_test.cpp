@@ -579,6 +579,43 @@ TEST_F(WritebackSender, KeepsTheStreamsRate) {
     EXPECT_EQ(entries("status, attempts"), "done,1 queued,0");
 }
 
+TEST_F(WritebackSender, AFastStreamWaitsForNoFurtherTick) {
+    start(json(R"({"write":{"rate_per_minute":6000}})"));
+    provider.otherwise(record(R"({"id":"x"})"));
+    const auto begin = std::chrono::steady_clock::now();
+    for (int i = 0; i < 25; ++i) upsert(R"([{"name":"Cy"}])");
+    tick();
+    EXPECT_EQ(rows("SELECT status, count(*) FROM _tavro_outbox GROUP BY 1"), "done,25");
+    EXPECT_GE(std::chrono::steady_clock::now() - begin, 24 * std::chrono::milliseconds(10));
+}
+
+TEST_F(WritebackSender, TriesAgainWhenTheHandlersErrorHasTheNumber429) {
+    // Every error comes from line 429, which says nothing.
+    const std::string code =
+        "function run(ctx) { const answer = ctx.http.post('/new', {}); if (answer.status !== 200) throw 'no';" +
+        std::string(428, '\n') +
+        "if (ctx.dryRun) return ctx.emit({id: 1});"
+        "const {thrown, message, ...more} = JSON.parse(ctx.write.row.name);"
+        "throw thrown || Object.assign(new Error(message), more); }";
+    start({{"write", {{"create", code}}}});
+    provider.on("/new", Reply::json({{"error", "in the body"}}));
+    const std::pair<const char*, const char*> cases[] = {{R"({"thrown":"HTTP 429"})", "queued"},
+                                                         {R"({"thrown":"429, slow down"})", "queued"},
+                                                         {R"({"thrown":{"error":{"code":429}}})", "queued"},
+                                                         {R"({"message":"slow down","code":429})", "queued"},
+                                                         {R"({"message":"slow down","status":"429"})", "queued"},
+                                                         {R"({"message":"customer 10429 is unknown"})", "failed"},
+                                                         {R"({"message":"4290 is too much"})", "failed"},
+                                                         {R"({"message":"the price is 1.429"})", "failed"},
+                                                         {R"({"message":"at most 429.50"})", "failed"}};
+    for (const auto& [error, status] : cases) upsert(json_text(Json::array({{{"name", error}}})));
+    tick();
+    for (const auto& [error, status] : cases)
+        EXPECT_EQ(rows(fmt::format("SELECT status FROM _tavro_outbox WHERE payload ->> '$.values.name' = '{}'", error)),
+                  status)
+            << error;
+}
+
 TEST_F(WritebackSender, AnIdleTickNeedsNoWriter) {
     start();
     const WriterLock held(store, "somebody");

@@ -15,6 +15,8 @@ using namespace std::chrono;
 
 // A time without its zone can be so much later than it seems.
 constexpr hours kFarthestZone{12};
+// An answer out of a cache, or from a copy of the database, tells how things were a little earlier.
+constexpr seconds kOldestAnswer{10};
 
 struct CursorTime {
     sys_seconds written;  // as if it were that of Greenwich
@@ -67,8 +69,8 @@ std::string cursor_to_ask_from(std::string_view watermark, seconds overlap) {
 seconds overlap_after(std::string_view watermark, const ReadingTime& reading) {
     const auto cursor = read_time(watermark);
     if (!cursor) return {};
-    return std::clamp(ceil<seconds>(cursor->latest - reading.begin), seconds(0),
-                      ceil<seconds>(reading.end - reading.begin));
+    const auto begin = reading.begin - kOldestAnswer;
+    return std::clamp(ceil<seconds>(cursor->latest - begin), seconds(0), ceil<seconds>(reading.end - begin));
 }
 
 }  // namespace tavro

@@ -33,10 +33,22 @@ void ListWatch::answered(const ListPage& page) {
     const std::lock_guard lock(mutex_);
     answers_.push_back(page);
     if (!page.total) return;
-    const auto [last, is_first] = reading_.totals.try_emplace(page.list, *page.total);
-    if (*page.total < last->second)
-        reading_.fewer.add(reading_.pages.size(), mixed(mixed(page.list, page.position), *page.total));
-    last->second = *page.total;
+    const auto before = std::exchange(reading_.totals[page.list], *page.total);
+    if (*page.total >= before) return;
+    // Some services call the length of a page its total.
+    if (*page.total < records_read(page.list)) {
+        reading_.totals.erase(page.list);
+    } else {
+        reading_.fewer.add(reading_.pages.size());
+    }
+}
+
+std::int64_t ListWatch::records_read(std::size_t list) const {
+    std::int64_t count = 0;
+    std::uint32_t end = next_;
+    for (auto page = reading_.pages.rbegin(); page != reading_.pages.rend(); end = page++->first)
+        if (page->list == list) count += end - page->first;
+    return count;
 }
 
 void ListWatch::emitted(std::span<const Record> records, const std::optional<Json>& least,
@@ -99,7 +111,11 @@ void ListWatch::judge_repetition(const Place& earlier, std::size_t content) {
         return;
     }
     end_overlap();
-    (is_same ? reading_.twice : reading_.changed).add(number, mixed(earlier.content, content));
+    if (is_same) {
+        reading_.twice.add(number);
+    } else {
+        reading_.changed.add(number, mixed(earlier.content, content));
+    }
 }
 
 // Records that joined ahead push the end of a page to the next one. That takes the last records of a page, in their
@@ -111,28 +127,27 @@ void ListWatch::end_overlap() {
     if (first + count == reading_.pages.back().first && first > reading_.pages[number].first) {
         reading_.is_shifted = true;
     } else {
-        reading_.twice.add(number, mixed(first - reading_.first, count));
+        reading_.twice.add(number);
     }
 }
 
-// Signs that come again in the same way belong to the service's figures or to a key that does not tell its records
-// apart. A record that comes twice never does: the list has no fixed order then, and lacks others.
+// Different records that share a key in the same way in two readings do so for good. Nothing moved between them.
+bool ListWatch::has_shared_keys() const {
+    return repeats_keys_ || (before_ && before_->changed.sum == reading_.changed.sum);
+}
+
 std::vector<ListWatch::Signs> ListWatch::signs_of_skipping() {
     end_overlap();
     std::vector<Signs> found;
-    const auto add = [&](const Signs& signs, bool is_usual) {
-        if (signs.count > 0 && !is_usual) found.push_back(signs);
-    };
-    add(reading_.twice, repeats_records_);
-    add(reading_.changed, repeats_keys_ || (before_ && before_->changed.sum == reading_.changed.sum));
-    add(reading_.fewer, before_ && before_->fewer.sum == reading_.fewer.sum);
+    if (reading_.twice.count > 0 && !repeats_records_) found.push_back(reading_.twice);
+    if (reading_.changed.count > 0 && !has_shared_keys()) found.push_back(reading_.changed);
+    if (reading_.fewer.count > 0) found.push_back(reading_.fewer);
     return found;
 }
 
 Standing ListWatch::standing() {
     const std::lock_guard lock(mutex_);
     if (!signs_of_skipping().empty()) return Standing::skipped;
-    // What had moved ahead of the first reading is among the first records of the second.
     return reading_.is_shifted ? Standing::shifted : Standing::still;
 }
 
@@ -150,7 +165,7 @@ bool ListWatch::may_hide_records() const {
     });
 }
 
-bool ListWatch::is_worth_another(std::int64_t missing, bool for_good) {
+bool ListWatch::end_reading(std::int64_t missing, bool for_good) {
     const std::lock_guard lock(mutex_);
     const auto missing_before = std::exchange(missing_, missing);
     if (readings_ == kMostReadings) return false;
@@ -170,8 +185,7 @@ std::optional<Json> ListWatch::surely_read() {
 
 std::size_t ListWatch::same_key() {
     const std::lock_guard lock(mutex_);
-    const bool by_key = repeats_keys_ || (before_ && before_->changed.sum == reading_.changed.sum);
-    return reading_.same_key + (by_key ? reading_.changed.count : 0);
+    return reading_.same_key + (has_shared_keys() ? reading_.changed.count : 0);
 }
 
 bool ListWatch::written(std::size_t key) {

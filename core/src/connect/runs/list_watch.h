@@ -38,9 +38,9 @@ class ListWatch {
     void emitted(std::span<const Record> records, const std::optional<Json>& least,
                  const std::optional<Json>& greatest);
     Standing standing();
-    // Whether another reading can tell more than those so far. `missing` is the number of stored rows that a full read
-    // did not bring, and `for_good` says that no later run reads these lists from their start again.
-    bool is_worth_another(std::int64_t missing, bool for_good);
+    // Ends a reading, and tells whether another one can find more. `missing` is the number of stored rows that a full
+    // read did not bring, and `for_good` says that no later run reads these lists from their start again.
+    bool end_reading(std::int64_t missing, bool for_good);
     // The cursor up to which every record was read although later ones were skipped. Absent unless the pages came in
     // the ascending order of their cursors.
     std::optional<Json> surely_read();
@@ -64,10 +64,10 @@ class ListWatch {
         bool is_joined;              // from several pages of the list
         std::optional<Json> cursor_before;
     };
-    // Signs of one kind. Two readings with the same sum of them have met the same list.
+    // Signs of one kind. `sum` is that of what they are about.
     struct Signs {
         std::size_t count = 0, sum = 0, first_page = 0;
-        void add(std::size_t page, std::size_t what);
+        void add(std::size_t page, std::size_t what = 0);
     };
     struct Reading {
         std::uint32_t first = 0;
@@ -88,6 +88,8 @@ class ListWatch {
     void end_overlap();
     void judge_repetition(const Place& earlier, std::size_t content);
     std::size_t page_of(std::uint32_t number) const;
+    std::int64_t records_read(std::size_t list) const;
+    bool has_shared_keys() const;
     std::vector<Signs> signs_of_skipping();
     bool was_read_in_parts() const;
     bool may_hide_records() const;

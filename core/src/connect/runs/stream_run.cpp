@@ -171,7 +171,7 @@ class Run {
         const auto calls = result_.script.calls;
         if (calls + (calls - calls_before_) > plan_.call_budget) return false;
         const bool begins_watermark = request_.advance && !before_.watermark && loader_.tally().watermark_candidate;
-        return lists_.is_worth_another(can_ask_for_one() ? 0 : missing_, begins_watermark);
+        return lists_.end_reading(can_ask_for_one() ? 0 : missing_, begins_watermark);
     }
 
     bool can_ask_for_one() const { return plan_.stream.write && plan_.stream.write->fetch; }

@@ -36,10 +36,10 @@ TEST(CursorTime, OverlapsWithWhatChangedWhileTheServiceWasRead) {
         const char* watermark;
         std::chrono::seconds overlap;
     } cases[] = {
-        {"2024-03-01T10:04:00Z", 4min}, {"2024-03-01T11:04:00+01:00", 4min},
-        {"2024-03-01T09:59:00Z", 0s},   {"2024-03-01T05:04:00", 5min},
-        {"2024-02-28T10:00:00", 0s},    {"2024-03-01", 5min},
-        {"1709287260", 1min},           {"4711", 0s},
+        {"2024-03-01T10:04:00Z", 4min + 10s}, {"2024-03-01T11:04:00+01:00", 4min + 10s},
+        {"2024-03-01T09:59:00Z", 0s},         {"2024-03-01T05:04:00", 5min + 10s},
+        {"2024-02-28T10:00:00", 0s},          {"2024-03-01", 5min + 10s},
+        {"1709287260", 1min + 10s},           {"4711", 0s},
     };
     for (const auto& [watermark, overlap] : cases) EXPECT_EQ(overlap_after(watermark, reading), overlap) << watermark;
 }

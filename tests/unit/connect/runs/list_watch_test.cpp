@@ -26,7 +26,6 @@ void read(ListWatch& lists, const Reading& reading) {
 TEST(ListWatch, TellsAListThatMovedFromOneThatRepeatsRecords) {
     const Reading wrong_key = {{on(1, 1), {{1, 1}, {2, 2}}}, {on(1, 2), {{1, 8}, {3, 3}}}};
     const Reading no_order = {{on(1, 1), {{1, 1}, {2, 2}}}, {on(1, 2), {{3, 3}, {1, 1}}}};
-    const Reading estimates = {{on(1, 1, 900), {{1, 1}}}, {on(1, 2, 850), {{2, 2}}}};
     const struct {
         const char* what;
         std::vector<Reading> readings;
@@ -51,7 +50,7 @@ TEST(ListWatch, TellsAListThatMovedFromOneThatRepeatsRecords) {
          Standing::still,
          2},
         {"the key does not tell records apart", {wrong_key, wrong_key}, Standing::still, 1},
-        {"the totals are estimates", {estimates, estimates}, Standing::still},
+        {"each total is that of a page", {{{on(1, 1, 2), {{1, 1}, {2, 2}}}, {on(1, 2, 1), {{3, 3}}}}}, Standing::still},
     };
     for (const auto& [what, readings, standing, same_key] : cases) {
         ListWatch lists;

@@ -131,7 +131,7 @@ class Stream {
         if (watermark_) since = std::stoll(cursor_to_ask_from(*watermark_, overlap_));
         std::optional<Json> cursor;
         auto begin = service.now;
-        for (read(service, since, lists, cursor); lists.is_worth_another(since ? 0 : missing(), incremental && !since);
+        for (read(service, since, lists, cursor); lists.end_reading(since ? 0 : missing(), incremental && !since);
              read(service, since, lists, cursor)) {
             lists.read_anew();
             begin = service.now;

@@ -344,6 +344,8 @@ TEST_F(StreamRuns, ARunWritesNothingIntoATableThatWasMadeAnewMeanwhile) {
     provider.on("/end", Reply::text("").held_by(end));
     const auto job = start_run();
     provider.wait_for_requests(1, "/end");
+    // The record is stored while the script goes on. The detach would refuse it.
+    ASSERT_TRUE(test::eventually([&] { return rows("SELECT id FROM items") == "a"; }));
     call("connector_detach", {{"connector", "crm"}, {"mode", "purge"}, {"confirm", true}});
     define("");
     end.release();

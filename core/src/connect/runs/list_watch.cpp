@@ -33,13 +33,17 @@ void ListWatch::answered(const ListPage& page) {
     const std::lock_guard lock(mutex_);
     answers_.push_back(page);
     if (!page.total) return;
-    const auto before = std::exchange(reading_.totals[page.list], *page.total);
+    const auto [known, is_first] = reading_.totals.try_emplace(page.list, *page.total);
+    if (is_first && before_ && before_->totals.contains(page.list))
+        reading_.departures += std::max<std::int64_t>(before_->totals[page.list] - *page.total, 0);
+    const auto before = std::exchange(known->second, *page.total);
     if (*page.total >= before) return;
     // Some services call the length of a page its total.
     if (*page.total < records_read(page.list)) {
-        reading_.totals.erase(page.list);
+        reading_.totals.erase(known);
     } else {
         reading_.fewer.add(reading_.pages.size());
+        reading_.departures += before - *page.total;
     }
 }
 
@@ -58,10 +62,12 @@ void ListWatch::emitted(std::span<const Record> records, const std::optional<Jso
     for (const auto& [key, content] : records) {
         const auto [found, is_new] = places_.try_emplace(key);
         auto& place = found->second;
-        if (is_new || place.number < reading_.first) {
-            end_overlap();
-        } else {
+        if (!is_new && place.number >= reading_.first) {
             judge_repetition(place, content);
+        } else {
+            end_overlap();
+            // What was edited since the last reading may have left its place.
+            if (!is_new && place.content != static_cast<std::uint32_t>(content)) ++reading_.departures;
         }
         place.number = next_++;
         place.content = static_cast<std::uint32_t>(content);
@@ -115,6 +121,7 @@ void ListWatch::judge_repetition(const Place& earlier, std::size_t content) {
         reading_.twice.add(number);
     } else {
         reading_.changed.add(number, mixed(earlier.content, content));
+        ++reading_.departures;
     }
 }
 
@@ -136,8 +143,26 @@ bool ListWatch::has_shared_keys() const {
     return repeats_keys_ || (before_ && before_->changed.sum == reading_.changed.sum);
 }
 
+// A record slips from the start of a page to the end of the one before it. To slip once more, before the next reading
+// comes to it, nearly a whole page of records would have to leave their places ahead of it.
+bool ListWatch::fills_gaps() const {
+    if (!before_) return false;
+    std::int64_t departures = 0, page_size = 0;
+    for (const auto* reading : {&*before_, &reading_}) {
+        const auto& pages = reading->pages;
+        if (reading->twice.count > 0 || reading->is_shifted) return false;
+        if (std::ranges::any_of(pages, &Page::is_joined)) return false;
+        for (std::size_t i = 1; i < pages.size(); ++i)
+            page_size = std::max<std::int64_t>(page_size, pages[i].first - pages[i - 1].first);
+        departures += reading->departures;
+    }
+    // Each departure can have hidden one more, of a record that slipped away itself.
+    return 2 * departures + 1 < page_size;
+}
+
 std::vector<ListWatch::Signs> ListWatch::signs_of_skipping() {
     end_overlap();
+    if (fills_gaps()) return {};
     std::vector<Signs> found;
     if (reading_.twice.count > 0 && !repeats_records_) found.push_back(reading_.twice);
     if (reading_.changed.count > 0 && !has_shared_keys()) found.push_back(reading_.changed);

@@ -74,6 +74,7 @@ class ListWatch {
         std::vector<Page> pages = {};
         std::unordered_map<std::size_t, std::int64_t> totals = {};  // by list
         Signs twice = {}, changed = {}, fewer = {};
+        std::int64_t departures = 0;  // of records from their places
         std::size_t same_key = 0;
         bool is_shifted = false, is_ascending = true;
         std::optional<Json> greatest = {};
@@ -90,6 +91,7 @@ class ListWatch {
     std::size_t page_of(std::uint32_t number) const;
     std::int64_t records_read(std::size_t list) const;
     bool has_shared_keys() const;
+    bool fills_gaps() const;
     std::vector<Signs> signs_of_skipping();
     bool was_read_in_parts() const;
     bool may_hide_records() const;

@@ -150,7 +150,6 @@ class Run {
     }
 
     void read_once() {
-        reading_began_ = Clock::now();
         const auto earlier = std::move(result_.script);
         calls_before_ = earlier.calls;
         auto& script = result_.script = run_code();
@@ -267,7 +266,7 @@ class Run {
         if (tally.to_read_again > 0) return WatermarkMove::written_back;
         const auto text = bare_text(*candidate);
         const std::chrono::seconds ahead(context_.clock_ahead);
-        const Watermark watermark{text, overlap_after(text, {reading_began_ + ahead, Clock::now() + ahead})};
+        const Watermark watermark{text, overlap_after(text, {began_ + ahead, Clock::now() + ahead})};
         if (!save_progress([&](db::Connection& db) { save_watermark(db, request_.key, watermark); }))
             return WatermarkMove::outdated;
         result_.watermark_after = text;
@@ -350,7 +349,7 @@ class Run {
     ListWatch lists_;
     RecordLoader loader_;
 
-    Clock::time_point reading_began_ = Clock::now();
+    const Clock::time_point began_ = Clock::now();
     unsigned calls_before_ = 0;  // of the earlier readings
     std::int64_t missing_ = 0;   // rows that a full read did not bring
     bool marks_missing_ = false;

@@ -130,11 +130,10 @@ class Stream {
         std::optional<std::int64_t> since;
         if (watermark_) since = std::stoll(cursor_to_ask_from(*watermark_, overlap_));
         std::optional<Json> cursor;
-        auto begin = service.now;
+        const auto begin = service.now;
         for (read(service, since, lists, cursor); lists.end_reading(since ? 0 : missing(), incremental && !since);
              read(service, since, lists, cursor)) {
             lists.read_anew();
-            begin = service.now;
         }
         const bool skipped = lists.standing() == Standing::skipped;
         if (skipped) cursor = lists.surely_read();

@@ -114,6 +114,24 @@ class Engine {
     JSRuntime* runtime_;
 };
 
+// Memory that the host holds for the script as long as this lives.
+class HeldMemory {
+  public:
+    explicit HeldMemory(Engine& engine) : engine_(engine) {}
+    ~HeldMemory() { engine_.release(size_); }
+    HeldMemory(const HeldMemory&) = delete;
+    HeldMemory& operator=(const HeldMemory&) = delete;
+
+    void add(std::size_t size) {
+        engine_.hold(size);
+        size_ += size;
+    }
+
+  private:
+    Engine& engine_;
+    std::size_t size_ = 0;
+};
+
 using Context = std::unique_ptr<JSContext, decltype(&JS_FreeContext)>;
 
 // A context with the given parts of the language.

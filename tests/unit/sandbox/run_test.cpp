@@ -197,7 +197,18 @@ TEST(Run, CountsWhatTheHostHoldsForTheScript) {
               "the code used more than 16 MB of memory");
     EXPECT_LT(calls, 20);
 
+    // The hundred texts of one body that the script has once.
     with.time_limit = 20s;
+    calls = 0;
+    EXPECT_EQ(run("const body = {text: 'x'.repeat(1e6)};"
+                  "try { ctx.http.many(Array(100).fill({path: '/', method: 'POST', body})) } catch {}",
+                  with)
+                  .error,
+              "the code used more than 16 MB of memory");
+    EXPECT_EQ(calls, 0);
+    with.http = echo;
+    EXPECT_EQ(run("for (let i = 0; i < 50; i++) ctx.http.post('/', 'x'.repeat(1e6))", with).error, std::nullopt);
+
     const auto emitted =
         run("let n = 0; const text = 'x'.repeat(1e6);"
             "ctx.emit(Array(100).fill({ toJSON() { ctx.state.set(++n); return text } }))",

@@ -162,7 +162,8 @@ Json run_answer(const RunResult& result) {
                    {"mapping_never_matched", result.mapping_never_matched},
                    {"elapsed_ms", result.elapsed_ms},
                    {"net", net_stats_json(result.net)},
-                   {"efficiency", efficiency_report(tally.fetched, result.script.calls, result.batching_strategy)}};
+                   {"efficiency", efficiency_report(tally.fetched, result.script.calls, result.batching_strategy,
+                                                    result.dry_run && result.is_complete())}};
     add_remarks(answer, result);
     return answer;
 }
@@ -193,10 +194,10 @@ Json rate_limit_json(std::optional<std::int64_t> limit, std::optional<std::int64
     return {{"limit", or_null(limit)}, {"remaining", or_null(remaining)}, {"reset_in_s", or_null(reset_in_s)}};
 }
 
-Json efficiency_report(std::size_t records, std::size_t calls, std::string_view strategy) {
+Json efficiency_report(std::size_t records, std::size_t calls, std::string_view strategy, bool is_whole_dry_run) {
     if (calls == 0) return {{"records_per_call", nullptr}, {"verdict", "n/a"}, {"note", "no HTTP call"}};
     const double records_per_call = std::round(static_cast<double>(records) / static_cast<double>(calls) * 10) / 10;
-    const auto verdict = verdict_of(records_per_call, calls, strategy);
+    const auto verdict = is_whole_dry_run ? "n/a" : verdict_of(records_per_call, calls, strategy);
     Json report = {{"records_per_call", records_per_call}, {"verdict", verdict}};
     if (verdict == "unit") {
         report["hint"] = fmt::format(

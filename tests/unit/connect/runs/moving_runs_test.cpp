@@ -125,7 +125,7 @@ TEST_F(MovingRuns, MarkNearlyAllRowsOnlyWhenASecondRunMissesThemToo) {
         const auto answer = run();
         EXPECT_EQ(json_text(answer["sealed_table"]), R"({"seen":2,"marked_deleted":0,"full_read":true})");
         EXPECT_THAT(json_text(answer["held_back"]), HasSubstr("no longer lists 23 record(s)"));
-        EXPECT_THAT(problems(), HasSubstr("crm.items (default) no longer lists 23 records"));
+        EXPECT_THAT(problems(), HasSubstr("crm.items (connection default) no longer lists 23 records"));
         if (round == 1) break;
         items = before;
         run();

@@ -76,6 +76,7 @@ TEST_F(StreamRuns, TheScriptGetsTheProvidersAnswerWithoutTheSecret) {
 TEST_F(StreamRuns, EarlyChecksLeaveNoRecord) {
     define("");
     EXPECT_THAT(dry_run().get<std::string>(), StartsWith("missing secrets for connector 'crm': token"));
+    EXPECT_EQ(call_on_stream("connector_run", {{"connection", "defalut"}}), "no connection 'defalut' on crm");
     connect();
     const std::pair<const char*, const char*> cases[] = {
         {"SELECT 1", "no successful dry run for crm.items in version 1"},
@@ -344,7 +345,7 @@ TEST_F(StreamRuns, ARunWritesNothingIntoATableThatWasMadeAnewMeanwhile) {
     provider.on("/end", Reply::text("").held_by(end));
     const auto job = start_run();
     provider.wait_for_requests(1, "/end");
-    // The record is stored while the script goes on. The detach would refuse it.
+    // The detach would refuse a record that is still to be stored.
     ASSERT_TRUE(test::eventually([&] { return rows("SELECT id FROM items") == "a"; }));
     call("connector_detach", {{"connector", "crm"}, {"mode", "purge"}, {"confirm", true}});
     define("");

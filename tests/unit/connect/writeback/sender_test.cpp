@@ -447,6 +447,16 @@ TEST_F(WritebackSender, EntriesOfAPurgedTableFailAndCanBeCancelled) {
     EXPECT_TRUE(provider.requests().empty());
 }
 
+TEST_F(WritebackSender, NothingWaitsForAConnectorThatIsGone) {
+    start();
+    upsert(R"([{"id":"a","size":2}])");
+    for (int purge = 0; purge < 2; ++purge)
+        call("connector_detach", {{"connector", "crm"}, {"mode", "purge"}, {"confirm", true}});
+    EXPECT_EQ(entries(), "cancelled");
+    EXPECT_EQ(rows("SELECT count(*) FROM _tavro_writeback"), "0");
+    EXPECT_THAT(call("workspace_health")["problems"].dump(), Not(HasSubstr("crm")));
+}
+
 TEST_F(WritebackSender, EntriesOfAPurgedTableNeverTouchTheNextOne) {
     start();
     upsert(R"([{"id":"a","size":2},{"id":"b","size":2}])");

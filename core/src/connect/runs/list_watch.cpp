@@ -151,7 +151,8 @@ bool ListWatch::fills_gaps() const {
     for (const auto* reading : {&*before_, &reading_}) {
         const auto& pages = reading->pages;
         if (reading->twice.count > 0 || reading->is_shifted) return false;
-        if (std::ranges::any_of(pages, &Page::is_joined)) return false;
+        const auto is_other = [&](const Page& page) { return page.is_joined || page.list != pages[0].list; };
+        if (std::ranges::any_of(pages, is_other)) return false;
         for (std::size_t i = 1; i < pages.size(); ++i)
             page_size = std::max<std::int64_t>(page_size, pages[i].first - pages[i - 1].first);
         departures += reading->departures;

@@ -6,9 +6,7 @@ namespace tavro {
 
 namespace {
 
-std::string run_name(const StreamKey& key) {
-    return fmt::format("{}.{}@{}", key.connector, key.stream, key.connection);
-}
+std::string run_name(const StreamKey& key) { return fmt::format("{}.{}@{}", key.connector, key.stream, key.connection); }
 
 }  // namespace
 

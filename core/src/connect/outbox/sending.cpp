@@ -100,9 +100,11 @@ void save_entry_payload(Store& store, const OutboxEntry& entry) {
     });
 }
 
-void finish_entry(Store& store, const OutboxEntry& entry, const std::string& provider_id, const Json& values) {
-    with_synced_writer(store, kWritebackSender,
-                       [&](db::Connection& db) { complete_entry(db, entry, provider_id, values); });
+bool finish_entry(Store& store, const OutboxEntry& entry, const std::string& provider_id, const Json& values,
+                  const std::string& remark) {
+    return with_synced_writer(store, kWritebackSender, [&](db::Connection& db) {
+        return complete_entry(db, entry, provider_id, values, std::string(first_chars(remark, kLongestError)));
+    });
 }
 
 void leave_entry_to_person(Store& store, const OutboxEntry& sent, std::string_view what_to_do) {

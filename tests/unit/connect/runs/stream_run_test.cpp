@@ -312,7 +312,8 @@ TEST_F(StreamRuns, ChangesOfPeopleSurviveARun) {
     execute(R"(UPDATE items SET name=NULL, _sync_state='synced' WHERE id='cancelled';
                UPDATE items SET name='mine', _sync_state='pending_update' WHERE id='late';
                UPDATE items SET _import_id=NULL, _seen_at=datetime('now') WHERE id='sent';
-               INSERT INTO _tavro_versions SELECT 'items', 'sent', 'default', max(id) FROM _tavro_connector_runs)");
+               INSERT INTO _tavro_versions(table_name,source_id,connection,last_run)
+                   SELECT 'items', 'sent', 'default', max(id) FROM _tavro_connector_runs)");
     end.release();
 
     EXPECT_EQ(members(call("job_status", job), {"status", "rows_written"}), R"(["ok",4])");

@@ -362,6 +362,26 @@ std::optional<double> parse_number(std::string_view text) {
     return number && std::isfinite(*number) ? number : std::nullopt;
 }
 
+std::string significant_digits(std::string_view number) {
+    std::string digits;
+    for (const char c : number.substr(0, number.find_first_of("eE")))
+        if (c >= (digits.empty() ? '1' : '0') && c <= '9') digits += c;
+    return digits.erase(digits.find_last_not_of('0') + 1);
+}
+
+bool double_holds(std::string_view number) {
+    // No double has more digits.
+    std::array<char, 800> written;
+    const auto nearest = parse_number(number);
+    const auto digits = significant_digits(number);
+    if (!nearest || digits.size() > 767) return false;
+    if (digits.size() <= 15 && std::isnormal(*nearest)) return true;
+    const auto end = std::to_chars(written.data(), written.data() + written.size(), *nearest,
+                                   std::chars_format::scientific, std::max(0, static_cast<int>(digits.size()) - 1))
+                         .ptr;
+    return significant_digits({written.data(), end}) == digits;
+}
+
 std::optional<std::int64_t> parse_integer(std::string_view text) { return parse_whole_text<std::int64_t>(text); }
 
 }  // namespace tavro

@@ -37,7 +37,7 @@ std::string Compiler::compile(std::string_view source, const char* name, Mode mo
         js_free(js_.get(), bytes);
     }
     // The compiler may reach its end although it should have stopped.
-    if (bytecode.empty() || engine_.must_stop()) throw ScriptError(engine_.take_error(js_.get()));
+    if (bytecode.empty() || engine_.must_stop()) throw engine_.take_error(js_.get());
     return bytecode;
 }
 

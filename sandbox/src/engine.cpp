@@ -19,7 +19,7 @@ constexpr std::size_t small_block = 64 << 10;
 
 std::optional<std::string> text_member(JSContext* js, JSValueConst object, const char* name) {
     const Value member(js, JS_GetPropertyStr(js, object, name));
-    if (JS_IsString(member.get())) return text_of(js, member.get());
+    if (JS_IsString(member.get()) || JS_IsNumber(member.get())) return text_of(js, member.get());
     if (member.failed()) JS_FreeValue(js, JS_GetException(js));
     return std::nullopt;
 }
@@ -33,15 +33,21 @@ std::string line_of(JSContext* js, JSValueConst error) {
     return fmt::format(" (line {})", stack.substr(line, stack.find(':', line) - line));
 }
 
-std::string describe(JSContext* js, JSValueConst thrown) {
-    if (JS_IsString(thrown)) return text_of(js, thrown).value_or("");
+ScriptError describe(JSContext* js, JSValueConst thrown) {
+    if (JS_IsString(thrown)) {
+        const auto text = text_of(js, thrown).value_or("");
+        return {text, text};
+    }
     if (JS_IsObject(thrown)) {
-        const auto message = text_member(js, thrown, "message").value_or("");
-        if (!message.empty()) return message + line_of(js, thrown);
+        const auto member = [&](const char* name) { return text_member(js, thrown, name).value_or(""); };
+        const auto message = member("message");
+        if (!message.empty())
+            return {message + line_of(js, thrown), fmt::format("{} {} {}", message, member("status"), member("code"))};
     }
     auto json = json_of(js, thrown);
     if (!json) JS_FreeValue(js, JS_GetException(js));
-    return "the code threw " + json.value_or("undefined");
+    const auto text = json.value_or("undefined");
+    return {"the code threw " + text, text};
 }
 
 }  // namespace
@@ -153,12 +159,11 @@ bool Engine::must_stop() {
     return stopped_;
 }
 
-std::string Engine::take_error(JSContext* js) {
+ScriptError Engine::take_error(JSContext* js) {
     const Value thrown(js, JS_GetException(js));
     // What was thrown may be an object whose members are functions of the script, so the limits still hold here.
-    std::string text = stopped_ ? "" : describe(js, thrown.get());
-    if (stopped_) return stop_error_.value_or("stopped");
-    return text;
+    auto error = stopped_ ? ScriptError("") : describe(js, thrown.get());
+    return stopped_ ? ScriptError(stop_error_.value_or("stopped")) : error;
 }
 
 Context new_context(Engine& engine, std::initializer_list<int (*)(JSContext*)> parts) {

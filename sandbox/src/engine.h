@@ -14,6 +14,8 @@
 #include <string_view>
 #include <utility>
 
+#include "sandbox/error.h"
+
 namespace tavro::sandbox {
 
 // The file name under which scripts are compiled; errors find their line by it.
@@ -94,7 +96,7 @@ class Engine {
     bool must_stop();
 
     // What ended the script, in one sentence; takes the pending exception.
-    std::string take_error(JSContext* js);
+    ScriptError take_error(JSContext* js);
 
   private:
     struct Memory;  // the functions through which the engine gets its memory
@@ -110,6 +112,24 @@ class Engine {
     bool stopped_ = false;
     std::optional<std::string> stop_error_;
     JSRuntime* runtime_;
+};
+
+// Memory that the host holds for the script as long as this lives.
+class HeldMemory {
+  public:
+    explicit HeldMemory(Engine& engine) : engine_(engine) {}
+    ~HeldMemory() { engine_.release(size_); }
+    HeldMemory(const HeldMemory&) = delete;
+    HeldMemory& operator=(const HeldMemory&) = delete;
+
+    void add(std::size_t size) {
+        engine_.hold(size);
+        size_ += size;
+    }
+
+  private:
+    Engine& engine_;
+    std::size_t size_ = 0;
 };
 
 using Context = std::unique_ptr<JSContext, decltype(&JS_FreeContext)>;

@@ -35,6 +35,7 @@ class Run {
             run_to_end(code);
         } catch (const ScriptError& error) {
             outcome.error = host_.shown(error.what());
+            outcome.thrown = error.thrown;
         }
         if (engine_.stopped()) outcome.error = engine_.stop_error();
         outcome.complete = !outcome.error && !engine_.stopped();
@@ -75,7 +76,7 @@ class Run {
         return value;
     }
 
-    [[noreturn]] void fail() { throw ScriptError(engine_.take_error(js_)); }
+    [[noreturn]] void fail() { throw engine_.take_error(js_); }
 
     // Whatever the script left to its promises is done before the run ends, awaited or not, and a failure that nobody
     // looked at is the run's.

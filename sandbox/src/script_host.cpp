@@ -22,6 +22,10 @@ constexpr std::size_t kept_log_lines = 20;
 constexpr const char* value_mark = "\x1e";
 constexpr std::size_t longest_shown = 2000;  // in characters
 
+std::size_t held_by(const HttpRequest& request) {
+    return sizeof(request) + request.method.size() + request.path.size() + request.query.size() + request.body.size();
+}
+
 std::size_t held_by(const HostAnswer<HttpAnswer>& answer) {
     return answer.value.members.size() + answer.value.body.size();
 }
@@ -118,12 +122,15 @@ JSValue ScriptHost::overlook(Arguments arguments) {
 JSValue ScriptHost::http(Arguments arguments) {
     if (const auto failure = overlooked_failure()) return throw_error(js_, *failure);
     std::vector<HttpRequest> requests;
+    HeldMemory held(engine_);
     std::int64_t count = 0;
     JS_GetLength(js_, arguments[0], &count);
     for (std::int64_t i = 0; i < count; ++i) {
         const Value request(js_, JS_GetPropertyInt64(js_, arguments[0], i));
         auto read = request_of(request.get());
         if (!read) return JS_EXCEPTION;
+        held.add(held_by(*read));
+        if (engine_.must_stop()) return JS_EXCEPTION;
         requests.push_back(std::move(*read));
     }
     // A list beyond the budget ends like the same calls one by one: those that fit are made.

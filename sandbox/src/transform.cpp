@@ -96,7 +96,7 @@ class World {
         remove_hidden_state(global.get());
         freeze(std::move(global));
         make_transform_ = run_bytecode(js, bytecode);
-        if (make_transform_.failed()) throw ScriptError(engine_.take_error(js));
+        if (make_transform_.failed()) throw engine_.take_error(js);
     }
 
     // Nothing of what a call did may be left: neither jobs that wait for their turn nor the traces of a sudden end.
@@ -121,20 +121,21 @@ class World {
     }
 
   private:
-    [[noreturn]] void fail() { throw ScriptError(engine_.take_error(js_.get())); }
+    [[noreturn]] void fail() { throw engine_.take_error(js_.get()); }
 
     Transform::Result converted(JSValueConst result) {
         if (JS_IsNull(result) || JS_IsUndefined(result)) return {};
-        // Digit for digit, unlike a number.
-        if (JS_IsString(result) || JS_IsBigInt(result)) {
-            auto text = text_of(js_.get(), result);
+        double number = 0;
+        if (JS_IsNumber(result)) JS_ToFloat64(js_.get(), &number, result);
+        if (!std::isfinite(number)) return {};
+        // A number that a double would round leaves as the text of its digits.
+        const bool rounded = JS_VALUE_GET_TAG(result) == JS_TAG_EXACT_NUMBER && std::abs(number) >= 0x1p53;
+        if (JS_IsString(result) || JS_IsBigInt(result) || rounded) {
+            auto text = rounded ? json_of(js_.get(), result) : text_of(js_.get(), result);
             if (!text) fail();
             return std::move(*text);
         }
         if (!JS_IsNumber(result)) throw ScriptError("transform must return a text, a number or null");
-        double number = 0;
-        JS_ToFloat64(js_.get(), &number, result);
-        if (!std::isfinite(number)) return {};
         return number;
     }
 

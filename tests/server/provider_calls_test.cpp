@@ -66,23 +66,61 @@ TEST_F(ProviderCalls, OnlyReadBelowTheBaseAddress) {
         {"GET", "/..\\admin", "invalid path"},
         {"GET", "/a HTTP/1.1\r\nX: y", "invalid path"},
         {"POST", "/contacts/./search", "invalid path"},
-        {"POST", "/search-all", "POST /search-all: connector code can only READ, by GET or by a POST to"},
+        {"POST", "/search-all", "POST /search-all: connector code can only READ, by GET, by a POST to"},
         {"POST", "/contacts#/search", "POST /contacts#/search: connector code can only READ"},
         {"POST", "/contacts?next=/search", "POST /contacts?next=/search: connector code can only READ"},
         {"PUT", "/search", "method: GET, or POST on a read path"},
     };
     for (const auto& [method, path, text] : cases)
         EXPECT_THAT(refusal(json_text({{"method", method}, {"path", path}})), StartsWith(text));
-    for (const auto* mutation :
-         {R"({"body":{"query":"query A { a } # b\n mutation B($c: C) { d }"}})", R"({"query":{"query":"mutation{a}"}})",
-          R"({"path":"/query?query=mutation%7Ba%7D"})"}) {
-        Json arguments = {{"method", "POST"}, {"path", "/query"}};
-        arguments.update(json(mutation));
-        EXPECT_THAT(refusal(json_text(arguments)), StartsWith("a GraphQL mutation: connector code can only READ"));
-    }
     EXPECT_TRUE(provider.requests().empty());
     EXPECT_EQ(call(R"({"path":"/a..b/.well?to=/../x"})")["status"], 200);
-    EXPECT_EQ(call(R"({"method":"POST","path":"/search","body":{"query":"mutation of genes"}})")["status"], 200);
+}
+
+TEST_F(ProviderCalls, ReadGraphqlByPostAndNeverChangeAnythingByIt) {
+    define("{}");
+    const std::string_view reads[] = {
+        R"({"path":"/graphql","body":{"query":"{ a }","variables":{"x":1},"operationName":null}})",
+        R"({"path":"/admin/GraphQL.json","body":[{"query":"query mutation { mutation { a } mutation { b } }"}]})",
+        R"({"path":"/graphql","body":{"query":"# } mutation {\n query A($s: S = {t: \"} mutation {\"}) { a } fragment F on A { b }"}})",
+        R"({"path":"/search","body":{"query":"mutation of genes"}})",
+    };
+    for (const auto request : reads) {
+        Json arguments = json(request);
+        arguments["method"] = "POST";
+        EXPECT_EQ(call(json_text(arguments))["status"], 200) << request;
+    }
+    ASSERT_EQ(provider.requests().size(), std::size(reads));
+
+    const std::string mutation = "a GraphQL mutation: connector code can only READ; writing at",
+                      unknown = "POST /graphql: connector code can only READ, and here by {query, variables";
+    const std::pair<std::string_view, std::string> refused[] = {
+        {R"({"path":"/query","body":{"query":"query A { a } # b\n mutation B($c: C) { d }"}})", mutation},
+        {R"({"path":"/query","body":{"Query":"mutation A($s: S = \"}\") { a }"}})", mutation},
+        {R"({"path":"/query?query=mutation%7Ba%7D"})", mutation},
+        {R"({"path":"/search","query":{"query":"mutation{a}"}})", mutation},
+        {R"({"path":"/graphql","body":[{"query":"{ a }"},{"query":"\"\"\"It's\"\"\" mutation { a }"}]})", mutation},
+        {R"({"path":"/graphql","body":{"query":"query A { a } mutation B { b }","operationName":"A"}})", mutation},
+        {R"({"path":"/graphql","body":{"query":"subscription { a }"}})", unknown},
+        {R"({"path":"/graphql","body":{"query":"{ a }","id":"stored"}})", unknown},
+        {R"({"path":"/graphql","body":{"id":"stored"}})", unknown},
+        {R"({"path":"/graphql","body":[]})", unknown},
+        {R"({"path":"/graphql"})", unknown},
+        {R"({"path":"/graphql","query":{"doc_id":"7"},"body":{"query":"{ a }"}})", unknown},
+        {R"({"path":"/jsonrpc","body":{"method":"read"}})",
+         "POST /jsonrpc: connector code can only READ, by GET, by a"},
+    };
+    for (const auto& [request, text] : refused) {
+        Json arguments = json(request);
+        arguments["method"] = "POST";
+        EXPECT_THAT(refusal(json_text(arguments)), StartsWith(text)) << request;
+    }
+    // To read on from each quote that closes nothing would take hours.
+    std::string quotes = "\"";
+    for (int i = 0; i < 500'000; ++i) quotes += R"(\")";
+    EXPECT_THAT(refusal(json_text({{"method", "POST"}, {"path", "/graphql"}, {"body", {{"query", quotes}}}})),
+                StartsWith(unknown));
+    EXPECT_EQ(provider.requests().size(), std::size(reads));
 }
 
 TEST_F(ProviderCalls, CarryEachKindOfStoredSecret) {

@@ -91,7 +91,9 @@ TEST_F(SiteLearning, TriesOnlyReadsOfTheSiteAfterDone) {
         {R"({"url":"https://evil.example\\@my-shop.co.uk/"})", "site: not an address"},
         {R"({"method":"put"})", "method: GET, or POST on a read path"},
         {R"({"method":"POST","url":"https://my-shop.co.uk/items?to=/search"})",
-         "POST /items: only reads are tried (path ending with search/query/list/filter/export…)"}};
+         "POST /items: only reads are tried (path ending with search/query/list/filter/export…)"},
+        {R"({"method":"POST","url":"https://my-shop.co.uk/query","body":"{\"query\":\"mutation { pay }\"}"})",
+         "POST /query: only reads are tried (path ending with search/query/list/filter/export…)"}};
     for (const auto& [changes, text] : refused) EXPECT_EQ(try_it(changes), text);
 
     try_it(R"({"method":"post","url":"HTTPS://My-Shop.co.uk:443/Search/","headers":{"a":"b"},"body":[1]})");

@@ -78,6 +78,7 @@ struct Outcome {
     // Why the provider may have more records than the script could ask for, as the script said.
     std::optional<std::string> more_records = {};
     std::optional<std::string> error;  // absent also where the call budget or the number of records ended the run
+    std::string thrown;                // as in ScriptError; it may hold secrets, so it is shown to nobody
     unsigned calls = 0;
     std::map<int, unsigned> statuses;  // HTTP status to number of answers; 0 for calls that failed
 };

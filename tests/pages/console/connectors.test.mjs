@@ -132,3 +132,18 @@ consoleTest("the outbox offers what each entry allows", async ({ ui, page, serve
     const { rows } = await server.tool("sql_query", { sql: "SELECT name FROM crm_contacts ORDER BY id" });
     assert.deepEqual(rows.flat(), ["Adah", "Bo", "Cyrus"]);
 });
+
+consoleTest("a decision on an entry tells what became of it", async ({ ui, server, provider }) => {
+    await requestWriteback(server, provider);
+    await server.admin("PUT", "/writeback/crm/contacts", { enabled: true });
+    await fillOutbox(server, provider);
+    await ui.open();
+    await ui.tab("Write-back");
+    const card = ui.card("Outbox");
+    await press(card, "Keep mine");
+    await ui.toast("Sent: the provider has the change");
+    await press(card, "Retry");
+    await ui.toast(/^Failed: HTTP 422 the name is taken/, { bad: true });
+    await press(card, "Cancel");
+    await ui.toast("Cancelled: previous values restored");
+});

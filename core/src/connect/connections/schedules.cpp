@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <map>
 
 #include "base/json.h"
@@ -54,12 +55,13 @@ std::optional<std::vector<std::string>> schedule_connections(db::Connection& db,
         "SELECT connections FROM _tavro_connector_schedule WHERE connector=? AND stream=?", connector, stream));
 }
 
-// The period of every stream that declares one, by connector and stream.
-std::map<std::pair<std::string, std::string>, std::int64_t> declared_schedules(db::Connection& db) {
-    std::map<std::pair<std::string, std::string>, std::int64_t> declared;
-    for (const auto& stream : all_streams(db))
-        if (const auto minutes = stream.schedule.every_minutes) declared[{stream.connector, stream.name}] = *minutes;
-    return declared;
+// Every stream that declares a schedule, by connector and name.
+std::map<std::pair<std::string, std::string>, StreamSpec> scheduled_streams(db::Connection& db) {
+    std::map<std::pair<std::string, std::string>, StreamSpec> scheduled;
+    for (auto& stream : all_streams(db))
+        if (stream.schedule.every_minutes)
+            scheduled.emplace(std::pair(stream.connector, stream.name), std::move(stream));
+    return scheduled;
 }
 
 std::vector<DueSchedule> due_schedules(db::Connection& db) {
@@ -86,14 +88,16 @@ void stop_schedule(db::Connection& db, std::string_view connector, std::string_v
 
 }  // namespace
 
-Json paused_reason(db::Connection& db, std::string_view connector, std::string_view stream) {
+Json paused_reason(db::Connection& db, const StreamSpec& stream) {
+    if (!stream.schedule.every_minutes) return nullptr;
+    const auto& connector = stream.connector;
     const auto has_dry_run = [&] {
         const auto version = db.find<std::int64_t>("SELECT version FROM _tavro_connectors WHERE name=?", connector);
-        return version && last_clean_dry_run_version(db, connector, stream) == version;
+        return version && last_clean_dry_run_version(db, connector, stream.name) == version;
     };
     for (auto& row :
          db.query("SELECT pause, paused_reason FROM _tavro_connector_schedule WHERE connector=? AND stream=?",
-                  connector, stream)) {
+                  connector, stream.name)) {
         for (const auto& pause : {kNew, kChanged})
             if (row.view(0) == pause.name) return has_dry_run() ? kTriedReason : pause.reason;
         return row.view(0) == kByPerson.name ? Json(kByPerson.reason) : row.json(1);
@@ -105,9 +109,10 @@ std::vector<std::string> reset_stream_schedules(db::Connection& db, std::string_
                                                 const ConnectorSpec& spec) {
     db.run("DELETE FROM _tavro_connector_schedule WHERE connector=? AND stream NOT IN (SELECT value FROM json_each(?))",
            connector, text_list_json(stream_names(spec)));
-    auto paused = db.texts(
-        "SELECT stream FROM _tavro_connector_schedule WHERE connector=? AND enabled=1 ORDER BY stream", connector);
+    std::vector<std::string> paused;
     for (const auto& stream : spec.streams) {
+        if (stream.schedule.every_minutes && schedule_enabled(db, connector, stream.name))
+            paused.push_back(stream.name);
         db.run(
             "INSERT INTO _tavro_connector_schedule(connector,stream,enabled,every_minutes,pause,paused_reason) "
             "VALUES(?1,?2,0,?3,?4,?5) ON CONFLICT(connector,stream) DO UPDATE SET enabled=0, "
@@ -118,6 +123,7 @@ std::vector<std::string> reset_stream_schedules(db::Connection& db, std::string_
             connector, stream.name, stream.schedule.every_minutes, kNew.name, kNew.reason, kChanged.name,
             kChanged.reason);
     }
+    std::ranges::sort(paused);
     return paused;
 }
 
@@ -125,22 +131,22 @@ Json connector_schedule_status(const Caller& caller, const std::optional<std::st
     require_right(caller.person, "read");
     const VisibleStreams visible(caller);
     auto db = store_reader(caller.store);
-    const auto declared = declared_schedules(*db);
+    const auto scheduled = scheduled_streams(*db);
     Json schedules = Json::array();
     for (auto& row : db->query("SELECT connector, stream, enabled, next_run, last_run, last_status, requested_by, "
                                "enabled_by, connections FROM _tavro_connector_schedule "
                                "WHERE ?1 IS NULL OR connector=?1 ORDER BY connector, stream",
                                connector)) {
-        const auto minutes = declared.find({row.text(0), row.text(1)});
-        if (minutes == declared.end() || !visible.shows(row.text(0), row.text(1))) continue;
+        const auto stream = scheduled.find({row.text(0), row.text(1)});
+        if (stream == scheduled.end() || !visible.shows(row.text(0), row.text(1))) continue;
         schedules.push_back({{"connector", row.json(0)},
                              {"stream", row.json(1)},
                              {"enabled", row.integer(2) == 1},
-                             {"every_minutes", minutes->second},
+                             {"every_minutes", *stream->second.schedule.every_minutes},
                              {"next_run", row.integer(2) == 1 ? row.json(3) : Json()},
                              {"last_run", row.json(4)},
                              {"last_status", row.json(5)},
-                             {"paused_reason", paused_reason(*db, row.view(0), row.view(1))},
+                             {"paused_reason", paused_reason(*db, stream->second)},
                              {"requested_by", row.json(6)},
                              {"enabled_by", row.json(7)},
                              {"connections", or_null(connection_list_of(row.maybe_text(8)))}});
@@ -257,14 +263,14 @@ void end_schedules_of_connection(db::Connection& db, std::string_view connector,
 
 std::vector<std::string> schedules_stopped(db::Connection& db, const VisibleStreams& visible) {
     std::vector<std::string> stopped;
-    const auto declared = declared_schedules(db);
+    const auto scheduled = scheduled_streams(db);
     for (auto& row : db.query("SELECT connector, stream FROM _tavro_connector_schedule "
                               "WHERE enabled=0 AND pause IN (?,?) ORDER BY connector, stream",
                               kRefusedRun, kChanged.name)) {
-        const auto connector = row.text(0), stream = row.text(1);
-        if (!declared.contains({connector, stream}) || !visible.shows(connector, stream)) continue;
-        const auto reason = paused_reason(db, connector, stream);
-        stopped.push_back(fmt::format("{}.{}: {}", connector, stream, reason.get<std::string>()));
+        const auto stream = scheduled.find({row.text(0), row.text(1)});
+        if (stream == scheduled.end() || !visible.shows(row.text(0), row.text(1))) continue;
+        const auto reason = paused_reason(db, stream->second);
+        stopped.push_back(fmt::format("{}.{}: {}", row.view(0), row.view(1), reason.get<std::string>()));
     }
     return stopped;
 }

@@ -16,12 +16,12 @@
 namespace tavro {
 
 // For the transaction that stores a new version: switches the connector's schedules off, gives every stream a row, and
-// deletes the rows of the streams that are gone. Gives the streams whose schedule was on.
+// deletes the rows of the streams that are gone. Gives the streams whose schedule was on and can be enabled again.
 std::vector<std::string> reset_stream_schedules(db::Connection& db, std::string_view connector,
                                                 const ConnectorSpec& spec);
 
-// Why a schedule is off, in a sentence; null when nothing is known of that.
-Json paused_reason(db::Connection& db, std::string_view connector, std::string_view stream);
+// Why a stream's schedule is off, in a sentence; null when it declares none, or nothing is known of that.
+Json paused_reason(db::Connection& db, const StreamSpec& stream);
 
 // {schedules, note}, of one connector or of all. Needs `read`.
 Json connector_schedule_status(const Caller& caller, const std::optional<std::string>& connector);

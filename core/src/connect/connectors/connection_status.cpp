@@ -99,7 +99,7 @@ Json overview_stream(db::Connection& db, const StreamSpec& stream) {
          db.query("SELECT enabled, connections FROM _tavro_connector_schedule WHERE connector=? AND stream=?",
                   stream.connector, stream.name)) {
         entry["enabled"] = row.integer(0) == 1;
-        if (row.integer(0) == 0) entry["paused_reason"] = paused_reason(db, stream.connector, stream.name);
+        if (row.integer(0) == 0) entry["paused_reason"] = paused_reason(db, stream);
         if (const auto codes = text_list(parse_json(row.view(1)).value_or(nullptr))) entry["connections"] = *codes;
     }
     return entry;

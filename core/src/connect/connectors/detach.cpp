@@ -6,6 +6,7 @@
 #include <set>
 
 #include "connections/connection_changes.h"
+#include "connections/connections.h"
 #include "connections/secrets.h"
 #include "connectors/owned_tables.h"
 #include "db/connection.h"
@@ -15,6 +16,8 @@
 #include "defs/views.h"
 #include "defs/visible_definitions.h"
 #include "guard/row_count.h"
+#include "outbox/bindings.h"
+#include "outbox/resolutions.h"
 #include "sign_in/live_connectors.h"
 #include "store/backups.h"
 #include "store/purged_tables.h"
@@ -24,20 +27,6 @@ namespace tavro {
 namespace {
 
 using Names = std::vector<std::string>;
-
-constexpr std::string_view kWouldKeep =
-    "keep: the tables become a read-only archive marked detached_at (rows and history stay, readable); schedules and "
-    "secrets are removed; views, questions and checks keep working on the frozen data";
-constexpr std::string_view kWouldPurge =
-    "purge: a backup is taken, the tables are dropped (history stays); every dependent that needs them answers "
-    "`source_missing` (with the columns it lost) until the tool is re-attached; a master declared with "
-    "optional_sources shows NULL columns";
-constexpr std::string_view kWouldRemove =
-    "purge: a backup is taken, and the connector leaves the list, since it has no streams";
-constexpr std::string_view kReattach =
-    "`connector_define` again with the same connector and stream: a kept archive becomes writable again, a purged "
-    "table is recreated empty (run the stream, then `view_refresh` the masters)";
-constexpr std::string_view kRemoved = "the connector is gone: `connector_define` makes it anew";
 
 // Each kind of definition with the name of its list in the answer.
 constexpr std::pair<std::string_view, const char*> kDependentLists[] = {
@@ -125,20 +114,14 @@ void forget_connector(db::Connection& db, const std::string& connector) {
     db.run("DELETE FROM _tavro_mcp_oauth_states WHERE connector=?", connector);
 }
 
-// Only a connector with streams has tables to which its definition could be attached again.
-bool is_removed_by_purge(const Connector& connector) { return connector.spec.streams.empty(); }
+using BackupName = std::optional<std::string>;
 
-void remove_connector(db::Connection& db, const std::string& connector) {
-    for (const auto& connection : db.texts("SELECT connection FROM _tavro_connections WHERE connector=?", connector))
-        delete_connection(db, connector, connection);
-    db.run("DELETE FROM _tavro_connectors WHERE name=?", connector);
-}
-
-void keep_tables(Store& store, const Sight& sight, const Connector& connector) {
+BackupName keep_tables(Store& store, const Sight& sight, const Connector& connector) {
     with_writer(store, sight.person().email, [&](db::Connection& db) {
         for (const auto& table : own_tables(db, connector)) archive_stream_table(db, sight, table.stream);
         forget_connector(db, connector.name);
     });
+    return std::nullopt;
 }
 
 // Whoever changes the connector meanwhile may have given it other tables, of which the copy has nothing.
@@ -147,8 +130,22 @@ void require_unchanged(db::Connection& db, const Connector& connector) {
         throw Error(fmt::format("'{}' was changed meanwhile, and nothing was purged: ask again", connector.name));
 }
 
-// Gives the backup's name.
-std::string purge_tables(Store& store, const Sight& sight, const Connector& connector) {
+BackupName remove_connector(Store& store, const Sight& sight, const Connector& connector) {
+    const auto& name = connector.name;
+    with_writer(store, sight.person().email, [&](db::Connection& db) {
+        require_unchanged(db, connector);
+        if (!own_tables(db, connector).empty()) throw Error(fmt::format("'{}' has a table again: ask again", name));
+        forget_connector(db, name);
+        for (const auto& connection : connection_codes(db, name)) delete_connection(db, name, connection);
+        sync_writeback_bindings(db, name, {});
+        for (const auto& stream : connector.spec.streams)
+            cancel_entries_of_earlier_table(db, stream.target_table, "the removal of its connector");
+        db.run("DELETE FROM _tavro_connectors WHERE name=?", name);
+    });
+    return std::nullopt;
+}
+
+BackupName purge_tables(Store& store, const Sight& sight, const Connector& connector) {
     TableDrop tables(store, sight.person().email);
     tables.close([&](db::Connection& db) {
         require_unchanged(db, connector);
@@ -161,10 +158,32 @@ std::string purge_tables(Store& store, const Sight& sight, const Connector& conn
         require_unchanged(db, connector);
         for (const auto& table : own_tables(db, connector)) purge_table(db, table.stream, backup);
         forget_connector(db, connector.name);
-        if (is_removed_by_purge(connector)) remove_connector(db, connector.name);
     });
     return backup;
 }
+
+struct Way {
+    std::string_view would;
+    BackupName (*detach)(Store&, const Sight&, const Connector&);
+    bool takes_long;  // so others define connectors meanwhile
+    std::string_view reattach;
+};
+constexpr std::string_view kReattach =
+    "`connector_define` again with the same connector and stream: a kept archive becomes writable again, a purged "
+    "table is recreated empty (run the stream, then `view_refresh` the masters)";
+constexpr Way kKeep = {
+    "keep: the tables become a read-only archive marked detached_at (rows and history stay, readable); schedules and "
+    "secrets are removed; views, questions and checks keep working on the frozen data",
+    keep_tables, false, kReattach};
+constexpr Way kPurge = {
+    "purge: a backup is taken, the tables are dropped (history stays); every dependent that needs them answers "
+    "`source_missing` (with the columns it lost) until the tool is re-attached; a master declared with "
+    "optional_sources shows NULL columns",
+    purge_tables, true, kReattach};
+constexpr Way kRemove = {
+    "purge: the connector has no table that could be dropped, so it leaves the list, and others may take the names of "
+    "its tables; no backup is taken",
+    remove_connector, false, "the connector is gone: `connector_define` makes it anew"};
 
 // The view is computed with full sight, so its error may quote what is hidden from the person.
 std::string refresh_master(const Caller& caller, const std::string& name) try {
@@ -229,29 +248,24 @@ Json connector_detach(LiveConnectors& live, const Caller& caller, const DetachRe
     require_connector_whole(sight, connector);
     const KnownDefinitions known(caller);
     auto answer = survey(caller.store, known, connector, request);
+    const Way& way = !purge ? kKeep : answer["tables"].empty() ? kRemove : kPurge;
     if (!request.confirm) {
-        answer["would"] = !purge ? kWouldKeep : is_removed_by_purge(connector) ? kWouldRemove : kWouldPurge;
+        answer["would"] = way.would;
         answer["next"] = fmt::format("`connector_detach(connector='{}', mode='{}', confirm=true)` to do it",
                                      connector.name, request.mode);
         return answer;
     }
 
-    std::optional<std::string> backup;
-    if (purge) {
-        // Others define connectors while the copy is made.
-        lock.unlock();
-        backup = purge_tables(caller.store, sight, connector);
-    } else {
-        keep_tables(caller.store, sight, connector);
-        lock.unlock();
-    }
+    if (way.takes_long) lock.unlock();
+    const auto backup = way.detach(caller.store, sight, connector);
+    if (lock) lock.unlock();
     live.tokens.forget_connector(caller.store.workspace(), connector.name);
     record_audit(caller.store, caller.person.email, "connector_detach", request.mode, connector.name);
-    answer["backup"] = backup ? Json(*backup) : Json();
+    answer["backup"] = or_null(backup);
     answer["history_kept"] = true;
     answer["now_source_missing"] = purge ? source_missing_list(caller.store, known) : Json::array();
     answer["masters_refreshed"] = purge ? refresh_masters(caller, known) : Json::array();
-    answer["reattach"] = purge && is_removed_by_purge(connector) ? kRemoved : kReattach;
+    answer["reattach"] = way.reattach;
     return answer;
 }
 

@@ -16,8 +16,9 @@ struct DetachRequest {
 };
 
 // Takes a connector out of service: its schedules, secrets, tokens and unfinished sign-ins go, its definition and the
-// rows' history stay. Only the purge of a connector without streams removes the definition too. Needs `schema`, for a
-// purge also `destructive`, and every stream whole. The active policies need a new check afterwards.
+// rows' history stay. A purge that finds no table, such as a second one, removes the definition too, and needs no
+// backup. Needs `schema`, for a purge also `destructive`, and every stream whole. The active policies need a new check
+// afterwards.
 Json connector_detach(LiveConnectors& live, const Caller& caller, const DetachRequest& request);
 
 }  // namespace tavro

@@ -1,6 +1,7 @@
 #include "connectors/listings.h"
 
 #include "connections/connections.h"
+#include "connectors/owned_tables.h"
 #include "definitions/addresses.h"
 #include "definitions/package_summary.h"
 #include "definitions/whole_sight.h"
@@ -37,6 +38,7 @@ Json connector_list(const Caller& caller) {
                               {"host", host ? Json(*host) : Json()},
                               {"secrets_missing", missing},
                               {"streams", listed_streams(sight, connector.spec)}});
+        if (is_detached(*db, connector.spec)) connectors.back()["detached"] = true;
     }
     return {
         {"connectors", std::move(connectors)},

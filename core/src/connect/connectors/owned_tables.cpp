@@ -116,6 +116,12 @@ void check_one_owner_per_table(db::Connection& db, std::span<const StreamSpec> s
     for (const auto& other : all_streams(db)) {
         const auto same = by_table.find(other.target_table);
         if (same == by_table.end() || same->second->connector == other.connector) continue;
+        if (!table_ownership(db, other.target_table)) {
+            throw Error(fmt::format(
+                "stream {}: the name '{}' is kept for the table of {}/{}, which was purged: one more purge of '{}' "
+                "(`connector_detach`) removes that connector and frees the name",
+                same->second->name, other.target_table, other.connector, other.name, other.connector));
+        }
         throw Error(fmt::format("stream {}: the table '{}' is already filled by {}/{}: {}", same->second->name,
                                 other.target_table, other.connector, other.name, kCombineHint));
     }
@@ -154,6 +160,13 @@ Json release_dropped_streams(db::Connection& db, const Sight& sight, std::span<c
             released.push_back({{"table", stream.target_table}, {"was", stream.owner()}, {"now", *now}});
     }
     return released;
+}
+
+bool is_detached(db::Connection& db, const ConnectorSpec& spec) {
+    return !spec.streams.empty() && std::ranges::none_of(spec.streams, [&](const StreamSpec& stream) {
+        const auto table = table_ownership(db, stream.target_table);
+        return table && !table->detached;
+    });
 }
 
 void archive_stream_table(db::Connection& db, const Sight& sight, const StreamSpec& stream) {

@@ -24,6 +24,9 @@ Json ensure_connector_tables(db::Connection& db, const Sight& sight, std::span<c
 Json release_dropped_streams(db::Connection& db, const Sight& sight, std::span<const StreamSpec> before,
                              std::span<const StreamSpec> after);
 
+// Whether a detach has taken the connector out of service: it has streams, and none of them has a table to write.
+bool is_detached(db::Connection& db, const ConnectorSpec& spec);
+
 // Makes the stream's table a sealed archive that nobody writes.
 void archive_stream_table(db::Connection& db, const Sight& sight, const StreamSpec& stream);
 

@@ -60,14 +60,14 @@ void requeue_stuck_entries(Store& store, const OutboxLine& line) {
     });
 }
 
-std::vector<std::int64_t> due_outbox_entries(Store& store, const OutboxLine& line) {
-    std::vector<std::int64_t> ids;
+std::vector<DueEntry> due_outbox_entries(Store& store, const OutboxLine& line) {
+    std::vector<DueEntry> entries;
     auto db = store_reader(store);
     for (auto& row :
-         db->query("SELECT id FROM _tavro_outbox WHERE " + kDue + kOfLine + " ORDER BY next_at, id LIMIT 20",
-                   line.connector, line.connection))
-        ids.push_back(row.integer(0));
-    return ids;
+         db->query("SELECT id, stream FROM _tavro_outbox WHERE " + kDue + kOfLine + " ORDER BY next_at, id LIMIT ?",
+                   line.connector, line.connection, kMostDueEntries))
+        entries.push_back({row.integer(0), row.text(1)});
+    return entries;
 }
 
 std::vector<OutboxTrouble> outbox_troubles(db::Connection& db) {
@@ -100,9 +100,11 @@ void save_entry_payload(Store& store, const OutboxEntry& entry) {
     });
 }
 
-void finish_entry(Store& store, const OutboxEntry& entry, const std::string& provider_id, const Json& values) {
-    with_synced_writer(store, kWritebackSender,
-                       [&](db::Connection& db) { complete_entry(db, entry, provider_id, values); });
+bool finish_entry(Store& store, const OutboxEntry& entry, const std::string& provider_id, const Json& values,
+                  const std::string& remark) {
+    return with_synced_writer(store, kWritebackSender, [&](db::Connection& db) {
+        return complete_entry(db, entry, provider_id, values, std::string(first_chars(remark, kLongestError)));
+    });
 }
 
 void leave_entry_to_person(Store& store, const OutboxEntry& sent, std::string_view what_to_do) {

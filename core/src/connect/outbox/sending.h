@@ -27,9 +27,14 @@ std::vector<OutboxLine> due_outbox_lines(Store& store);
 // For a line of which nothing is being sent: queues the unrecorded sends again, and keeps their tries.
 void requeue_stuck_entries(Store& store, const OutboxLine& line);
 
-// The line's first 20 entries that are due. One that was put off stands behind those that waited meanwhile, so that a
+struct DueEntry {
+    std::int64_t id;
+    std::string stream;
+};
+inline constexpr std::size_t kMostDueEntries = 20;
+// The line's first entries that are due. One that was put off stands behind those that waited meanwhile, so that a
 // record of which the provider always says "later" holds up no other.
-std::vector<std::int64_t> due_outbox_entries(Store& store, const OutboxLine& line);
+std::vector<DueEntry> due_outbox_entries(Store& store, const OutboxLine& line);
 
 struct OutboxTrouble {
     std::string connector, stream;
@@ -46,7 +51,8 @@ std::optional<OutboxEntry> claim_entry(Store& store, std::int64_t id);
 void save_entry_payload(Store& store, const OutboxEntry& entry);
 
 // As `complete_entry`: all or nothing.
-void finish_entry(Store& store, const OutboxEntry& entry, const std::string& provider_id, const Json& values);
+bool finish_entry(Store& store, const OutboxEntry& entry, const std::string& provider_id, const Json& values,
+                  const std::string& remark);
 
 // The connection of an entry that is being sent cannot be used before a person acts. This entry and all others that are
 // due for the connection tell what to do and wait, until `hasten_outbox_entries` or for an hour. The send does not

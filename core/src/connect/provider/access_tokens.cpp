@@ -62,7 +62,7 @@ AccessToken request_until_final(const TokenRequest& request, ProviderCallContext
 // once.
 TokenRequest asked_until_refused(TokenRequest request) {
     return [request = std::move(request)](ProviderCallContext& context, std::stop_token cut) {
-        require_unrefused_sign_in(context);
+        require_unrefused_sign_in(context.store, context.snapshot);
         try {
             return request_until_final(request, context, cut);
         } catch (const TokenNotFound& failure) {
@@ -85,8 +85,7 @@ std::string cached_or_new(ProviderCallContext& context, TokenRequest request, st
 // Puts the login and the password into the texts of a value, at any depth.
 void fill_in_credentials(Json& value, const ConnectionSnapshot& snapshot) {
     if (value.is_string()) {
-        const auto text =
-            replace_all(value.text(), "{login}", snapshot.auth_secret(&AuthSpec::user_secret));
+        const auto text = replace_all(value.text(), "{login}", snapshot.auth_secret(&AuthSpec::user_secret));
         value = replace_all(text, "{password}", snapshot.auth_secret(&AuthSpec::password_secret));
     } else if (value.is_structured()) {
         for (auto& item : value) fill_in_credentials(item, snapshot);

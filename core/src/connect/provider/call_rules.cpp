@@ -1,14 +1,15 @@
 #include "provider/call_rules.h"
 
 #include <fmt/format.h>
-#include <re2/re2.h>
 
 #include <algorithm>
 
 #include "base/error.h"
+#include "base/json_view.h"
 #include "base/text.h"
 #include "definitions/connector.h"
-#include "net/url.h"
+#include "provider/graphql.h"
+#include "provider/requests.h"
 
 namespace tavro {
 
@@ -17,10 +18,66 @@ namespace {
 // A POST to a path that ends in one of these is a read.
 constexpr std::string_view kReadWords[] = {"search", "query", "list", "filter", "export"};
 
+// Of a GraphQL request. Another one may be the id of a document that the service has stored, which may be a mutation.
+constexpr std::string_view kGraphqlMembers[] = {"query", "variables", "operationName"};
+
 // The escapes that a provider may decode before it resolves dot segments.
 constexpr std::pair<std::string_view, std::string_view> kPathEscapes[] = {{"%2e", "."}, {"%2f", "/"}, {"%5c", "/"}};
 
+// What a request does at a service, as far as it can be seen.
+enum class Effect { reads, mutates, unknown_document, unknown };
+
 std::string_view without_query(std::string_view path) { return path.substr(0, path.find_first_of("?#")); }
+
+std::string last_word(std::string_view target) {
+    const auto path = net::without_trailing_slashes(target);
+    auto word = ascii_lower(path.substr(path.rfind('/') + 1));
+    if (word.starts_with('_')) word.erase(0, 1);
+    if (word.ends_with(".json")) word.resize(word.size() - std::string_view(".json").size());
+    return word;
+}
+
+bool is_mutation(const Json& document) {
+    return document.is_string() && contains(graphql_definitions(document.text()), "mutation");
+}
+
+// Some services read the names of members in any case.
+bool holds_mutation(const Json& body) {
+    if (body.is_array()) return std::ranges::any_of(body, [](const Json& request) { return holds_mutation(request); });
+    return is_mutation(body) || std::ranges::any_of(body.items(), [](const JsonMember& member) {
+               return ascii_iequals(member.key(), "query") && is_mutation(member.value());
+           });
+}
+
+bool is_graphql_member(std::string_view name) { return std::ranges::count(kGraphqlMembers, name) > 0; }
+
+bool is_graphql_query(const Json& request) {
+    const auto is_known = [](const JsonMember& member) { return is_graphql_member(member.key()); };
+    const auto definitions = graphql_definitions(JsonView(request).text("query"));
+    return std::ranges::all_of(request.items(), is_known) && contains(definitions, "query") &&
+           std::ranges::all_of(definitions, [](const auto& kind) { return kind == "query" || kind == "fragment"; });
+}
+
+bool holds_queries_alone(const Json& body) {
+    return body.is_array() ? !body.empty() && std::ranges::all_of(body, is_graphql_query) : is_graphql_query(body);
+}
+
+Effect effect_of(std::string_view method, const net::Url& url, const Json& body) {
+    const auto fields = net::form_decode(url.query().value_or(""));
+    if (holds_mutation(body) ||
+        std::ranges::any_of(fields, [](const auto& field) { return is_mutation(field.second); }))
+        return Effect::mutates;
+    if (method == "GET") return Effect::reads;
+    if (method != "POST") return Effect::unknown;
+    const auto word = last_word(url.path());
+    if (word.ends_with("graphql")) {
+        // Some services take the id of a stored document from the address, whatever the body says.
+        const bool is_plain = std::ranges::all_of(fields, is_graphql_member,
+                                                  [](const auto& field) { return std::string_view(field.first); });
+        return is_plain && holds_queries_alone(body) ? Effect::reads : Effect::unknown_document;
+    }
+    return std::ranges::count(kReadWords, word) > 0 ? Effect::reads : Effect::unknown;
+}
 
 void check_protocol(const ConnectorSpec& spec, std::string_view method) {
     if (is_mcp_connector(spec))
@@ -29,21 +86,31 @@ void check_protocol(const ConnectorSpec& spec, std::string_view method) {
         throw Error("this connector is a web API connector: ctx.mcp needs a connector with `mcp_url`");
 }
 
-void check_method(std::string_view method, std::string_view path, bool may_write) {
-    if (may_write && (method == "POST" || method == "PUT" || method == "PATCH")) return;
-    if (method == "GET" || (method == "POST" && is_read_path(path))) return;
-    if (method == "POST")
-        throw Error(fmt::format(
-            "POST {}: connector code can only READ, by GET or by a POST to a path that ends with {}. GraphQL is read by GET "
-            "(`?query=...`). Writing is a write handler of the stream (`write`), enabled by a person",
-            path, fmt::join(kReadWords, ", ")));
-    if (method == "PUT" || method == "PATCH")
-        throw Error(fmt::format(
-            "{} {}: connector code can only READ; writing at a third party is a write handler of the stream (`write`), "
-            "enabled by a person",
-            method, path));
+void check_method(std::string_view method) {
+    if (method == "GET" || method == "POST" || method == "PUT" || method == "PATCH") return;
     throw Error(fmt::format(
         "method {}: GET, POST, PUT or PATCH only (delete is not part of write-back in this release)", method));
+}
+
+std::string reading_rule(Effect effect, std::string_view method) {
+    if (effect == Effect::unknown_document)
+        return ", and here by {query, variables, operationName} with the text of GraphQL queries: a document that the "
+               "service has stored under an id may be a mutation";
+    if (effect == Effect::mutates || method != "POST") return "";
+    return fmt::format(
+        ", by GET, by a POST to a path that ends with {}, or by GraphQL queries to one that ends with graphql. JSON-RPC "
+        "cannot be read, because it takes reads and changes alike",
+        fmt::join(kReadWords, ", "));
+}
+
+void require_reading(const ProviderRequest& request, const net::Url& url) {
+    const auto effect = effect_of(request.method, url, request.body);
+    if (effect == Effect::reads) return;
+    throw Error(fmt::format(
+        "{}: connector code can only READ{}; writing at a third party is a write handler of the stream (`write`), "
+        "enabled by a person",
+        effect == Effect::mutates ? "a GraphQL mutation" : fmt::format("{} {}", request.method, request.path),
+        reading_rule(effect, request.method)));
 }
 
 // Blanks at the end are not sent, so they do not hide a segment.
@@ -54,48 +121,26 @@ bool has_dot_segment(std::string_view path) {
     return contains(segments, ".") || contains(segments, "..");
 }
 
-// An operation begins the text or follows another one.
-bool is_mutation(std::string_view graphql) {
-    static const RE2 mutation(R"((?:^|\})(?:[\s,\x{FEFF}]|#[^\r\n]*[\r\n])*mutation\b[^{}]*\{)");
-    return RE2::PartialMatch(graphql, mutation);
-}
-
-bool holds_mutation(const Json& body) {
-    if (body.is_array()) return std::ranges::any_of(body, holds_mutation);
-    return is_mutation(JsonView(body).text("query"));
-}
-
 }  // namespace
 
-bool is_read_path(std::string_view target) {
-    const auto path = net::without_trailing_slashes(without_query(target));
-    auto word = ascii_lower(path.substr(path.rfind('/') + 1));
-    if (word.starts_with('_')) word.erase(0, 1);
-    if (word.ends_with(".json")) word.resize(word.size() - std::string_view(".json").size());
-    return std::ranges::count(kReadWords, word) > 0;
+bool only_reads(std::string_view method, const net::Url& url, const Json& body) {
+    return effect_of(method, url, body) == Effect::reads;
 }
 
-net::Url allowed_address(const ConnectorSpec& spec, std::string_view method, std::string_view path, bool may_write) {
-    check_protocol(spec, method);
+net::Url allowed_address(const ConnectorSpec& spec, const ProviderRequest& request, bool may_write) {
+    const auto path = request.path;
+    check_protocol(spec, request.method);
     if (!path.starts_with('/') || path.starts_with("//"))
         throw Error(fmt::format(
             "path '{}': connector code only reaches its own host, with a path starting with a single / (relative to "
             "base_url)",
             first_chars(path, 60)));
-    check_method(method, path, may_write);
-    const auto url = net::Url::parse(spec.base_url.value_or("").append(path));
-    if (!url || has_dot_segment(path)) throw Error("invalid path");
-    return *url;
-}
-
-void refuse_mutation(const net::Url& url, const Json& body) {
-    const auto fields = net::form_decode(url.query().value_or(""));
-    if (!holds_mutation(body) &&
-        std::ranges::none_of(fields, [](const auto& field) { return is_mutation(field.second); }))
-        return;
-    throw Error(
-        "a GraphQL mutation: connector code can only READ; writing at a third party is a write handler of the stream "
-        "(`write`), enabled by a person");
+    check_method(request.method);
+    const auto address = net::Url::parse(spec.base_url.value_or("").append(path));
+    if (!address || has_dot_segment(path)) throw Error("invalid path");
+    const auto url = address->with_query_fields(form_fields(request.query));
+    if (!may_write) require_reading(request, url);
+    return url;
 }
 
 }  // namespace tavro

@@ -26,11 +26,11 @@ constexpr std::uint64_t kLongestRetryAfter = 60;
 
 void require_usable(TokenCache& tokens, Store& store, const ConnectionSnapshot& snapshot) {
     const auto& name = snapshot.connector.name;
+    if (!snapshot.exists) throw CredentialsRefused(no_connection_text(name, snapshot.connection));
     if (const auto missing = missing_secrets(snapshot.spec(), snapshot.secrets); !missing.empty())
         throw CredentialsRefused(
             fmt::format("missing secrets for connector '{}': {}: an administrator sets them in the console", name,
                         join(missing, ", ")));
-    if (!snapshot.exists) throw CredentialsRefused(no_connection_text(name, snapshot.connection));
     if (!needs_authorization(snapshot.spec()) ||
         is_connected(tokens, connection_key(store, snapshot), snapshot.spec(), snapshot.secrets))
         return;
@@ -155,6 +155,13 @@ void check_written_body(ProviderCallContext& context, const Json& body) {
     context.refuse_masked(body);
 }
 
+net::Url checked_address(ProviderCallContext& context, const ProviderRequest& request) {
+    auto url = allowed_address(context.snapshot.spec(), request, context.write.has_value());
+    refuse_browser_write(context);
+    if (context.may_change(request.method)) check_written_body(context, request.body);
+    return url;
+}
+
 ProviderAnswer dry_call(ProviderCallContext& context, std::string_view method, std::string_view path, const Json& query,
                         std::string_view body) {
     const auto& write = *context.write;
@@ -180,6 +187,14 @@ Json ProviderAnswer::json() const {
     return says_json() ? parse_json(text).value_or(nullptr) : nullptr;
 }
 
+std::optional<std::string> known_refusal(Providers& providers, Store& store, const ConnectionSnapshot& snapshot) try {
+    require_usable(providers.connectors.tokens, store, snapshot);
+    require_unrefused_sign_in(store, snapshot);
+    return std::nullopt;
+} catch (const CredentialsRefused& refusal) {
+    return refusal.what();
+}
+
 std::shared_ptr<ProviderCallContext> connection_call_context(Providers& providers, Store& store,
                                                              ConnectionSnapshot snapshot, std::stop_token cancel,
                                                              std::optional<WriteContext> write) {
@@ -188,7 +203,7 @@ std::shared_ptr<ProviderCallContext> connection_call_context(Providers& provider
                                                          std::move(write));
     if (sign_in_kind(context->snapshot.spec()) == SignInKind::mcp_oauth) mcp_access_token(*context);
     if (!context->is_dry()) {
-        require_unrefused_sign_in(*context);
+        require_unrefused_sign_in(store, context->snapshot);
         access_token(*context, std::nullopt);
     }
     return context;
@@ -197,11 +212,7 @@ std::shared_ptr<ProviderCallContext> connection_call_context(Providers& provider
 ProviderAnswer provider_call(ProviderCallContext& context, std::string_view method, std::string_view path,
                              const Json& query, std::string_view body) {
     const auto& snapshot = context.snapshot;
-    const auto url =
-        allowed_address(snapshot.spec(), method, path, context.write.has_value()).with_query_fields(form_fields(query));
-    refuse_browser_write(context);
-    if (context.may_change(method)) check_written_body(context, request_part("body", body));
-    if (!context.write) refuse_mutation(url, request_part("body", body));
+    const auto url = checked_address(context, {method, path, query, request_part("body", body)});
     if (context.is_dry()) return dry_call(context, method, path, query, body);
     Tries tries(context);
     auto response = uses_session(snapshot.spec()) ? session_lane_call(context, method, url, body)

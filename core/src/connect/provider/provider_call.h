@@ -15,6 +15,10 @@ std::shared_ptr<ProviderCallContext> connection_call_context(Providers& provider
                                                              ConnectionSnapshot snapshot, std::stop_token cancel,
                                                              std::optional<WriteContext> write = {});
 
+// Why the connection cannot be used until a person acts; absent when nothing is known of that. The provider is not
+// asked.
+std::optional<std::string> known_refusal(Providers& providers, Store& store, const ConnectionSnapshot& snapshot);
+
 // What a provider answered, with the secrets masked in every member.
 struct ProviderAnswer : ProviderResponse {
     int retries = 0;

@@ -22,7 +22,7 @@ SecretTrial::SecretTrial(ProviderCallContext& context) : context_(context) {
         context.secret = SecretVerdict::accepted;
         return;
     }
-    require_unrefused_sign_in(context);
+    require_unrefused_sign_in(context.store, snapshot);
     // The refusal of a password that was replaced meanwhile is not stored.
     if (context.secret == SecretVerdict::refused || !still_current(*store_reader(context.store), snapshot))
         refuse_outdated(snapshot);

@@ -7,9 +7,8 @@
 
 namespace tavro {
 
-void require_unrefused_sign_in(const ProviderCallContext& context) {
-    const auto& snapshot = context.snapshot;
-    const auto stored = sign_in_refusal(*store_reader(context.store), snapshot.connector.name, snapshot.connection);
+void require_unrefused_sign_in(Store& store, const ConnectionSnapshot& snapshot) {
+    const auto stored = sign_in_refusal(*store_reader(store), snapshot.connector.name, snapshot.connection);
     if (stored) throw SignInRefused(*stored);
 }
 

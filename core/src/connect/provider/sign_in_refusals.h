@@ -11,7 +11,7 @@
 namespace tavro {
 
 // Throws the stored refusal as SignInRefused.
-void require_unrefused_sign_in(const ProviderCallContext& context);
+void require_unrefused_sign_in(Store& store, const ConnectionSnapshot& snapshot);
 
 // Gives the text that is stored: the reason, and what a person has to do.
 std::string keep_refusal(const ProviderCallContext& context, std::string_view reason, MendedBy mended_by);

@@ -90,8 +90,8 @@ class Fixtures {
     // What a run would refuse is refused here too.
     void require_reading(const sandbox::HttpRequest& request, const Json& query) const {
         if (!is_mcp_connector(connector_.spec)) {
-            const auto url = allowed_address(connector_.spec, request.method, request.path, /*may_write=*/false);
-            refuse_mutation(url.with_query_fields(form_fields(query)), request_part("body", request.body));
+            allowed_address(connector_.spec, {request.method, request.path, query, request_part("body", request.body)},
+                            /*may_write=*/false);
         } else if (request.method == "MCP") {
             const Json undeclared = {{"name", request.path}};
             const auto known =

@@ -11,6 +11,7 @@
 #include "definitions/whole_sight.h"
 #include "guard/errors.h"
 #include "policy/effective.h"
+#include "provider/provider_call.h"
 #include "provider/providers.h"
 #include "runs/stream_run.h"
 
@@ -70,6 +71,10 @@ std::optional<ConnectionRun> run_connection(const RunServices& services, Store& 
     const RunRequest request{.key = key, .dry_run = false, .advance = true, .scheduled = true};
     try {
         run.result = run_stream(services, scheduler(store), request, cancel);
+        // Where the sign-in was lost meanwhile, no later run could begin.
+        const auto connection = read_connection(store, key.connector, key.connection);
+        if (connection.exists) run.refusal = known_refusal(services.providers, store, connection);
+        run.lasting = run.refusal.has_value();
     } catch (const ScheduleIsOff&) {
         return std::nullopt;
     } catch (const LastingRefusal& refusal) {

@@ -13,6 +13,7 @@ namespace tavro {
 namespace {
 
 constexpr double kRecordsOfABatch = 3;
+constexpr std::size_t kExampleCharacters = 60;
 
 std::string_view verdict_of(double records_per_call, std::size_t calls, std::string_view strategy) {
     if (calls == 1) return "n/a";
@@ -91,6 +92,16 @@ std::string same_key_sentence(const RunResult& result) {
         result.tally.same_key, join(result.key_columns, ", "));
 }
 
+std::string rounded_numbers_sentence(const RunResult& result) {
+    std::vector<std::string> columns;
+    for (const auto& [column, numbers] : result.tally.rounded)
+        columns.push_back(fmt::format("{} in `{}`, such as {}", numbers.count, column,
+                                      first_chars(numbers.example, kExampleCharacters)));
+    return fmt::format(
+        "numbers with more digits than the type real holds were rounded: {}. A column of the type text keeps them",
+        join(columns, "; "));
+}
+
 // The members that only some answers have.
 void add_remarks(Json& answer, const RunResult& result) {
     if (result.script.more_records) answer["more_records"] = more_records_sentence(result);
@@ -98,6 +109,7 @@ void add_remarks(Json& answer, const RunResult& result) {
         answer["same_key"] = count;
         answer["same_key_note"] = same_key_sentence(result);
     }
+    if (!result.tally.rounded.empty()) answer["rounded_numbers"] = rounded_numbers_sentence(result);
     if (result.script.error) answer["error"] = *result.script.error;
     if (result.sealed_table) answer["sealed_table"] = sealed_table_json(*result.sealed_table);
     if (!result.script.log.empty()) answer["code_log"] = result.script.log;
@@ -146,7 +158,8 @@ Json run_answer(const RunResult& result) {
                    {"mapping_never_matched", result.mapping_never_matched},
                    {"elapsed_ms", result.elapsed_ms},
                    {"net", net_stats_json(result.net)},
-                   {"efficiency", efficiency_report(tally.fetched, result.script.calls, result.batching_strategy)}};
+                   {"efficiency", efficiency_report(tally.fetched, result.script.calls, result.batching_strategy,
+                                                    result.dry_run && result.is_complete())}};
     add_remarks(answer, result);
     return answer;
 }
@@ -168,10 +181,10 @@ Json rate_limit_json(std::optional<std::int64_t> limit, std::optional<std::int64
     return {{"limit", or_null(limit)}, {"remaining", or_null(remaining)}, {"reset_in_s", or_null(reset_in_s)}};
 }
 
-Json efficiency_report(std::size_t records, std::size_t calls, std::string_view strategy) {
+Json efficiency_report(std::size_t records, std::size_t calls, std::string_view strategy, bool is_whole_dry_run) {
     if (calls == 0) return {{"records_per_call", nullptr}, {"verdict", "n/a"}, {"note", "no HTTP call"}};
     const double records_per_call = std::round(static_cast<double>(records) / static_cast<double>(calls) * 10) / 10;
-    const auto verdict = verdict_of(records_per_call, calls, strategy);
+    const auto verdict = is_whole_dry_run ? "n/a" : verdict_of(records_per_call, calls, strategy);
     Json report = {{"records_per_call", records_per_call}, {"verdict", verdict}};
     if (verdict == "unit") {
         report["hint"] = fmt::format(

@@ -73,7 +73,9 @@ Json rate_limit_json(std::optional<std::int64_t> limit, std::optional<std::int64
                      std::optional<std::int64_t> reset_in_s);
 
 // How many records a stream gets for one call, with a hint for one that asks for them one by one. The strategy is the
-// one that the stream declares under `batching`, or empty.
-Json efficiency_report(std::size_t records, std::size_t calls, std::string_view strategy);
+// one that the stream declares under `batching`, or empty. A dry run that read everything is not judged: the last call
+// of a short list finds nothing more.
+Json efficiency_report(std::size_t records, std::size_t calls, std::string_view strategy,
+                       bool is_whole_dry_run = false);
 
 }  // namespace tavro

@@ -21,7 +21,7 @@ std::uint64_t index_in(JsonView arguments) {
     return arguments.maybe_count("index") ? arguments.json("index").get<std::uint64_t>() : UINT64_MAX;
 }
 
-net::Url address_to_try(const LearnSession& session, std::string_view method, std::string_view text,
+net::Url address_to_try(const LearnSession& session, std::string_view method, std::string_view text, const Json& body,
                         net::LocalAddresses local) {
     if (session.phase == LearnPhase::cancelled) throw Error("the demonstration was cancelled");
     if (session.phase != LearnPhase::done)
@@ -30,9 +30,11 @@ net::Url address_to_try(const LearnSession& session, std::string_view method, st
     if (site_of_host(url) != session.site)
         throw Error(fmt::format("url: only {} (the learned site) can be tried", session.site));
     if (method != "GET" && method != "POST") throw Error("method: GET, or POST on a read path");
-    if (method == "POST" && !is_read_path(url.path()))
-        throw Error(fmt::format("POST {}: only reads are tried (path ending with search/query/list/filter/export…)",
-                                url.path()));
+    // The browser sends a text as it stands.
+    const auto sent = body.is_string() ? parse_json(body.text()).value_or(body) : body;
+    if (!only_reads(method, url, sent))
+        throw Error(fmt::format("{} {}: only reads are tried (path ending with search/query/list/filter/export…)",
+                                method, url.path()));
     return url;
 }
 
@@ -89,13 +91,14 @@ Json site_learn_try(BrowserHub& hub, const std::string& person, const std::strin
     // The vault is read after the call, during which the companion may have added to it.
     const auto current_mask = [&] { return VaultMask(*sessions.learn_session_get(person, id).vault); };
     const auto method = upper(arguments.text("method"));
-    const BrowserRequest request{.method = method,
-                                 .url = address_to_try(sessions.learn_session_get(person, id), method,
-                                                       arguments.text("url"), hub.limits.local_addresses),
-                                 .headers = arguments.json("headers"),
-                                 .body = arguments.json("body"),
-                                 .in_tab = true,
-                                 .mask = [&](std::string_view error) { return current_mask().masked(error); }};
+    const BrowserRequest request{
+        .method = method,
+        .url = address_to_try(sessions.learn_session_get(person, id), method, arguments.text("url"),
+                              arguments.json("body"), hub.limits.local_addresses),
+        .headers = arguments.json("headers"),
+        .body = arguments.json("body"),
+        .in_tab = true,
+        .mask = [&](std::string_view error) { return current_mask().masked(error); }};
     const auto answer = browser_fetch(hub, person, request, cancel);
     sessions.change(person, id,
                     [&](LearnSession& live) { learn_try_record(live, arguments.text("endpoint"), answer.status); });

@@ -25,7 +25,7 @@ constexpr const char* kNoRecord =
 HandlerPlan plan_dry_run(Store& store, const Sight& sight, const BindingKey& key) {
     auto db = store_reader(store);
     const db::Transaction one_moment(*db);
-    auto snapshot = read_connection(*db, key.connector, connection_codes(*db, key.connector).front());
+    auto snapshot = read_connection(*db, key.connector, default_connection(*db, key.connector));
     require_connector_whole(sight, snapshot.connector);
     auto plan = plan_handlers(store, *db, std::move(snapshot), key.stream);
     if (!plan.stream.write) {
@@ -95,7 +95,7 @@ Json dry_run_report(Providers& providers, Store& store, const HandlerPlan& plan,
         steps[op_word(op)] = step_report(request, run_write_handler(providers, store, plan, call));
     }
     const bool clean = std::ranges::all_of(steps, [](const Json& step) { return step["ok"] == true; });
-    return {{"ok", clean}, {"hash", plan.hash}, {"ops", std::move(steps)}};
+    return {{"ok", clean}, {"hash", plan.hash}, {"connection", plan.snapshot.connection}, {"ops", std::move(steps)}};
 }
 
 }  // namespace

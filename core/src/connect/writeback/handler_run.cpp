@@ -1,6 +1,7 @@
 #include "writeback/handler_run.h"
 
 #include <fmt/format.h>
+#include <re2/re2.h>
 
 #include "base/cancel.h"
 #include "base/text.h"
@@ -64,6 +65,15 @@ std::optional<std::string> handler_error(const sandbox::Outcome& outcome) {
     return fmt::format("the handler was stopped: it made more than {} calls, or emitted too many records", kCallBudget);
 }
 
+// A service may say 429 in an answer of any status, of which only what the handler throws tells.
+bool error_may_pass(const sandbox::Outcome& outcome) {
+    for (const auto& [status, count] : outcome.statuses)
+        if (status == 0 || status == 429 || status / 100 == 5) return true;
+    static const RE2 passing(
+        R"(request failed|timed out|(?:^|[^0-9A-Za-z.,]|[^0-9][.,])429(?:[.,]?$|[^0-9A-Za-z.,]|[.,][^0-9]))");
+    return RE2::PartialMatch(outcome.thrown, passing);
+}
+
 }  // namespace
 
 HandlerPlan plan_handlers(const Store& store, db::Connection& db, ConnectionSnapshot snapshot, std::string_view name) {
@@ -104,12 +114,14 @@ WriteRunOutcome run_write_handler(Providers& providers, Store& store, const Hand
     auto outcome = run_connector_code(call.code, std::move(options));
     if (auto refusal = context->refusal()) {
         outcome.error = std::move(refusal);
+        outcome.thrown.clear();
         outcome.statuses.erase(0);
     }
     const auto& mapping = call.mode == HandlerMode::read ? plan.record_mapping : plan.answer_mapping;
     return {.emitted = outcome.records.size(),
             .answer = first_mapped(mapping, outcome.records),
             .error = handler_error(outcome),
+            .may_pass = error_may_pass(outcome),
             .statuses = std::move(outcome.statuses),
             .may_have_acted = context->may_have_acted,
             .last_call = context->last_call,

@@ -59,6 +59,7 @@ struct WriteRunOutcome {
     std::size_t emitted = 0;
     std::optional<MappedRecord> answer;  // the first record that has the key
     std::optional<std::string> error;    // the code did not end normally
+    bool may_pass = false;               // another try may succeed where this one had an error
     std::map<int, unsigned> statuses;    // HTTP status to number of answers; 0 for calls that failed
     bool may_have_acted = false;         // as in ProviderCallContext, like the next three
     LastCall last_call = LastCall::answered;

@@ -1,8 +1,10 @@
 #include "writeback/sender.h"
 
+#include <fmt/format.h>
 #include <spdlog/spdlog.h>
 
 #include <algorithm>
+#include <ranges>
 
 #include "provider/providers.h"
 #include "writeback/delivery.h"
@@ -15,21 +17,15 @@ using namespace std::chrono_literals;
 
 constexpr std::int64_t kUsualRatePerMinute = 60;
 constexpr std::chrono::minutes kLongestPause{1};
-
-struct StreamRate {
-    std::string stream;  // "<connector>.<stream>"
-    std::int64_t per_minute;
-};
+// So long a line waits for the turn of a stream. Meanwhile the entries of its other streams wait too.
+constexpr std::chrono::seconds kLongestWaitForTurn{1};
 
 // An entry whose stream is gone or unreadable has the usual rate: its send then says what is wrong.
-StreamRate rate_of_entry(db::Connection& db, std::int64_t id) {
-    auto row = db.prepare("SELECT connector, stream FROM _tavro_outbox WHERE id=?");
-    row.bind_all(id).step();
-    const auto connector = find_connector(db, row.view(0));
-    const auto* stream = connector ? find_stream(connector->spec, row.view(1)) : nullptr;
-    const auto rate =
-        stream && stream->write ? stream->write->rate_per_minute.value_or(kUsualRatePerMinute) : kUsualRatePerMinute;
-    return {fmt::format("{}.{}", row.view(0), row.view(1)), std::max<std::int64_t>(rate, 1)};
+std::int64_t rate_per_minute(Store& store, const std::string& connector_name, const std::string& stream_name) {
+    const auto connector = find_connector(*store_reader(store), connector_name);
+    const auto* stream = connector ? find_stream(connector->spec, stream_name) : nullptr;
+    const auto rate = stream && stream->write ? stream->write->rate_per_minute : std::nullopt;
+    return std::max<std::int64_t>(rate.value_or(kUsualRatePerMinute), 1);
 }
 
 }  // namespace
@@ -61,39 +57,54 @@ void OutboxSender::start(Store& store, const OutboxLine& name) {
     busy_ += line.busy;
 }
 
-void OutboxSender::run(Store& store, const OutboxLine& name, Line& line) {
-    const auto rest = [&](std::chrono::milliseconds time) {
-        line.next_try = std::chrono::steady_clock::now() + time;
-        line.pause.take();
-    };
-    try {
-        requeue_stuck_entries(store, name);
-        for (const auto id : due_outbox_entries(store, name)) {
-            if (stop_.stop_requested()) return;
-            if (const auto time = send_if_allowed(store, id, line)) return rest(*time);
-            line.pause.reset();
+void OutboxSender::Line::rest(std::chrono::milliseconds time) {
+    next_try = std::chrono::steady_clock::now() + time;
+    pause.take();
+}
+
+// The next tick would come too late for most rates.
+void OutboxSender::run(Store& store, const OutboxLine& name, Line& line) try {
+    std::optional<Deadline> next_turn;
+    do {
+        next_turn = send_due_entries(store, name, line);
+    } while (next_turn && *next_turn <= deadline_after(kLongestWaitForTurn) && sleep_until(stop_, *next_turn));
+} catch (const std::exception& error) {
+    spdlog::error("the outbox of '{}' in workspace '{}': {}", name.connector, store.workspace(), error.what());
+    line.rest(line.pause.next());
+}
+
+std::optional<Deadline> OutboxSender::send_due_entries(Store& store, const OutboxLine& name, Line& line) {
+    requeue_stuck_entries(store, name);
+    const auto due = due_outbox_entries(store, name);
+    std::map<std::string, Deadline> next_turns;  // of the streams for which it is too early
+    for (const auto& [id, stream] : due) {
+        if (stop_.stop_requested()) return std::nullopt;
+        if (next_turns.contains(stream)) continue;
+        const auto rate = rate_per_minute(store, name.connector, stream);
+        if (const auto next_turn = take_turn(fmt::format("{}.{}", name.connector, stream), rate)) {
+            next_turns[stream] = *next_turn;
+            continue;
         }
-    } catch (const std::exception& error) {
-        spdlog::error("the outbox of '{}' in workspace '{}': {}", name.connector, store.workspace(), error.what());
-        rest(line.pause.next());
+        const auto entry = claim_entry(store, id);
+        if (!entry) continue;
+        if (const auto time = deliver_entry(providers_, store, *entry, line.pause.next(), stop_)) {
+            line.rest(*time);
+            return std::nullopt;
+        }
+        line.pause.reset();
     }
+    if (!next_turns.empty()) return std::ranges::min(next_turns | std::views::values);
+    return due.size() == kMostDueEntries ? std::optional(std::chrono::steady_clock::now()) : std::nullopt;
 }
 
-std::optional<std::chrono::milliseconds> OutboxSender::send_if_allowed(Store& store, std::int64_t id,
-                                                                       const Line& line) {
-    const auto rate = rate_of_entry(*store_reader(store), id);
-    if (!take_turn(rate.stream, rate.per_minute)) return std::nullopt;
-    const auto entry = claim_entry(store, id);
-    return entry ? deliver_entry(providers_, store, *entry, line.pause.next(), stop_) : std::nullopt;
-}
-
-bool OutboxSender::take_turn(const std::string& stream, std::int64_t rate_per_minute) {
+std::optional<Deadline> OutboxSender::take_turn(const std::string& stream, std::int64_t rate_per_minute) {
     const std::lock_guard lock(mutex_);
     const auto now = std::chrono::steady_clock::now();
-    const auto last = last_sends_.find(stream);
-    if (last != last_sends_.end() && now - last->second < 60'000ms / rate_per_minute) return false;
-    last_sends_[stream] = now;
-    return true;
+    const auto [last, is_first] = last_sends_.try_emplace(stream, now);
+    const auto next_turn = last->second + 60'000ms / rate_per_minute;
+    if (!is_first && now < next_turn) return next_turn;
+    last->second = now;
+    return std::nullopt;
 }
 
 }  // namespace tavro

@@ -11,6 +11,7 @@
 #include <utility>
 
 #include "base/blocking_pool.h"
+#include "base/cancel.h"
 #include "base/growing_pause.h"
 #include "outbox/sending.h"
 
@@ -24,9 +25,8 @@ class OutboxSender {
   public:
     OutboxSender(Providers& providers, std::stop_token stop) : providers_(providers), stop_(std::move(stop)) {}
 
-    // Has each line of the workspace that is not busy send up to 20 due entries, as far as their streams' rates allow,
-    // and does not wait for them. Never fails: what is no outcome of an entry is logged. After a stop no line takes
-    // another entry.
+    // Has each line of the workspace that is not busy send what is due, as far as the streams' rates allow, and does
+    // not wait for it. Never fails: what is no outcome of an entry is logged. After a stop no line takes another entry.
     void tick(Store& store);
 
     // Returns once no line is busy.
@@ -37,15 +37,18 @@ class OutboxSender {
         bool busy = false;
         // The provider is out of reach, or the entries cannot be read.
         GrowingPause pause;
-        std::chrono::steady_clock::time_point next_try = {};
+        Deadline next_try = {};
+
+        void rest(std::chrono::milliseconds time);
     };
     using LineKey = std::pair<std::string, OutboxLine>;  // the workspace comes first
 
     void start(Store& store, const OutboxLine& line);
     void run(Store& store, const OutboxLine& name, Line& line);
-    // Gives how long the line has to rest.
-    std::optional<std::chrono::milliseconds> send_if_allowed(Store& store, std::int64_t id, const Line& line);
-    bool take_turn(const std::string& stream, std::int64_t rate_per_minute);
+    // Gives the moment at which the line can go on; absent when nothing more is due, or when it has to rest.
+    std::optional<Deadline> send_due_entries(Store& store, const OutboxLine& name, Line& line);
+    // Gives the moment of the stream's next turn when it is too early for one.
+    std::optional<Deadline> take_turn(const std::string& stream, std::int64_t rate_per_minute);
 
     Providers& providers_;
     const std::stop_token stop_;
@@ -55,7 +58,7 @@ class OutboxSender {
     std::map<LineKey, Line> lines_;
     std::size_t busy_ = 0;
     // By "<connector>.<stream>", whatever the workspace.
-    std::map<std::string, std::chrono::steady_clock::time_point> last_sends_;
+    std::map<std::string, Deadline> last_sends_;
 
     // Its own, so that no number of silent providers takes the threads of those who call the server.
     BlockingPool pool_;

@@ -8,6 +8,7 @@
 #include "definitions/connector.h"
 #include "definitions/visible_streams.h"
 #include "outbox/bindings.h"
+#include "outbox/conflicts.h"
 #include "outbox/entry.h"
 #include "writeback/outbox_tools.h"
 #include "writeback/write_spec.h"
@@ -109,33 +110,39 @@ Json written_values(const OutboxPayload::Content& content) {
     return values;
 }
 
-// Adds the newest entries of that kind until there are so many.
-void add_entries(Json& entries, db::Connection& db, const Caller& caller, const VisibleStreams& visible,
-                 std::string_view kind, std::size_t most) {
+struct EntryKind {
+    std::string_view condition;
+    std::size_t most;
+};
+// What waits for a person comes first, however much is newer, and what was sent is seen however much is on its way. The
+// outbox keeps what has ended for good: with IN, SQLite would sort all of that by an index.
+constexpr EntryKind kShownKinds[] = {{"(status='failed' OR (status='queued' AND error IS NOT NULL))", 1000},
+                                     {"(status='sending' OR (status='queued' AND error IS NULL))", 60},
+                                     {"status NOT IN ('queued','sending','failed')", 60}};
+
+void add_newest_entries(Json& entries, db::Connection& db, const Caller& caller, const VisibleStreams& visible,
+                        const EntryKind& kind) {
     const auto sql = fmt::format(
         "SELECT payload, id, table_name AS \"table\", connector, stream, op, row_key, status, attempts, error, "
         "error_kind, provider_id, requested_by, approved_by, at FROM _tavro_outbox "
         "WHERE {} AND (?1 IS NULL OR requested_by=?1) ORDER BY id DESC",
-        kind);
+        kind.condition);
+    std::size_t added = 0;
     for (auto& row : db.query(sql, only_requester(caller.sight()))) {
-        if (entries.size() >= most) break;
         if (!visible.shows(row.text(3), row.text(4))) continue;
         const auto payload = parse_payload(row.view(0));
         auto entry = row.named_columns(1);
         entry["yours"] = written_values(payload.latest);
         const bool in_conflict = payload.theirs && own_error(row.view(10)) == OwnError::conflict;
-        entry["provider"] = in_conflict ? payload.theirs->values : Json();
+        entry["provider"] = in_conflict ? conflicting_values(payload) : Json();
         entries.push_back(std::move(entry));
+        if (++added == kind.most) break;
     }
 }
 
-// What waits for a person comes first, however much is newer.
 Json shown_entries(db::Connection& db, const Caller& caller, const VisibleStreams& visible) {
-    constexpr std::size_t kMostWaiting = 1000, kShown = 60;
     Json entries = Json::array();
-    const std::string waits = "(status='failed' OR (status='queued' AND error IS NOT NULL))";
-    add_entries(entries, db, caller, visible, waits, kMostWaiting);
-    add_entries(entries, db, caller, visible, "NOT " + waits, kShown);
+    for (const auto& kind : kShownKinds) add_newest_entries(entries, db, caller, visible, kind);
     return entries;
 }
 

@@ -9,6 +9,7 @@
 #include "definitions/connector.h"
 #include "guard/agent_write.h"
 #include "guard/errors.h"
+#include "runs/stream_records.h"
 #include "writeback/masked_values.h"
 #include "writeback/write_spec.h"
 
@@ -43,21 +44,33 @@ StreamSpec check_upsert(db::Connection& db, const Sight& sight, const RowWrite& 
     return stream;
 }
 
-std::string source_id_of(const Json& key_values) {
-    if (key_values.size() > 1) return json_text(key_values);
-    return bare_text(key_values[0]);
+// The key of some record, as its ID lists it; null where keys have one column, or no record is known.
+Json some_listed_key(db::Connection& db, const StreamSpec& stream) {
+    if (stream.key_columns.size() == 1) return nullptr;
+    const auto id = db.find<std::string>(fmt::format(
+        "SELECT _source_id FROM {} WHERE _source_id BETWEEN '[' AND '\\' LIMIT 1", sql::ident(stream.target_table)));
+    return parse_json(id.value_or("")).value_or(nullptr);
+}
+
+// The value as a number or a text, whichever the other one is, unless that would say something else.
+Json in_form_of(const Json& other, const Json& value) {
+    if (other.is_string()) return bare_text(value);
+    if (!other.is_number() || !value.is_string()) return value;
+    const auto number = parse_json(value.text()).value_or(nullptr);
+    return number.is_number() && json_text(number) == value.text() ? number : value;
 }
 
 // Writes the rows of one call into the table. The capture then makes entries of what changed.
 class RecordWriter {
   public:
     RecordWriter(const Caller& caller, db::Connection& db, const StreamSpec& stream, const Names& visible,
-                 std::vector<BlindWrite>& blind_writes)
+                 const Json& some_key, std::vector<BlindWrite>& blind_writes)
         : sql_(db),
           sight_(caller.sight()),
           stream_(stream),
           table_(stream.target_table),
           visible_(visible),
+          some_key_(some_key),
           masked_(caller, table_, blind_writes) {}
 
     void write(std::size_t number, const Json& row) try {
@@ -71,7 +84,7 @@ class RecordWriter {
         if (key_values.size() < stream_.key_columns.size())
             throw Error(
                 fmt::format("row {}: give every key column ({}) or none", number, quoted_names(stream_.key_columns)));
-        const auto key = find_row(number, source_id_of(key_values), connection);
+        const auto key = find_row(number, key_values, connection);
         masked_.check(number, key, values);
         set_row_values(sql_, table_, key, values);
     } catch (const db::Error& error) {
@@ -117,13 +130,33 @@ class RecordWriter {
         statement.step();
     }
 
-    // A row that the person's policy does not show counts as missing.
-    RowKey find_row(std::size_t number, const std::string& source_id, const std::optional<std::string>& connection) {
+    std::vector<RowKey> rows_with(const std::string& columns, const Json& values,
+                                  const std::optional<std::string>& connection) {
+        auto& select = sql_.bound(fmt::format("SELECT _source_id, _connection FROM {} WHERE ({})=({})",
+                                              sql::ident(table_), columns, join(Names(values.size(), "?"), ",")));
+        int index = 0;
+        for (const auto& value : values) select.bind(++index, value);
         std::vector<RowKey> keys;
-        auto& select =
-            sql_.bound(fmt::format("SELECT _connection FROM {} WHERE _source_id=?", sql::ident(table_)), source_id);
-        while (select.step()) keys.push_back({source_id, select.text(0)});
-        if (connection) std::erase_if(keys, [&](const RowKey& key) { return key.connection != *connection; });
+        while (select.step())
+            if (connection.value_or(select.text(1)) == select.view(1)) keys.push_back({select.text(0), select.text(1)});
+        return keys;
+    }
+
+    // The ID that the record has if its key is written as in other IDs.
+    std::string likely_id(const Json& key_values) const {
+        Json key = Json::object();
+        for (std::size_t i = 0; i < key_values.size(); ++i)
+            key[stream_.key_columns[i]] =
+                i < some_key_.size() ? in_form_of(some_key_[i], key_values[i]) : key_values[i];
+        return record_id(stream_, key);
+    }
+
+    // IDs have an index, but they hold a key as the provider writes it: a number also where the column, and so whoever
+    // reads the table, has a text.
+    RowKey find_row(std::size_t number, const Json& key_values, const std::optional<std::string>& connection) {
+        auto keys = rows_with("_source_id", Json::array({likely_id(key_values)}), connection);
+        if (keys.empty()) keys = rows_with(sql::idents(stream_.key_columns), key_values, connection);
+        // A row that the person's policy does not show counts as missing.
         std::erase_if(keys, [&](const RowKey& key) { return masked_.hides(key); });
         if (keys.empty())
             throw Error(
@@ -139,6 +172,7 @@ class RecordWriter {
     const StreamSpec& stream_;
     const std::string& table_;
     const Names& visible_;
+    const Json& some_key_;
     MaskedValues masked_;
 };
 
@@ -165,13 +199,14 @@ std::optional<Json> writeback_upsert(const Caller& caller, const RowWrite& write
     if (!sight.sees(write.table)) return std::nullopt;
     const auto stream = check_upsert(*reader, sight, write, binding->second);
     const auto visible = names_of(visible_columns(*reader, sight, write.table));
+    const auto some_key = some_listed_key(*reader, stream);
 
     std::vector<BlindWrite> blind_writes;
     const auto capture = [&](db::Connection& db, const Sight&, std::int64_t last_history_id, Json& answer) {
         add_entries(capture_row_changes(db, sight, last_history_id, writeback_stream, blind_writes), answer);
     };
     return agent_write(caller.store, {.sight = sight, .capture = capture}, [&](db::Connection& db) -> Json {
-        RecordWriter writer(caller, db, stream, visible, blind_writes);
+        RecordWriter writer(caller, db, stream, visible, some_key, blind_writes);
         for (std::size_t number = 0; number < write.rows.size(); ++number) writer.write(number, write.rows[number]);
         return {{"table_rows", write.rows.size()}, {"rows_written", write.rows.size()}, {"pending", false}};
     });

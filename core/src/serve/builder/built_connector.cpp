@@ -30,6 +30,18 @@ ConnectorSecrets builder_secrets(db::Connection& db, std::string_view connector)
     return connection_secrets(db, connector, default_connection(db, connector));
 }
 
+std::vector<std::string> streams_without_clean_dry_run(db::Connection& db, std::string_view connector,
+                                                       std::vector<std::string> streams) {
+    std::erase_if(streams, [&](const std::string& stream) {
+        return db.count(
+                   "SELECT r.status='ok' AND r.version=c.version FROM _tavro_connector_runs r "
+                   "JOIN _tavro_connectors c ON c.name=r.connector "
+                   "WHERE r.connector=? AND r.stream=? AND r.dry_run=1 ORDER BY r.id DESC LIMIT 1",
+                   connector, stream) == 1;
+    });
+    return streams;
+}
+
 bool builder_secrets_complete(db::Connection& db, std::string_view name) {
     const auto connector = built_connector(db, name);
     if (!connector) return false;

@@ -3,6 +3,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "connections/secrets.h"
 #include "definitions/connector.h"
@@ -18,6 +19,10 @@ std::string entity_table(std::string_view connector, std::string_view entity);
 
 // Those of its default connection, with which a session reads.
 ConnectorSecrets builder_secrets(db::Connection& db, std::string_view connector);
+
+// Those of the streams whose newest dry run did not end "ok", or tried another version of the connector.
+std::vector<std::string> streams_without_clean_dry_run(db::Connection& db, std::string_view connector,
+                                                       std::vector<std::string> streams);
 
 // The connector exists, and needs no secret or has all that it declares.
 bool builder_secrets_complete(db::Connection& db, std::string_view name);

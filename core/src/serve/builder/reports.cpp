@@ -163,12 +163,12 @@ std::vector<std::string> measure_efficiency(const Report& report) {
         const auto* stream = connector ? find_stream(connector->spec, *name) : nullptr;
         const auto strategy = stream ? stream->batching.strategy : "";
         for (auto& run :
-             report.db.query("SELECT coalesce(fetched,0), coalesce(http_calls,0) FROM _tavro_connector_runs "
+             report.db.query("SELECT coalesce(fetched,0), coalesce(http_calls,0), complete FROM _tavro_connector_runs "
                              "WHERE connector=? AND stream=? AND dry_run=1 ORDER BY id DESC LIMIT 1",
                              report.session.connector, *name)) {
             const auto records = static_cast<std::size_t>(run.integer(0));
             const auto calls = static_cast<std::size_t>(run.integer(1));
-            const auto measured = efficiency_report(records, calls, strategy);
+            const auto measured = efficiency_report(records, calls, strategy, run.integer(2) == 1);
             status["efficiency"] = {{"records_per_call", measured.at("records_per_call")},
                                     {"verdict", measured.at("verdict")}};
             if (measured.at("verdict") == "unit")
@@ -190,9 +190,7 @@ std::string batch_first_refusal(const std::vector<std::string>& slow) {
 
 // What was built may have been removed since, and a report may name what never was there.
 void require_checked_streams(const Report& report) {
-    std::vector<std::string> checked;
-    for (JsonView status : report.session.view().object("entity_status"))
-        if (const auto name = built_stream(status)) checked.push_back(*name);
+    auto checked = report.session.built_streams();
     if (checked.empty()) throw Error("no stream is built, so there is nothing that was checked");
     for (JsonView entry : report.result.list("streams"))
         if (entry.text("status") != "failed") checked.push_back(entry.text("stream"));
@@ -207,6 +205,17 @@ void require_checked_streams(const Report& report) {
     }
 }
 
+void require_clean_dry_runs(const Report& report) {
+    const auto unchecked =
+        streams_without_clean_dry_run(report.db, report.session.connector, report.session.built_streams());
+    if (unchecked.empty()) return;
+    throw Error(fmt::format(
+        "the newest dry run of each stream must end as 'ok', in the connector's current version, and that of {} did not: "
+        "run it (`do: {{op: 'run', stream: <name>}}`), fix what fails, and report again. What cannot work makes the "
+        "status partial",
+        join(unchecked, ", ")));
+}
+
 Outcome take_verify(const Report& report) {
     auto& session = report.session;
     const auto status = report.result.text("status");
@@ -214,6 +223,7 @@ Outcome take_verify(const Report& report) {
         throw Error("result.status: ok, partial or failed");
     if (status != "failed") {
         require_checked_streams(report);
+        if (status == "ok") require_clean_dry_runs(report);
         if (const auto slow = measure_efficiency(report); !slow.empty()) return {.refusal = batch_first_refusal(slow)};
     }
     session.state["verify"] = {{"status", status},
@@ -266,7 +276,9 @@ Outcome take_site_build(const Report& report) {
         statuses[name] = {{"state", "done"}, {"stream", name}, {"table", stream->target_table}};
     }
     session.state["entity_status"] = std::move(statuses);
-    session.state["verify"] = {{"status", "ok"}, {"note", first_chars(report.result.text("note"), kLongestSiteNote)}};
+    const bool is_checked = streams_without_clean_dry_run(report.db, session.connector, names).empty();
+    session.state["verify"] = {{"status", is_checked ? "ok" : "partial"},
+                               {"note", first_chars(report.result.text("note"), kLongestSiteNote)}};
     session.log("Built: " + join(names, ", "));
     session.state["phase"] = "done";
     return {};

@@ -75,6 +75,13 @@ std::optional<std::string> built_stream(JsonView status) {
     return status.text("state") == "done" ? status.maybe_text("stream") : std::nullopt;
 }
 
+std::vector<std::string> BuilderSession::built_streams() const {
+    std::vector<std::string> streams;
+    for (JsonView status : view().object("entity_status"))
+        if (auto stream = built_stream(status)) streams.push_back(std::move(*stream));
+    return streams;
+}
+
 void builder_session_create(const BuilderCall& call, const BuilderSession& session) {
     with_writer(call.caller.store, call.caller.person.email, [&](db::Connection& db) {
         db.run(

@@ -4,6 +4,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "builder/builder.h"
 #include "builder/phases.h"
@@ -39,6 +40,8 @@ struct BuilderSession {
 
     // Adds a line to the log that the screen shows, which keeps the last 30.
     void log(std::string line);
+    // Those of the entities that are done.
+    std::vector<std::string> built_streams() const;
     // The person's demonstration of the site. Refuses before they have opened it.
     std::string learn_id() const;
 };

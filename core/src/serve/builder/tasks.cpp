@@ -146,13 +146,9 @@ std::string missing_sign_in(db::Connection& db, const BuilderSession& session) {
 }
 
 Task verify_task(db::Connection& db, const BuilderSession& session) {
-    std::vector<std::string> streams;
-    for (JsonView status : session.view().object("entity_status")) {
-        if (const auto stream = built_stream(status)) streams.push_back(*stream);
-    }
     const Json stream = {{"stream", "string"}, {"status", "ok|failed"}, {"note", "string"}};
     return {{{"title", "Check the connection with the real secrets"}},
-            {{"streams", join(streams, ", ")}, {"sign_in", missing_sign_in(db, session)}},
+            {{"streams", join(session.built_streams(), ", ")}, {"sign_in", missing_sign_in(db, session)}},
             {{"status", "ok|partial|failed"}, {"streams", Json::array({stream})}, {"note", "one sentence"}}};
 }
 
@@ -217,7 +213,9 @@ Json builder_next_step(Store& store, const BuilderSession& session, const std::o
     if (message) step["message"] = *message;
     if (session.is_in("done")) {
         step["status"] = "done";
-        if (!message) step["message"] = builder_text("closing", {{"connector", session.connector}});
+        const bool is_checked = session.view()["verify"].text("status") == "ok";
+        const auto result = builder_text(is_checked ? "built_and_checked" : "built_and_unsure");
+        if (!message) step["message"] = builder_text("closing", {{"result", result}, {"connector", session.connector}});
         return step;
     }
     if (!session.task().empty()) {

@@ -49,7 +49,7 @@ class Parts {
             return read(*store_reader(store_));
         } catch (const db::Error& error) {
             spdlog::warn("a part of the health report of '{}' stays empty: {}", store_.workspace(), error.what());
-            unread_.emplace_back(what);
+            if (!contains(unread_, what)) unread_.emplace_back(what);
             return empty;
         }
     }
@@ -123,28 +123,45 @@ std::string backup_name(const Backup& backup, bool sees_everything) {
 }
 
 const std::string kLastRuns = fmt::format(R"sql(WITH RECURSIVE {}
-SELECT r.connector, r.stream, r.status, r.started, r.status='partial' AND 'partial'=(
-    SELECT status FROM _tavro_connector_runs WHERE connector=r.connector AND stream=r.stream AND dry_run=0 AND id<r.id
-    ORDER BY id DESC LIMIT 1) FROM streams s JOIN _tavro_connector_runs r ON r.id=(
+SELECT r.connector, r.stream, r.status, r.started FROM streams s JOIN _tavro_connector_runs r ON r.id=(
     SELECT max(id) FROM _tavro_connector_runs WHERE connector=s.connector AND stream=s.stream AND dry_run=0)
 ORDER BY r.connector, r.stream)sql",
                                           kStreamsWithRuns);
 
-struct LastRuns {
+Json last_runs(db::Connection& db, const VisibleStreams& visible) {
     Json runs = Json::array();
-    Names partial;  // the streams of which the last two did not bring everything
-};
-LastRuns last_runs(db::Connection& db, const VisibleStreams& visible) {
-    LastRuns last;
     for (auto& row : db.query(kLastRuns)) {
         if (!visible.shows(row.text(0), row.text(1))) continue;
-        last.runs.push_back({{"connector", row.json(0)},
-                             {"stream", row.json(1)},
-                             {"last_status", row.json(2)},
-                             {"last_run", row.json(3)}});
-        if (row.integer(4) == 1) last.partial.push_back(row.text(0) + "." + row.text(1));
+        runs.push_back({{"connector", row.json(0)},
+                        {"stream", row.json(1)},
+                        {"last_status", row.json(2)},
+                        {"last_run", row.json(3)}});
     }
-    return last;
+    return runs;
+}
+
+// The connections on which the last two runs of a stream ended with the same status. Runs of an earlier version of the
+// connector do not count, since the new one may have mended what was wrong.
+const std::string kRepeatedEnds = fmt::format(R"sql(WITH RECURSIVE {},
+last_runs AS (SELECT r.connector, r.stream, r.connection, r.version, r.status,
+        row_number() OVER (PARTITION BY r.connector, r.stream, r.connection ORDER BY r.id DESC) AS age
+    FROM streams s JOIN _tavro_connector_runs r ON r.id IN (
+        SELECT id FROM _tavro_connector_runs WHERE connector=s.connector AND stream=s.stream AND dry_run=0
+        AND status<>'running' ORDER BY id DESC LIMIT 100))
+SELECT newest.connector, newest.stream, newest.connection
+FROM last_runs newest JOIN last_runs before USING (connector, stream, connection, version, status)
+JOIN _tavro_connectors c ON c.name=newest.connector AND c.version=newest.version
+WHERE newest.age=1 AND before.age=2 AND newest.status=? ORDER BY 1, 2, 3)sql",
+                                              kStreamsWithRuns);
+
+Names repeatedly(RunStatus status, db::Connection& db, const VisibleStreams& visible) {
+    Names streams;
+    for (auto& row : db.query(kRepeatedEnds, status_word(status))) {
+        const auto connector = row.text(0), stream = row.text(1), connection = row.text(2);
+        if (!visible.shows(connector, stream) || !contains(connection_codes(db, connector), connection)) continue;
+        streams.push_back(fmt::format("{}.{} (connection {})", connector, stream, connection));
+    }
+    return streams;
 }
 
 bool signs_in_unchecked(const ConnectorSpec& spec) {
@@ -179,7 +196,11 @@ Report make_report(const Caller& caller, const DailyBackups& backups) {
                                    [&](auto& from) { return stream_table_states(from, known.sight); });
     const Json sealed = sealed_tables(tables, parts, known);
     const auto failing = parts.read("checks", Names(), [&](auto& from) { return failing_checks(from, known); });
-    const auto [runs, partial] = parts.read("runs", LastRuns(), [&](auto& from) { return last_runs(from, {caller}); });
+    const auto runs = parts.read("runs", none, [&](auto& from) { return last_runs(from, {caller}); });
+    const auto ended = [&](RunStatus status) {
+        return parts.read("runs", Names(), [&](auto& from) { return repeatedly(status, from, {caller}); });
+    };
+    const auto partial = ended(RunStatus::partial), failed = ended(RunStatus::failed);
     const auto stopped =
         parts.read("schedules", Names(), [&](auto& from) { return schedules_stopped(from, {caller}); });
     const auto cut_short =
@@ -214,6 +235,7 @@ Report make_report(const Caller& caller, const DailyBackups& backups) {
             "many calls as `max_pages` allows, they read the same records again each time",
             join(partial, ", "))});
     }
+    if (!failed.empty()) problems.push_back({"the last runs failed, and `connector_run_list` shows why", failed});
     for (const auto& schedule : cut_short)
         problems.push_back(
             {"the last scheduled run did not come to its end, and is repeated within 15 minutes, " + schedule});

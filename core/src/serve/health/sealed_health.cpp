@@ -17,12 +17,13 @@ namespace {
 std::string stream_name(const StreamSpec& stream) { return fmt::format("{}/{}", stream.connector, stream.name); }
 
 // The last clean run saw the table. In a workspace that was imported there may be none, and then the newest rows tell;
-// to ask all rows would take seconds in a large table. An empty table is up to date until a run of its stream fails: it
-// may be new, or the provider may have no record.
+// to ask all rows would take seconds in a large table. A table that nothing has filled yet may wait for its first run
+// for as long as for any other, unless a run of its stream has failed.
 constexpr std::string_view kStaleness = R"(
 SELECT seen_at, coalesce(seen_at < datetime('now', '-' || (2 * ?1) || ' minutes'),
     EXISTS(SELECT 1 FROM {0}) OR (SELECT status <> 'ok' FROM _tavro_connector_runs
-        WHERE connector=?2 AND stream=?3 AND dry_run=0 AND status <> 'running' ORDER BY id DESC LIMIT 1), 0)
+        WHERE connector=?2 AND stream=?3 AND dry_run=0 AND status <> 'running' ORDER BY id DESC LIMIT 1) OR
+    (SELECT sealed_at < datetime('now', '-' || (2 * ?1) || ' minutes') FROM _tavro_tables WHERE name=?4), 0)
 FROM (SELECT coalesce(
     (SELECT datetime(started, '+' || (coalesce(elapsed_ms, 0) / 1000) || ' seconds') FROM _tavro_connector_runs
         WHERE id=(SELECT max(id) FROM _tavro_connector_runs
@@ -32,7 +33,7 @@ FROM (SELECT coalesce(
 // Null for a table that is up to date.
 Json staleness(db::Connection& db, const StreamSpec& stream, std::int64_t period) {
     const auto question = fmt::format(kStaleness, sql::ident(stream.target_table));
-    for (auto& row : db.query(question, period, stream.connector, stream.name)) {
+    for (auto& row : db.query(question, period, stream.connector, stream.name, stream.target_table)) {
         if (row.integer(1) == 0) break;
         return {{"table", stream.target_table},
                 {"stream", stream_name(stream)},

@@ -513,6 +513,31 @@ TEST_F(Definitions, APurgeRemovesAConnectorWithoutStreams) {
     EXPECT_EQ(rows("SELECT count(*) FROM _tavro_connections"), "0");
 }
 
+TEST_F(BuiltUpon, ASecondPurgeRemovesTheConnectorAndFreesTheNames) {
+    const auto backups = [&] {
+        const std::filesystem::directory_iterator files(store.data_dir() / "backups" / "default");
+        return std::distance(begin(files), end(files));
+    };
+    const auto listed = [&] { return member(call("connector_list", nullptr)["connectors"].at(0), "detached"); };
+    EXPECT_EQ(listed(), nullptr);
+    detach("keep");
+    EXPECT_EQ(listed(), true);
+    EXPECT_NE(detach("purge")["backup"], nullptr);
+    EXPECT_EQ(listed(), true);
+    const auto taken = with_streams({stream_spec("items")});
+    EXPECT_THAT(text_or_empty(define(taken, "other")),
+                StartsWith("stream items: the name 'items' is kept for the table of shop/items, which was purged"));
+
+    const auto before = backups();
+    EXPECT_THAT(json_text(detach("purge", false)["would"]), HasSubstr("leaves the list"));
+    const auto answer = detach("purge");
+    EXPECT_EQ(answer["backup"], nullptr);
+    EXPECT_EQ(answer["reattach"], "the connector is gone: `connector_define` makes it anew");
+    EXPECT_EQ(backups(), before);
+    EXPECT_EQ(call("connector_list", nullptr)["connectors"], Json::array());
+    EXPECT_EQ(define(taken, "other")["tables"][0]["action"], "created (sealed)");
+}
+
 TEST_F(BuiltUpon, WhatReadsTheActiveRowsMissesThePurgedTableToo) {
     must("view_define", R"({"name":"names","sql":"SELECT name FROM items_active"})");
     must("view_define", R"({"name":"master","materialize":true,"optional_sources":["items"],

@@ -1,6 +1,7 @@
 #include "connections/schedules.h"
 
 #include "connections/connection_changes.h"
+#include "connectors/connection_status.h"
 #include "runs/run_jobs.h"
 #include "support/run_space.h"
 #include "transforms/packs.h"
@@ -23,6 +24,23 @@ struct Schedules : RunSpace {
         schedule_set(Caller::administrator(store, "boss"), {"crm", "items", on, version});
     }
     void enable() { turn(true); }
+    // With a sign-in of a person, whose access token is "a".
+    void define_signed_in(const char* code) {
+        provider.on("/token", Reply::json({{"access_token", "a"}}));
+        define(code, kHourly,
+               json_text({{"auth",
+                           {{"kind", "oauth2"},
+                            {"secret", nullptr},
+                            {"grant", "authorization_code"},
+                            {"authorize_url", provider.url("/authorize")},
+                            {"token_url", provider.url("/token")},
+                            {"client_id_secret", "token"},
+                            {"client_secret_secret", "token"}}}})
+                   .c_str());
+        with_writer(store, "admin", [](db::Connection& db) {
+            connection_secrets_merge(db, "crm", "default", {{"token", kToken}, {kRefreshToken, "refresh"}});
+        });
+    }
 
     std::vector<std::shared_ptr<Job>> start_tick() { return run_due_schedules(state.run_services(), store); }
     static void finish(const std::vector<std::shared_ptr<Job>>& jobs) {
@@ -184,20 +202,7 @@ TEST_F(Schedules, PauseOnlyWhenEveryConnectionIsRefusedForGood) {
 }
 
 TEST_F(Schedules, PauseWhenThePersonsSignInIsLost) {
-    provider.on("/token", Reply::json({{"access_token", "a"}}));
-    define("", kHourly,
-           json_text({{"auth",
-                       {{"kind", "oauth2"},
-                        {"secret", nullptr},
-                        {"grant", "authorization_code"},
-                        {"authorize_url", provider.url("/authorize")},
-                        {"token_url", provider.url("/token")},
-                        {"client_id_secret", "token"},
-                        {"client_secret_secret", "token"}}}})
-               .c_str());
-    with_writer(store, "admin", [](db::Connection& db) {
-        connection_secrets_merge(db, "crm", "default", {{"token", kToken}, {kRefreshToken, "refresh"}});
-    });
+    define_signed_in("");
     dry_run();
     enable();
     state.providers.connectors.tokens.forget({"default", "crm", "default"});
@@ -212,6 +217,67 @@ TEST_F(Schedules, PauseWhenThePersonsSignInIsLost) {
                 testing::EndsWith("stays unused until an administrator clicks “Connect” to sign in again in the "
                                   "console (afterwards, a person enables the schedule again)"));
     EXPECT_THAT(call("workspace_health")["problems"].dump(), HasSubstr("schedule paused, crm.items: refused: default"));
+}
+
+TEST_F(Schedules, PauseAtOnceWhenTheSignInIsLostDuringARun) {
+    define_signed_in("ctx.http.get('/items')");
+    dry_run();
+    enable();
+    provider.otherwise(Reply::status(401));
+    provider.on("/token", Reply::status(400));
+    tick();
+    EXPECT_THAT(outcome(), StartsWith(R"([false,"refused: default: HTTP 400 from the token endpoint)"));
+}
+
+TEST_F(Schedules, HealthNamesWhatEndsBadlyAtEveryRun) {
+    const auto problems = [&] { return call("workspace_health")["problems"].dump(); };
+    const auto named = testing::AllOf(HasSubstr("shows why: crm.items (connection b)"),
+                                      HasSubstr("the last runs of crm.items (connection c) did not bring everything"));
+    const auto unnamed = testing::Not(HasSubstr("(connection"));
+    prepare("if (ctx.connection === 'b') throw 'down'; if (ctx.connection === 'c') ctx.emit({})", kHourly);
+    for (const char* connection : {"a", "b", "c"}) connect(connection);
+    enable();
+    tick();
+    EXPECT_THAT(problems(), unnamed);
+    tick_when_due();
+    EXPECT_THAT(problems(), named);
+    EXPECT_THAT(problems(), testing::Not(HasSubstr("(connection a)")));
+    define("", kHourly);
+    EXPECT_THAT(problems(), unnamed);
+}
+
+TEST_F(Schedules, HealthNamesATableThatNothingEverFilled) {
+    prepare("", kHourly);
+    const auto stale = [&] { return call("workspace_health")["sealed_tables"]["stale_sealed_tables"].size(); };
+    EXPECT_EQ(stale(), 0U);
+    execute("UPDATE _tavro_tables SET sealed_at=datetime('now','-3 hours') WHERE name='items'");
+    EXPECT_EQ(stale(), 1U);
+    enable();
+    tick();
+    EXPECT_EQ(stale(), 0U) << "the provider has no record";
+}
+
+TEST_F(Schedules, AStreamWithoutAScheduleWaitsForNobody) {
+    const auto overview = [&] {
+        const auto connectors = connectors_overview(state.providers.connectors.tokens, Caller::administrator(store));
+        return connectors["connectors"][0]["stream_list"][0]["paused_reason"];
+    };
+    define("", kHourly);
+    EXPECT_EQ(overview(), "it needs a clean dry run, and an administrator to enable it");
+    prepare("", kHourly);
+    enable();
+    auto spec = call("connector_get", {{"name", "crm"}})["spec"];
+    spec["streams"][0]["schedule"] = nullptr;
+    EXPECT_FALSE(call("connector_define", {{"name", "crm"}, {"spec", spec}}).contains("schedules_paused"));
+    EXPECT_EQ(overview(), nullptr);
+}
+
+TEST_F(Schedules, AreShownToWhoeverSwitchesThemOn) {
+    prepare("", kHourly);
+    join_team("Locked", "boss");
+    policy("p", "team", "Locked", R"({"tables":{}})");
+    const auto answer = schedule_set(Caller::administrator(store, "boss"), {"crm", "items", true, nullptr});
+    EXPECT_EQ(answer["schedules"][0]["enabled"], true);
 }
 
 TEST_F(Schedules, StayOnAfterAFailureWhateverTheConnectionIsCalled) {

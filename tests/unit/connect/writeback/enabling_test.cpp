@@ -47,6 +47,33 @@ TEST_F(WritebackEnabling, ADryRunShowsTheRequestsAndSendsNone) {
               R"(["items","requested",true,["name","size","open"],["ana@example.com"]])");
 }
 
+TEST_F(WritebackEnabling, ADryRunNamesTheDefaultConnectionThatItUses) {
+    define_stream();
+    connect("eu");
+    connect("us");
+    execute("INSERT INTO _tavro_connections(connector,connection,label,is_default) VALUES('crm','us','us',1)");
+    const auto report = request()["dry_run"];
+    EXPECT_EQ(report["connection"], "us");
+    EXPECT_EQ(report["ops"]["create"]["input"]["connection"], "us");
+}
+
+TEST_F(WritebackEnabling, TheOverviewShowsWhatWasSentHoweverMuchWaits) {
+    start();
+    upsert(R"([{"name":"Cy"}])");
+    for (const auto& [status, error] : {std::pair("done", "NULL"), {"queued", "NULL"}, {"failed", "'no'"}})
+        execute(fmt::format(
+            "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n WHERE i<70) "
+            "INSERT INTO _tavro_outbox(table_name,connector,stream,op,row_key,payload,idempotency_key,status,error) "
+            "SELECT table_name, connector, stream, op, row_key, payload, i, '{}', {} "
+            "FROM _tavro_outbox, n WHERE id=1",
+            status, error));
+    std::map<std::string, int> shown;
+    const auto outbox = writeback_overview({store, full_person()})["outbox"];
+    for (const auto& entry : outbox) ++shown[entry["status"].get<std::string>()];
+    EXPECT_EQ(shown, (std::map<std::string, int>{{"done", 60}, {"failed", 70}, {"queued", 60}}));
+    EXPECT_EQ(outbox[0]["status"], "failed");
+}
+
 TEST_F(WritebackEnabling, OnlyACleanDryRunCanBeApproved) {
     define_stream(create("for (let i = 0; i < 19; i++) ctx.http.get('/x'); ctx.emit(ctx.http.put('/x', {}).json)"));
     connect();

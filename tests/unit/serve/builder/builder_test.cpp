@@ -329,7 +329,8 @@ TEST_F(Builder, TellsTheAgentOfASignInThatIsStillMissing) {
 TEST_F(Builder, ACheckRefusesAStreamThatReadsOneByOne) {
     reach_build();
     const auto slow = stream(
-        "deals", R"({"code":"function run(ctx) { for (const id of [1, 2]) { ctx.http.get('/d'); ctx.emit({id}) } }"})");
+        "deals",
+        R"({"code":"function run(ctx) { for (const id of [1, 2, 3]) { ctx.http.get('/d'); ctx.emit({id}) } }"})");
     define(slow);
     report_built("deals");
     act({{"op", "run"}, {"stream", "deals"}});
@@ -340,6 +341,40 @@ TEST_F(Builder, ACheckRefusesAStreamThatReadsOneByOne) {
 
     act({{"op", "stream_set"}, {"stream", changed(slow, R"({"batching":{"strategy":"per_record","why":"no list"}})")}});
     EXPECT_EQ(report("verify", R"({"status":"partial"})")["status"], "done");
+}
+
+TEST_F(Builder, AShortListIsReadWhole) {
+    reach_build();
+    provider.queue({test::Reply::json(*parse_json(R"([{"id":1}])")), test::Reply::json(Json::array())});
+    const Json code = {{"code",
+                        "function run(ctx) { for (let page = 1, list; ; page++) { "
+                        "list = ctx.http.get('/d', {page}).json; if (!list.length) return; ctx.emit(list) } }"}};
+    define(stream("deals", json_text(code)));
+    report_built("deals");
+    const Json run = act({{"op", "run"}, {"stream", "deals"}})["result"]["result"];
+    EXPECT_EQ(json_text(run["efficiency"]), R"({"records_per_call":0.5,"verdict":"n/a"})");
+    EXPECT_EQ(report("verify", R"({"status":"ok"})")["status"], "done");
+}
+
+TEST_F(Builder, BelievesACheckOnlyAfterCleanDryRuns) {
+    reach_build();
+    define(stream("deals"));
+    report_built("deals");
+    const std::string refusal =
+        "the newest dry run of each stream must end as 'ok', in the connector's current version, "
+        "and that of deals did not";
+    const auto ok = [&] { return report("verify", R"({"status":"ok"})"); };
+    const auto run = [&] { return act({{"op", "run"}, {"stream", "deals"}})["result"]["result"]["status"]; };
+    EXPECT_THAT(text_or_empty(ok()), StartsWith(refusal));
+    EXPECT_EQ(run(), "ok");
+    provider.queue({test::Reply::status(403)});
+    EXPECT_EQ(run(), "failed");
+    EXPECT_THAT(text_or_empty(ok()), StartsWith(refusal));
+    EXPECT_EQ(run(), "ok");
+    act({{"op", "stream_set"}, {"stream", stream("deals", R"({"code":"function run() { never }"})")}});
+    EXPECT_THAT(text_or_empty(ok()), StartsWith(refusal));
+    EXPECT_THAT(text_or_empty(report("verify", R"({"status":"partial"})")["message"]),
+                StartsWith("The connector is built, but not all of it is checked"));
 }
 
 TEST_F(Builder, AllowsEachOpInItsPhases) {
@@ -557,7 +592,7 @@ TEST_F(Builder, TheOverviewShowsWhatIsBeingBuilt) {
     EXPECT_EQ(overview()["connectors"][0]["version"], 1);
     EXPECT_EQ(overview()["connectors"][0]["phase"], "build");
     report_built("deals");
-    report("verify", R"({"status":"ok"})");
+    report("verify", R"({"status":"partial"})");
     EXPECT_FALSE(overview()["connectors"][0].contains("building"));
 }
 

@@ -1,12 +1,15 @@
 // The changes on their way to providers, and what a person can do about one that is stuck.
 
+import { sleep } from "@tavro/ui/answers.js";
 import { el } from "@tavro/ui/dom.js";
-import { toast } from "@tavro/ui/toast.js";
+import { lastingToast, toast } from "@tavro/ui/toast.js";
 import { agreed } from "@tavro/ui/visible.js";
 
 import { BY, path } from "../api.js";
 import { button } from "../controls.js";
 import { badge, tableCard, textOf } from "../elements.js";
+
+const MOST_LOOKS = 30, LOOK_MS = 500;
 
 const STATUS_TONES = { done: "ok", failed: "bad", conflict: "bad" };
 
@@ -45,11 +48,32 @@ function lossBy(action, entry) {
     if (action === "cancel" && entry.op === "create") return `Remove the new row from ${entry.table}?`;
 }
 
+// The queued entry after its next send, or as it still waits after a while.
+async function afterSend(space, entry) {
+    for (let look = 0; look < MOST_LOOKS && !entry.error && ["queued", "sending"].includes(entry.status); ++look) {
+        await sleep(LOOK_MS);
+        const { outbox } = await space.api.get("/writeback");
+        entry = outbox.find(({ id }) => id === entry.id) ?? entry;
+    }
+    return entry;
+}
+
+function tellOutcome({ status, error }) {
+    if (status === "done") toast("Sent: the provider has the change");
+    else if (status === "failed") toast(`Failed: ${error}`, true);
+    else toast(error ? `Not sent yet: ${error}` : "Waits to be sent");
+}
+
 async function settle(space, entry, action) {
     const loss = lossBy(action, entry);
     if (loss && !agreed(loss)) return;
-    await space.api.post(path`/outbox/${entry.id}/${action}`, { by: BY });
-    toast("Done");
+    const { status, row } = await space.api.post(path`/outbox/${entry.id}/${action}`, { by: BY });
+    if (status === "queued") {
+        lastingToast("Sending…");
+        tellOutcome(await afterSend(space, { id: entry.id, status }));
+    } else {
+        toast(`Cancelled: ${row}`);
+    }
     await space.redraw();
 }
 

@@ -36,7 +36,9 @@ function operationBlock([operation, { ok, requests, error }]) {
 
 function dryRun(stream) {
     if (!stream.dry_run) return muted("No dry run yet: the agent runs connector_write_request_enable.");
+    const { connection } = stream.dry_run;
     return [
+        connection && muted(`Dry run with the connection "${connection}"`),
         columns(Object.entries(stream.dry_run.ops ?? {}).map(operationBlock)),
         !stream.dry_run_current &&
             note("This dry run is for an older version of the handler: ask the agent to request again.", "bad"),

@@ -303,8 +303,7 @@ std::string CsvFile::fault(std::size_t index) const {
     if (first >= row_ends[index]) return {};
     const auto start = cell_ends[first - 1];
     if (is_blank(std::string_view(text).substr(start, cell_ends[row_ends[index] - 1] - start))) return {};
-    return fmt::format("the line has more cells than the header's {}: a cell that holds the delimiter needs quotes",
-                       header.size());
+    return "the line has more cells than the header: a cell that holds the delimiter needs quotes";
 }
 
 CsvFile read_csv_file(std::string bytes, const CsvFormat& format) {

@@ -277,14 +277,13 @@ TEST(Run, ReachesTheWarehouseAndTheCsvReader) {
         if (sql == "bad") throw std::runtime_error("no such table");
         return R"({"rows":)" + parameters + "}";
     };
-    with.csv = [](const std::string& text, const std::string& delimiter, const std::string& decimal) {
-        return "[\"" + text + delimiter + decimal + "\"]";
-    };
+    with.csv = [](const std::string& text, const std::string& delimiter, const std::string& decimal,
+                  const std::string& date_order) { return "[\"" + text + delimiter + decimal + date_order + "\"]"; };
     const auto outcome =
         run("ctx.log(ctx.query('a', [1, 'x']), ctx.query('a'), ctx.csv.parse('t'), "
-            "ctx.csv.parse('t', {delimiter: ';', decimal: ','})); ctx.query('bad')",
+            "ctx.csv.parse('t', {delimiter: ';', decimal: ',', date_order: 'x'})); ctx.query('bad')",
             with);
-    EXPECT_THAT(outcome.log, ElementsAre(R"([{"rows":[1,"x"]},{"rows":null},["t"],["t;,"]])"));
+    EXPECT_THAT(outcome.log, ElementsAre(R"([{"rows":[1,"x"]},{"rows":null},["t"],["t;,x"]])"));
     EXPECT_EQ(outcome.error, "no such table (line 1)");
 }
 
@@ -503,7 +502,9 @@ TEST(Run, CountsWhatTheHostComputesButNoWaiting) {
         if (sql == "wait") std::this_thread::sleep_for(120ms);
         return compute();
     };
-    with.csv = [&](const std::string&, const std::string&, const std::string&) { return compute(); };
+    with.csv = [&](const std::string&, const std::string&, const std::string&, const std::string&) {
+        return compute();
+    };
     EXPECT_EQ(run("ctx.http.get('/a'); ctx.query('wait'); for (let i = 0; i < 1000; i++);", with).error, std::nullopt);
     for (const std::string endless :
          {"while (true);", "while (true) ctx.query('')", "while (true) ctx.csv.parse('')"}) {

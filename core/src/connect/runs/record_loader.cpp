@@ -43,7 +43,7 @@ void RecordLoader::add(std::span<const std::string> records) {
 }
 
 void RecordLoader::add_rows(std::span<const std::string> records) {
-    auto mapped = records_to_rows(target_.mapping, records, target_.file_numbers);
+    auto mapped = records_to_rows(target_.mapping, records, target_.file_cells);
     auto rows = table_rows(mapped);
 
     std::unique_lock lock(mutex_);

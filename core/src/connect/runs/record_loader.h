@@ -45,7 +45,7 @@ class RecordLoader {
         const Caller& caller;
         const StreamRun& run;
         const RecordMapping& mapping;
-        const std::optional<NumberFormat>& file_numbers;  // as records_to_rows takes them
+        const std::optional<CellFormat>& file_cells;  // as records_to_rows takes them
         bool sealed;  // a table that is not gets plain rows, by the stream's key columns
         bool dry_run;
         std::function<std::string(const std::string&)> mask;  // removes secrets from the reason of a rejection

@@ -10,7 +10,6 @@
 #include "base/time.h"
 #include "db/connection.h"
 #include "definitions/connector.h"
-#include "imports/cells.h"
 #include "transforms/packs.h"
 #include "transforms/script_functions.h"
 #include "transforms/stream_transforms.h"
@@ -103,16 +102,17 @@ Json typed_number(const Json& found, std::string_view type) {
     return number.needs_digits() ? nearest_plain_number(number) : number;
 }
 
-// A number out of a file; any other text as it is.
-Json written_number(std::string text, std::string_view type, const NumberFormat& numbers) {
-    const auto value = convert_import_cell(text, {.column_type = std::string(type), .numbers = numbers});
-    const auto* number = std::get_if<db::Value>(&value);
-    return number ? db::json_of(*number) : Json(std::move(text));
+// A number or date out of a file; any other text as it is.
+Json written_value(std::string text, std::string_view type, CellFormat format) {
+    format.column_type = type;
+    const auto converted = convert_import_cell(text, format);
+    const auto* value = std::get_if<db::Value>(&converted);
+    return value ? db::json_of(*value) : Json(std::move(text));
 }
 
-Json typed(const Json& found, std::string_view type, const std::optional<NumberFormat>& file_numbers) {
-    if (file_numbers && found.is_string() && holds_numbers(type))
-        return written_number(found.get<std::string>(), type, *file_numbers);
+Json typed(const Json& found, std::string_view type, const std::optional<CellFormat>& file_cells) {
+    if (file_cells && found.is_string() && (holds_numbers(type) || holds_dates(type)))
+        return written_value(found.get<std::string>(), type, *file_cells);
     if (type == "json") return found.is_null() ? Json() : Json(json_text(with_plain_numbers(found)));
     if (found.is_string()) return typed_text(found.get<std::string>(), type);
     if (found.is_structured()) return json_text(with_plain_numbers(found));
@@ -133,7 +133,7 @@ void note_rounding(const std::string& column, const Json& found, RowsResult& res
     if (rounded.count++ == 0) rounded.example = trim(text);
 }
 
-Json row_of(const RecordMapping& mapping, const Json& record, const std::optional<NumberFormat>& file_numbers,
+Json row_of(const RecordMapping& mapping, const Json& record, const std::optional<CellFormat>& file_cells,
             RowsResult& result) {
     std::vector<JsonMember> row;
     row.reserve(mapping.columns.size());
@@ -141,8 +141,8 @@ Json row_of(const RecordMapping& mapping, const Json& record, const std::optiona
         const auto& column = mapping.columns[i];
         const Json* found = json_at_path(record, column.path);
         if (!found) ++result.misses[i];
-        Json value = found ? typed(*found, column.type, file_numbers) : Json();
-        if (column.type == "real" && value.is_number() && !file_numbers) note_rounding(column.name, *found, result);
+        Json value = found ? typed(*found, column.type, file_cells) : Json();
+        if (column.type == "real" && value.is_number() && !file_cells) note_rounding(column.name, *found, result);
         if (column.transform) value = apply_fetch_transform(*column.transform, value);
         row.emplace_back(column.name, std::move(value));
     }
@@ -193,14 +193,14 @@ void check_fetch_transforms(db::Connection& db, const StreamSpec& stream) {
 }
 
 RowsResult records_to_rows(const RecordMapping& mapping, std::span<const std::string> records,
-                           const std::optional<NumberFormat>& file_numbers) {
+                           const std::optional<CellFormat>& file_cells) {
     RowsResult result;
     result.count = records.size();
     result.misses.resize(mapping.columns.size());
     for (const auto& text : records) {
         // In a record that nests too deeply to be read no path finds anything.
         Json record = parse_json(text).value_or(nullptr);
-        Json row = row_of(mapping, record, file_numbers, result);
+        Json row = row_of(mapping, record, file_cells, result);
         const Json* cursor = mapping.cursor_field ? json_at_path(record, *mapping.cursor_field) : nullptr;
         if (cursor && !cursor->is_null()) keep_greater_cursor(result.cursor_max, with_plain_numbers(*cursor));
         if (!has_key(mapping, row)) {

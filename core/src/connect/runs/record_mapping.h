@@ -9,9 +9,9 @@
 #include <vector>
 
 #include "base/json.h"
-#include "base/numbers.h"
 #include "catalog/connector_spec.h"
 #include "db/connection.h"
+#include "imports/cells.h"
 #include "store/store.h"
 #include "transforms/column_script.h"
 
@@ -62,10 +62,10 @@ struct RowsResult {
     std::size_t count = 0;                          // all records
 };
 
-// The records are JSON texts, as the sandbox gives them. When the code has read a CSV file, `file_numbers` tells how
-// the texts for columns of numbers are written.
+// The records are JSON texts, as the sandbox gives them. When the code has read a CSV file, `file_cells` tells how
+// the texts for columns of numbers and dates are written.
 RowsResult records_to_rows(const RecordMapping& mapping, std::span<const std::string> records,
-                           const std::optional<NumberFormat>& file_numbers = {});
+                           const std::optional<CellFormat>& file_cells = {});
 
 // The columns whose path found nothing in any of that many records; none when there was no record.
 std::vector<std::string> mapping_never_matched(const RecordMapping& mapping, std::span<const std::size_t> misses,

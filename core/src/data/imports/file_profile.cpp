@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "base/text.h"
-#include "imports/cells.h"
+#include "imports/file_signs.h"
 #include "imports/files.h"
 
 namespace tavro {
@@ -53,10 +53,18 @@ Json column_profiles(const CsvFile& csv) {
     return profiles;
 }
 
+// The mark with which every figure of the file is read as it is meant; 0 where the import itself has to find out, or
+// ask.
+char proposed_decimal_mark(const CsvFile& csv) {
+    const auto numbers = FileSigns(csv).numbers();
+    const char mark = numbers.decimal_mark();
+    return (mark == ',' ? numbers.open_point : numbers.open_comma) ? 0 : mark;
+}
+
 }  // namespace
 
 Json csv_profile(std::string_view file, std::string_view name, const CsvFile& csv) {
-    const auto mark = number_format(csv).decimal_mark();
+    const auto mark = proposed_decimal_mark(csv);
     Json sample = Json::array();
     for (std::size_t i = 0; i < std::min(csv.row_count(), kSampleRows); ++i) {
         Json cells = Json::array();
@@ -75,7 +83,7 @@ Json csv_profile(std::string_view file, std::string_view name, const CsvFile& cs
          fmt::format(
              "`import_run(file, table, key_columns, mode, columns={{file column: table column}}{})` — a dry run "
              "first",
-             mark.empty() ? "" : fmt::format(", decimal='{}'", mark))},
+             mark ? fmt::format(", decimal='{}'", mark) : "")},
     };
     profile.update(reading_remarks(csv));
     return profile;

@@ -23,8 +23,8 @@ Kind kind_of(std::string_view cell) {
     cell = trim(cell);
     if (std::ranges::any_of(kNoValue, [&](auto word) { return ascii_iequals(cell, word); })) return Kind::blank;
     if (cell.find_first_of("0123456789") == cell.npos) return Kind::text;
-    if (DateOrder().read(cell).date) return Kind::date;
-    return NumberFormat().learn(without_unit(cell)) ? Kind::number : Kind::text;
+    if (DateSigns().learn(cell)) return Kind::date;
+    return NumberSigns().learn(without_unit(cell).number) ? Kind::number : Kind::text;
 }
 
 struct Record {

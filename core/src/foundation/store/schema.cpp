@@ -424,6 +424,12 @@ void add_authors(db::Connection& db) {
 
 void date_versions(db::Connection& db) { add_column(db, {"_tavro_versions", "at", "TEXT"}); }
 
+// How the files of a recipe were read so far, where they showed it: the order of day and month, and the decimal mark.
+void add_readings_of_recipes(db::Connection& db) {
+    add_column(db, {"_tavro_import_recipes", "read_date_order", "TEXT"});
+    add_column(db, {"_tavro_import_recipes", "read_decimal", "TEXT"});
+}
+
 struct Step {
     int number;
     void (*take)(db::Connection&);
@@ -454,6 +460,7 @@ constexpr Step kSteps[] = {
     {13, doubt_rules_of_teams},
     {14, add_authors},
     {15, date_versions},
+    {16, add_readings_of_recipes},
 };
 static_assert(std::ranges::adjacent_find(kSteps, std::greater_equal(), &Step::number) == std::end(kSteps));
 

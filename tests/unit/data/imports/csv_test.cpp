@@ -182,6 +182,8 @@ TEST(Csv, ProfileRecommendsTheDecimalMarkThatTheFileShows) {
         {"a;b\n1.50;2,5 kg\n", ", decimal='.')"},
         {"a;b\n1.50;2,5\n", "column})"},
         {"a;b\n1,500;x\n", "column})"},
+        {"a;b\n1,500;0,25\n", ", decimal=',')"},
+        {"a;b\n52.123;12,50\n", "column})"},  // with ',' the latitude would be 52123
     };
     for (const auto& [text, call] : cases) {
         const auto next = csv_profile("f_1", "f.csv", read_csv_file(text))["next"].get<std::string>();

@@ -1,5 +1,6 @@
 #include "runs/cursor_time.h"
 
+#include <fmt/chrono.h>
 #include <re2/re2.h>
 
 #include <algorithm>
@@ -15,6 +16,9 @@ using namespace std::chrono;
 
 // A time without its zone can be so much later than it seems.
 constexpr hours kFarthestZone{12};
+// A clock that is wrong makes a change seem so much later. What is later still, such as 9999-12-31 for "never", is no
+// time of a change: all that changes from here on would stay behind it.
+constexpr days kFarthestClock{1};
 // An answer out of a cache, or from a copy of the database, tells how things were a little earlier.
 constexpr seconds kOldestAnswer{10};
 
@@ -41,11 +45,14 @@ std::optional<CursorTime> read_date(std::string_view text) {
     std::string date, clock, second, zone;
     if (!RE2::FullMatch(text, form, &date, &clock, &second, &zone)) return std::nullopt;
     const auto whole = date + "T" + (clock.empty() ? "00:00" : clock) + (second.empty() ? ":00" : second);
-    const auto written = parse_moment(whole), meant = parse_moment(whole + (zone == "UTC" ? "" : zone));
-    if (!written || !meant) return std::nullopt;
+    const auto read = parse_date_time(whole, "%Y-%m-%dT%H:%M:%S");
+    const auto zone_start = parse_moment("2000-01-01T00:00" + (zone == "UTC" ? "" : zone));
+    if (!read || !zone_start) return std::nullopt;
+    const auto written = sys_days(read->date) + hours(read->hour) + minutes(read->minute) + seconds(read->second);
+    const auto east = sys_days(2000y / 1 / 1) - floor<seconds>(*zone_start);
     const auto unit = clock.empty() ? seconds(days(1)) : second.empty() ? seconds(60) : seconds(1);
-    return CursorTime{floor<seconds>(*written), floor<seconds>(*meant) + (zone.empty() ? kFarthestZone : hours(0)),
-                      unit, date.size() + (clock.empty() ? 0 : 1) + clock.size() + second.size(), false};
+    return CursorTime{written, written - east + (zone.empty() ? kFarthestZone : hours(0)), unit,
+                      date.size() + (clock.empty() ? 0 : 1) + clock.size() + second.size(), false};
 }
 
 std::optional<CursorTime> read_time(std::string_view text) {
@@ -60,7 +67,9 @@ std::string cursor_to_ask_from(std::string_view watermark, seconds overlap) {
     if (!cursor) return std::string(watermark);
     const auto units = 1 + (overlap + cursor->unit - seconds(1)) / cursor->unit;
     const auto time = cursor->written - units * cursor->unit;
-    auto text = cursor->is_number ? std::to_string(time.time_since_epoch().count()) : utc_text(time);
+    const auto day = floor<days>(time);
+    auto text = cursor->is_number ? std::to_string(time.time_since_epoch().count())
+                                  : fmt::format("{} {:%T}", date_text(day), time - day);
     text.resize(cursor->size);
     if (text.size() > 10) text[10] = watermark[10];
     return text.append(watermark.substr(cursor->size));
@@ -69,8 +78,11 @@ std::string cursor_to_ask_from(std::string_view watermark, seconds overlap) {
 seconds overlap_after(std::string_view watermark, const ReadingTime& reading) {
     const auto cursor = read_time(watermark);
     if (!cursor) return {};
-    const auto begin = reading.begin - kOldestAnswer;
-    return std::clamp(ceil<seconds>(cursor->latest - begin), seconds(0), ceil<seconds>(reading.end - begin));
+    const auto begin = floor<seconds>(reading.begin - kOldestAnswer), end = ceil<seconds>(reading.end);
+    const auto since_begin = cursor->latest - begin;
+    // A large number may also be that of a record.
+    if (!cursor->is_number && cursor->latest > end + kFarthestClock) return since_begin;
+    return std::clamp(since_begin, seconds(0), end - begin);
 }
 
 }  // namespace tavro

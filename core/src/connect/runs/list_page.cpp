@@ -57,6 +57,41 @@ std::optional<std::int64_t> total_beside_records(std::string_view answer) {
     return std::nullopt;
 }
 
+// The place of the quote that ends the text which begins here.
+std::size_t end_of_text(std::string_view json, std::size_t at) {
+    for (++at; at < json.size() && json[at] != '"'; ++at)
+        if (json[at] == '\\') ++at;
+    return at;
+}
+
+// The elements of the longest list that stands in no other one. They are compared only as they are written, so nothing
+// is built from them.
+std::vector<std::size_t> elements_of_list(std::string_view json) {
+    std::vector<std::size_t> longest, elements;
+    std::size_t depth = 0, depth_of_list = 0, begin = 0;
+    for (std::size_t at = 0; at < json.size(); ++at) {
+        const char c = json[at];
+        if (c == '"') at = end_of_text(json, at);
+        if (c == '[' || c == '{') ++depth;
+        if (c == '[' && depth_of_list == 0) {
+            depth_of_list = depth;
+            begin = at + 1;
+        }
+        const bool ends_level = c == ']' || c == '}';
+        if (depth_of_list > 0 && depth == depth_of_list && (ends_level || c == ',')) {
+            if (at > begin) elements.push_back(std::hash<std::string_view>()(json.substr(begin, at - begin)));
+            begin = at + 1;
+            if (ends_level) {
+                depth_of_list = 0;
+                if (elements.size() > longest.size()) longest.swap(elements);
+                elements.clear();
+            }
+        }
+        if (ends_level && depth > 0) --depth;
+    }
+    return longest;
+}
+
 }  // namespace
 
 ListPage ListPage::of(const sandbox::HttpRequest& request, std::string_view answer, std::optional<std::int64_t> total) {
@@ -78,7 +113,7 @@ ListPage ListPage::of(const sandbox::HttpRequest& request, std::string_view answ
     if (body.is_object()) take_positions(body, positions);
     list += '\n' + json_text(body);
     const std::hash<std::string> hash;
-    return {hash(list), hash(positions), total ? total : total_beside_records(answer)};
+    return {hash(list), hash(positions), total ? total : total_beside_records(answer), elements_of_list(answer)};
 }
 
 }  // namespace tavro

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <optional>
 #include <string_view>
+#include <vector>
 
 #include "sandbox/run.h"
 
@@ -13,8 +14,9 @@ namespace tavro {
 // a page number or an offset. A list that is read by a service's own cursor, or from a time on, is a new one with each
 // request: whatever moves in it, the next part begins where the last one ended.
 struct ListPage {
-    std::size_t list, position;         // as hashes
-    std::optional<std::int64_t> total;  // how many records the whole list has, as the answer says
+    std::size_t list, position;              // as hashes
+    std::optional<std::int64_t> total = {};  // how many records the whole list has, as the answer says
+    std::vector<std::size_t> elements = {};  // of the longest JSON list in the answer, as hashes
 
     // `answer` is what the service wrote, and `total` what a header of it says.
     static ListPage of(const sandbox::HttpRequest& request, std::string_view answer,

@@ -31,20 +31,36 @@ void ListWatch::read_anew() {
 
 void ListWatch::answered(const ListPage& page) {
     const std::lock_guard lock(mutex_);
-    answers_.push_back(page);
-    if (!page.total) return;
-    const auto [known, is_first] = reading_.totals.try_emplace(page.list, *page.total);
-    if (is_first && before_ && before_->totals.contains(page.list))
-        reading_.departures += std::max<std::int64_t>(before_->totals[page.list] - *page.total, 0);
-    const auto before = std::exchange(known->second, *page.total);
-    if (*page.total >= before) return;
-    // Some services call the length of a page its total.
-    if (*page.total < records_read(page.list)) {
-        reading_.totals.erase(known);
-    } else {
-        reading_.fewer.add(reading_.pages.size());
-        reading_.departures += before - *page.total;
+    answers_.push_back({page.list, page.position});
+    for (const auto element : page.elements) reading_.elements.push_back(mixed(page.list, element));
+    if (page.total) compare_total(page.list, *page.total);
+}
+
+void ListWatch::compare_total(std::size_t list, std::int64_t value) {
+    const auto read = records_read(list);
+    const auto [found, is_first] = reading_.totals.try_emplace(list, Total{value, read});
+    auto& total = found->second;
+    if (!total) return;
+    if (is_first) {
+        if (const auto* before = before_ ? total_of(*before_, list) : nullptr)
+            reading_.departures += std::max<std::int64_t>(before->value - value, 0);
+        return;
     }
+    const auto before = *total;
+    total = Total{value, read, before.is_steady && value == before.value};
+    if (value >= before.value) return;
+    // Some services call the length of a page its total, and others what is left of the list.
+    if (value < read || before.value - value == read - before.read) {
+        total.reset();
+    } else {
+        reading_.fewer.add(reading_.pages.size(), mixed(before.value, value));
+        reading_.departures += before.value - value;
+    }
+}
+
+const ListWatch::Total* ListWatch::total_of(const Reading& reading, std::size_t list) {
+    const auto found = reading.totals.find(list);
+    return found != reading.totals.end() && found->second ? &*found->second : nullptr;
 }
 
 std::int64_t ListWatch::records_read(std::size_t list) const {
@@ -63,9 +79,11 @@ void ListWatch::emitted(std::span<const Record> records, const std::optional<Jso
         const auto [found, is_new] = places_.try_emplace(key);
         auto& place = found->second;
         if (!is_new && place.number >= reading_.first) {
+            ++reading_.repetitions;
             judge_repetition(place, content);
         } else {
             end_overlap();
+            if (reading_.past_end.count > 0) reading_.twice = std::exchange(reading_.past_end, {});
             // What was edited since the last reading may have left its place.
             if (!is_new && place.content != static_cast<std::uint32_t>(content)) ++reading_.departures;
         }
@@ -126,14 +144,19 @@ void ListWatch::judge_repetition(const Place& earlier, std::size_t content) {
 }
 
 // Records that joined ahead push the end of a page to the next one. That takes the last records of a page, in their
-// order, and not all of them.
+// order, and not all of them: many services give the last page to whoever asks for a later one. Others put the same
+// records first on every page.
 void ListWatch::end_overlap() {
     const auto [was_open, first, count] = std::exchange(overlap_, {});
     if (!was_open || count == 0) return;
     const auto number = page_of(first);
-    if (first + count == reading_.pages.back().first && first > reading_.pages[number].first) {
-        reading_.is_shifted = true;
-    } else {
+    const bool begins_page = first == reading_.pages[number].first;
+    if (first + count == reading_.pages.back().first) {
+        if (begins_page)
+            reading_.past_end.add(number);
+        else
+            reading_.is_shifted = true;
+    } else if (!begins_page || number + 2 != reading_.pages.size()) {
         reading_.twice.add(number);
     }
 }
@@ -143,6 +166,27 @@ bool ListWatch::has_shared_keys() const {
     return repeats_keys_ || (before_ && before_->changed.sum == reading_.changed.sum);
 }
 
+bool ListWatch::is_one_list(const Reading& reading) {
+    return std::ranges::all_of(reading.pages, [&](const Page& page) {
+        return page.list != 0 && !page.is_joined && page.list == reading.pages[0].list;
+    });
+}
+
+// How many records the list has by its own total and did not give. Absent unless the total stayed the same.
+std::optional<std::int64_t> ListWatch::records_left_out() const {
+    if (reading_.pages.empty() || !is_one_list(reading_)) return std::nullopt;
+    const auto* total = total_of(reading_, reading_.pages[0].list);
+    if (!total || !total->is_steady) return std::nullopt;
+    return total->value - (next_ - reading_.first - reading_.repetitions);
+}
+
+// Where the list itself repeats nothing, the script does, such as one that takes the customers out of orders.
+bool ListWatch::answers_repeat_elements() const {
+    auto elements = reading_.elements;
+    std::ranges::sort(elements);
+    return elements.empty() || std::ranges::adjacent_find(elements) != elements.end();
+}
+
 // A record slips from the start of a page to the end of the one before it. To slip once more, before the next reading
 // comes to it, nearly a whole page of records would have to leave their places ahead of it.
 bool ListWatch::fills_gaps() const {
@@ -150,9 +194,7 @@ bool ListWatch::fills_gaps() const {
     std::int64_t departures = 0, page_size = 0;
     for (const auto* reading : {&*before_, &reading_}) {
         const auto& pages = reading->pages;
-        if (reading->twice.count > 0 || reading->is_shifted) return false;
-        const auto is_other = [&](const Page& page) { return page.is_joined || page.list != pages[0].list; };
-        if (std::ranges::any_of(pages, is_other)) return false;
+        if (reading->twice.count > 0 || reading->is_shifted || !is_one_list(*reading)) return false;
         for (std::size_t i = 1; i < pages.size(); ++i)
             page_size = std::max<std::int64_t>(page_size, pages[i].first - pages[i - 1].first);
         departures += reading->departures;
@@ -163,11 +205,15 @@ bool ListWatch::fills_gaps() const {
 
 std::vector<ListWatch::Signs> ListWatch::signs_of_skipping() {
     end_overlap();
-    if (fills_gaps()) return {};
+    const auto left_out = records_left_out();
+    if (left_out == 0 || fills_gaps()) return {};
     std::vector<Signs> found;
-    if (reading_.twice.count > 0 && !repeats_records_) found.push_back(reading_.twice);
+    if (reading_.past_end.count > 0 && left_out > 0) found.push_back(reading_.past_end);
+    if (reading_.twice.count > 0 && !repeats_records_ && answers_repeat_elements()) found.push_back(reading_.twice);
     if (reading_.changed.count > 0 && !has_shared_keys()) found.push_back(reading_.changed);
-    if (reading_.fewer.count > 0) found.push_back(reading_.fewer);
+    // A total that goes down in the same way in two readings is an estimate.
+    if (reading_.fewer.count > 0 && !(before_ && before_->fewer.sum == reading_.fewer.sum))
+        found.push_back(reading_.fewer);
     return found;
 }
 
@@ -187,7 +233,7 @@ bool ListWatch::was_read_in_parts() const {
 bool ListWatch::may_hide_records() const {
     std::unordered_map<std::size_t, std::size_t> pages;
     return std::ranges::any_of(reading_.pages, [&](const Page& page) {
-        return page.list != 0 && !reading_.totals.contains(page.list) && (page.is_joined || ++pages[page.list] > 1);
+        return page.list != 0 && !total_of(reading_, page.list) && (page.is_joined || ++pages[page.list] > 1);
     });
 }
 
@@ -196,6 +242,7 @@ bool ListWatch::end_reading(std::int64_t missing, bool for_good) {
     const auto missing_before = std::exchange(missing_, missing);
     if (readings_ == kMostReadings) return false;
     if (!signs_of_skipping().empty()) return true;
+    if (records_left_out() == 0) return false;
     // A second reading finds what the first one passed over. Where it found something, there may be more.
     if (readings_ > 1) return missing > 0 && missing < missing_before;
     return (missing > 0 && was_read_in_parts()) || (for_good && may_hide_records());

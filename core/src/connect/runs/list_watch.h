@@ -69,12 +69,20 @@ class ListWatch {
         std::size_t count = 0, sum = 0, first_page = 0;
         void add(std::size_t page, std::size_t what = 0);
     };
+    // What a list says of its length, and how many records of it had come by then.
+    struct Total {
+        std::int64_t value, read;
+        bool is_steady = true;
+    };
     struct Reading {
         std::uint32_t first = 0;
         std::vector<Page> pages = {};
-        std::unordered_map<std::size_t, std::int64_t> totals = {};  // by list
+        std::unordered_map<std::size_t, std::optional<Total>> totals = {};  // by list; none where it is something else
+        std::vector<std::size_t> elements = {};                             // of the answers, as hashes
         Signs twice = {}, changed = {}, fewer = {};
+        Signs past_end = {};          // pages that repeat the last one as a whole
         std::int64_t departures = 0;  // of records from their places
+        std::int64_t repetitions = 0;
         std::size_t same_key = 0;
         bool is_shifted = false, is_ascending = true;
         std::optional<Json> greatest = {};
@@ -85,11 +93,16 @@ class ListWatch {
         std::uint32_t first = 0, count = 0;
     };
 
+    void compare_total(std::size_t list, std::int64_t value);
     void begin_page();
     void end_overlap();
     void judge_repetition(const Place& earlier, std::size_t content);
     std::size_t page_of(std::uint32_t number) const;
     std::int64_t records_read(std::size_t list) const;
+    static const Total* total_of(const Reading& reading, std::size_t list);
+    static bool is_one_list(const Reading& reading);
+    std::optional<std::int64_t> records_left_out() const;
+    bool answers_repeat_elements() const;
     bool has_shared_keys() const;
     bool fills_gaps() const;
     std::vector<Signs> signs_of_skipping();

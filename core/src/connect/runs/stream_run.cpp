@@ -139,6 +139,7 @@ class Run {
     // Where a list moved while it was read, the script begins again. The rows that it brings once more cost nothing.
     void read_provider() {
         read_once();
+        if (request_.dry_run) return;
         while (must_read_again()) {
             ++result_.readings;
             lists_.read_anew();
@@ -165,7 +166,7 @@ class Run {
     }
 
     bool must_read_again() {
-        if (request_.dry_run || result_.status != RunStatus::ok) return false;
+        if (result_.status != RunStatus::ok) return false;
         missing_ = plan_.sealed && reads_everything() ? count_missing_rows(store_, run_) : 0;
         const auto calls = result_.script.calls;
         if (calls + (calls - calls_before_) > plan_.call_budget) return false;

@@ -22,6 +22,7 @@ TEST(CursorTime, AsksFromEarlierInTheFormOfTheWatermark) {
         {"1700000000", 9s, "1699999990"},
         {"1700000000123", 0s, "1699999999123"},
         {"1700000000.000200", 0s, "1699999999.000200"},
+        {"9999-12-31T23:59:59Z", 0s, "9999-12-31T23:59:58Z"},
         {"2024-03", 5s, "2024-03"},
         {"2024-13-01", 5s, "2024-13-01"},
         {"4711", 5s, "4711"},
@@ -40,8 +41,11 @@ TEST(CursorTime, OverlapsWithWhatChangedWhileTheServiceWasRead) {
         {"2024-03-01T09:59:00Z", 0s},         {"2024-03-01T05:04:00", 5min + 10s},
         {"2024-02-28T10:00:00", 0s},          {"2024-03-01", 5min + 10s},
         {"1709287260", 1min + 10s},           {"4711", 0s},
+        {"1900000000", 5min + 10s},
     };
     for (const auto& [watermark, overlap] : cases) EXPECT_EQ(overlap_after(watermark, reading), overlap) << watermark;
+    const auto* never = "9999-12-31T00:00:00Z";
+    EXPECT_EQ(cursor_to_ask_from(never, overlap_after(never, reading)), "2024-03-01T09:59:49Z");
 }
 
 }  // namespace

@@ -26,6 +26,7 @@ void read(ListWatch& lists, const Reading& reading) {
 TEST(ListWatch, TellsAListThatMovedFromOneThatRepeatsRecords) {
     const Reading wrong_key = {{on(1, 1), {{1, 1}, {2, 2}}}, {on(1, 2), {{1, 8}, {3, 3}}}};
     const Reading no_order = {{on(1, 1), {{1, 1}, {2, 2}}}, {on(1, 2), {{3, 3}, {1, 1}}}};
+    const Reading estimate = {{on(1, 1, 9), {{1, 1}, {2, 2}}}, {on(1, 2, 6), {{3, 3}, {4, 4}}}};
     const struct {
         const char* what;
         std::vector<Reading> readings;
@@ -39,7 +40,26 @@ TEST(ListWatch, TellsAListThatMovedFromOneThatRepeatsRecords) {
         {"a record joined at the end", {{{on(1, 1, 2), {{1, 1}}}, {on(1, 2, 3), {{2, 2}, {3, 3}}}}}, Standing::still},
         {"one joined ahead", {{{on(1, 1), {{1, 1}, {2, 2}}}, {on(1, 2), {{2, 2}, {3, 3}}}}}, Standing::shifted},
         {"and pushed only the last one", {{{on(1, 1), {{1, 1}, {2, 2}}}, {on(1, 2), {{2, 2}}}}}, Standing::shifted},
-        {"a whole page came again", {{{on(1, 1), {{1, 1}, {2, 2}}}, {on(1, 2), {{1, 1}, {2, 2}}}}}, Standing::skipped},
+        {"a whole page came again before others",
+         {{{on(1, 1), {{1, 1}, {2, 2}}}, {on(1, 2), {{1, 1}, {2, 2}}}, {on(1, 3), {{3, 3}}}}},
+         Standing::skipped},
+        {"a whole page came in place of others",
+         {{{on(1, 1, 4), {{1, 1}, {2, 2}}}, {on(1, 2, 4), {{1, 1}, {2, 2}}}}},
+         Standing::skipped},
+        {"behind the last page it came again",
+         {{{on(1, 1), {{1, 1}, {2, 2}}}, {on(1, 2), {{1, 1}, {2, 2}}}}},
+         Standing::still},
+        {"each page begins with the same record",
+         {{{on(1, 1), {{1, 1}, {2, 2}}}, {on(1, 2), {{1, 1}, {3, 3}}}, {on(1, 3), {{1, 1}, {4, 4}}}}},
+         Standing::still},
+        {"only the script repeats a record",
+         {{{{.list = 1, .position = 1, .elements = {5, 6}}, {{1, 1}, {2, 2}}},
+           {{.list = 1, .position = 2, .elements = {7, 8}}, {{3, 3}, {1, 1}}}}},
+         Standing::still},
+        {"the service repeats it too",
+         {{{{.list = 1, .position = 1, .elements = {5, 6}}, {{1, 1}, {2, 2}}},
+           {{.list = 1, .position = 2, .elements = {7, 5}}, {{3, 3}, {1, 1}}}}},
+         Standing::skipped},
         {"it moved only at first", {no_order, {{on(1, 1), {{1, 1}, {2, 2}}}, {on(1, 2), {{3, 3}}}}}, Standing::still},
         {"the service has no fixed order", {no_order, no_order}, Standing::skipped},
         {"pages were asked for at once", {{{on(1, 1)}, {on(1, 2), {{1, 1}, {2, 2}, {1, 9}}}}}, Standing::skipped},
@@ -50,6 +70,10 @@ TEST(ListWatch, TellsAListThatMovedFromOneThatRepeatsRecords) {
          Standing::still,
          2},
         {"the key does not tell records apart", {wrong_key, wrong_key}, Standing::still, 1},
+        {"each total is what is left",
+         {{{on(1, 1, 5), {{1, 1}, {2, 2}}}, {on(1, 2, 3), {{3, 3}, {4, 4}}}, {on(1, 3, 1), {{5, 5}}}}},
+         Standing::still},
+        {"the total is an estimate", {estimate, estimate}, Standing::still},
         {"each total is that of a page", {{{on(1, 1, 2), {{1, 1}, {2, 2}}}, {on(1, 2, 1), {{3, 3}}}}}, Standing::still},
     };
     for (const auto& [what, readings, standing, same_key] : cases) {
@@ -99,6 +123,17 @@ TEST(ListWatch, ReadsTheTotalThatStandsBesideTheRecords) {
     };
     for (const auto& [answer, total] : cases)
         EXPECT_EQ(ListPage::of({"GET", "/items", "null", "null"}, answer).total, total) << answer;
+}
+
+TEST(ListWatch, FindsTheElementsOfTheLongestList) {
+    const auto elements = [](const char* answer) {
+        return ListPage::of({"GET", "/items", "null", "null"}, answer).elements;
+    };
+    const auto plain = elements(R"([{"a":[1,2,3],"b":"],\"{"},5])");
+    EXPECT_EQ(plain.size(), 2);
+    EXPECT_EQ(elements(R"({"tags":["x"],"data":{"items":[{"a":[1,2,3],"b":"],\"{"},5]},"errors":[]})"), plain);
+    for (const auto* answer : {"", "[]", "}]", "[\"", "[\"\\", R"({"a":1})"})
+        EXPECT_EQ(elements(answer).size(), 0) << answer;
 }
 
 }  // namespace

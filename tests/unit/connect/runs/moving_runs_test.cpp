@@ -86,6 +86,16 @@ TEST_F(MovingRuns, PassNoRecordOfAListThatNeverStandsStill) {
     EXPECT_EQ(live(), "0 1 2 3 4 5 6 7 8 9 10 11");
 }
 
+TEST_F(MovingRuns, TryCodeOnAListThatMoves) {
+    fill(9);
+    define(kPages);
+    connect();
+    before_page = [&](std::size_t page) {
+        if (page == 2) items[0].at = "2024-01-01T10:04:30Z";
+    };
+    EXPECT_EQ(members(dry_run(), {"status", "list_changed"}), R"(["ok",null])");
+}
+
 // The service tells no total, so that only a second reading finds the record that moved into the page before.
 TEST_F(MovingRuns, MarkNoLiveRecordDeletedThatAnotherOneHid) {
     fill(9);

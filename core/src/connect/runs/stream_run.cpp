@@ -174,7 +174,9 @@ class Run {
         return lists_.end_reading(can_ask_for_one() ? 0 : missing_, begins_watermark);
     }
 
-    bool can_ask_for_one() const { return plan_.stream.write && plan_.stream.write->fetch; }
+    bool can_ask_for_one() const {
+        return plan_.stream.write && plan_.stream.write->fetch && result_.script.calls < plan_.call_budget;
+    }
 
     sandbox::Outcome run_code() {
         const auto& stream = plan_.stream;

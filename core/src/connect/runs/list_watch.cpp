@@ -167,9 +167,8 @@ bool ListWatch::has_shared_keys() const {
 }
 
 bool ListWatch::is_one_list(const Reading& reading) {
-    return std::ranges::all_of(reading.pages, [&](const Page& page) {
-        return page.list != 0 && !page.is_joined && page.list == reading.pages[0].list;
-    });
+    return std::ranges::all_of(reading.pages,
+                               [&](const Page& page) { return page.list != 0 && page.list == reading.pages[0].list; });
 }
 
 // How many records the list has by its own total and did not give. Absent unless the total stayed the same.
@@ -195,6 +194,7 @@ bool ListWatch::fills_gaps() const {
     for (const auto* reading : {&*before_, &reading_}) {
         const auto& pages = reading->pages;
         if (reading->twice.count > 0 || reading->is_shifted || !is_one_list(*reading)) return false;
+        if (std::ranges::any_of(pages, &Page::is_joined)) return false;
         for (std::size_t i = 1; i < pages.size(); ++i)
             page_size = std::max<std::int64_t>(page_size, pages[i].first - pages[i - 1].first);
         departures += reading->departures;

@@ -109,6 +109,16 @@ TEST_F(MovingRuns, MarkNoLiveRecordDeletedThatAnotherOneHid) {
     EXPECT_EQ(live(), "1 2 3 4 5 6 7 8");
 }
 
+TEST_F(MovingRuns, ReadOnceWhereTheTotalShowsThatEveryRecordCame) {
+    prepare(kPages);
+    serve(R"([[{"id":1},{"id":2}],[{"id":3},{"id":4}]])");
+    run();
+    serve(R"([[{"id":1},{"id":3}],[{"id":4}]])");
+    const auto answer = run();
+    EXPECT_EQ(members(answer, {"status", "readings"}), R"(["ok",null])");
+    EXPECT_EQ(answer["sealed_table"]["marked_deleted"], 1);
+}
+
 TEST_F(MovingRuns, AskForMissingRecordsWhereTheyCan) {
     fill(6);
     prepare(kPages, R"js({"write":{"update":"function run() {}","fetch":

@@ -60,12 +60,13 @@ void requeue_stuck_entries(Store& store, const OutboxLine& line) {
     });
 }
 
-std::vector<DueEntry> due_outbox_entries(Store& store, const OutboxLine& line) {
+std::vector<DueEntry> due_outbox_entries(Store& store, const OutboxLine& line,
+                                         const std::vector<std::string>& waiting_streams) {
     std::vector<DueEntry> entries;
     auto db = store_reader(store);
-    for (auto& row :
-         db->query("SELECT id, stream FROM _tavro_outbox WHERE " + kDue + kOfLine + " ORDER BY next_at, id LIMIT ?",
-                   line.connector, line.connection, kMostDueEntries))
+    for (auto& row : db->query("SELECT id, stream FROM _tavro_outbox WHERE " + kDue + kOfLine +
+                                   " AND stream NOT IN (SELECT value FROM json_each(?)) ORDER BY next_at, id LIMIT ?",
+                               line.connector, line.connection, text_list_json(waiting_streams), kMostDueEntries))
         entries.push_back({row.integer(0), row.text(1)});
     return entries;
 }

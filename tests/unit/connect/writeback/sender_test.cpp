@@ -599,6 +599,19 @@ TEST_F(WritebackSender, AFastStreamWaitsForNoFurtherTick) {
     EXPECT_GE(std::chrono::steady_clock::now() - begin, 24 * std::chrono::milliseconds(10));
 }
 
+TEST_F(WritebackSender, ASlowStreamHoldsUpNoOther) {
+    start(json(R"({"write":{"rate_per_minute":1}})"));
+    call("connector_stream_set",
+         {{"connector", "crm"}, {"stream", writeback_stream_spec({{"name", "notes"}, {"target_table", "notes"}})}});
+    call("connector_write_request_enable", {{"connector", "crm"}, {"stream", "notes"}});
+    writeback_set(Caller::administrator(store, "boss"), {{"crm", "notes"}, true, {}});
+    provider.otherwise(record(R"({"id":"x"})"));
+    upsert(json_text(Json(std::vector<Json>(40, {{"name", "Cy"}}))));
+    call("table_upsert", {{"table", "notes"}, {"key_columns", {"id"}}, {"rows", {{{"name", "Cy"}}}}});
+    tick();
+    EXPECT_EQ(rows("SELECT stream, count(*) FROM _tavro_outbox WHERE status='done' GROUP BY 1"), "items,1 notes,1");
+}
+
 TEST_F(WritebackSender, TriesAgainWhenTheHandlersErrorHasTheNumber429) {
     // Every error comes from line 429, which says nothing.
     const std::string code =

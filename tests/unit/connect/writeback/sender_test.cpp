@@ -589,6 +589,30 @@ TEST_F(WritebackSender, KeepsTheStreamsRate) {
     EXPECT_EQ(entries("status, attempts"), "done,1 queued,0");
 }
 
+TEST_F(WritebackSender, ALateAnswerChangesNoTableThatTookTheName) {
+    const auto purge_twice = [&](const char* connector) {
+        for (int purge = 0; purge < 2; ++purge)
+            call("connector_detach", {{"connector", connector}, {"mode", "purge"}, {"confirm", true}});
+    };
+    for (const auto& late : {record(R"({"id":"a","name":"Late"})"), Reply::status(422), Reply::status(503)}) {
+        start();
+        Gate gate;
+        provider.queue("/items/a", {late.held_by(gate)});
+        sql("UPDATE items SET size=9 WHERE id='a'");
+        state.outbox_sender.tick(store);
+        ASSERT_TRUE(eventually([&] { return !provider.requests().empty(); }));
+        purge_twice("crm");
+        const auto spec = connector_spec(provider.url(), R"({"auth":{"kind":"none"}})");
+        ASSERT_TRUE(call("connector_define", {{"name", "other"}, {"spec", spec}}).is_object());
+        execute("INSERT INTO items(id,name,_source_id,_sync_state) VALUES('a','Other','a','synced')");
+        gate.release();
+        state.outbox_sender.finish();
+        EXPECT_EQ(row_a("name, _sync_state, _sync_error"), "Other,synced,null");
+        EXPECT_EQ(rows("SELECT DISTINCT status FROM _tavro_outbox"), "cancelled");
+        purge_twice("other");
+    }
+}
+
 TEST_F(WritebackSender, AFastStreamWaitsForNoFurtherTick) {
     start(json(R"({"write":{"rate_per_minute":6000}})"));
     provider.otherwise(record(R"({"id":"x"})"));

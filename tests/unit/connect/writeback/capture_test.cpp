@@ -128,7 +128,7 @@ TEST_F(WritebackCapturing, FindsRowsByTheKeyThatTheTableShows) {
     EXPECT_EQ(entries("op"), "update update");
 }
 
-// The provider's IDs have `true` where the column has 1.
+// The key is written otherwise in the IDs (`true`) than in the column (1).
 TEST_F(WritebackCapturing, ReadsALargeTableOnceForAllRowsOfACall) {
     define_stream(json(R"({"key_columns":["id","open"]})"));
     connect();

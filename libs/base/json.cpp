@@ -48,6 +48,16 @@ std::string shortened(const Json& value) { return abridged(json_text(value), 100
     throw std::logic_error("expected " + std::string(wanted) + " but found " + shortened(value));
 }
 
+// Of a number as JSON writes it: infinite, or 0, where it lies beyond what a double holds.
+double nearest_double(std::string_view digits) {
+    double number = 0;
+    if (std::from_chars(digits.data(), digits.data() + digits.size(), number).ec == std::errc()) return number;
+    const auto exponent = digits.find_first_of("eE");
+    const bool is_small = exponent == digits.npos ? digits.find('.') <= 2 : digits[exponent + 1] == '-';
+    number = is_small ? 0 : std::numeric_limits<double>::infinity();
+    return digits.starts_with('-') ? -number : number;
+}
+
 }  // namespace
 
 // Members in their order. Once they are many, a table leads from each name to its place.
@@ -134,17 +144,18 @@ struct Json::Members {
     std::vector<std::uint32_t> places_;  // its size is a power of two
 };
 
-Json::Json(std::string_view text) : Json(Kind::short_text) {
-    if (text.size() <= sizeof(small_.text)) {
-        small_.size = static_cast<std::uint8_t>(text.size());
-        std::ranges::copy(text, small_.text);
+Json::Json(std::string_view characters, Kind few, Kind many) : Json(few) {
+    if (characters.size() <= sizeof(small_.text)) {
+        small_.size = static_cast<std::uint8_t>(characters.size());
+        std::ranges::copy(characters, small_.text);
         return;
     }
-    if (text.size() > std::numeric_limits<std::uint32_t>::max()) throw std::length_error("a JSON text is too long");
-    large_.text = new char[text.size()];
-    large_.size = static_cast<std::uint32_t>(text.size());
-    std::ranges::copy(text, large_.text);
-    large_.kind = Kind::long_text;
+    if (characters.size() > std::numeric_limits<std::uint32_t>::max())
+        throw std::length_error("a JSON text is too long");
+    large_.text = new char[characters.size()];
+    large_.size = static_cast<std::uint32_t>(characters.size());
+    std::ranges::copy(characters, large_.text);
+    large_.kind = many;
 }
 
 Json::Json(std::vector<Json> elements) : Json(Kind::array) {
@@ -180,6 +191,7 @@ Json Json::array(std::initializer_list<JsonItem> items) { return array_of({items
 
 Json::Json(const Json& other) : small_(other.small_) {
     switch (other.small_.kind) {
+        case Kind::long_number:
         case Kind::long_text:
             large_.text = new char[large_.size];
             std::copy_n(other.large_.text, large_.size, large_.text);
@@ -196,7 +208,7 @@ Json::Json(const Json& other) : small_(other.small_) {
 }
 
 void Json::release() noexcept {
-    if (small_.kind == Kind::long_text)
+    if (small_.kind <= Kind::long_text)
         delete[] large_.text;
     else if (small_.kind == Kind::array)
         delete large_.elements;
@@ -210,21 +222,33 @@ bool Json::flag() const {
 }
 
 std::uint64_t Json::whole() const {
-    if (is_number_float()) return static_cast<std::uint64_t>(static_cast<std::int64_t>(large_.real));
+    if (is_number_float()) return static_cast<std::uint64_t>(static_cast<std::int64_t>(real()));
     if (!is_number()) refuse_kind(*this, "a number");
     return large_.whole;
 }
 
 double Json::real() const {
+    if (keeps_digits()) return nearest_double(characters());
     if (is_number_float()) return large_.real;
     return is_number_unsigned() ? static_cast<double>(whole())
                                 : static_cast<double>(static_cast<std::int64_t>(whole()));
 }
 
-std::string_view Json::text() const {
-    if (small_.kind == Kind::short_text) return {small_.text, small_.size};
-    if (small_.kind != Kind::long_text) refuse_kind(*this, "a text");
+std::string_view Json::characters() const {
+    if (small_.kind < Kind::long_number) return {small_.text, small_.size};
     return {large_.text, large_.size};
+}
+
+std::string_view Json::text() const {
+    if (!is_string()) refuse_kind(*this, "a text");
+    return characters();
+}
+
+bool Json::needs_digits() const {
+    if (!keeps_digits()) return false;
+    const bool is_long_whole =
+        small_.kind == Kind::long_number && characters().find_first_of(".eE") == std::string::npos;
+    return is_long_whole || !double_holds(characters());
 }
 
 std::vector<Json>& Json::elements() {
@@ -359,7 +383,11 @@ std::partial_ordering Json::compare(const Json& a, const Json& b) {
 }
 
 bool operator==(const Json& a, const Json& b) {
-    if (a.is_number() && b.is_number()) return std::is_eq(Json::compare(a, b));
+    if (a.is_number() && b.is_number()) {
+        return std::is_eq(Json::compare(a, b)) &&
+               ((!a.needs_digits() && !b.needs_digits()) ||
+                significant_digits(json_text(a)) == significant_digits(json_text(b)));
+    }
     if (a.is_string() && b.is_string()) return a.text() == b.text();
     if (a.small_.kind != b.small_.kind) return false;
     if (a.is_boolean()) return a.flag() == b.flag();
@@ -449,24 +477,13 @@ class Builder {
     }
 
     bool on_number_part(string_view part, error_code&) { return begin(part); }
-    bool on_int64(std::int64_t number, string_view, error_code&) { return add_number(number); }
-    bool on_uint64(std::uint64_t number, string_view, error_code&) { return add_number(number); }
-    // The parser's own number is not always the nearest one.
-    bool on_double(double number, string_view rest, error_code& error) {
-        const auto text = whole(rest);
-        const auto read = std::from_chars(text.data(), text.data() + text.size(), number);
-        if (read.ec != std::errc() && std::isinf(number)) {
-            error = boost::json::error::exponent_overflow;
-            return false;
-        }
-        // A whole number that no type of 64 bits holds may be a key, which must keep its digits.
-        if (text.find_first_of(".eE") == text.npos)
-            add(text);
-        else
-            add(number);
-        part_.clear();
-        return true;
+    bool on_int64(std::int64_t number, string_view rest, error_code&) {
+        if (number != 0) return add_number(number);
+        const auto digits = whole(rest);
+        return add_number(digits == "-0" ? Json::number(digits) : Json(0));
     }
+    bool on_uint64(std::uint64_t number, string_view, error_code&) { return add_number(number); }
+    bool on_double(double, string_view rest, error_code&) { return add_number(Json::number(whole(rest))); }
     bool on_bool(bool value, error_code&) { return add(value); }
     bool on_null(error_code&) { return add(nullptr); }
     bool on_comment_part(string_view, error_code&) { return true; }
@@ -517,7 +534,9 @@ std::optional<Builder> read_whole_characters(std::string_view text) {
     return whole == text ? std::nullopt : read(whole);
 }
 
-class Writer {
+}  // namespace
+
+class Json::Writer {
   public:
     // Without an indent (-1), everything stands in one line.
     Writer(std::string& text, int indent) : text_(text), indent_(indent) {}
@@ -527,6 +546,8 @@ class Writer {
             text_ += "null";
         else if (value.is_boolean())
             text_ += value.get<bool>() ? "true" : "false";
+        else if (value.keeps_digits())
+            text_ += value.characters();
         else if (value.is_number_float())
             write_real(value.get<double>());
         else if (value.is_number_unsigned())
@@ -604,6 +625,8 @@ class Writer {
     int indent_, depth_ = 0;
 };
 
+namespace {
+
 // The unit that "\\uXXXX" stands for at the start of the text.
 std::optional<unsigned> escaped_unit(std::string_view text) {
     unsigned unit = 0;
@@ -646,7 +669,7 @@ std::string with_whole_characters(std::string text) {
 
 std::string json_text(const Json& value, int indent) {
     std::string text;
-    Writer(text, indent).write(value);
+    Json::Writer(text, indent).write(value);
     return valid_utf8(text) ? text : clean_utf8(text);
 }
 

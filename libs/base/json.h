@@ -65,7 +65,7 @@ class Json {
             if (number < Number()) small_.kind = Kind::negative;
         }
     }
-    Json(std::string_view text);
+    Json(std::string_view text) : Json(text, Kind::short_text, Kind::long_text) {}
     Json(const std::string& text) : Json(std::string_view(text)) {}
     Json(const char* text) : Json(std::string_view(text)) {}
     Json(std::vector<Json> elements);
@@ -78,6 +78,8 @@ class Json {
     static Json array(std::initializer_list<JsonItem> items);
     static Json array() { return Json(Kind::array); }
     static Json object() { return Json(Kind::object); }
+    // A number that keeps the digits with which a JSON text writes it. Every fraction that `parse_json` reads is one.
+    static Json number(std::string_view digits) { return Json(digits, Kind::short_number, Kind::long_number); }
 
     Json(const Json& other);
     Json(Json&& other) noexcept : small_(other.small_) { other.small_.kind = Kind::null; }
@@ -87,7 +89,7 @@ class Json {
         return *this;
     }
     ~Json() {
-        if (small_.kind >= Kind::long_text) release();
+        if (small_.kind >= Kind::long_number) release();
     }
     void swap(Json& other) noexcept { std::swap(small_, other.small_); }
 
@@ -98,7 +100,10 @@ class Json {
     bool is_number_integer() const { return is_number_unsigned() || small_.kind == Kind::negative; }
     // One from 0 up. Only such a number can be larger than std::int64_t holds.
     bool is_number_unsigned() const { return small_.kind == Kind::natural; }
-    bool is_number_float() const { return small_.kind == Kind::real; }
+    bool is_number_float() const { return small_.kind == Kind::real || keeps_digits(); }
+    // A number that neither a double nor 64 bits hold, so that only its digits tell it: 123456789012345678.90, 2^64 and
+    // 1e999, but not 10.50. As a double it is rounded or infinite.
+    bool needs_digits() const;
     bool is_string() const { return small_.kind == Kind::short_text || small_.kind == Kind::long_text; }
     bool is_array() const { return small_.kind == Kind::array; }
     bool is_object() const { return small_.kind == Kind::object; }
@@ -177,7 +182,7 @@ class Json {
     // Makes room for so many elements or members.
     void reserve(std::size_t count);
 
-    // Numbers are equal when their values are, 1 and 1.0 too. Equal objects have their members in the same order.
+    // Numbers are equal when their values are, 1 and 1.00 too. Equal objects have their members in the same order.
     friend bool operator==(const Json& a, const Json& b);
     template <typename T>
     requires(std::same_as<T, bool> || JsonNumber<T> || std::convertible_to<const T&, std::string_view>) friend bool
@@ -196,10 +201,24 @@ class Json {
 
   private:
     struct Members;
+    class Writer;
     friend class JsonItem;
+    friend std::string json_text(const Json& value, int indent);
 
-    // From long_text on, the value can own memory.
-    enum class Kind : std::uint8_t { null, flag, natural, negative, real, short_text, long_text, array, object };
+    // From long_number on, the value can own memory.
+    enum class Kind : std::uint8_t {
+        null,
+        flag,
+        natural,
+        negative,
+        real,
+        short_number,
+        short_text,
+        long_number,
+        long_text,
+        array,
+        object
+    };
     struct Small {
         Kind kind;
         std::uint8_t size;
@@ -207,7 +226,7 @@ class Json {
     };
     struct Large {
         Kind kind;
-        std::uint32_t size;  // of a text
+        std::uint32_t size;  // of a text, or of a number's digits
         union {
             std::uint64_t whole;
             double real;
@@ -218,6 +237,10 @@ class Json {
     };
 
     explicit Json(Kind kind) noexcept : small_{kind, 0, {}} {}
+    Json(std::string_view characters, Kind few, Kind many);
+    bool keeps_digits() const { return small_.kind == Kind::short_number || small_.kind == Kind::long_number; }
+    // Of a text, or of a number that keeps its digits.
+    std::string_view characters() const;
     Members& own_members();
     static Json from_braces(std::span<const JsonItem> items);
     static Json array_of(std::span<const JsonItem> items);
@@ -250,8 +273,8 @@ class JsonMember {
     Json value_;
 };
 
-// Absent when the text is not JSON or nests deeper than 128. A member given twice keeps its last value. A whole number
-// beyond 64 bits becomes a text of its digits, and the characters are whole ones as below.
+// Absent when the text is not JSON or nests deeper than 128. A member given twice keeps its last value. Numbers come
+// out of `json_text` as they were written, and the characters are whole ones as below.
 std::optional<Json> parse_json(std::string_view text);
 
 // Whether an object in a JSON text names a member twice, which `parse_json` does not tell.

@@ -1,6 +1,7 @@
 #include "base/json_view.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace tavro {
 
@@ -48,7 +49,7 @@ std::optional<std::int64_t> JsonView::maybe_integer(std::string_view name) const
 
 std::optional<double> JsonView::maybe_number(std::string_view name) const {
     const Json& value = json(name);
-    if (!value.is_number()) return std::nullopt;
+    if (!value.is_number() || !std::isfinite(value.get<double>())) return std::nullopt;
     return value.get<double>();
 }
 

@@ -40,7 +40,7 @@ class JsonView {
     std::optional<std::int64_t> maybe_integer(std::string_view name) const;
     // The number of a stored entry; -1, which no entry has, when absent.
     std::int64_t id(std::string_view name) const { return maybe_integer(name).value_or(-1); }
-    // Any number.
+    // Any number that a double holds or rounds, and so not 1e999.
     std::optional<double> maybe_number(std::string_view name) const;
 
     // The texts of an array, other items left out.

@@ -20,7 +20,21 @@ bool all_digits(std::string_view text) { return std::ranges::all_of(text, is_dig
 // One blank for any white space, and the usual signs for their typographic forms.
 std::string with_ascii_marks(std::string_view text) {
     if (text.find_first_not_of("0123456789.,'+-eE") == text.npos) return std::string(text);
-    return replace_all(replace_all(fold_space(text), "\u2212", "-"), "\u2019", "'");
+    auto plain = fold_space(text);
+    if (std::ranges::all_of(plain, [](char c) { return static_cast<unsigned char>(c) < 0x80; })) return plain;
+    for (const char* dash : {"\u2212", "\u2013", "\u2014"}) plain = replace_all(plain, dash, "-");
+    return replace_all(plain, "\u2019", "'");
+}
+
+// "1,23,456": above the last three digits, India groups them in twos.
+bool has_indian_groups(std::string_view digits) {
+    if (digits.size() < 8 || digits.size() % 3 == 1) return false;
+    for (std::size_t i = 0; i < digits.size(); ++i) {
+        const auto behind = digits.size() - i;  // with this character
+        const bool mark = behind == 4 || (behind > 4 && behind % 3 == 1);
+        if (mark ? digits[i] != ',' : !is_digit(digits[i])) return false;
+    }
+    return true;
 }
 
 // The digits before the decimal mark, without the marks between their groups.
@@ -30,6 +44,7 @@ std::optional<std::string> ungrouped(std::string_view digits, char decimal_mark)
     const char mark = digits[first_group];
     const bool groups = mark == ' ' || mark == '\'' || mark == (decimal_mark == ',' ? '.' : ',');
     if (!groups || first_group == 0 || first_group > 3 || digits[0] == '0') return std::nullopt;
+    if (mark == ',' && has_indian_groups(digits)) return replace_all(digits, ",", "");
     std::string joined(digits.substr(0, first_group));
     for (digits.remove_prefix(first_group); !digits.empty(); digits.remove_prefix(4)) {
         if (digits.size() < 4 || digits[0] != mark || !all_digits(digits.substr(1, 3))) return std::nullopt;
@@ -49,33 +64,100 @@ bool take_accounting_minus(std::string_view& number) {
     return true;
 }
 
+// "12,-" and "12.--" stand for a number without cents.
+std::string_view without_dash_for_cents(std::string_view number, char decimal_mark) {
+    const auto mark = number.find_last_not_of('-');
+    if (!number.ends_with('-') || mark == number.npos || number.size() - mark > 3) return number;
+    if (number[mark] != '.' && number[mark] != ',') return number;
+    const auto whole = number.substr(0, mark);
+    return number[mark] == decimal_mark || whole.find_first_of(".,") == whole.npos ? whole : number;
+}
+
 bool is_exponent(std::string_view text) {
     text.remove_prefix(1);
     if (text.starts_with('-') || text.starts_with('+')) text.remove_prefix(1);
     return !text.empty() && all_digits(text);
 }
 
-// A percent sign, or a currency by its sign or by its code, such as EUR.
-bool is_unit(std::string_view word) {
+struct Currency {
+    std::string_view sign, code;
+};
+
+// The signs that are letters, and those that stand for one currency.
+constexpr std::array<Currency, 38> kCurrencies = {{
+    {"%", "%"},
+    {"\u20AC", "EUR"},
+    {"Euro", "EUR"},
+    {"\u00A3", "GBP"},
+    {"US$", "USD"},
+    {"R$", "BRL"},
+    {"C$", "CAD"},
+    {"CA$", "CAD"},
+    {"A$", "AUD"},
+    {"AU$", "AUD"},
+    {"NZ$", "NZD"},
+    {"HK$", "HKD"},
+    {"S$", "SGD"},
+    {"NT$", "TWD"},
+    {"MX$", "MXN"},
+    {"\u20B9", "INR"},
+    {"Rs", "Rs"},
+    {"kr", "kr"},
+    {"Kr", "kr"},
+    {"K\u010D", "CZK"},
+    {"z\u0142", "PLN"},
+    {"Ft", "HUF"},
+    {"Fr", "CHF"},
+    {"SFr", "CHF"},
+    {"lei", "RON"},
+    {"\u043B\u0432", "BGN"},
+    {"kn", "HRK"},
+    {"din", "RSD"},
+    {"TL", "TRY"},
+    {"\u20BA", "TRY"},
+    {"\u20BD", "RUB"},
+    {"\u0440\u0443\u0431", "RUB"},
+    {"\u0440", "RUB"},
+    {"\u20B4", "UAH"},
+    {"\u0433\u0440\u043D", "UAH"},
+    {"RM", "MYR"},
+    {"Rp", "IDR"},
+    {"\u20AA", "ILS"},
+}};
+
+// The code of the currency, or its sign where several have it; empty for any other word.
+std::string unit_named(std::string_view word) {
+    const auto known = std::ranges::find(kCurrencies, word, &Currency::sign);
+    if (known != kCurrencies.end()) return std::string(known->code);
     if (word.size() == 3 && std::ranges::all_of(word, [](char c) { return c >= 'A' && c <= 'Z'; })) {
         const std::array<UChar, 4> code = {UChar(word[0]), UChar(word[1]), UChar(word[2]), 0};
         UErrorCode status = U_ZERO_ERROR;
-        return ucurr_isAvailable(code.data(), U_DATE_MIN, U_DATE_MAX, &status) != 0;
+        return ucurr_isAvailable(code.data(), U_DATE_MIN, U_DATE_MAX, &status) ? std::string(word) : "";
     }
+    if (word != first_chars(word, 1)) return {};
     UChar32 sign;
     U8_GET(reinterpret_cast<const std::uint8_t*>(word.data()), 0, 0, static_cast<std::int64_t>(word.size()), sign);
-    return sign == '%' || (sign >= 0 && u_charType(sign) == U_CURRENCY_SYMBOL);
+    return sign >= 0 && u_charType(sign) == U_CURRENCY_SYMBOL ? std::string(word) : "";
 }
 
-std::string without_units(std::string_view part) {
-    std::string kept;
+// Adds the marks of what stands before or behind the digits to the number. False when a word there is no unit.
+bool take_unit(std::string_view part, Amount& amount) {
     while (!part.empty()) {
-        const auto letters = static_cast<std::size_t>(std::ranges::find_if_not(part, is_alpha) - part.begin());
-        const auto word = letters > 0 ? part.substr(0, letters) : first_chars(part, 1);
-        if (!is_unit(word)) kept += word;
-        part.remove_prefix(word.size());
+        const auto size = std::max<std::size_t>(std::min(part.find_first_of("+-()', "), part.size()), 1);
+        const auto word = part.substr(0, size);
+        part.remove_prefix(size);
+        if (word == " ") continue;
+        if (word.find_first_not_of("+-()',.") == word.npos) {
+            amount.number += word;
+            continue;
+        }
+        const auto unit = unit_named(word.ends_with('.') ? word.substr(0, size - 1) : word);
+        // "$12.50 USD" names one currency twice.
+        const bool other = !amount.unit.empty() && amount.unit != "$" && amount.unit != unit;
+        if (unit.empty() || other) return false;
+        amount.unit = unit;
     }
-    return kept;
+    return true;
 }
 
 }  // namespace
@@ -83,7 +165,7 @@ std::string without_units(std::string_view part) {
 std::optional<std::string> plain_number(std::string_view text, char decimal_mark) {
     if (!text.empty() && all_digits(text)) return std::string(text);
     const auto written = with_ascii_marks(text);
-    std::string_view rest = written;
+    std::string_view rest = without_dash_for_cents(written, decimal_mark);
     std::string number;
     if (take_accounting_minus(rest)) {
         number = "-";
@@ -109,45 +191,64 @@ std::optional<double> read_lone_number(std::string_view text) {
     return parse_number(plain_number(trim(text), text.find(',') == text.npos ? '.' : ',').value_or(""));
 }
 
-std::string without_unit(std::string_view text) {
+Amount without_unit(std::string_view text) {
     constexpr std::string_view kDigits = "0123456789";
-    const auto first = text.find_first_of(kDigits), last = text.find_last_of(kDigits);
-    if (first == text.npos) return std::string(text);
-    return without_units(text.substr(0, first))
-        .append(text.substr(first, last + 1 - first))
-        .append(without_units(text.substr(last + 1)));
+    if (text.find_first_not_of("0123456789.,'+-eE()") == text.npos) return {std::string(text)};
+    if (text.find_first_of(kDigits) == text.npos) return {std::string(text)};
+    const auto written = with_ascii_marks(text);
+    const std::string_view parts = written;
+    const auto start = parts.find_first_of(kDigits), end = parts.find_last_of(kDigits) + 1;
+    Amount amount;
+    if (!take_unit(parts.substr(0, start), amount)) return {std::string(text)};
+    amount.number += parts.substr(start, end - start);
+    if (!take_unit(parts.substr(end), amount)) return {std::string(text)};
+    return amount;
 }
 
-NumberFormat::NumberFormat(std::string_view decimal_mark)
-    : given_(decimal_mark == "," || decimal_mark == "."), comma_(decimal_mark == ","), point_(decimal_mark == ".") {}
-
-bool NumberFormat::learn(std::string_view text, bool whole) {
-    const auto with_comma = plain_number(text, ','), with_point = plain_number(text, '.');
-    const bool unclear = with_comma && with_point && *with_comma != *with_point;
-    if (given_) return comma_ ? with_comma.has_value() : with_point.has_value();
-    comma_ |= with_comma && !with_point;
-    point_ |= (with_point && !with_comma) || (unclear && whole && text.find(',') != text.npos);
+bool NumberSigns::learn(std::string_view number) {
+    if (!number.empty() && all_digits(number)) return true;
+    const auto with_comma = plain_number(number, ','), with_point = plain_number(number, '.');
+    comma |= with_comma && !with_point;
+    point |= with_point && !with_comma;
+    if (with_comma && with_point && *with_comma != *with_point)
+        (number.find(',') != number.npos ? open_comma : open_point) = true;
     return with_comma || with_point;
 }
 
-void NumberFormat::learn(const NumberFormat& other) {
-    if (given_) return;
-    comma_ |= other.comma_;
-    point_ |= other.point_;
+void NumberSigns::add(const NumberSigns& others) {
+    comma |= others.comma;
+    point |= others.point;
+    open_comma |= others.open_comma;
+    open_point |= others.open_point;
 }
 
-NumberFormat::Reading NumberFormat::read(std::string_view text) const {
-    if (given_) return {plain_number(text, comma_ ? ',' : '.')};
-    auto with_comma = plain_number(text, ','), with_point = plain_number(text, '.');
+NumberSigns NumberSigns::for_others() const {
+    if (!decimal_mark()) return *this;
+    return {.comma = comma, .point = point};
+}
+
+char NumberSigns::decimal_mark() const {
+    if (comma == point) return 0;
+    return comma ? ',' : '.';
+}
+
+NumberFormat::NumberFormat(const NumberSigns& column, std::string_view given, const NumberSigns& file)
+    : decided_(column.decimal_mark()), file_(file) {
+    if (!decided_ && (given == "," || given == ".")) decided_ = given[0];
+}
+
+NumberFormat::Reading NumberFormat::read(std::string_view number, bool whole) const {
+    auto with_comma = plain_number(number, ','), with_point = plain_number(number, '.');
     if (!with_comma) return {std::move(with_point)};
     if (!with_point || *with_comma == *with_point) return {std::move(with_comma)};
-    if (comma_ == point_) return {.number = std::nullopt, .unclear = true};
-    return {comma_ ? std::move(with_comma) : std::move(with_point)};
-}
 
-std::string_view NumberFormat::decimal_mark() const {
-    if (comma_ == point_) return {};
-    return comma_ ? "," : ".";
+    const char written = number.find(',') != number.npos ? ',' : '.';
+    char mark = decided_ ? decided_ : file_.decimal_mark();
+    const bool may_be_fraction = written == ',' ? file_.open_comma : file_.open_point;
+    if (!decided_ && mark != written && may_be_fraction && !whole) mark = 0;
+    if (!mark && whole && written == ',' && !file_.comma) mark = '.';
+    if (!mark) return {.number = std::nullopt, .unclear = true};
+    return {mark == ',' ? std::move(with_comma) : std::move(with_point)};
 }
 
 }  // namespace tavro

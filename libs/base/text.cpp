@@ -1,5 +1,6 @@
 #include "base/text.h"
 
+#include <fmt/format.h>
 #include <unicode/bytestream.h>
 #include <unicode/casemap.h>
 #include <unicode/normalizer2.h>
@@ -14,6 +15,8 @@
 #include <cmath>
 #include <cstdint>
 #include <cstring>
+
+#include "base/error.h"
 
 namespace tavro {
 
@@ -72,6 +75,29 @@ std::string normalize(const icu::Normalizer2& normalizer, std::string_view text)
     normalizer.normalizeUTF8(0, icu::StringPiece(text.data(), static_cast<std::int32_t>(text.size())), sink, nullptr,
                              status);
     return result;
+}
+
+// Converts piece by piece, since a large text as UTF-16 between the two would take twice its size. Bytes that mean
+// nothing become U+FFFD.
+std::string converted(std::string_view bytes, const char* charset) {
+    UErrorCode status = U_ZERO_ERROR;
+    const icu::LocalUConverterPointer from(ucnv_open(charset, &status)), to(ucnv_open("UTF-8", &status));
+    std::string text;
+    text.reserve(bytes.size() + bytes.size() / 8);
+    std::array<UChar, 4096> between;
+    std::array<char, 16'384> piece;
+    UChar *read = between.data(), *written = between.data();
+    const char* at = bytes.data();
+    for (bool first = true; first || status == U_BUFFER_OVERFLOW_ERROR; first = false) {
+        if (!first) status = U_ZERO_ERROR;
+        char* end = piece.data();
+        ucnv_convertEx(to.getAlias(), from.getAlias(), &end, piece.data() + piece.size(), &at,
+                       bytes.data() + bytes.size(), between.data(), &read, &written, between.data() + between.size(),
+                       first, /*flush=*/true, &status);
+        text.append(piece.data(), end);
+    }
+    if (U_FAILURE(status)) throw Error(fmt::format("the system's ICU cannot read the encoding {}", charset));
+    return text;
 }
 
 // std::from_chars takes no "+", and for doubles it takes "inf" and "nan".
@@ -243,9 +269,7 @@ std::string text_in_charset(std::string bytes, std::string_view charset) {
     UErrorCode status = U_ZERO_ERROR;
     const auto* name = ucnv_getAlias(std::string(charset).c_str(), 0, &status);
     if (!name || std::ranges::find(kUsual, name) != kUsual.end()) return text_of_bytes(std::move(bytes));
-    std::string text;
-    icu::UnicodeString(bytes.data(), static_cast<std::int32_t>(bytes.size()), name).toUTF8String(text);
-    return text;
+    return converted(bytes, name);
 }
 
 namespace {
@@ -336,6 +360,26 @@ std::string number_text(double value) {
 std::optional<double> parse_number(std::string_view text) {
     const auto number = parse_whole_text<double>(text);
     return number && std::isfinite(*number) ? number : std::nullopt;
+}
+
+std::string significant_digits(std::string_view number) {
+    std::string digits;
+    for (const char c : number.substr(0, number.find_first_of("eE")))
+        if (c >= (digits.empty() ? '1' : '0') && c <= '9') digits += c;
+    return digits.erase(digits.find_last_not_of('0') + 1);
+}
+
+bool double_holds(std::string_view number) {
+    // No double has more digits.
+    std::array<char, 800> written;
+    const auto nearest = parse_number(number);
+    const auto digits = significant_digits(number);
+    if (!nearest || digits.size() > 767) return false;
+    if (digits.size() <= 15 && std::isnormal(*nearest)) return true;
+    const auto end = std::to_chars(written.data(), written.data() + written.size(), *nearest,
+                                   std::chars_format::scientific, std::max(0, static_cast<int>(digits.size()) - 1))
+                         .ptr;
+    return significant_digits({written.data(), end}) == digits;
 }
 
 std::optional<std::int64_t> parse_integer(std::string_view text) { return parse_whole_text<std::int64_t>(text); }

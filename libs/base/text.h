@@ -61,6 +61,11 @@ std::string number_text(double value);
 // Absent unless the whole text is a decimal number with an optional sign, fraction and exponent, and a finite double
 // holds it. Not for "inf", "nan", hexadecimal, blanks or a decimal comma.
 std::optional<double> parse_number(std::string_view text);
+// The digits of a number that `parse_number` takes, without sign, mark, exponent and the zeros at both ends.
+std::string significant_digits(std::string_view number);
+// Whether the double next to such a number gives it back when it is written with as many digits. So does the one of
+// 5.0999999999999996, which is 5.1, and not that of 123456789012345678.9.
+bool double_holds(std::string_view number);
 // Absent unless the whole text is an optional sign and digits, and 64 bits hold the number.
 std::optional<std::int64_t> parse_integer(std::string_view text);
 

@@ -2,11 +2,13 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <array>
 #include <span>
 
 #include "base/ascii.h"
 #include "base/error.h"
+#include "base/months.h"
 #include "base/text.h"
 
 namespace tavro {
@@ -17,18 +19,21 @@ using namespace std::chrono;
 
 constexpr std::string_view kFields = "YymbBdejaAHIpMSDT%";
 
+// An earlier one is a misread text.
+constexpr int kFirstYear = 1000;
+
 constexpr std::array<std::string_view, 7> kWeekdays = {"monday", "tuesday",  "wednesday", "thursday",
                                                        "friday", "saturday", "sunday"};
-constexpr std::array<std::string_view, 12> kMonths = {"january",   "february", "march",    "april",
-                                                      "may",       "june",     "july",     "august",
-                                                      "september", "october",  "november", "december"};
+constexpr std::array<std::string_view, 12> kMonths = {"January",   "February", "March",    "April",
+                                                      "May",       "June",     "July",     "August",
+                                                      "September", "October",  "November", "December"};
 
-// Takes a number of one to `width` digits off the front of the text.
-std::optional<int> take_number(std::string_view& text, std::size_t width) {
+// Takes a number of `least` to `width` digits off the front of the text.
+std::optional<int> take_number(std::string_view& text, std::size_t width, std::size_t least = 1) {
     std::size_t size = 0;
     int number = 0;
     while (size < width && size < text.size() && is_digit(text[size])) number = number * 10 + (text[size++] - '0');
-    if (size == 0) return std::nullopt;
+    if (size < least) return std::nullopt;
     text.remove_prefix(size);
     return number;
 }
@@ -44,6 +49,17 @@ std::optional<int> take_name(std::string_view& text, std::span<const std::string
     for (std::size_t i = 0; i < names.size(); ++i)
         if (take_word(text, names[i]) || take_word(text, names[i].substr(0, 3))) return static_cast<int>(i) + 1;
     return std::nullopt;
+}
+
+std::optional<int> take_month(std::string_view& text) {
+    const auto is_letter = [](char c) { return is_alpha(c) || static_cast<unsigned char>(c) >= 0x80; };
+    const auto word =
+        text.substr(0, static_cast<std::size_t>(std::ranges::find_if_not(text, is_letter) - text.begin()));
+    text.remove_prefix(word.size());
+    auto rest = word;
+    if (const auto month = take_name(rest, kMonths); month && rest.empty()) return month;
+    const auto& named = months_named(word);
+    return named.size() == 1 ? std::optional(named[0].month) : std::nullopt;
 }
 
 struct Fields {
@@ -65,16 +81,17 @@ bool take_field(char letter, std::string_view& text, Fields& fields) {
     };
     switch (letter) {
         case 'Y':
-            return take(fields.year, 4, 0, 9999);
+            fields.year = take_number(text, 4, 4);
+            return fields.year && *fields.year >= kFirstYear;
         case 'y':
-            if (!take(fields.year, 2, 0, 99)) return false;
-            *fields.year += *fields.year < 69 ? 2000 : 1900;
-            return true;
+            fields.year = take_number(text, 2, 2);
+            if (fields.year) *fields.year += *fields.year < 69 ? 2000 : 1900;
+            return fields.year.has_value();
         case 'm':
             return take(fields.month, 2, 1, 12);
         case 'b':
         case 'B':
-            fields.month = take_name(text, kMonths);
+            fields.month = take_month(text);
             return fields.month.has_value();
         case 'e':
             if (text.starts_with(' ')) text.remove_prefix(1);
@@ -218,6 +235,11 @@ std::optional<Clock::time_point> parse_moment(std::string_view text) {
     const auto offset = take_offset(text);
     if (!offset || !text.empty()) return std::nullopt;
     return sys_days(*date) + hours(fields.hour) + minutes(fields.minute) + seconds(fields.second) + *fraction - *offset;
+}
+
+std::string date_in_words(year_month_day date) {
+    return fmt::format("{} {} {}", static_cast<unsigned>(date.day()), kMonths[static_cast<unsigned>(date.month()) - 1],
+                       static_cast<int>(date.year()));
 }
 
 std::string date_text(year_month_day date) {

@@ -24,9 +24,10 @@ struct DateTime {
 };
 
 // Reads a date by a strftime pattern: %Y %y %m %b %B %d %e %j %a %A %H %I %p %M %S %D %T, %.f (an optional fraction
-// with its dot), %%, and literals. Fails with a sentence for any other field. Numbers may have fewer digits than their
-// width; the whole text must match; 30 February does not exist, and the name of a weekday is not checked. Fields that
-// the pattern lacks: the time is 00:00:00, a missing part of the date makes the text unreadable.
+// with its dot), %%, and literals. Fails with a sentence for any other field. %Y takes four digits and no year before
+// 1000, %y takes two, and %b a month in any language; other numbers may have fewer digits than their width. The whole
+// text must match; 30 February does not exist, and the name of a weekday is not checked. Fields that the pattern lacks:
+// the time is 00:00:00, a missing part of the date makes the text unreadable.
 std::optional<DateTime> parse_date_time(std::string_view text, std::string_view pattern);
 
 // A moment as web services write it: a date; then, after "T" or a blank, the time with an optional fraction; then "Z",
@@ -35,5 +36,8 @@ std::optional<Clock::time_point> parse_moment(std::string_view text);
 
 // "YYYY-MM-DD"
 std::string date_text(std::chrono::year_month_day date);
+
+// "5 March 2024"
+std::string date_in_words(std::chrono::year_month_day date);
 
 }  // namespace tavro

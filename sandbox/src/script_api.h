@@ -97,7 +97,8 @@ constexpr const char* script_api = R"js((function (host, given) {
         },
         get state() { return state; },
         set state(value) { state.value = value; },
-        csv: { parse: (text, { delimiter = '', decimal = '' } = {}) => host.csv(text, delimiter, decimal) },
+        csv: { parse: (text, { delimiter = '', decimal = '', date_order = '' } = {}) =>
+                   host.csv(text, delimiter, decimal, date_order) },
         query: (sql, params = null) => host.query(sql, params),
         emit: host.emit,
         moreRecords: reason => host.moreRecords(`${reason}`),

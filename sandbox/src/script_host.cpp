@@ -257,8 +257,9 @@ JSValue ScriptHost::csv(Arguments arguments) {
     const auto text = text_of(js_, arguments[0]);
     const auto delimiter = text_of(js_, arguments[1]);
     const auto decimal = text_of(js_, arguments[2]);
-    if (!text || !delimiter || !decimal) return JS_EXCEPTION;
-    return host_value([&] { return options_.csv(*text, *delimiter, *decimal); });
+    const auto date_order = text_of(js_, arguments[3]);
+    if (!text || !delimiter || !decimal || !date_order) return JS_EXCEPTION;
+    return host_value([&] { return options_.csv(*text, *delimiter, *decimal, *date_order); });
 }
 
 // ---- records

@@ -125,16 +125,17 @@ class World {
 
     Transform::Result converted(JSValueConst result) {
         if (JS_IsNull(result) || JS_IsUndefined(result)) return {};
-        // Digit for digit, unlike a number.
-        if (JS_IsString(result) || JS_IsBigInt(result)) {
-            auto text = text_of(js_.get(), result);
+        double number = 0;
+        if (JS_IsNumber(result)) JS_ToFloat64(js_.get(), &number, result);
+        if (!std::isfinite(number)) return {};
+        // A number that a double would round leaves as the text of its digits.
+        const bool rounded = JS_VALUE_GET_TAG(result) == JS_TAG_EXACT_NUMBER && std::abs(number) >= 0x1p53;
+        if (JS_IsString(result) || JS_IsBigInt(result) || rounded) {
+            auto text = rounded ? json_of(js_.get(), result) : text_of(js_.get(), result);
             if (!text) fail();
             return std::move(*text);
         }
         if (!JS_IsNumber(result)) throw ScriptError("transform must return a text, a number or null");
-        double number = 0;
-        JS_ToFloat64(js_.get(), &number, result);
-        if (!std::isfinite(number)) return {};
         return number;
     }
 

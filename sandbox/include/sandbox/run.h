@@ -38,9 +38,9 @@ struct HttpAnswer {
 using HostHttpFn = std::function<HttpAnswer(const HttpRequest& request)>;
 // The parameters are the JSON text of what the script gave.
 using HostQueryFn = std::function<std::string(const std::string& sql, const std::string& parameters)>;
-// Delimiter and decimal mark are empty where the script gave none.
-using HostCsvFn =
-    std::function<std::string(const std::string& text, const std::string& delimiter, const std::string& decimal)>;
+// All but the text are empty where the script gave none.
+using HostCsvFn = std::function<std::string(const std::string& text, const std::string& delimiter,
+                                            const std::string& decimal, const std::string& date_order)>;
 // Removes secrets from a text that people may read.
 using HostTextFn = std::function<std::string(const std::string& text)>;
 // Takes the JSON texts of some records of a `ctx.emit`, in their order. What it throws ends the run with that error.

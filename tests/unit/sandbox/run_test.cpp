@@ -150,28 +150,49 @@ TEST(Run, CannotOverlookAFailedCall) {
     EXPECT_THAT(run("ctx.http.put('/gone'); ctx.emit({id: 1})", with).error.value_or(""), HasSubstr("HTTP 404"));
 }
 
-TEST(Run, HandsWholeNumbersOnDigitForDigit) {
+TEST(Run, HandsNumbersOnDigitForDigit) {
     const std::string numbers =
-        "[0,-7,1.5,9007199254740991,9007199254740992,9007199254740993,-9223372036854775808,18446744073709551616]";
+        "[0,-0,-7,1.5,10.50,0.0,1E5,1e-7,0.30000000000000004,100000000000000.5,123456789012345678.90,1e999,"
+        "9007199254740991,9007199254740992,9007199254740993,-9223372036854775808,18446744073709551616]";
     auto with = options();
-    with.write_payload = R"({"id":9007199254740993})";
+    with.write_payload = R"({"id":9007199254740993,"amount":10.50})";
     with.http = [&](const HttpRequest& request) {
         return request.method == "GET" ? HttpAnswer{R"({"status":200})", "\uFEFF" + numbers, true} : echo(request);
     };
     const auto outcome = run(R"(
         const {json, text} = ctx.http.get('/');
         ctx.emit({json, parsed: JSON.parse(text.slice(1))});
-        ctx.emit(ctx.http.post(`/${json[5]}`, {id: ctx.write.id}, {after: json[4]}).data);
-        ctx.emit({small: json.map(n => typeof n).join(), negative: Object.is(JSON.parse('-0'), -0),
-                  next: Number(json[4]) + 2, sorted: json[5] > json[4] && json[4] > json[0]});)",
+        ctx.emit({copied: [...json].map(n => ({...{n}}).n)});
+        ctx.emit(ctx.http.post(`/${ctx.write.id}`, {...ctx.write, more: ctx.write.amount + 1}, {after: json[13]}).data);)",
                              with);
     EXPECT_EQ(outcome.error, std::nullopt);
     EXPECT_THAT(outcome.records,
-                ElementsAre(R"({"json":)" + numbers + R"(,"parsed":)" + numbers + "}",
+                ElementsAre(R"({"json":)" + numbers + R"(,"parsed":)" + numbers + "}", R"({"copied":)" + numbers + "}",
                             R"({"method":"POST","path":"/9007199254740993","query":{"after":9007199254740992},)"
-                            R"("body":{"id":9007199254740993}})",
-                            R"({"small":"number,number,number,number,bigint,bigint,bigint,bigint","negative":true,)"
-                            R"("next":9007199254740994,"sorted":true})"));
+                            R"("body":{"id":9007199254740993,"amount":10.50,"more":11.5}})"));
+}
+
+// Each condition holds for numbers that came as JSON.
+TEST(Run, ComputesWithNumbersThatKeepTheirDigits) {
+    for (const auto* condition :
+         {"price * 2 === 21 && 1 + price === 11.5 && -price === -10.5 && price % 1 === 0.5 && ++price === 11.5",
+          "typeof price === 'number' && price === 10.5 && price == '10.5' && `${price}` === '10.5' && price > 10",
+          "new Set([10.5]).has(price) && [10.5].includes(price) && price.toFixed(2) === '10.50'",
+          "Math.max(price, big) === Number(String(big)) && Math.round(big / 1000) === 9007199254741",
+          "zero ? false : zero === 0 && new Map([[0, true]]).get(zero) && [true][zero]",
+          // Whole numbers may be keys, so those that a double takes for equal are not.
+          "big !== next && big < next && !(next <= big) && big == '9007199254740992' && next != big",
+          "new Set([big, next, big]).size === 2 && new Map([[big, 1], [next, 2]]).get(next) === 2",
+          "`${next}` === '9007199254740993' && Object.keys({[next]: 1})[0] === String(next) && ![big].includes(next)",
+          "next === JSON.parse('9007199254740993') && -next < -9007199254740990 && next > 9007199254740990",
+          "BigInt(next) === 9007199254740993n && next + 1n === 9007199254740994n && next == 9007199254740993n",
+          "next > 9007199254740992n && price > 10n && price != 10n && BigInt(zero) === 0n && next != Object(1n)"}) {
+        const auto outcome = run(std::string("let {price, zero, big, next} = JSON.parse('{\"price\": 10.50, \"zero\": "
+                                             "0.0, \"big\": 9007199254740992, \"next\": 9007199254740993}');"
+                                             "ctx.emit([") +
+                                 condition + "])");
+        EXPECT_THAT(outcome.records, ElementsAre("true")) << condition << outcome.error.value_or("");
+    }
 }
 
 TEST(Run, GivesTheTextOfABodyThatIsNoJson) {
@@ -256,14 +277,13 @@ TEST(Run, ReachesTheWarehouseAndTheCsvReader) {
         if (sql == "bad") throw std::runtime_error("no such table");
         return R"({"rows":)" + parameters + "}";
     };
-    with.csv = [](const std::string& text, const std::string& delimiter, const std::string& decimal) {
-        return "[\"" + text + delimiter + decimal + "\"]";
-    };
+    with.csv = [](const std::string& text, const std::string& delimiter, const std::string& decimal,
+                  const std::string& date_order) { return "[\"" + text + delimiter + decimal + date_order + "\"]"; };
     const auto outcome =
         run("ctx.log(ctx.query('a', [1, 'x']), ctx.query('a'), ctx.csv.parse('t'), "
-            "ctx.csv.parse('t', {delimiter: ';', decimal: ','})); ctx.query('bad')",
+            "ctx.csv.parse('t', {delimiter: ';', decimal: ',', date_order: 'x'})); ctx.query('bad')",
             with);
-    EXPECT_THAT(outcome.log, ElementsAre(R"([{"rows":[1,"x"]},{"rows":null},["t"],["t;,"]])"));
+    EXPECT_THAT(outcome.log, ElementsAre(R"([{"rows":[1,"x"]},{"rows":null},["t"],["t;,x"]])"));
     EXPECT_EQ(outcome.error, "no such table (line 1)");
 }
 
@@ -482,7 +502,9 @@ TEST(Run, CountsWhatTheHostComputesButNoWaiting) {
         if (sql == "wait") std::this_thread::sleep_for(120ms);
         return compute();
     };
-    with.csv = [&](const std::string&, const std::string&, const std::string&) { return compute(); };
+    with.csv = [&](const std::string&, const std::string&, const std::string&, const std::string&) {
+        return compute();
+    };
     EXPECT_EQ(run("ctx.http.get('/a'); ctx.query('wait'); for (let i = 0; i < 1000; i++);", with).error, std::nullopt);
     for (const std::string endless :
          {"while (true);", "while (true) ctx.query('')", "while (true) ctx.csv.parse('')"}) {

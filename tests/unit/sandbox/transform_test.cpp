@@ -39,6 +39,9 @@ TEST(Transform, GivesTextsNumbersAndNothing) {
     EXPECT_EQ(shown("function transform(v) { return null }"), "null");
     EXPECT_EQ(shown("function transform(v) { }"), "null");
     EXPECT_EQ(shown("function transform(v) { return Number(v) }"), "null");
+    EXPECT_EQ(shown("const transform = JSON.parse", "10.50"), "10.500000");
+    EXPECT_EQ(shown("const transform = JSON.parse", "1e999"), "null");
+    EXPECT_EQ(shown("const transform = JSON.parse", "9007199254740993"), "'9007199254740993'");
     EXPECT_EQ(shown("function transform(v) { return '😀'[0] }"), "'\uFFFD'");
     EXPECT_EQ(shown("function transform(v) { return v.length }", std::string_view("a\0b", 3)), "3.000000");
     EXPECT_EQ(shown("function transform(v) { return [v] }"), "error: transform must return a text, a number or null");

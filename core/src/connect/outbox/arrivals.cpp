@@ -2,15 +2,25 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <compare>
 
 #include "base/text.h"
 #include "base/time.h"
+#include "catalog/history.h"
 #include "db/sql.h"
+#include "outbox/same_value.h"
 
 namespace tavro {
 
 namespace {
+
+// For so long after a change a copy with an older time is a stale one. Later the provider must have gone back to it, as
+// when it was restored from a backup.
+constexpr const char* kLongestLag = "-1 hour";
+// Where no time tells the versions apart, a copy with the earlier values is stale for so long, and later a colleague
+// has brought them back.
+constexpr const char* kUsualLag = "-5 minutes";
 
 // Of two times as a provider writes them; unordered where they cannot be compared.
 std::partial_ordering compare_times(const Json& a, const Json& b) {
@@ -24,45 +34,130 @@ std::partial_ordering compare_times(const Json& a, const Json& b) {
     return std::partial_ordering::unordered;
 }
 
+bool is_same_version(const RecordVersion& a, const RecordVersion& b) { return a.hash.is_string() && a.hash == b.hash; }
+
+struct Note {
+    std::int64_t last_run;
+    bool is_recent;
+};
+
+std::optional<Note> find_note(db::StatementCache& sql, std::string_view table, const RowKey& row) {
+    auto& noted = sql.bound(
+        "SELECT last_run, coalesce(at > datetime('now',?4), 0) FROM _tavro_versions "
+        "WHERE table_name=?1 AND source_id=?2 AND connection=?3",
+        table, row.source_id, row.connection, kUsualLag);
+    if (!noted.step()) return std::nullopt;
+    return Note{noted.integer(0), noted.integer(1) != 0};
+}
+
+bool changed_lately(db::StatementCache& sql, std::string_view table, const RowKey& row) {
+    auto& changed = sql.bound(
+        fmt::format("SELECT 1 FROM {} WHERE _source_id=? AND _connection=? AND _updated_at > datetime('now',?)",
+                    sql::ident(table)),
+        row.source_id, row.connection, kLongestLag);
+    return changed.step();
+}
+
+// {column: value} of the record where the row has another value.
+Json differing_values(db::StatementCache& sql, std::string_view table, const RowKey& row, const Json& record) {
+    Json differing = Json::object();
+    for (const auto& [column, value] : record.items())
+        if (!column.starts_with('_')) differing[column] = value;
+    if (differing.empty()) return differing;
+    std::vector<std::string> columns;
+    for (const auto& [column, value] : differing.items()) columns.push_back(column);
+    auto& stored = sql.bound(
+        fmt::format("SELECT {} FROM {} WHERE _source_id=? AND _connection=?", sql::idents(columns), sql::ident(table)),
+        row.source_id, row.connection);
+    if (!stored.step()) return differing;
+    for (int i = 0; i < stored.columns(); ++i)
+        if (is_same_value(stored.json(i), differing.at(columns[i]))) differing.erase(columns[i]);
+    return differing;
+}
+
+// The history holds every value as a text, and numbers with more digits than JSON writes.
+bool was_value(const db::Statement& old, const Json& value) {
+    const auto number = value.is_number_float() ? parse_number(old.view(1)) : std::nullopt;
+    return is_same_value(number ? Json(*number) : old.json(1), value);
+}
+
+// Whether the record differs from the row only by values that the row had until lately.
+bool shows_replaced_values(db::StatementCache& sql, std::string_view table, const RowKey& row, const Json& record) {
+    auto differing = differing_values(sql, table, row, record);
+    if (differing.empty()) return false;
+    auto& replaced =
+        sql.bound(fmt::format("SELECT column_name, old FROM _tavro_history WHERE table_name=? AND op='update' "
+                              "AND at > datetime('now',?) AND row_key=(SELECT json_array({}) FROM {} "
+                              "WHERE _source_id=? AND _connection=?)",
+                              sql::idents(history_key_columns(sql.db(), table)), sql::ident(table)),
+                  table, kUsualLag, row.source_id, row.connection);
+    while (!differing.empty() && replaced.step()) {
+        const auto column = replaced.text(0);
+        if (differing.contains(column) && was_value(replaced, differing.at(column))) differing.erase(column);
+    }
+    return differing.empty();
+}
+
+std::string noted(const StreamRun& run) {
+    return fmt::format(
+        "SELECT 1 FROM _tavro_versions v WHERE v.table_name={0} AND v.source_id={1}._source_id "
+        "AND v.connection={1}._connection",
+        sql::literal(run.shape.target_table), sql::ident(run.shape.target_table));
+}
+
 }  // namespace
+
+bool is_later(const RecordVersion& version, const RecordVersion& other) {
+    return compare_times(version.source_updated_at, other.source_updated_at) > 0;
+}
 
 Arrival arrival_of(db::StatementCache& sql, const StreamRun& run, const RowKey& row, const RecordVersion& known,
                    const Json& record) {
+    const auto& table = run.shape.target_table;
     const auto brought = RecordVersion::of(record);
-    if (known.hash.is_string() && known.hash == brought.hash) return Arrival::known;
-    auto& noted = sql.bound(
-        "SELECT 1 FROM _tavro_versions WHERE table_name=? AND source_id=? AND connection=? "
-        "AND last_run>=?",
-        run.shape.target_table, row.source_id, row.connection, run.id);
-    const bool came_meanwhile = noted.step();
-    noted.reset();
-    if (!came_meanwhile) return Arrival::newer;
-    const auto order = compare_times(brought.source_updated_at, known.source_updated_at);
-    if (order > 0) return Arrival::newer;
-    return order < 0 ? Arrival::known : Arrival::unclear;
+    if (is_same_version(known, brought)) return Arrival::known;
+    if (is_later(brought, known)) return Arrival::newer;
+    const auto note = find_note(sql, table, row);
+    const bool came_meanwhile = note && note->last_run >= run.id;
+    if (is_later(known, brought))
+        return came_meanwhile || changed_lately(sql, table, row) ? Arrival::known : Arrival::newer;
+    const bool is_stale = note && note->is_recent && shows_replaced_values(sql, table, row, record);
+    return came_meanwhile || is_stale ? Arrival::unclear : Arrival::newer;
+}
+
+bool is_older_copy(db::StatementCache& sql, std::string_view table, const RowKey& row, const RecordVersion& known,
+                   const Json& record) {
+    const auto shown = RecordVersion::of(record);
+    if (is_later(known, shown)) return true;
+    if (is_same_version(known, shown) || is_later(shown, known)) return false;
+    const auto note = find_note(sql, table, row);
+    return note && note->is_recent && shows_replaced_values(sql, table, row, record);
 }
 
 void note_version(db::StatementCache& sql, std::string_view table, const RowKey& row) {
     sql.run(
-        "INSERT OR REPLACE INTO _tavro_versions(table_name,source_id,connection,last_run) "
-        "SELECT ?,?,?,max(id) FROM _tavro_connector_runs WHERE status='running' HAVING max(id) IS NOT NULL",
+        "INSERT OR REPLACE INTO _tavro_versions(table_name,source_id,connection,at,last_run) "
+        "SELECT ?,?,?,datetime('now'),coalesce(max(id),0) FROM _tavro_connector_runs WHERE status='running'",
         table, row.source_id, row.connection);
 }
 
-void forget_version(db::StatementCache& sql, std::string_view table, const RowKey& row) {
-    sql.run("DELETE FROM _tavro_versions WHERE table_name=? AND source_id=? AND connection=?", table, row.source_id,
-            row.connection);
-}
-
 void forget_versions(db::Connection& db) {
-    db.run("DELETE FROM _tavro_versions WHERE NOT EXISTS (SELECT 1 FROM _tavro_connector_runs WHERE status='running')");
+    db.run(
+        "DELETE FROM _tavro_versions WHERE coalesce(at <= datetime('now',?), 1) "
+        "AND NOT EXISTS (SELECT 1 FROM _tavro_connector_runs WHERE status='running')",
+        kUsualLag);
 }
 
 std::string no_version_noted(const StreamRun& run) {
+    return fmt::format("NOT EXISTS ({} AND v.last_run>={})", noted(run), run.id);
+}
+
+// SQLite reads most times in whatever zone, and the others compare as texts.
+std::string is_surely_newer(const StreamRun& run, std::string_view updated_at) {
     return fmt::format(
-        "NOT EXISTS (SELECT 1 FROM _tavro_versions v WHERE v.table_name={0} AND v.source_id={1}._source_id "
-        "AND v.connection={1}._connection AND v.last_run>={2})",
-        sql::literal(run.shape.target_table), sql::ident(run.shape.target_table), run.id);
+        "NOT EXISTS ({0}) AND NOT coalesce(julianday({1}) < julianday(_source_updated_at), {1} < _source_updated_at, "
+        "0)",
+        noted(run), updated_at);
 }
 
 }  // namespace tavro

@@ -4,9 +4,9 @@
 #include "outbox/payload.h"
 #include "outbox/rows.h"
 
-// A run may hold its copy of a record for hours before it stores it. Meanwhile the row can get a newer version: from
-// the answer to a write, or from a person who settles a conflict. Only these functions decide which of two versions of
-// a record is the newer one.
+// A run may hold its copy of a record for hours before it stores it, and a service may answer from a replica or a cache
+// that lags behind. Meanwhile the row can get a newer version: from the answer to a write, or from a person who settles
+// a conflict. Only these functions decide which of two versions of a record is the newer one.
 namespace tavro {
 
 struct StreamRun {
@@ -16,25 +16,32 @@ struct StreamRun {
     std::string time;  // as SQL writes it, one for the whole run
 };
 
+// Whether the provider's own times say that the first version is the newer one.
+bool is_later(const RecordVersion& version, const RecordVersion& other);
+
 // How the copy that a run brings stands to the version that Tavro knows.
 enum class Arrival {
     known,  // the same version, or an older one
     newer,
-    unclear,  // it was read before or after that version came about: the next run brings what counts
+    unclear,  // it may be older than that version: a later run brings what counts
 };
 Arrival arrival_of(db::StatementCache& sql, const StreamRun& run, const RowKey& row, const RecordVersion& known,
+                   const Json& record);
+
+// Whether the copy of its record that a service shows between runs is older than the version that Tavro knows.
+bool is_older_copy(db::StatementCache& sql, std::string_view table, const RowKey& row, const RecordVersion& known,
                    const Json& record);
 
 // A version of this row's record has come from the provider by another way than a run.
 void note_version(db::StatementCache& sql, std::string_view table, const RowKey& row);
 
-// The row is about to get a newer one from a run.
-void forget_version(db::StatementCache& sql, std::string_view table, const RowKey& row);
-
-// Drops the notes once no run goes on that began before them.
+// Drops the notes that decide nothing any more.
 void forget_versions(db::Connection& db);
 
-// The SQL condition that no such version has come since the run began, for a statement on the rows of the run's table.
+// SQL conditions for statements on the rows of the run's table. The first one holds when no such version has come since
+// the run began. The second one holds when the copy that the run brings is surely no older one than the row has, where
+// `updated_at` is the SQL of the copy's `_source_updated_at`; `arrival_of` decides about the others.
 std::string no_version_noted(const StreamRun& run);
+std::string is_surely_newer(const StreamRun& run, std::string_view updated_at);
 
 }  // namespace tavro

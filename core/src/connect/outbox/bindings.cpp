@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "base/crypto.h"
+#include "base/text.h"
 
 namespace tavro {
 
@@ -20,6 +21,16 @@ std::string write_handler_hash(const ConnectorSpec& spec, const StreamSpec& stre
     Json approved = {{"provider", approved_members(spec)}};
     approved.update(approved_members(stream));
     return hex(sha256(json_text(approved)));
+}
+
+std::vector<std::string> writable_columns(const StreamSpec& stream) {
+    if (stream.write && stream.write->columns) return *stream.write->columns;
+    auto columns = stream.mapping;
+    std::erase_if(columns, [&](const std::string& column) {
+        return contains(stream.key_columns, column) || column == stream.created_at || column == stream.updated_at ||
+               column == stream.deleted_flag;
+    });
+    return columns;
 }
 
 void sync_writeback_bindings(db::Connection& db, std::string_view connector, const ConnectorSpec& spec) {

@@ -3,6 +3,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "catalog/connector_spec.h"
 #include "db/connection.h"
@@ -14,6 +15,10 @@ namespace tavro {
 
 // The version of a stream's write handlers. It covers everything that decides what is sent, and where.
 std::string write_handler_hash(const ConnectorSpec& spec, const StreamSpec& stream);
+
+// The columns that may be written back: those of `write.columns`, else the mapped ones without the key and the
+// provider's own markers.
+std::vector<std::string> writable_columns(const StreamSpec& stream);
 
 // Gives each stream with write handlers its binding, switches off those whose hash changed, and removes the others. It
 // belongs in the transaction that stores the definition: otherwise new code could run under an old approval.

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <cmath>
 #include <map>
 
 #include "base/json_view.h"
@@ -30,6 +31,13 @@ struct ChangedRow {
     std::vector<Change> changes = {};
     Names blind = {};  // the columns of its blind writes
 };
+
+// Blobs, infinite numbers and texts of damaged characters would reach the provider as something else.
+bool fits_json(const db::Statement& row, int column) {
+    if (row.type(column) == SQLITE_TEXT) return valid_utf8(row.view(column));
+    if (row.type(column) == SQLITE_FLOAT) return std::isfinite(row.real(column));
+    return row.type(column) != SQLITE_BLOB;
+}
 
 std::string history_key_of(db::Connection& db, const std::string& table, const RowKey& row) {
     return db
@@ -101,13 +109,14 @@ class TableCapture {
 
     CapturedEntry capture(const ChangedRow& changed) {
         const auto row = current_row(changed.history_key);
-        return changed.inserted ? capture_new_record(row) : capture_update(row.values, changed);
+        return changed.inserted ? capture_new_record(row) : capture_update(row, changed);
     }
 
   private:
     struct CurrentRow {
         std::int64_t rowid;
         Json values;
+        Names unsendable = {};  // the columns with a value that JSON would replace by another one
     };
 
     CurrentRow current_row(std::string_view history_key) {
@@ -119,8 +128,12 @@ class TableCapture {
         if (!select.step()) refuse_unidentified_row();
         std::vector<JsonMember> values;
         values.reserve(select.columns());
-        for (int i = 1; i < select.columns(); ++i) values.emplace_back(select.name(i), select.json(i));
-        CurrentRow row{select.integer(0), Json(std::move(values))};
+        Names unsendable;
+        for (int i = 1; i < select.columns(); ++i) {
+            values.emplace_back(select.name(i), select.json(i));
+            if (!fits_json(select, i)) unsendable.push_back(select.name(i));
+        }
+        CurrentRow row{select.integer(0), Json(std::move(values)), std::move(unsendable)};
         if (select.step()) refuse_unidentified_row();
         return row;
     }
@@ -140,8 +153,10 @@ class TableCapture {
                             "the row waits as pending_create)",
                             table_));
         }
-        for (const auto& column : stream_.shape.mapping)
+        for (const auto& column : stream_.shape.mapping) {
             if (values.has(column)) check_writable_column(column, "set");
+            check_sendable(row, column);
+        }
         const RowKey key{source_id, connection_of_new_record(values.text("_connection"))};
         sql_.run(fmt::format("UPDATE {} SET _source_id=?, _connection=?, _sync_state='pending_create', "
                              "_sync_error=NULL, _seen_at=NULL, _import_id=NULL, _source_created_at=NULL, "
@@ -160,9 +175,14 @@ class TableCapture {
                                 binding_.connector, join(connections, ", ")));
     }
 
-    CapturedEntry capture_update(const Json& row, const ChangedRow& changed) {
-        for (const auto& column : changed.blind) check_writable_column(column, "change");
-        for (const auto& change : changed.changes) check_writable_column(change.column, "change");
+    CapturedEntry capture_update(const CurrentRow& current, const ChangedRow& changed) {
+        auto columns = changed.blind;
+        for (const auto& change : changed.changes) columns.push_back(change.column);
+        for (const auto& column : columns) {
+            check_writable_column(column, "change");
+            check_sendable(current, column);
+        }
+        const auto& row = current.values;
         const JsonView values = row;
         if (!values.has("_source_id")) refuse_unidentified_row();
         const RowKey key{values.text("_source_id"), values.text("_connection")};
@@ -248,6 +268,13 @@ class TableCapture {
         std::erase_if(shown, [&](const auto& writable) { return !sight_.sees(table_, writable); });
         throw Error(fmt::format("column '{}' cannot be written back to {}.{} (writable: {})", column,
                                 binding_.connector, binding_.stream, join(shown, ", ")));
+    }
+
+    void check_sendable(const CurrentRow& row, const std::string& column) const {
+        if (contains(row.unsendable, column))
+            throw Error(fmt::format(
+                "column '{}': the value cannot be written back to {}.{}, which takes texts and finite numbers", column,
+                binding_.connector, binding_.stream));
     }
 
     CapturedEntry outbox_insert(OutboxOp op, const RowKey& key, const OutboxPayload& payload) {

@@ -4,10 +4,18 @@
 
 namespace tavro {
 
-// The provider has the entry's changes. The row takes the values, which are {column: value} without its key, and
-// becomes synced; that of a create also takes the provider's ID, or gives way to a row that a run has brought with that
-// ID. The entry is done even when its table was purged meanwhile, since the provider has acted. The changes that the
-// provider does not have yet (`changes_not_taken`) wait in a new entry.
-void complete_entry(db::Connection& db, const OutboxEntry& entry, const std::string& provider_id, const Json& values);
+// The provider has acted on the entry, and shows these values of its record: {column: value} without its key. The row
+// takes them; that of a create also takes the provider's ID, or gives way to a row that a run has brought with that ID.
+// Then `judge_sent_values` decides:
+// - The entry is done when the provider has the changes. Where it made other values of them, entry and row say so.
+// - The changes that it does not have yet wait in a new entry, together with those that it refused.
+// - When it has refused some and no other change waits, the entry fails with these alone, and they stay in the row.
+// This
+//   gives false then.
+//
+// `remark` is what else there is to say of an entry that is done. An entry is done even when its table was purged
+// meanwhile, since the provider has acted.
+bool complete_entry(db::Connection& db, const OutboxEntry& entry, const std::string& provider_id, const Json& values,
+                    const std::string& remark = {});
 
 }  // namespace tavro

@@ -68,6 +68,9 @@ std::string OutboxPayload::text() const {
     if (!superseded.empty()) members["superseded"] = superseded;
     if (!blind.empty()) members["blind"] = blind;
     if (may_have_acted) members["may_have_acted"] = true;
+    if (answered)
+        members["answered"] = {
+            {"provider_id", answered->provider_id}, {"values", answered->values}, {"looks", answered->looks}};
     if (theirs) {
         members["provider"] = theirs->values;
         members["provider_base"] = theirs->version.json();
@@ -87,6 +90,10 @@ OutboxPayload parse_payload(std::string_view text) {
                              .provider_id = members.maybe_text("provider_id"),
                              .base = version_in(members["base"])};
     if (members.has("tried")) payload.tried = content_in(members["tried"]);
+    if (const auto answer = members["answered"]; members.has("answered"))
+        payload.answered = {.provider_id = answer.text("provider_id"),
+                            .values = answer.object("values"),
+                            .looks = answer.count("looks")};
     if (members.has("provider"))
         payload.theirs = {.values = members.object("provider"),
                           .version = version_in(members["provider_base"]),

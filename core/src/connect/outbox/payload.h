@@ -10,8 +10,8 @@
 // What an outbox entry sends, and what it remembers for later tries and for conflicts. Values are {column: value}.
 namespace tavro {
 
-// Which version of its record a provider has. Both members are null when that is unknown, as after an answer that
-// carried only a part of the record.
+// Which version of its record a provider has. The hash is null when only a part of that version was seen, and the time
+// when the provider tells none.
 struct RecordVersion {
     Json source_updated_at = nullptr;
     Json hash = nullptr;
@@ -55,8 +55,16 @@ struct OutboxPayload {
     std::optional<std::string> provider_id = {};
     RecordVersion base = {};
 
-    // The provider's other version, after a conflict. It stays when a person decides for the change, since no run may
-    // bring it again.
+    // The provider has acted on the entry, which is therefore never sent again. Its answer did not show what became of
+    // all values, so it is asked for its record.
+    struct Answered {
+        std::string provider_id;
+        Json values;             // of the answer
+        std::int64_t looks = 0;  // that showed an old value
+    };
+    std::optional<Answered> answered = {};
+
+    // The provider's other version, after a conflict, until a person decides.
     struct Theirs {
         Json values;
         RecordVersion version;

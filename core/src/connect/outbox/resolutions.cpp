@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "catalog/stream_tables.h"
 #include "outbox/arrivals.h"
 #include "outbox/conflicts.h"
 
@@ -28,10 +29,16 @@ Json queue_again(db::StatementCache& sql, const OutboxEntry& entry) {
     return {{"outbox_id", entry.id}, {"status", "queued"}};
 }
 
+Json record_of(const OutboxPayload::Theirs& theirs) {
+    Json record = theirs.values;
+    record.update(theirs.version.columns());
+    record.update(theirs.deletion);
+    return record;
+}
+
 void base_on_providers_version(db::StatementCache& sql, OutboxEntry& entry) {
-    auto& payload = entry.payload;
-    if (payload.theirs) payload.base = payload.theirs->version;
-    set_row_values(sql, entry.table_name, entry.row, payload.base.columns());
+    const auto stream = stream_for_table(sql.db(), entry.table_name).value_or(StreamSpec());
+    rebase_waiting_entry(sql, stream, entry, record_of(entry.payload.theirs.value()));
     note_version(sql, entry.table_name, entry.row);
 }
 
@@ -46,10 +53,7 @@ void begin_anew(db::Connection& db, OutboxEntry& entry) {
 
 Json restored_values(const OutboxPayload& payload) {
     Json values = payload.latest.changes.before;
-    if (!payload.theirs) return values;
-    values.update(payload.theirs->values);
-    values.update(payload.theirs->version.columns());
-    values.update(payload.theirs->deletion);
+    if (payload.theirs) values.update(record_of(*payload.theirs));
     return values;
 }
 
@@ -103,7 +107,7 @@ Json requeue_entry(db::Connection& db, std::int64_t id, Requeue how) {
     db::StatementCache sql(db);
     if (how == Requeue::keep_mine) {
         // Under a new key the provider could create a record twice.
-        if (entry.own_error != OwnError::conflict)
+        if (entry.own_error != OwnError::conflict || !entry.payload.theirs)
             refuse_status(entry, "it is no conflict, so there is nothing to keep: retry it");
         base_on_providers_version(sql, entry);
         begin_anew(db, entry);

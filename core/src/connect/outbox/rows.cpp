@@ -55,12 +55,13 @@ void set_row_values(db::StatementCache& sql, std::string_view table, const RowKe
 std::optional<SyncedRow> find_record_row(db::StatementCache& sql, std::string_view table, const RowKey& record,
                                          bool keyed_by_connection) {
     auto& row = sql.bound(
-        fmt::format("SELECT _connection, _sync_state, _source_updated_at, _source_hash FROM {} WHERE _source_id=?{}",
+        fmt::format("SELECT _connection, _sync_state, _source_updated_at, _source_hash, _source_deleted_at IS NOT NULL "
+                    "FROM {} WHERE _source_id=?{}",
                     sql::ident(table), keyed_by_connection ? " AND _connection=?" : ""),
         record.source_id);
     if (keyed_by_connection) row.bind(2, record.connection);
     if (!row.step()) return std::nullopt;
-    return SyncedRow{{record.source_id, row.text(0)}, row.text(1), row.json(2), row.json(3)};
+    return SyncedRow{{record.source_id, row.text(0)}, row.text(1), row.json(2), row.json(3), row.integer(4) != 0};
 }
 
 void remove_uncreated_row(db::StatementCache& sql, std::string_view table, const RowKey& row) {

@@ -41,6 +41,7 @@ struct SyncedRow {
     RowKey key;
     std::string state;
     Json source_updated_at, source_hash;
+    bool is_deleted_there;
 };
 // The row that holds a record of the provider. In a table keyed without the connection it may be another connection's.
 std::optional<SyncedRow> find_record_row(db::StatementCache& sql, std::string_view table, const RowKey& record,

@@ -108,9 +108,11 @@ void save_entry_payload(Store& store, const OutboxEntry& entry) {
     });
 }
 
-void finish_entry(Store& store, const OutboxEntry& entry, const std::string& provider_id, const Json& values) {
-    with_synced_writer(store, kWritebackSender, [&](db::Connection& db) {
-        if (is_being_sent(db, entry)) complete_entry(db, entry, provider_id, values);
+bool finish_entry(Store& store, const OutboxEntry& entry, const std::string& provider_id, const Json& values,
+                  const std::string& remark) {
+    return with_synced_writer(store, kWritebackSender, [&](db::Connection& db) {
+        return !is_being_sent(db, entry) ||
+               complete_entry(db, entry, provider_id, values, std::string(first_chars(remark, kLongestError)));
     });
 }
 

@@ -51,8 +51,9 @@ std::optional<OutboxEntry> claim_entry(Store& store, std::int64_t id);
 // Stores the payload of an entry that is being sent.
 void save_entry_payload(Store& store, const OutboxEntry& entry);
 
-// As `complete_entry`: all or nothing.
-void finish_entry(Store& store, const OutboxEntry& entry, const std::string& provider_id, const Json& values);
+// As `complete_entry`, all or nothing. What was cancelled meanwhile stays so.
+bool finish_entry(Store& store, const OutboxEntry& entry, const std::string& provider_id, const Json& values,
+                  const std::string& remark);
 
 // The connection of an entry that is being sent cannot be used before a person acts. This entry and all others that are
 // due for the connection tell what to do and wait, until `hasten_outbox_entries` or for an hour. The send does not

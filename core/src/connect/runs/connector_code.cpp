@@ -1,10 +1,12 @@
 #include "runs/connector_code.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 
 #include "base/text.h"
-#include "imports/cells.h"
 #include "imports/csv.h"
+#include "imports/file_signs.h"
 
 namespace tavro {
 
@@ -19,6 +21,8 @@ std::string csv_records(const CsvFile& csv, const std::stop_token& cancel) {
     std::string records = "[";
     for (std::size_t line = 0; line < csv.row_count(); ++line) {
         if (cancel.stop_requested()) throw Error("cancelled");
+        if (csv.unclear(line))
+            throw Error(fmt::format("ctx.csv.parse: line {}: {}", csv.line_number(line), csv.fault(line)));
         records += line == 0 ? "{" : ",{";
         for (std::size_t column = 0; column < names.size(); ++column) {
             if (column > 0) records += ',';
@@ -35,20 +39,29 @@ std::string csv_records(const CsvFile& csv, const std::stop_token& cancel) {
 }  // namespace
 
 sandbox::Outcome run_connector_code(std::string_view code, sandbox::SandboxOptions options,
-                                    std::optional<NumberFormat>& file_numbers) {
-    options.csv = [&](const auto& text, const auto& delimiter, const auto& decimal) {
-        const auto csv = read_csv_file(text, delimiter);
-        auto numbers = number_format(csv, decimal);
-        // A file that comes in pages may show its decimal mark on one of them alone.
-        if (file_numbers && !numbers.is_given()) numbers.learn(*file_numbers);
-        file_numbers = numbers;
+                                    std::optional<CellFormat>& file_cells) {
+    // A file that comes in pages may show how it is written on one of them alone.
+    NumberSigns numbers;
+    DateSigns dates;
+    bool one_currency = true;
+    options.csv = [&](const auto& text, const auto& delimiter, const auto& decimal, const auto& date_order) {
+        const auto order = date_order_named(date_order);
+        const auto csv = read_csv_file(text, {.delimiter = delimiter, .keeps_totals = true});
+        const FileSigns signs(csv);
+        numbers.add(signs.numbers());
+        dates.add(signs.dates());
+        one_currency &= !signs.mix_currencies();
+        file_cells = CellFormat{.column_type = {},
+                                .numbers = NumberFormat({}, decimal, numbers),
+                                .dates = {.order = order ? order : dates.order(), .languages = dates.languages},
+                                .one_currency = one_currency};
         return csv_records(csv, options.cancel);
     };
     return sandbox::run_script(code, options);
 }
 
 sandbox::Outcome run_connector_code(std::string_view code, sandbox::SandboxOptions options) {
-    std::optional<NumberFormat> unused;
+    std::optional<CellFormat> unused;
     return run_connector_code(code, std::move(options), unused);
 }
 

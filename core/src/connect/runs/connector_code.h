@@ -5,17 +5,17 @@
 #include <string_view>
 
 #include "base/json.h"
-#include "base/numbers.h"
+#include "imports/cells.h"
 #include "sandbox/run.h"
 
 // The one place where connector code meets the sandbox: in runs, in tests on recorded answers and in write handlers.
 namespace tavro {
 
 // Adds what all connector code gets, `ctx.csv.parse`, and runs the code on this thread. The cells of a file reach the
-// script as texts. How their numbers are written is noted in `file_numbers`, for the columns that take numbers. A
+// script as texts. How their numbers and dates are written is noted in `file_cells`, for the columns that take such. A
 // failure of the script is part of the outcome.
 sandbox::Outcome run_connector_code(std::string_view code, sandbox::SandboxOptions options,
-                                    std::optional<NumberFormat>& file_numbers);
+                                    std::optional<CellFormat>& file_cells);
 sandbox::Outcome run_connector_code(std::string_view code, sandbox::SandboxOptions options);
 
 // What an answer shows of a value from a remote MCP server: texts cut to 300 characters and lists to 20 items.

@@ -43,7 +43,7 @@ void RecordLoader::add(std::span<const std::string> records) {
 }
 
 void RecordLoader::add_rows(std::span<const std::string> records) {
-    auto mapped = records_to_rows(target_.mapping, records, target_.file_numbers);
+    auto mapped = records_to_rows(target_.mapping, records, target_.file_cells);
     auto rows = table_rows(mapped);
 
     std::unique_lock lock(mutex_);
@@ -80,6 +80,10 @@ bool RecordLoader::dropped_rows() {
 void RecordLoader::count_records(const RowsResult& mapped) {
     tally_.fetched += mapped.count;
     for (std::size_t i = 0; i < mapped.misses.size(); ++i) tally_.mapping_misses[i] += mapped.misses[i];
+    for (const auto& [column, numbers] : mapped.rounded) {
+        auto& rounded = tally_.rounded.try_emplace(column, 0, numbers.example).first->second;
+        rounded.count += numbers.count;
+    }
     tally_.key_missing += mapped.key_missing;
     if (mapped.key_missing > 0)
         reject(mapped.key_missing, {{"reason", "key missing from the record"}, {"count", mapped.key_missing}});

@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <exception>
 #include <functional>
+#include <map>
 #include <mutex>
 #include <optional>
 #include <span>
@@ -30,7 +31,8 @@ struct RunTally {
     Json rejects_sample = Json::array();
     std::size_t to_read_again = 0;  // written back meanwhile, so that the next run must bring these records again
     std::optional<Json> watermark_candidate;
-    std::vector<std::size_t> mapping_misses;  // for each mapped column
+    std::vector<std::size_t> mapping_misses;        // for each mapped column
+    std::map<std::string, RoundedNumbers> rounded;  // by the column
 };
 
 // Brings the records of one run into the stream's table, and counts what became of them. A record or a row that cannot
@@ -43,7 +45,7 @@ class RecordLoader {
         const Caller& caller;
         const StreamRun& run;
         const RecordMapping& mapping;
-        const std::optional<NumberFormat>& file_numbers;  // as records_to_rows takes them
+        const std::optional<CellFormat>& file_cells;  // as records_to_rows takes them
         bool sealed;  // a table that is not gets plain rows, by the stream's key columns
         bool dry_run;
         std::function<std::string(const std::string&)> mask;  // removes secrets from the reason of a rejection

@@ -3,13 +3,13 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <cmath>
 #include <map>
 
 #include "base/text.h"
 #include "base/time.h"
 #include "db/connection.h"
 #include "definitions/connector.h"
-#include "imports/cells.h"
 #include "transforms/packs.h"
 #include "transforms/script_functions.h"
 #include "transforms/stream_transforms.h"
@@ -40,7 +40,10 @@ void add_fetch_transforms(const Store& store, db::Connection& db, const StreamSp
     }
 }
 
-bool is_word_for_no_number(std::string_view text) {
+// "inf" and "1e999" alike.
+bool is_no_finite_number(std::string_view text) {
+    const auto number = parse_json(text);
+    if (number && number->is_number()) return !std::isfinite(number->get<double>());
     if (text.starts_with('+') || text.starts_with('-')) text.remove_prefix(1);
     return ascii_iequals(text, "nan") || ascii_iequals(text, "inf") || ascii_iequals(text, "infinity");
 }
@@ -67,33 +70,54 @@ Json typed_text(std::string text, std::string_view type) {
         return with_colon_in_offset(std::move(text));
     } else if (type == "real") {
         if (const auto number = parse_number(trim(text))) return *number;
-        if (is_word_for_no_number(trim(text))) return nullptr;
+        if (is_no_finite_number(trim(text))) return nullptr;
     }
     return text;
 }
 
 // SQLite writes a number into a text column with 15 digits or with 17, and the provider's may have 16.
 bool needs_more_digits(const Json& number) {
-    return number.is_number_float() &&
-           parse_number(fmt::format("{:.15g}", number.get<double>())) != number.get<double>();
+    return number.needs_digits() ||
+           (number.is_number_float() &&
+            parse_number(fmt::format("{:.15g}", number.get<double>())) != number.get<double>());
 }
 
-// A number out of a file; any other text as it is.
-Json written_number(std::string text, std::string_view type, const NumberFormat& numbers) {
-    const auto value = convert_import_cell(text, {.column_type = std::string(type), .numbers = numbers});
-    const auto* number = std::get_if<db::Value>(&value);
-    return number ? db::json_of(*number) : Json(std::move(text));
+// As a number that a script computed: 5.0 is 5. Null when it is infinite.
+Json nearest_plain_number(const Json& number) { return db::json_of(script_value(number.get<double>())); }
+
+// Numbers as rows hold them: what a provider writes now as 10.50 and now as 10.5 is no change of its record. Digits
+// that a double would change stay.
+Json with_plain_numbers(Json value) {
+    if (value.is_structured()) {
+        for (auto& inner : value) inner = with_plain_numbers(std::move(inner));
+    } else if (value.is_number_float() && !value.needs_digits()) {
+        return nearest_plain_number(value);
+    }
+    return value;
 }
 
-Json typed(const Json& found, std::string_view type, const std::optional<NumberFormat>& file_numbers) {
-    if (file_numbers && found.is_string() && holds_numbers(type))
-        return written_number(found.get<std::string>(), type, *file_numbers);
-    if (type == "json") return found.is_null() ? Json() : Json(json_text(found));
+Json typed_number(const Json& found, std::string_view type) {
+    Json number = with_plain_numbers(found);
+    if (type == "text") return needs_more_digits(number) ? Json(json_text(number)) : number;
+    return number.needs_digits() ? nearest_plain_number(number) : number;
+}
+
+// A number or date out of a file; any other text as it is.
+Json written_value(std::string text, std::string_view type, CellFormat format) {
+    format.column_type = type;
+    const auto converted = convert_import_cell(text, format);
+    const auto* value = std::get_if<db::Value>(&converted);
+    return value ? db::json_of(*value) : Json(std::move(text));
+}
+
+Json typed(const Json& found, std::string_view type, const std::optional<CellFormat>& file_cells) {
+    if (file_cells && found.is_string() && (holds_numbers(type) || holds_dates(type)))
+        return written_value(found.get<std::string>(), type, *file_cells);
+    if (type == "json") return found.is_null() ? Json() : Json(json_text(with_plain_numbers(found)));
     if (found.is_string()) return typed_text(found.get<std::string>(), type);
-    if (found.is_structured()) return json_text(found);
+    if (found.is_structured()) return json_text(with_plain_numbers(found));
     if (found.is_boolean() && type == "boolean") return found.get<bool>() ? 1 : 0;
-    if (type == "text" && needs_more_digits(found)) return json_text(found);
-    return found;
+    return found.is_number() ? typed_number(found, type) : found;
 }
 
 Json apply_fetch_transform(const FetchTransform& transform, const Json& value) {
@@ -102,15 +126,23 @@ Json apply_fetch_transform(const FetchTransform& transform, const Json& value) {
     return text ? Json(*text) : Json(nullptr);
 }
 
-Json row_of(const RecordMapping& mapping, const Json& record, const std::optional<NumberFormat>& file_numbers,
-            std::vector<std::size_t>& misses) {
+void note_rounding(const std::string& column, const Json& found, RowsResult& result) {
+    const auto text = bare_text(found);
+    if (double_holds(trim(text))) return;
+    auto& rounded = result.rounded[column];
+    if (rounded.count++ == 0) rounded.example = trim(text);
+}
+
+Json row_of(const RecordMapping& mapping, const Json& record, const std::optional<CellFormat>& file_cells,
+            RowsResult& result) {
     std::vector<JsonMember> row;
     row.reserve(mapping.columns.size());
     for (std::size_t i = 0; i < mapping.columns.size(); ++i) {
         const auto& column = mapping.columns[i];
         const Json* found = json_at_path(record, column.path);
-        if (!found) ++misses[i];
-        Json value = found ? typed(*found, column.type, file_numbers) : Json();
+        if (!found) ++result.misses[i];
+        Json value = found ? typed(*found, column.type, file_cells) : Json();
+        if (column.type == "real" && value.is_number() && !file_cells) note_rounding(column.name, *found, result);
         if (column.transform) value = apply_fetch_transform(*column.transform, value);
         row.emplace_back(column.name, std::move(value));
     }
@@ -161,16 +193,16 @@ void check_fetch_transforms(db::Connection& db, const StreamSpec& stream) {
 }
 
 RowsResult records_to_rows(const RecordMapping& mapping, std::span<const std::string> records,
-                           const std::optional<NumberFormat>& file_numbers) {
+                           const std::optional<CellFormat>& file_cells) {
     RowsResult result;
     result.count = records.size();
     result.misses.resize(mapping.columns.size());
     for (const auto& text : records) {
         // In a record that nests too deeply to be read no path finds anything.
         Json record = parse_json(text).value_or(nullptr);
-        Json row = row_of(mapping, record, file_numbers, result.misses);
+        Json row = row_of(mapping, record, file_cells, result);
         const Json* cursor = mapping.cursor_field ? json_at_path(record, *mapping.cursor_field) : nullptr;
-        if (cursor && !cursor->is_null()) keep_greater_cursor(result.cursor_max, *cursor);
+        if (cursor && !cursor->is_null()) keep_greater_cursor(result.cursor_max, with_plain_numbers(*cursor));
         if (!has_key(mapping, row)) {
             ++result.key_missing;
             continue;

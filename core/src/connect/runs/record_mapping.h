@@ -2,15 +2,16 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <map>
 #include <optional>
 #include <span>
 #include <string>
 #include <vector>
 
 #include "base/json.h"
-#include "base/numbers.h"
 #include "catalog/connector_spec.h"
 #include "db/connection.h"
+#include "imports/cells.h"
 #include "store/store.h"
 #include "transforms/column_script.h"
 
@@ -45,19 +46,26 @@ RecordMapping record_mapping(const Store& store, db::Connection& db, const Strea
 // Refuses a stream that transforms a column with an extension to which no person has granted the `fetch` hook.
 void check_fetch_transforms(db::Connection& db, const StreamSpec& stream);
 
+// The numbers that a column of the type real changed, because they have more digits than it holds.
+struct RoundedNumbers {
+    std::size_t count = 0;
+    std::string example;  // as the provider wrote it
+};
+
 struct RowsResult {
     std::vector<Json> rows;  // each {column: value}, in the order of the mapping
     std::vector<Json> raws;  // the record of each row; empty unless the stream keeps them
     std::optional<Json> cursor_max;
     std::size_t key_missing = 0;      // records that gave no row
     std::vector<std::size_t> misses;  // for each mapped column, the records in which its path found nothing
-    std::size_t count = 0;            // all records
+    std::map<std::string, RoundedNumbers> rounded;  // by the column
+    std::size_t count = 0;                          // all records
 };
 
-// The records are JSON texts, as the sandbox gives them. When the code has read a CSV file, `file_numbers` tells how
-// the texts for columns of numbers are written.
+// The records are JSON texts, as the sandbox gives them. When the code has read a CSV file, `file_cells` tells how
+// the texts for columns of numbers and dates are written.
 RowsResult records_to_rows(const RecordMapping& mapping, std::span<const std::string> records,
-                           const std::optional<NumberFormat>& file_numbers = {});
+                           const std::optional<CellFormat>& file_cells = {});
 
 // The columns whose path found nothing in any of that many records; none when there was no record.
 std::vector<std::string> mapping_never_matched(const RecordMapping& mapping, std::span<const std::size_t> misses,

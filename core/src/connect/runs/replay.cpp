@@ -147,7 +147,7 @@ Json connector_test(const Caller& caller, const Replay& replay, std::stop_token 
     const auto& stream = stream_by_name(connector.spec, replay.stream);
 
     Fixtures fixtures(caller.store, connector, replay.fixtures);
-    std::optional<NumberFormat> file_numbers;
+    std::optional<CellFormat> file_cells;
     const auto outcome = run_connector_code(stream.code,
                                             {.connection = kDefaultConnection,
                                              .cursor = replay.cursor,
@@ -156,9 +156,9 @@ Json connector_test(const Caller& caller, const Replay& replay, std::stop_token 
                                              .call_budget = kTrialCalls,
                                              .dry_run = true,
                                              .time_limit = replay.computing_time},
-                                            file_numbers);
+                                            file_cells);
     const auto mapping = record_mapping(caller.store, *store_reader(caller.store), stream);
-    auto mapped = records_to_rows(mapping, outcome.records, file_numbers);
+    auto mapped = records_to_rows(mapping, outcome.records, file_cells);
     mapped.rows.resize(std::min(mapped.rows.size(), kSampleSize));
 
     Json answer = {{"emitted", mapped.count},

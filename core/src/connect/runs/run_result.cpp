@@ -13,6 +13,7 @@ namespace tavro {
 namespace {
 
 constexpr double kRecordsOfABatch = 3;
+constexpr std::size_t kExampleCharacters = 60;
 
 std::string_view verdict_of(double records_per_call, std::size_t calls, std::string_view strategy) {
     if (calls == 1) return "n/a";
@@ -91,6 +92,16 @@ std::string same_key_sentence(const RunResult& result) {
         result.tally.same_key, join(result.key_columns, ", "));
 }
 
+std::string rounded_numbers_sentence(const RunResult& result) {
+    std::vector<std::string> columns;
+    for (const auto& [column, numbers] : result.tally.rounded)
+        columns.push_back(fmt::format("{} in `{}`, such as {}", numbers.count, column,
+                                      first_chars(numbers.example, kExampleCharacters)));
+    return fmt::format(
+        "numbers with more digits than the type real holds were rounded: {}. A column of the type text keeps them",
+        join(columns, "; "));
+}
+
 // The members that only some answers have.
 void add_remarks(Json& answer, const RunResult& result) {
     if (result.script.more_records) answer["more_records"] = more_records_sentence(result);
@@ -98,6 +109,7 @@ void add_remarks(Json& answer, const RunResult& result) {
         answer["same_key"] = count;
         answer["same_key_note"] = same_key_sentence(result);
     }
+    if (!result.tally.rounded.empty()) answer["rounded_numbers"] = rounded_numbers_sentence(result);
     if (result.script.error) answer["error"] = *result.script.error;
     if (result.sealed_table) answer["sealed_table"] = sealed_table_json(*result.sealed_table);
     if (!result.script.log.empty()) answer["code_log"] = result.script.log;

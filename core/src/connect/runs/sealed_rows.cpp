@@ -49,8 +49,8 @@ std::string lookup_sql(const StreamRun& run) {
                        join(key_of(run.shape), "=? AND "));
 }
 
-// The three statements below take the values of a row in its order; the last two then take the number of the stored
-// row. All rows of a run have the same columns.
+// The statements below take the values of a row in its order. Those that change a stored row then take its number. All
+// rows of a run have the same columns.
 
 std::string insert_sql(const StreamRun& run, const Json& row) {
     std::vector<std::string> columns;
@@ -71,10 +71,14 @@ std::string confirm_sql(const StreamRun& run, const Json& row) {
                        sql::ident(run.shape.target_table), run.id, index + 1, conditions);
 }
 
+std::ptrdiff_t place_of(const Json& row, std::string_view column) {
+    return std::distance(row.begin(), row.find(column)) + 1;
+}
+
 // Many providers tell of a deleted record no more than its key, so such a row keeps the values that it had.
 std::string overwrite_sql(const StreamRun& run, const Json& row) {
     const auto key = key_of(run.shape);
-    const auto deleted_at = std::distance(row.begin(), row.find("_deleted_at")) + 1;
+    const auto deleted_at = place_of(row, "_deleted_at");
     std::vector<std::string> updates;
     int index = 0;
     for (const auto& [column, value] : row.items()) {
@@ -83,8 +87,14 @@ std::string overwrite_sql(const StreamRun& run, const Json& row) {
             fmt::format("iif(?{0} IS NULL, ?{1}, coalesce(?{1}, {2}))", deleted_at, index, sql::ident(column));
         if (!contains(key, column)) updates.push_back(stream_column_update(run, column, given));
     }
-    return fmt::format("UPDATE {} SET {} WHERE _rowid_=?{} AND _sync_state='synced' AND {}",
-                       sql::ident(run.shape.target_table), join(updates, ","), index + 1, no_version_noted(run));
+    return fmt::format("UPDATE {} SET {} WHERE _rowid_=?{} AND _sync_state='synced'",
+                       sql::ident(run.shape.target_table), join(updates, ","), index + 1);
+}
+
+// Only a row whose version is surely older.
+std::string overwrite_older_sql(const StreamRun& run, const Json& row) {
+    const auto updated_at = fmt::format("?{}", place_of(row, "_source_updated_at"));
+    return fmt::format("{} AND {}", overwrite_sql(run, row), is_surely_newer(run, updated_at));
 }
 
 // Overwriting would do for unchanged rows too, but it runs the history's triggers, and compiling those takes longer
@@ -100,7 +110,12 @@ class StreamRowWriter {
         const auto stored = row_number(row);
         if (!stored) return changes_a_row(insert_, insert_sql, row);
         return changes_a_row(confirm_, confirm_sql, row, *stored) ||
-               changes_a_row(overwrite_, overwrite_sql, row, *stored);
+               changes_a_row(overwrite_older_, overwrite_older_sql, row, *stored);
+    }
+
+    // For a row of which `judge_unwritten` has found that the stored version is older.
+    void overwrite(const Json& row) {
+        if (const auto stored = row_number(row)) changes_a_row(overwrite_, overwrite_sql, row, *stored);
     }
 
   private:
@@ -126,7 +141,7 @@ class StreamRowWriter {
     db::Connection& db_;
     const StreamRun& run_;
     db::Statement lookup_;
-    std::optional<db::Statement> insert_, confirm_, overwrite_;
+    std::optional<db::Statement> insert_, confirm_, overwrite_older_, overwrite_;
 };
 
 // Without the run's id these rows would count as ones that the provider no longer has.
@@ -159,7 +174,7 @@ std::size_t judge(db::Connection& db, const StreamRun& run, std::span<const Json
         const auto& row = rows[number];
         source_ids.push_back(member(row, "_source_id"));
         const auto verdict = judge_unwritten(sql, run, row);
-        if (verdict == Unwritten::is_newer) writer.write(row);
+        if (verdict == Unwritten::is_newer) writer.overwrite(row);
         to_read_again += verdict == Unwritten::read_again;
     }
     note_unwritten_rows(db, run, source_ids);

@@ -90,7 +90,7 @@ class Run {
           loader_({.caller = caller,
                    .run = run_,
                    .mapping = plan.mapping,
-                   .file_numbers = file_numbers_,
+                   .file_cells = file_cells_,
                    .sealed = plan.sealed,
                    .dry_run = request.dry_run,
                    .mask = [&context](const std::string& text) { return context.masked(text); },
@@ -148,7 +148,7 @@ class Run {
         options.dry_run = request_.dry_run;
         options.query = query_callback(plan_.authors, caller_, loader_, context_.cancel);
         options.sink = [this](std::vector<std::string> records) { loader_.add(records); };
-        return run_connector_code(stream.code, std::move(options), file_numbers_);
+        return run_connector_code(stream.code, std::move(options), file_cells_);
     }
 
     RunStatus status_of_finished_run() {
@@ -269,7 +269,7 @@ class Run {
     const StreamRun run_;
     const std::chrono::steady_clock::time_point started_ = std::chrono::steady_clock::now();
     const HostNetStats net_before_ = net_stats();
-    std::optional<NumberFormat> file_numbers_;  // of the CSV files that the code has read
+    std::optional<CellFormat> file_cells_;  // of the CSV files that the code has read
     RecordLoader loader_;
 
     RunResult result_{.key = request_.key,

@@ -12,6 +12,7 @@
 #include "connections/failures.h"
 #include "outbox/conflicts.h"
 #include "outbox/sending.h"
+#include "outbox/sent_values.h"
 #include "provider/providers.h"
 #include "runs/stream_records.h"
 #include "seal/seal_guard.h"
@@ -33,6 +34,13 @@ class NotEnabled : public Error {
         : Error(
               "write-back is not enabled for the current version of this stream's write handler: a person enables it "
               "in the console after a dry run") {}
+};
+
+// The provider has acted on the entry, and still shows an old value: a copy may lag behind.
+class NotShownYet : public Error {
+  public:
+    NotShownYet(const std::string& text, std::int64_t looks) : Error(text), looks(looks) {}
+    const std::int64_t looks;
 };
 
 // The approval is compared with the very definition that is about to run.
@@ -62,6 +70,13 @@ Json build_write_request(const OutboxEntry& entry, const StreamSpec& stream) {
     return request;
 }
 
+// What `fetch` gets to find the record on which the entry has acted, be it a new one.
+Json build_look_request(OutboxEntry entry, const StreamSpec& stream) {
+    entry.op = OutboxOp::update;
+    entry.payload.provider_id = entry.payload.answered->provider_id;
+    return build_write_request(entry, stream);
+}
+
 // Nothing of the handler's last call has left this machine.
 bool never_left(const WriteRunOutcome& outcome) { return outcome.last_call == LastCall::out_of_reach; }
 
@@ -86,23 +101,22 @@ std::vector<std::string> columns_in(const RecordMapping& mapping, const MappedRe
     return columns;
 }
 
-// What the provider has in the columns that the entry did not change, when a conflict brought that to light. The row
-// waited, so no run has written it there.
-Json unchanged_columns_of_theirs(const OutboxPayload& payload) {
-    Json values = payload.theirs ? payload.theirs->values : Json::object();
-    for (const auto& [column, value] : payload.latest.changes.after.items()) values.erase(column);
-    return values;
-}
-
 // What the row takes from the answer. An answer with only some of the columns is not the provider's record: the row
-// keeps the others, and its version becomes unknown.
-Json answered_values(const HandlerPlan& plan, const RecordMapping& mapping, const OutboxPayload& payload,
-                     const MappedRecord& answer, const Json& record) {
+// keeps the others, and of the provider's markers only those are known whose column is there.
+Json answered_values(const StreamSpec& stream, const RecordMapping& mapping, const MappedRecord& answer,
+                     const Json& record) {
     const auto columns = columns_in(mapping, answer);
-    if (columns.size() == plan.stream.mapping.size()) return record;
-    Json values = unchanged_columns_of_theirs(payload);
-    for (const auto& column : columns) values[column] = member(answer.row, column);
-    values.update(RecordVersion().columns());
+    if (columns.size() == stream.mapping.size()) return record;
+    Json values = {{"_source_hash", nullptr}};
+    for (const auto& column : columns)
+        if (record.contains(column)) values[column] = record.at(column);
+    const auto take = [&](const std::optional<std::string>& column, std::initializer_list<const char*> markers) {
+        if (!column || !contains(columns, *column)) return;
+        for (const char* marker : markers) values[marker] = member(record, marker);
+    };
+    take(stream.created_at, {"_source_created_at"});
+    take(stream.updated_at, {"_source_updated_at"});
+    take(stream.deleted_flag, {"_source_deleted_at", "_deleted_at"});
     return values;
 }
 
@@ -140,6 +154,7 @@ class Delivery {
         : providers_(providers), store_(store), entry_(entry), stop_(stop), plan_(approved_plan(store, entry)) {}
 
     void send() {
+        if (entry_.payload.answered) return look_at_record();
         if (!passes_freshness_check()) return;
         // Without an update handler a deferred change could never follow.
         if (!plan_.code(OutboxOp::update)) forget_try();
@@ -185,11 +200,12 @@ class Delivery {
         if (stop_.stop_requested()) throw TemporaryFailure(kStopped);
     }
 
-    WriteRunOutcome run(HandlerMode mode, const std::string& code, std::optional<std::string> idempotency_key = {}) {
+    WriteRunOutcome run(HandlerMode mode, const std::string& code, const Json& request,
+                        std::optional<std::string> idempotency_key = {}) {
         require_running();
         try {
             auto outcome = run_write_handler(providers_, store_, plan_,
-                                             {mode, code, request(), std::move(idempotency_key), stop_, secret_});
+                                             {mode, code, request, std::move(idempotency_key), stop_, secret_});
             secret_ = outcome.secret;
             return outcome;
         } catch (const TemporaryFailure& no_token) {
@@ -203,7 +219,7 @@ class Delivery {
     }
 
     WriteRunOutcome try_write() {
-        auto outcome = run(HandlerMode::write, *plan_.code(entry_.op), entry_.idempotency_key);
+        auto outcome = run(HandlerMode::write, *plan_.code(entry_.op), request(), entry_.idempotency_key);
         entry_.payload.may_have_acted |= outcome.may_have_acted;
         if (outcome.error) {
             const bool may_repeat_anew = never_left(outcome) && !outcome.may_have_acted;
@@ -229,35 +245,50 @@ class Delivery {
         save_entry_payload(store_, entry_);
     }
 
-    // False when this send has ended, because the provider has the changes already or in a conflict.
-    bool passes_freshness_check() {
-        const auto fetch = plan_.fetch_code();
-        if (entry_.op != OutboxOp::update || !fetch) return true;
-        const auto outcome = run(HandlerMode::read, *fetch);
+    WriteRunOutcome fetch(const Json& request) {
+        auto outcome = run(HandlerMode::read, *plan_.fetch_code(), request);
         require_running();
         require_unrefused_secret();
-        if (outcome.error) end_with_error(outcome);
-        if (!outcome.answer) return true;
-        const auto& answer = *outcome.answer;
+        return outcome;
+    }
+
+    // The columns that `fetch` has shown, and the system columns.
+    Json fetched_record(const MappedRecord& answer) const {
         auto record = table_record(plan_.stream, entry_.connection, answer);
         const auto columns = columns_in(plan_.record_mapping, answer);
-        if (is_fresh(record, columns)) return true;
-        if (has_changes(entry_, record)) {
-            end_as_done(JsonView(record).text("_source_id"),
-                        answered_values(plan_, plan_.record_mapping, entry_.payload, answer, record));
-            return false;
-        }
         for (const auto& column : plan_.stream.mapping)
             if (!contains(columns, column)) record.erase(column);
+        return record;
+    }
+
+    bool is_older_copy(const Json& record) const {
+        auto db = store_reader(store_);
+        db::StatementCache sql(*db);
+        return tavro::is_older_copy(sql, entry_.table_name, entry_.row, entry_.payload.base, record);
+    }
+
+    // False when this send has ended in a conflict.
+    bool passes_freshness_check() {
+        if (entry_.op != OutboxOp::update || !plan_.fetch_code()) return true;
+        const auto outcome = fetch(request());
+        if (outcome.error) end_with_error(outcome);
+        if (!outcome.answer) return true;
+        const auto record = fetched_record(*outcome.answer);
+        if (is_older_copy(record)) return true;
+        if (!is_conflict(record)) {
+            rebase_entry(entry_, plan_.stream, record);
+            return true;
+        }
         keep(stop_, [&] { record_entry_conflict(store_, entry_, record); });
         audit_send(store_, "conflict", fmt::format("entry {}", entry_.id));
         return false;
     }
 
-    bool is_fresh(const Json& record, const std::vector<std::string>& columns) const {
+    bool is_conflict(const Json& record) const {
         auto db = store_reader(store_);
         db::StatementCache sql(*db);
-        return tavro::is_fresh(sql, entry_, plan_.stream, record, columns);
+        const auto row = find_record_row(sql, entry_.table_name, entry_.row, /*keyed_by_connection=*/true);
+        return row && tavro::is_conflict(entry_, *row, record);
     }
 
     void apply_write_answer(const WriteRunOutcome& outcome) {
@@ -269,17 +300,54 @@ class Delivery {
         const auto provider_id = JsonView(record).text("_source_id");
         if (provider_id.empty())
             throw Error("the answer does not carry the provider's ID (the key column of the stream)");
-        end_as_done(provider_id, answered_values(plan_, plan_.answer_mapping, entry_.payload, answer, record));
+        const auto values = answered_values(plan_.stream, plan_.answer_mapping, answer, record);
+        if (!plan_.fetch_code() || judge_sent_values(entry_, values).unshown.empty()) return end(provider_id, values);
+        entry_.payload.keep_try();
+        entry_.payload.answered = {.provider_id = provider_id, .values = values};
+        store_payload();
+        look_at_record();
     }
 
-    void end_as_done(const std::string& provider_id, const Json& values) const {
+    // The provider has answered without showing all that was sent, so `fetch` tells what became of it. As long as it
+    // shows an old value, or none, it is asked again with growing pauses; what it shows at last counts.
+    void look_at_record() {
+        auto& answered = *entry_.payload.answered;
+        const auto outcome = fetch(build_look_request(entry_, plan_.stream));
+        if (outcome.error && never_left(outcome)) end_with_error(outcome);
+        const bool is_last = ++answered.looks >= kMostSends;
+        if (outcome.error) {
+            const auto error = "the provider took the change, but does not show it: " + *outcome.error;
+            if (!is_last) look_again_later(error);
+            return end(answered.provider_id, answered.values, error);
+        }
+        if (!outcome.answer) return end(answered.provider_id, answered.values);
+        auto record = fetched_record(*outcome.answer);
+        // How long this takes must tell nobody whether they have guessed a value that they do not see.
+        for (const auto& column : entry_.payload.blind) record.erase(column);
+        const auto sent = judge_sent_values(entry_, record);
+        if (!is_last && (!sent.refused.empty() || (!sent.altered.empty() && is_older_copy(record))))
+            look_again_later("the provider took the change, but still shows the old value");
+        auto values = answered.values;
+        values.update(answered_values(plan_.stream, plan_.record_mapping, *outcome.answer, record));
+        end(answered.provider_id, values);
+    }
+
+    [[noreturn]] void look_again_later(const std::string& reason) const {
+        store_payload();
+        throw NotShownYet(reason, entry_.payload.answered->looks);
+    }
+
+    void end(const std::string& provider_id, const Json& values, const std::string& remark = {}) const {
+        bool done = false;
         try {
-            keep(stop_, [&] { finish_entry(store_, entry_, provider_id, values); });
+            keep(stop_, [&] { done = finish_entry(store_, entry_, provider_id, values, remark); });
         } catch (const db::Error& error) {
             // The provider has the changes, so the entry must not come back by itself.
             throw Error(error.what());
         }
-        audit_send(store_, "ok", fmt::format("entry {} {} by {}", entry_.id, op_word(entry_.op), entry_.requested_by));
+        const auto summary = fmt::format("entry {} {}", entry_.id, op_word(entry_.op));
+        if (!done) return audit_send(store_, "failed", summary);
+        audit_send(store_, "ok", fmt::format("{} by {}", summary, entry_.requested_by));
     }
 
     Providers& providers_;
@@ -307,6 +375,9 @@ std::optional<std::chrono::milliseconds> deliver_entry(Providers& providers, Sto
         throw;
     } catch (const CredentialsRefused& refusal) {
         end([&] { leave_entry_to_person(store, entry, refusal.what()); });
+    } catch (const NotShownYet& state) {
+        const auto delay = backoff_after(providers.settings.first_write_delay, state.looks);
+        end([&] { put_off(store, entry, state.what(), delay); });
     } catch (const OutOfReach& failure) {
         return rest(failure, pause);
     } catch (const AskedToWait& failure) {

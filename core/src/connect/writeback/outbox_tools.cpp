@@ -10,6 +10,7 @@
 #include "catalog/visible.h"
 #include "db/newest_ids.h"
 #include "db/statement_cache.h"
+#include "outbox/conflicts.h"
 #include "outbox/entry.h"
 #include "outbox/resolutions.h"
 #include "writeback/write_spec.h"
@@ -67,10 +68,10 @@ Json seen_columns(const Sight& sight, std::string_view table, const Json& values
 
 Json conflict_block(const Sight& sight, std::string_view table, const OutboxPayload& payload) {
     Json differences = Json::array();
-    for (const auto& [column, theirs] : payload.theirs->values.items()) {
-        const auto& yours = member(payload.latest.values, column);
-        const bool same = yours == theirs && yours.is_number_float() == theirs.is_number_float();
-        if (!same && sight.sees(table, column))
+    const auto conflicting = conflicting_values(payload);
+    for (const auto& [column, theirs] : conflicting.items()) {
+        const auto& yours = payload.latest.changes.after.at(column);
+        if (sight.sees(table, column))
             differences.push_back({{"column", column}, {"yours", yours}, {"provider", theirs}});
     }
     return {
@@ -97,8 +98,9 @@ Json listed_entry(db::StatementCache& sql, const Sight& sight, const StreamsByTa
     const auto& stream = tables.at(table);
     entry["row"] = shown_source_id(sight, stream, parse_row_key(JsonView(entry).text("row")).source_id);
     if (!sees_key_columns(sight, stream)) entry["provider_id"] = nullptr;
+    // What the provider made of a value can tell what it was.
     if (JsonView(entry).has("error") && !own_error && !may_read_messages(sight, stream))
-        entry["error"] = kWithheldError;
+        entry["error"] = JsonView(entry).text("status") == status_word(OutboxStatus::done) ? Json() : kWithheldError;
     const auto payload = parse_payload(row.view(0));
     const auto& latest = payload.latest;
     const bool updates = JsonView(entry).text("op") == op_word(OutboxOp::update);

@@ -8,6 +8,7 @@
 #include "definitions/connector.h"
 #include "definitions/visible_streams.h"
 #include "outbox/bindings.h"
+#include "outbox/conflicts.h"
 #include "outbox/entry.h"
 #include "writeback/outbox_tools.h"
 #include "writeback/write_spec.h"
@@ -136,7 +137,7 @@ void add_newest_entries(Json& entries, db::Connection& db, const Caller& caller,
         auto entry = row.named_columns(1);
         entry["yours"] = written_values(payload.latest);
         const bool in_conflict = payload.theirs && own_error(row.view(10)) == OwnError::conflict;
-        entry["provider"] = in_conflict ? payload.theirs->values : Json();
+        entry["provider"] = in_conflict ? conflicting_values(payload) : Json();
         entries.push_back(std::move(entry));
         if (++added == kind.most) break;
     }

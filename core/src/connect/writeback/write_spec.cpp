@@ -8,16 +8,6 @@
 
 namespace tavro {
 
-std::vector<std::string> writable_columns(const StreamSpec& stream) {
-    if (stream.write && stream.write->columns) return *stream.write->columns;
-    auto columns = stream.mapping;
-    std::erase_if(columns, [&](const std::string& column) {
-        return contains(stream.key_columns, column) || column == stream.created_at || column == stream.updated_at ||
-               column == stream.deleted_flag;
-    });
-    return columns;
-}
-
 Json handler_values(Json values, const StreamSpec& stream) {
     for (auto& [column, value] : values.items()) {
         const auto type = stream.types.find(column);

@@ -9,9 +9,6 @@
 // What the `write` member of a stream's entry says.
 namespace tavro {
 
-// Those of `write.columns`, else the mapped columns without the key and the provider's own markers.
-std::vector<std::string> writable_columns(const StreamSpec& stream);
-
 // Values of the stream's table as a handler reads them. The table holds a boolean as 0 or 1, and JSON as its text.
 Json handler_values(Json values, const StreamSpec& stream);
 

@@ -28,7 +28,8 @@ constexpr SystemColumn kSystemColumns[] = {
      "The last complete, clean sync that saw this record at the provider."},
     {"_sync_state", "TEXT NOT NULL DEFAULT 'synced'", "TEXT NOT NULL DEFAULT 'synced'", "text", false,
      "synced | pending_create | pending_update | failed | conflict (write-back)"},
-    {"_sync_error", "TEXT", "TEXT", "text", false, "The provider's message when a sync of this record failed."},
+    {"_sync_error", "TEXT", "TEXT", "text", false,
+     "Why a sync of this record failed, or which values the provider changed."},
     {"_deleted_at", "TEXT", "TEXT", "datetime", true,
      "Set by a COMPLETE run that no longer returns the record; a sync never hard-deletes. The view <table>_active "
      "hides these rows."},

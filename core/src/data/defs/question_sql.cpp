@@ -44,6 +44,14 @@ NumberedSql number_parameters(std::string_view sql) {
     return numbered;
 }
 
+// SQL tells the number 2026 from its text, and the question's default shows with which of them its base compares.
+Json like_default(const Json& value, const Json& normal) {
+    if (value.is_number() && normal.is_string()) return json_text(value);
+    if (!value.is_string() || !normal.is_number()) return value;
+    const auto number = parse_json(value.text());
+    return number && number->is_number() ? *number : value;
+}
+
 Json parameter_values(const std::vector<std::string>& names, const Json& given, const Json& defaults) {
     for (const auto& [name, value] : given.items()) {
         if (contains(names, name)) continue;
@@ -52,14 +60,14 @@ Json parameter_values(const std::vector<std::string>& names, const Json& given, 
     }
     Json values = Json::array();
     for (const auto& name : names) {
-        const Json& source = given.contains(name) ? given : defaults;
-        if (!source.contains(name)) {
+        const bool is_given = given.contains(name);
+        if (!is_given && !defaults.contains(name)) {
             throw Error(fmt::format(
                 "parameter ':{}' has no value (give it in `params`, or a default when defining). Parameters of this "
                 "definition: {}",
                 name, join(names, ", ")));
         }
-        values.push_back(source[name]);
+        values.push_back(is_given ? like_default(given[name], member(defaults, name)) : defaults[name]);
     }
     return values;
 }

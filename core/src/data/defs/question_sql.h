@@ -41,7 +41,8 @@ struct QuestionSql {
 std::string question_reads(const QuestionDef& question);
 
 // The shape is "number", "breakdown" (by at least one column) or "rows". `at` keeps the rows that have these values in
-// these columns, null included. `params` go before the question's defaults. Refuses what the question cannot answer.
+// these columns, null included. `params` go before the question's defaults, and a number and its text count alike
+// there. Refuses what the question cannot answer.
 QuestionSql question_sql(const QuestionDef& question, std::string_view shape, std::span<const std::string> by,
                          const Json& at, const Json& params);
 

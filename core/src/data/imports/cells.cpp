@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <vector>
 
 #include "base/ascii.h"
 #include "base/json.h"
@@ -21,8 +20,8 @@ constexpr std::size_t kShownCharacters = 30;
 // Below this a double holds every whole number.
 constexpr double kExactIntegers = 9007199254740992;  // 2^53
 
-CellRefusal refusal(std::string_view cell, std::string_view reason) {
-    return {fmt::format("'{}' {}", first_chars(cell, kShownCharacters), reason)};
+CellRefusal refusal(std::string_view cell, std::string_view problem) {
+    return {std::string(problem), std::string(first_chars(cell, kShownCharacters))};
 }
 
 bool names_no_finite_number(std::string_view number) {
@@ -31,27 +30,29 @@ bool names_no_finite_number(std::string_view number) {
     return std::ranges::any_of(kWords, [&](std::string_view word) { return ascii_iequals(number, word); });
 }
 
-CellRefusal not_a_number(std::string_view cell, std::string_view what, const NumberFormat& format) {
-    if (format.read(cell).unclear)
-        return refusal(cell, "has a comma or point that may group digits or begin a fraction: give `decimal`");
-    if (format.is_given())
-        return refusal(cell, fmt::format("is not {} with decimal='{}'", what, format.decimal_mark()));
-    return refusal(cell, fmt::format("is not {}", what));
+constexpr std::string_view kUnclearNumber =
+    "has a comma or point that may group digits or begin a fraction: give decimal='.' or decimal=','";
+
+NumberFormat::Reading read_number(std::string_view cell, const CellFormat& format, bool whole) {
+    if (!format.one_currency) return format.numbers.read(cell, whole);
+    return format.numbers.read(without_unit(cell).number, whole);
 }
 
 Converted real_value(std::string_view cell, const CellFormat& format) {
-    if (const auto number = parse_number(format.numbers.read(cell).number.value_or(""))) return *number;
+    const auto reading = read_number(cell, format, false);
+    if (const auto number = parse_number(reading.number.value_or(""))) return *number;
     if (names_no_finite_number(cell)) return nullptr;
-    return not_a_number(cell, "a number", format.numbers);
+    return refusal(cell, reading.unclear ? kUnclearNumber : "is not a number");
 }
 
 Converted integer_value(std::string_view cell, const CellFormat& format) {
-    const auto text = format.numbers.read(cell).number.value_or("");
+    const auto reading = read_number(cell, format, true);
+    const auto text = reading.number.value_or("");
     if (const auto whole = parse_integer(text)) return *whole;
     // "3,0" and "1e3" are whole numbers too.
     const auto number = parse_number(text);
     if (!number || std::trunc(*number) != *number || std::abs(*number) >= kExactIntegers)
-        return not_a_number(cell, "an integer", format.numbers);
+        return refusal(cell, reading.unclear ? kUnclearNumber : "is not an integer");
     return static_cast<std::int64_t>(*number);
 }
 
@@ -65,11 +66,19 @@ Converted boolean_value(std::string_view cell, const CellFormat&) {
 }
 
 Converted date_value(std::string_view cell, const CellFormat& format) {
-    auto reading = format.dates.read(cell);
-    if (reading.date) return std::move(*reading.date);
-    if (reading.unclear)
-        return refusal(cell, "may be day first or month first, and its column holds both: write it as yyyy-mm-dd");
-    return not_a_date(cell);
+    auto reading = format.dates.read(cell, /*with_time=*/format.column_type == "datetime");
+    if (!reading.failure) return std::move(reading.date);
+    switch (*reading.failure) {
+        case DateFormat::Failure::order_unclear:
+            return refusal(cell, "may be day first or month first: give `date_order`");
+        case DateFormat::Failure::month_unclear:
+            return refusal(cell, "names a month that languages disagree on: write it as yyyy-mm-dd");
+        case DateFormat::Failure::has_time:
+            return refusal(cell, "has a time of day, for which a column needs the type datetime");
+        case DateFormat::Failure::no_date:
+            break;
+    }
+    return refusal(cell, "is not a date (ISO 8601, or dd/mm/yyyy)");
 }
 
 Converted json_value(std::string_view cell, const CellFormat&) {
@@ -94,19 +103,11 @@ constexpr std::array<Conversion, 6> kConversions = {{
 
 }  // namespace
 
+std::string CellRefusal::text() const { return cell.empty() ? problem : fmt::format("'{}' {}", cell, problem); }
+
 bool holds_numbers(std::string_view type) { return type == "real" || type == "integer"; }
 
 bool holds_dates(std::string_view type) { return type == "date" || type == "datetime"; }
-
-bool CellFormat::learns() const { return holds_numbers(column_type) ? !numbers.is_given() : holds_dates(column_type); }
-
-void CellFormat::learn(std::string_view cell) {
-    if (holds_numbers(column_type)) {
-        numbers.learn(cell, /*whole=*/column_type == "integer");
-    } else {
-        dates.learn(cell);
-    }
-}
 
 Converted convert_import_cell(std::string_view cell, const CellFormat& format) {
     cell = trim(cell);
@@ -115,27 +116,5 @@ Converted convert_import_cell(std::string_view cell, const CellFormat& format) {
     if (conversion == kConversions.end()) return std::string(cell);
     return conversion->convert(cell, format);
 }
-
-NumberFormat number_format(const CsvFile& csv, std::string_view decimal_mark) {
-    NumberFormat format(decimal_mark);
-    if (format.is_given()) return format;
-    struct Column {
-        NumberFormat numbers = NumberFormat();
-        bool has_text = false;
-    };
-    std::vector<Column> columns(csv.header.size());
-    for (std::size_t row = 0; row < csv.row_count(); ++row) {
-        for (std::size_t place = 0; place < std::min(csv.width(row), columns.size()); ++place) {
-            auto& column = columns[place];
-            const auto cell = trim(csv.cell(row, place));
-            if (!column.has_text && !cell.empty()) column.has_text = !column.numbers.learn(cell);
-        }
-    }
-    for (const auto& column : columns)
-        if (!column.has_text) format.learn(column.numbers);
-    return format;
-}
-
-CellRefusal not_a_date(std::string_view cell) { return refusal(cell, "is not a date (ISO 8601, or dd/mm/yyyy)"); }
 
 }  // namespace tavro

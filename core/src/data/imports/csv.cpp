@@ -3,16 +3,22 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <array>
 #include <cstring>
+#include <map>
+#include <optional>
+#include <set>
 
+#include "base/ascii.h"
 #include "base/error.h"
 #include "base/text.h"
+#include "imports/loose_quotes.h"
+#include "imports/table_bounds.h"
 
 namespace tavro {
 
 namespace {
 
-constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
 constexpr std::size_t kMostCellsInLine = 16'384;
 
 [[noreturn]] void unreadable(const std::string& reason) { throw Error("the file is not readable as CSV: " + reason); }
@@ -26,56 +32,134 @@ char given_delimiter(std::string_view delimiter) {
     return delimiter[0];
 }
 
-// Counts the possible delimiters of the first record that is not empty. Those inside quotes are text.
-char detected_delimiter(std::string_view text) {
-    std::size_t semicolons = 0, commas = 0, tabs = 0;
+// "sep=;" in the first line, which spreadsheet programs obey and do not show. Gives the length of that line.
+std::size_t take_told_delimiter(std::string_view text, std::string& delimiter) {
+    const auto line = text.substr(0, text.find_first_of("\r\n"));
+    const auto told = replace_all(line, "\"", "");
+    if (told.size() != 5 || !ascii_iequals(std::string_view(told).substr(0, 4), "sep=")) return 0;
+    if (delimiter.empty()) delimiter = told.substr(4);
+    return line.size();
+}
+
+constexpr std::string_view kDelimiters = ",;\t|";  // the first one is preferred
+
+// How often each possible delimiter stands in one record. Those inside quotes are text.
+struct DelimiterCounts {
+    std::array<std::size_t, kDelimiters.size()> counts = {};
+    std::size_t decimal_commas = 0;  // as in "1,50"
+
+    // The only delimiter of the record, if it has one.
+    std::optional<std::size_t> only_one() const {
+        const auto first = std::ranges::find_if(counts, [](auto count) { return count > 0; });
+        if (first == counts.end() || std::any_of(first + 1, counts.end(), [](auto count) { return count > 0; }))
+            return std::nullopt;
+        return static_cast<std::size_t>(first - counts.begin());
+    }
+};
+
+// Counts those of the record with which the text begins, and removes it from there.
+DelimiterCounts take_counts(std::string_view& text) {
+    DelimiterCounts found;
     bool quoted = false, in_cell = false;
-    for (const char c : text.substr(std::min(text.find_first_not_of("\r\n"), text.size()))) {
+    std::size_t at = 0;
+    for (; at < text.size(); ++at) {
+        const char c = text[at];
         if (quoted) {
             quoted = c != '"';
             continue;
         }
         if (c == '\n' || c == '\r') break;
-        semicolons += c == ';';
-        commas += c == ',';
-        tabs += c == '\t';
+        const auto delimiter = kDelimiters.find(c);
+        if (delimiter != kDelimiters.npos) ++found.counts[delimiter];
+        found.decimal_commas +=
+            c == ',' && at > 0 && is_digit(text[at - 1]) && at + 1 < text.size() && is_digit(text[at + 1]);
         // A quote within a cell is text. A doubled one within quotes closes them and opens them again.
         quoted = c == '"' && !in_cell;
-        if (c != '"') in_cell = c != ';' && c != ',' && c != '\t';
+        if (c != '"') in_cell = delimiter == kDelimiters.npos;
     }
-    if (semicolons >= tabs && semicolons > commas) return ';';
-    return tabs > commas ? '\t' : ',';
+    text.remove_prefix(at);
+    return found;
+}
+
+// A table has as many cells in each record, so its delimiter is the one that stands equally often in most of the first
+// ones. The only delimiter of the very first record needs no more than half of them.
+char detected_delimiter(std::string_view text) {
+    constexpr std::size_t kJudgedRecords = 100;
+    std::vector<DelimiterCounts> records;
+    while (records.size() < kJudgedRecords) {
+        text.remove_prefix(std::min(text.find_first_not_of("\r\n"), text.size()));
+        if (text.empty()) break;
+        records.push_back(take_counts(text));
+    }
+    if (records.empty()) return kDelimiters[0];
+    if (const auto only = records[0].only_one()) {
+        const auto alike = std::ranges::count_if(
+            records, [&](const auto& record) { return record.counts[*only] == records[0].counts[*only]; });
+        if (static_cast<std::size_t>(alike) * 2 > records.size()) return kDelimiters[*only];
+    }
+
+    char best = kDelimiters[0];
+    std::pair<std::size_t, std::size_t> most;
+    for (std::size_t delimiter = 0; delimiter < kDelimiters.size(); ++delimiter) {
+        std::map<std::size_t, std::size_t> alike;  // records by how often they have the delimiter
+        for (const auto& record : records) {
+            const bool decimal = kDelimiters[delimiter] == ',' && record.only_one() != delimiter;
+            ++alike[record.counts[delimiter] - (decimal ? record.decimal_commas : 0)];
+        }
+        alike.erase(0);
+        for (const auto& [count, number] : alike) {
+            if (std::pair(number, count) <= most) continue;
+            most = {number, count};
+            best = kDelimiters[delimiter];
+        }
+    }
+    return best;
 }
 
 // Splits a text into records, in place: each cell is moved forward over the delimiters and quotes before it.
 class RecordReader {
   public:
-    RecordReader(std::string& text, char delimiter)
-        : start_(text.data()), at_(start_), end_(start_ + text.size()), out_(start_), delimiter_(delimiter) {}
+    // Leaves out the start of the text, which ends within its first line.
+    RecordReader(std::string& text, std::size_t start, char delimiter)
+        : start_(text.data()), at_(start_ + start), end_(start_ + text.size()), out_(start_), delimiter_(delimiter) {}
 
     // Appends where each cell of the next record ends; false when there is none. Empty lines are no records.
     bool next(std::vector<std::uint32_t>& cell_ends) {
         while (at_ != end_ && is_line_end(*at_)) line_ += *at_++ == '\n';
         if (at_ == end_) return false;
+        record_line_ = line_;
+        unclear_ = false;
         for (std::size_t cells = 1; cells <= kMostCellsInLine; ++cells) {
             if (at_ != end_ && *at_ == '"') {
-                take_quoted_cell();
+                if (!take_quoted_cell()) {
+                    take_loose_cells(cells - 1, cell_ends);
+                    return true;
+                }
             } else {
                 take(skip_plain_text());
             }
-            cell_ends.push_back(static_cast<std::uint32_t>(out_ - start_));
-            if (at_ == end_ || *at_ != delimiter_) return true;
+            cell_ends.push_back(end_of_cell());
+            if (at_ == end_ || *at_ != delimiter_) {
+                widest_ = std::max(widest_, cells);
+                return true;
+            }
             ++at_;
         }
         unreadable(
             fmt::format("line {} has more than {} cells: is '{}' its delimiter?", line_, kMostCellsInLine, delimiter_));
     }
 
+    // Of the record that was read last: the number of its first line, and whether its quotes can be read in two ways.
+    std::size_t line() const { return record_line_; }
+    bool unclear() const { return unclear_; }
+
     // The next cell overwrites what was read behind this position.
     void drop_after(std::uint32_t position) { out_ = start_ + position; }
 
   private:
     static bool is_line_end(char c) { return c == '\n' || c == '\r'; }
+
+    std::uint32_t end_of_cell() const { return static_cast<std::uint32_t>(out_ - start_); }
 
     void take(std::string_view text) { out_ = std::copy(text.begin(), text.end(), out_); }
 
@@ -85,24 +169,54 @@ class RecordReader {
         return {start, at_};
     }
 
-    void take_quoted_cell() {
-        const std::size_t first_line = line_;
-        ++at_;
-        while (true) {
-            const auto* quote = static_cast<const char*>(std::memchr(at_, '"', static_cast<std::size_t>(end_ - at_)));
-            if (!quote) unreadable(fmt::format("the quote that opens a cell on line {} is never closed", first_line));
-            line_ += static_cast<std::size_t>(std::count(at_, quote, '\n'));
-            take({at_, quote});
-            at_ = quote + 1;
-            if (at_ == end_ || *at_ != '"') break;
-            take("\"");
-            ++at_;
+    const char* next_quote(const char* from) const {
+        return static_cast<const char*>(std::memchr(from, '"', static_cast<std::size_t>(end_ - from)));
+    }
+
+    // False, with nothing taken, when text follows the closing quote: then a quote was not doubled, and what was read
+    // as one cell may be whole lines.
+    bool take_quoted_cell() {
+        const char* const opening = at_;
+        const char* closing = next_quote(opening + 1);
+        const bool holds_quotes = closing && closing + 1 != end_ && closing[1] == '"';
+        while (closing && closing + 1 != end_ && closing[1] == '"') closing = next_quote(closing + 2);
+        if (!closing) unreadable(fmt::format("the quote that opens a cell on line {} is never closed", line_));
+        at_ = closing + 1;
+        if (const auto rest = skip_plain_text(); !rest.empty() && !is_blank(rest)) {
+            at_ = opening;
+            return false;
         }
-        // Anything but blanks here means that a quote was not doubled, and the cell may have swallowed whole lines.
-        if (!is_blank(skip_plain_text())) {
+        const std::string_view cell(opening + 1, closing);
+        line_ += static_cast<std::size_t>(std::ranges::count(cell, '\n'));
+        if (!holds_quotes) {
+            take(cell);
+            return true;
+        }
+        for (const char* part = cell.begin();;) {
+            const char* quote = next_quote(part);
+            take({part, quote});
+            if (quote == closing) return true;
+            take("\"");
+            part = quote + 2;
+        }
+    }
+
+    // Takes the rest of the line as one reading allows it, or as a single cell where there are more.
+    void take_loose_cells(std::size_t cells_before, std::vector<std::uint32_t>& cell_ends) {
+        const char* const line_end = std::find_if(at_, end_, is_line_end);
+        const auto most = widest_ > cells_before ? widest_ - cells_before : kMostCellsInLine;
+        auto read = read_loose_cells({at_, line_end}, delimiter_, most);
+        unclear_ = read.unclear;
+        if (unclear_) read.cells.emplace_back(at_, line_end);
+        if (read.cells.empty()) {
             unreadable(fmt::format(
                 "text follows the closing quote of a cell that opens on line {} (a quote inside a cell is doubled)",
-                first_line));
+                line_));
+        }
+        at_ = line_end;
+        for (const auto& cell : read.cells) {
+            take(cell);
+            cell_ends.push_back(end_of_cell());
         }
     }
 
@@ -111,8 +225,57 @@ class RecordReader {
     const char* const end_;
     char* out_;
     const char delimiter_;
-    std::size_t line_ = 1;
+    std::size_t line_ = 1, record_line_ = 1;
+    std::size_t widest_ = 0;  // how many cells a record had
+    bool unclear_ = false;
 };
+
+// Each name once, since a column is found by its name. The second "Amount" becomes "Amount_2".
+std::vector<std::string> column_names(const std::vector<std::string_view>& header) {
+    std::set<std::string, std::less<>> taken;
+    for (const auto name : header) taken.emplace(trim(name));
+    std::map<std::string_view, std::size_t> uses;
+    std::vector<std::string> names;
+    for (auto name : header) {
+        name = trim(name);
+        auto& used = uses[name];
+        names.emplace_back(name);
+        if (++used == 1) continue;
+        while (!taken.insert(names.back() = fmt::format("{}_{}", name, used)).second) ++used;
+    }
+    return names;
+}
+
+// Takes the header and what stands around the table out of the rows.
+void keep_table(CsvFile& csv, const std::vector<std::size_t>& first_lines, bool keeps_totals) {
+    auto table = find_table(csv);
+    if (keeps_totals) table.last = csv.row_count();
+    const auto line = [&](std::size_t record) {
+        const auto known = std::min(record, first_lines.size() - 1);
+        return first_lines[known] + record - known;
+    };
+    const auto outer_line = [&](std::size_t record) {
+        return CsvFile::OuterLine{line(record),
+                                  fmt::format("{}", fmt::join(csv.row(record), std::string(1, csv.delimiter)))};
+    };
+    for (std::size_t i = 0; i < table.header.value_or(table.first); ++i) csv.above.push_back(outer_line(i));
+    csv.has_header = table.header.has_value();
+    csv.first_line = table.header ? line(*table.header) + 1 : line(table.first);
+    for (auto i = table.last; i < csv.row_count(); ++i)
+        csv.below.push_back({csv.first_line + i - table.first, outer_line(i).text});
+
+    if (table.header) {
+        csv.header = column_names(csv.row(*table.header));
+    } else {
+        for (std::size_t column = 1; column <= table.columns; ++column)
+            csv.header.push_back(fmt::format("column_{}", column));
+    }
+    if (table.first > 0) csv.first_cell = csv.row_ends[table.first - 1];
+    csv.row_ends.resize(table.last);
+    csv.row_ends.erase(csv.row_ends.begin(), csv.row_ends.begin() + static_cast<std::ptrdiff_t>(table.first));
+    std::erase_if(csv.unclear_rows, [&](std::size_t row) { return row < table.first; });
+    for (auto& row : csv.unclear_rows) row -= table.first;
+}
 
 }  // namespace
 
@@ -129,45 +292,54 @@ std::string_view CsvFile::cell(std::size_t index, std::size_t column) const {
     return std::string_view(text).substr(start, cell_ends[position] - start);
 }
 
-bool CsvFile::filled_beyond_header(std::size_t index) const {
+bool CsvFile::unclear(std::size_t index) const { return std::ranges::binary_search(unclear_rows, index); }
+
+std::string CsvFile::fault(std::size_t index) const {
+    if (unclear(index)) return "its quotes can be read in several ways: a quote inside a cell is doubled";
+    // A delimiter inside an unquoted cell has shifted the cells.
     const auto first = row_start(index) + header.size();
-    if (first >= row_ends[index]) return false;
+    if (first >= row_ends[index]) return {};
     const auto start = cell_ends[first - 1];
-    return !is_blank(std::string_view(text).substr(start, cell_ends[row_ends[index] - 1] - start));
+    if (is_blank(std::string_view(text).substr(start, cell_ends[row_ends[index] - 1] - start))) return {};
+    return fmt::format("the line has more cells than the header's {}: a cell that holds the delimiter needs quotes",
+                       header.size());
 }
 
-CsvFile read_csv_file(std::string bytes, std::string_view delimiter) {
-    if (bytes.starts_with(kByteOrderMark)) bytes.erase(0, kByteOrderMark.size());
-    if (bytes.find('\0') != bytes.npos) unreadable("it holds zero bytes, so it is not text; export it as CSV in UTF-8");
-
+CsvFile read_csv_file(std::string bytes, const CsvFormat& format) {
     CsvFile csv;
-    csv.encoding = valid_utf8(bytes) ? "utf-8" : "latin-1";
-    csv.text = text_of_bytes(std::move(bytes));
+    auto decoded = decode_text(std::move(bytes), format.encoding);
+    if (decoded.text.find('\0') != std::string::npos)
+        unreadable("it holds zero bytes, so it is not text; export it as CSV in UTF-8");
+    csv.text = std::move(decoded.text);
+    csv.encoding = std::move(decoded.encoding);
+    csv.readings = std::move(decoded.readings);
+
+    auto delimiter = format.delimiter;
+    const auto start = take_told_delimiter(csv.text, delimiter);
     csv.delimiter = delimiter.empty() ? detected_delimiter(csv.text) : given_delimiter(delimiter);
 
     const auto delimiters = std::ranges::count(csv.text, csv.delimiter), line_ends = std::ranges::count(csv.text, '\n');
     csv.cell_ends.reserve(static_cast<std::size_t>(delimiters + line_ends + 1));
     csv.row_ends.reserve(static_cast<std::size_t>(line_ends + 1));
 
-    RecordReader records(csv.text, csv.delimiter);
-    if (!records.next(csv.cell_ends)) throw Error("the file has no line");
-    csv.row_ends.push_back(static_cast<std::uint32_t>(csv.cell_ends.size()));
-    for (const auto name : csv.row(0)) csv.header.emplace_back(trim(name));
-    csv.row_ends.clear();
-    csv.cell_ends.clear();
-    records.drop_after(0);
-
+    constexpr std::size_t kKnownLines = 100;
+    std::vector<std::size_t> first_lines;
+    RecordReader records(csv.text, start, csv.delimiter);
     while (true) {
         const auto cells = csv.cell_ends.size();
-        const auto start = cells == 0 ? 0 : csv.cell_ends.back();
+        const auto begin = cells == 0 ? 0 : csv.cell_ends.back();
         if (!records.next(csv.cell_ends)) break;
-        if (is_blank(std::string_view(csv.text).substr(start, csv.cell_ends.back() - start))) {
+        if (is_blank(std::string_view(csv.text).substr(begin, csv.cell_ends.back() - begin))) {
             csv.cell_ends.resize(cells);
-            records.drop_after(start);
-        } else {
-            csv.row_ends.push_back(static_cast<std::uint32_t>(csv.cell_ends.size()));
+            records.drop_after(begin);
+            continue;
         }
+        if (first_lines.size() < kKnownLines) first_lines.push_back(records.line());
+        if (records.unclear()) csv.unclear_rows.push_back(csv.row_ends.size());
+        csv.row_ends.push_back(static_cast<std::uint32_t>(csv.cell_ends.size()));
     }
+    if (csv.row_ends.empty()) throw Error("the file has no line");
+    keep_table(csv, first_lines, format.keeps_totals);
     return csv;
 }
 

@@ -6,38 +6,63 @@
 #include <string_view>
 #include <vector>
 
+#include "base/encodings.h"
+
 namespace tavro {
+
+// How the caller wants a file to be read. What they leave empty, the file itself tells.
+struct CsvFormat {
+    std::string delimiter = {};  // one ASCII character, perhaps with blanks behind it, or "tab", or "\t" written out
+    std::string encoding = {};   // as for decode_text
+    // Whether totals below the table stay rows, for a caller who tells nobody of the lines that are left out.
+    bool keeps_totals = false;
+};
 
 // A CSV file as it was read. Its cells stand in one text, with four bytes for each: a file of 25 MB may hold millions.
 struct CsvFile {
-    std::vector<std::string> header;  // trimmed
-    std::string_view encoding;        // "utf-8" or "latin-1"
+    // Trimmed, and each name once: the second "Amount" is "Amount_2". Without a header the columns are column_1 and on.
+    std::vector<std::string> header;
+    std::string encoding;                        // as in DecodedText
+    std::vector<DecodedText::Reading> readings;  // as in DecodedText
     char delimiter;
+
+    // A line that belongs to no row: what a bank writes above its table, or the totals below it.
+    struct OuterLine {
+        std::size_t number;
+        std::string text;
+    };
+    bool has_header = true;
+    std::vector<OuterLine> above, below;
 
     // Rows in file order, without the header and without rows that hold only white space. A row may have fewer or more
     // cells than the header; its cells are not trimmed.
     std::size_t row_count() const { return row_ends.size(); }
+    // The number of the row's line. Below the header, empty lines and line ends within cells do not count.
+    std::size_t line_number(std::size_t index) const { return first_line + index; }
     // How many cells the row has. Go through these and not through the header's columns, of which a small file may have
     // thousands beside a million short rows.
     std::size_t width(std::size_t index) const { return row_ends[index] - row_start(index); }
     std::vector<std::string_view> row(std::size_t index) const;
     // Empty where the row is too short.
     std::string_view cell(std::size_t index, std::size_t column) const;
-    // Whether the row has anything but white space after the header's last column.
-    bool filled_beyond_header(std::size_t index) const;
+    // Whether its quotes can be read in several ways.
+    bool unclear(std::size_t index) const;
+    // Why the cells of the row cannot be trusted; empty when they can.
+    std::string fault(std::size_t index) const;
 
     std::string text;                      // the cells one after another, and nothing between them
     std::vector<std::uint32_t> cell_ends;  // positions in `text`
     std::vector<std::uint32_t> row_ends;   // positions in `cell_ends`
+    std::size_t first_cell = 0;            // the position in `cell_ends` where the first row starts
+    std::size_t first_line = 2;
+    std::vector<std::size_t> unclear_rows = {};  // in ascending order
 
   private:
-    std::size_t row_start(std::size_t index) const { return index == 0 ? 0 : row_ends[index - 1]; }
+    std::size_t row_start(std::size_t index) const { return index == 0 ? first_cell : row_ends[index - 1]; }
 };
 
-// The delimiter is one ASCII character, perhaps with blanks behind it, or "tab", or "\t" written out; when empty, the
-// first record tells it. Bytes that are not UTF-8 are read as Windows-1252, which the encoding calls Latin-1. Refuses
-// what is not text, a quote that is not closed or not doubled, a line that no spreadsheet is wide enough for, and a
-// file without a line.
-CsvFile read_csv_file(std::string bytes, std::string_view delimiter = {});
+// Refuses what is not text, a quote that is never closed, a line that no spreadsheet is wide enough for, and a file
+// without a line.
+CsvFile read_csv_file(std::string bytes, const CsvFormat& format = {});
 
 }  // namespace tavro

@@ -1,32 +1,54 @@
 #pragma once
 
+#include <chrono>
 #include <optional>
 #include <string>
 #include <string_view>
 
+#include "base/months.h"
+
+// Dates as people write them.
 namespace tavro {
 
-// In which order one column of a file writes day and month. 05/03/2024 alone may be either of two dates; the others
-// beside it tell which.
-class DateOrder {
-  public:
-    // Notes what a date with such numbers shows. Any other text shows nothing.
-    void learn(std::string_view cell);
+// 05/03/2024 may be either of two dates.
+enum class DateOrder { day_first, month_first };
+std::string_view text_of(DateOrder order);  // "day first"
+// None for an empty text. Refuses any other than those two.
+std::optional<DateOrder> date_order_named(std::string_view text);
 
-    struct Reading {
-        std::optional<std::string> date;  // "2024-03-05 09:30" for 5/3/2024 9:30; an ISO 8601 date as it is
-        bool unclear = false;             // it may be either of two dates
-    };
-    // An ISO 8601 date is known by its shape alone: whether a column takes 2024-02-31, or a time of day, its own rule
-    // decides.
-    Reading read(std::string_view cell) const;
+// What some dates show of the way they are written.
+struct DateSigns {
+    // The first date that has this order for certain, and the first that may have either; empty for none.
+    std::string day_first, month_first, open;
+    Languages languages = Languages().set();  // which know all the names of months
 
-    // "day first", "month first" or "both"; empty when the column has no such date.
-    std::string_view text() const;
+    // Notes what a date shows; false when the text is none.
+    bool learn(std::string_view text);
+    // Notes what another column shows.
+    void add(const DateSigns& column);
 
-  private:
-    bool seen_ = false;
-    bool day_first_ = false, month_first_ = false;  // whether a date was seen that has this order for certain
+    // The order that some dates have for certain, and none contradicts.
+    std::optional<DateOrder> order() const;
+    bool contradict() const { return !day_first.empty() && !month_first.empty(); }
+    // Whether the order matters to any date.
+    bool have_order() const { return !day_first.empty() || !month_first.empty() || !open.empty(); }
 };
+
+// How the dates of one column are read.
+struct DateFormat {
+    std::optional<DateOrder> order = {};  // without one, a date that may be either of two is refused
+    Languages languages = Languages().set();
+
+    enum class Failure { no_date, order_unclear, month_unclear, has_time };
+    struct Reading {
+        std::string date = {};  // "2024-03-05", or "2024-03-05 09:30" with the time and offset as ISO 8601 writes them
+        std::optional<Failure> failure = {};
+    };
+    // A time of midnight is left out where times are not wanted, and any other refused.
+    Reading read(std::string_view text, bool with_time) const;
+};
+
+// "12/02/2026 is 12 February 2026" for a date that may be either of two.
+std::string date_as_read(std::string_view text, DateOrder order);
 
 }  // namespace tavro

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "base/text.h"
-#include "imports/cells.h"
+#include "imports/file_signs.h"
 #include "imports/files.h"
 
 namespace tavro {
@@ -15,8 +15,22 @@ namespace {
 
 constexpr std::size_t kSampleRows = 5;
 constexpr std::size_t kShownCharacters = 2000;
+constexpr std::size_t kOuterLines = 20;
+constexpr std::size_t kOuterCharacters = 200;
 
 std::string shown(std::string_view cell) { return abridged(cell, kShownCharacters); }
+
+Json outer_lines(const std::vector<CsvFile::OuterLine>& lines) {
+    Json shown_lines = Json::array();
+    for (const auto& [number, text] : lines) {
+        if (shown_lines.size() == kOuterLines) {
+            shown_lines.push_back({{"more", lines.size() - kOuterLines}});
+            break;
+        }
+        shown_lines.push_back({{"line", number}, {"text", abridged(text, kOuterCharacters)}});
+    }
+    return shown_lines;
+}
 
 Json column_profiles(const CsvFile& csv) {
     struct Filled {
@@ -39,17 +53,25 @@ Json column_profiles(const CsvFile& csv) {
     return profiles;
 }
 
+// The mark with which every figure of the file is read as it is meant; 0 where the import itself has to find out, or
+// ask.
+char proposed_decimal_mark(const CsvFile& csv) {
+    const auto numbers = FileSigns(csv).numbers();
+    const char mark = numbers.decimal_mark();
+    return (mark == ',' ? numbers.open_point : numbers.open_comma) ? 0 : mark;
+}
+
 }  // namespace
 
 Json csv_profile(std::string_view file, std::string_view name, const CsvFile& csv) {
-    const auto mark = number_format(csv).decimal_mark();
+    const auto mark = proposed_decimal_mark(csv);
     Json sample = Json::array();
     for (std::size_t i = 0; i < std::min(csv.row_count(), kSampleRows); ++i) {
         Json cells = Json::array();
         for (const auto cell : csv.row(i)) cells.push_back(shown(cell));
         sample.push_back(std::move(cells));
     }
-    return {
+    Json profile = {
         {"file", file},
         {"name", name},
         {"rows", csv.row_count()},
@@ -61,15 +83,30 @@ Json csv_profile(std::string_view file, std::string_view name, const CsvFile& cs
          fmt::format(
              "`import_run(file, table, key_columns, mode, columns={{file column: table column}}{})` — a dry run "
              "first",
-             mark.empty() ? "" : fmt::format(", decimal='{}'", mark))},
+             mark ? fmt::format(", decimal='{}'", mark) : "")},
     };
+    profile.update(reading_remarks(csv));
+    return profile;
 }
 
-Json file_profile(const Caller& caller, std::string_view file, std::string_view delimiter) {
+Json reading_remarks(const CsvFile& csv) {
+    Json remarks = Json::object();
+    for (const auto& [encoding, line] : csv.readings) remarks["encoding_unsure"][encoding] = line;
+    if (!csv.has_header) {
+        remarks["header_line"] = nullptr;
+    } else if (csv.first_line > 2) {
+        remarks["header_line"] = csv.first_line - 1;
+    }
+    if (!csv.above.empty()) remarks["lines_above"] = outer_lines(csv.above);
+    if (!csv.below.empty()) remarks["lines_below"] = outer_lines(csv.below);
+    return remarks;
+}
+
+Json file_profile(const Caller& caller, std::string_view file, const CsvFormat& format) {
     refuse_under_policy(caller.sight());
     require_right(caller.person, "read");
     auto stored = load_visible_file(*store_reader(caller.store), caller.person, file);
-    return csv_profile(file, stored.name, read_csv_file(std::move(stored.bytes), delimiter));
+    return csv_profile(file, stored.name, read_csv_file(std::move(stored.bytes), format));
 }
 
 }  // namespace tavro

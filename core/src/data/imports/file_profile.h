@@ -10,9 +10,14 @@
 namespace tavro {
 
 // Needs `read`, and no access policy on the person: policies say nothing of files.
-Json file_profile(const Caller& caller, std::string_view file, std::string_view delimiter);
+Json file_profile(const Caller& caller, std::string_view file, const CsvFormat& format);
 
 // The same for a file that is read already. `file` is what was asked for, `name` the stored name.
 Json csv_profile(std::string_view file, std::string_view name, const CsvFile& csv);
+
+// What deserves a look in how the file was read; empty for most files. `encoding_unsure` shows one line in each
+// encoding that it may have. `header_line` is null where the columns are named column_1 and so on. `lines_above` and
+// `lines_below` are those around the table, which are no rows.
+Json reading_remarks(const CsvFile& csv);
 
 }  // namespace tavro

@@ -10,6 +10,9 @@
 #include "db/connection.h"
 #include "imports/cells.h"
 #include "imports/csv.h"
+#include "imports/date_order.h"
+#include "imports/file_signs.h"
+#include "imports/rejects.h"
 #include "imports/settings.h"
 
 namespace tavro {
@@ -29,7 +32,9 @@ std::vector<ColumnMatch> match_columns(const std::vector<std::string>& header, c
 // Turns the lines of a file into rows of its table. Reading a line again gives the same row, so none need be kept.
 class LineReader {
   public:
-    // The connection must not be the writer. It, the file and the settings must outlive this object.
+    // The connection must not be the writer. It, the file and the settings must outlive this object. Refuses a file
+    // whose dates contradict each other, the settings or the earlier files of the recipe, and a column of numbers with
+    // amounts in several currencies.
     LineReader(db::Connection& db, const CsvFile& csv, const ImportSettings& settings,
                const std::vector<ColumnMatch>& matches, const std::vector<VisibleField>& fields,
                std::string_view file_name);
@@ -37,31 +42,43 @@ class LineReader {
     // The columns of every row.
     const std::vector<std::string>& columns() const { return columns_; }
 
-    // Sets the values of one line, one for each column. Gives the reason when the line cannot be imported.
-    std::optional<std::string> read(std::size_t line, std::vector<db::Value>& values);
+    // Sets the values of one line, one for each column. Gives everything for which the line cannot be imported.
+    std::vector<LineFault> read(std::size_t line, std::vector<db::Value>& values);
 
     // The order of day and month in each column that has such dates: {column: "month first"}.
     Json date_orders() const;
+    // That of all columns which do not show their own.
+    DateOrder date_order() const { return date_order_.order; }
+    // A date as it is read, where nothing shows which of two it is.
+    const std::optional<std::string>& assumed_date() const { return date_order_.assumed; }
+    // How this file was read, for the later ones of its recipe.
+    EarlierFiles shown() const;
 
   private:
+    // A column of the file.
+    struct Source {
+        std::size_t position;
+        CellFormat format = {};
+    };
     struct Target {
-        CellFormat format;
-        bool required;                        // NOT NULL
-        std::optional<db::Statement> rule;    // whether a date column takes a value
-        std::vector<std::size_t> cells = {};  // the positions of the file's columns that feed it
+        std::string type;
+        bool required;  // NOT NULL
+        std::vector<Source> sources = {};
     };
 
     // The place of the column among those of a row; a new one when it has none yet.
     std::size_t place_of(const std::string& column);
-    // Numbers and dates are written alike all down a column, so all of it tells how to read each.
+    // Numbers and dates are written alike all over a file, so all of it tells how to read each.
     void learn_formats();
-    std::optional<std::string> read_cells(std::size_t line, Target& target, db::Value& value);
+    std::optional<CellRefusal> read_cells(std::size_t line, const Target& target, db::Value& value) const;
 
     db::Connection& db_;
     const CsvFile& csv_;
     const ImportSettings& settings_;
     const std::vector<VisibleField>& fields_;
     const std::string file_name_;
+    FileSigns signs_;
+    FileDateOrder date_order_;
     std::vector<std::string> columns_;
     std::vector<Target> targets_;
     std::vector<std::size_t> keys_;

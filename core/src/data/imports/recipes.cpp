@@ -46,12 +46,24 @@ bool shows_recipe(db::Connection& db, const Sight& sight, const Json& settings) 
 std::string recipe_owner(std::string_view recipe) { return fmt::format("import:{}", recipe); }
 
 ImportRecipe load_import_recipe(db::Connection& db, const Sight& sight, std::string_view name) {
-    for (auto& row : db.query("SELECT version, spec FROM _tavro_import_recipes WHERE name=?", name)) {
+    for (auto& row : db.query("SELECT version, spec, coalesce(read_date_order,''), coalesce(read_decimal,'') "
+                              "FROM _tavro_import_recipes WHERE name=?",
+                              name)) {
         auto settings = parse_json(row.view(1)).value_or(nullptr);
         if (!settings.is_object()) throw Error("recipe unreadable");
-        if (shows_recipe(db, sight, settings)) return {.version = row.integer(0), .settings = std::move(settings)};
+        if (!shows_recipe(db, sight, settings)) continue;
+        return {.version = row.integer(0),
+                .settings = std::move(settings),
+                .earlier = {.date_order = date_order_named(row.view(2)), .decimal = row.text(3)}};
     }
     throw Error(fmt::format("recipe '{}' unknown: `import_list` lists them, `import_recipe_save` creates one", name));
+}
+
+void remember_earlier_files(db::Connection& db, std::string_view recipe, const EarlierFiles& shown) {
+    db.run(
+        "UPDATE _tavro_import_recipes SET read_date_order=coalesce(nullif(?,''),read_date_order), "
+        "read_decimal=coalesce(nullif(?,''),read_decimal) WHERE name=?",
+        shown.date_order ? text_of(*shown.date_order) : "", shown.decimal, recipe);
 }
 
 void seal_recipe_table(db::Connection& db, const Sight& sight, std::string_view recipe, const std::string& table) {
@@ -100,8 +112,9 @@ Json import_recipe_save(const Caller& caller, std::string_view name, const Json&
         if (seals) seal_recipe_table(db, sight, name, table);
         const auto next = db.count("SELECT version FROM _tavro_import_recipes WHERE name=?", name) + 1;
         db.run(
-            "INSERT OR REPLACE INTO _tavro_import_recipes(name,spec,version,updated_at,updated_by) "
-            "VALUES(?,?,?,datetime('now'),?)",
+            "INSERT INTO _tavro_import_recipes(name,spec,version,updated_at,updated_by) "
+            "VALUES(?,?,?,datetime('now'),?) ON CONFLICT(name) DO UPDATE SET spec=excluded.spec, "
+            "version=excluded.version, updated_at=excluded.updated_at, updated_by=excluded.updated_by",
             name, settings, next, caller.person.email);
         return next;
     });

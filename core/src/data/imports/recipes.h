@@ -7,6 +7,7 @@
 #include "base/json.h"
 #include "catalog/visible.h"
 #include "db/connection.h"
+#include "imports/settings.h"
 #include "policy/caller.h"
 
 // Import settings saved under a name, to be used on every new file of the same kind. The table of a recipe is loaded by
@@ -16,9 +17,13 @@ namespace tavro {
 struct ImportRecipe {
     std::int64_t version;
     Json settings;
+    EarlierFiles earlier;
 };
 // A recipe that names what is hidden from the caller is refused like an unknown one.
 ImportRecipe load_import_recipe(db::Connection& db, const Sight& sight, std::string_view name);
+
+// Notes how a file of the recipe was read, within the caller's transaction. What the file did not show stays as it was.
+void remember_earlier_files(db::Connection& db, std::string_view recipe, const EarlierFiles& shown);
 
 // The owner id of the table that a recipe loads.
 std::string recipe_owner(std::string_view recipe);

@@ -15,8 +15,8 @@ constexpr std::array<std::string_view, 3> kModes = {"append", "upsert", "replace
 }  // namespace
 
 Json merge_import_settings(const Json& arguments, Json settings) {
-    for (const char* name :
-         {"table", "key_columns", "mode", "columns", "decimal", "delimiter", "source_column", "period_column"}) {
+    for (const char* name : {"table", "key_columns", "mode", "columns", "decimal", "date_order", "delimiter",
+                             "source_column", "period_column", "encoding"}) {
         const auto& value = member(arguments, name);
         if (!value.is_null()) settings[name] = value;
     }
@@ -31,8 +31,10 @@ ImportSettings import_settings(const Json& merged) {
                         .columns = settings.object("columns"),
                         .decimal = settings.maybe_text("decimal").value_or("auto"),
                         .delimiter = settings.text("delimiter"),
+                        .date_order = date_order_named(settings.text("date_order")),
                         .source_column = settings.maybe_text("source_column"),
-                        .period_column = settings.maybe_text("period_column")};
+                        .period_column = settings.maybe_text("period_column"),
+                        .encoding = settings.text("encoding")};
     if (read.table.empty()) throw Error("`table` (or a `recipe`) is required");
     if (std::ranges::find(kModes, read.mode) == kModes.end()) throw Error("mode: append | upsert | replace_period");
     if (read.decimal.empty()) read.decimal = "auto";

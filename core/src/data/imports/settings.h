@@ -6,8 +6,15 @@
 #include <vector>
 
 #include "base/json.h"
+#include "imports/dates.h"
 
 namespace tavro {
+
+// How the earlier files of a recipe were read, which holds for the later ones.
+struct EarlierFiles {
+    std::optional<DateOrder> date_order = {};
+    std::string decimal = {};  // the decimal mark; empty while none has shown it
+};
 
 // How a file is loaded. Agents give the settings with every import or save them as a recipe.
 struct ImportSettings {
@@ -15,10 +22,13 @@ struct ImportSettings {
     std::string mode;  // "upsert", "append" (which leaves stored rows as they are) or "replace_period"
     std::vector<std::string> key_columns;
     Json columns;         // {file column: table column}; empty to match them by name
-    std::string decimal;  // the decimal mark, "," or "."; "auto" for what each column shows
+    std::string decimal;  // the decimal mark, "," or "."; "auto" for what the file shows
     std::string delimiter;
+    std::optional<DateOrder> date_order;       // where the file does not show it
     std::optional<std::string> source_column;  // gets the name of the file
     std::optional<std::string> period_column;  // its values in the file are replaced in the table
+    std::string encoding;                      // of a file that is not Unicode
+    EarlierFiles earlier = {};
 
     bool replaces_period() const { return mode == "replace_period"; }
 };
@@ -26,8 +36,8 @@ struct ImportSettings {
 // The settings among the arguments of a call, laid over those of a recipe. Null leaves the recipe's.
 Json merge_import_settings(const Json& arguments, Json recipe = Json::object());
 
-// Refuses settings without a table, or with an unknown mode or decimal mark. A member of the wrong kind counts as
-// missing.
+// Refuses settings without a table, or with an unknown mode, decimal mark or order of dates. A member of the wrong kind
+// counts as missing.
 ImportSettings import_settings(const Json& settings);
 
 }  // namespace tavro

@@ -56,7 +56,7 @@ Value value_of(const Json& json) {
         return std::to_string(number);  // SQLite has no such integer, and a real number would lose digits
     }
     if (json.is_number_integer()) return json.get<std::int64_t>();
-    if (json.is_number()) return json.get<double>();
+    if (json.is_number() && !json.needs_digits()) return json.get<double>();
     return bare_text(json);
 }
 

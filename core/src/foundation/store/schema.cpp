@@ -240,8 +240,8 @@ CREATE INDEX IF NOT EXISTS _tavro_outbox_turns
 CREATE INDEX IF NOT EXISTS _tavro_outbox_waiting ON _tavro_outbox(table_name, row_key)
     WHERE status IN ('queued','sending','failed');
 CREATE INDEX IF NOT EXISTS _tavro_outbox_counts ON _tavro_outbox(table_name, status, requested_by, connector, stream);
--- outbox/arrivals.cpp: the rows that got a version of the provider's otherwise than by a run, and the newest run that
--- was going on at that time.
+-- outbox/arrivals.cpp: the rows that got a version of the provider's otherwise than by a run, when, and the newest run
+-- that was going on at that time.
 CREATE TABLE IF NOT EXISTS _tavro_versions(table_name TEXT, source_id TEXT, connection TEXT,
     last_run INTEGER NOT NULL, PRIMARY KEY(table_name, source_id, connection)) WITHOUT ROWID;
 -- govern/recheck.cpp. kind is 'policy_review': a person must look at the policy. resolved_by is 'engine' once the
@@ -422,6 +422,14 @@ void add_authors(db::Connection& db) {
     add_column(db, {"_tavro_uploads", "client", "TEXT"});
 }
 
+void date_versions(db::Connection& db) { add_column(db, {"_tavro_versions", "at", "TEXT"}); }
+
+// How the files of a recipe were read so far, where they showed it: the order of day and month, and the decimal mark.
+void add_readings_of_recipes(db::Connection& db) {
+    add_column(db, {"_tavro_import_recipes", "read_date_order", "TEXT"});
+    add_column(db, {"_tavro_import_recipes", "read_decimal", "TEXT"});
+}
+
 struct Step {
     int number;
     void (*take)(db::Connection&);
@@ -451,6 +459,8 @@ constexpr Step kSteps[] = {
     {12, add_kinds},
     {13, doubt_rules_of_teams},
     {14, add_authors},
+    {15, date_versions},
+    {16, add_readings_of_recipes},
 };
 static_assert(std::ranges::adjacent_find(kSteps, std::greater_equal(), &Step::number) == std::end(kSteps));
 

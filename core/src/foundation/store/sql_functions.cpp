@@ -202,13 +202,15 @@ void to_num(Call& call) {
     const auto text = text_argument(call, 0);
     if (!text || is_blank(*text)) return call.result(nullptr);
     const std::string mark = text_argument(call, 1).value_or("");
-    const auto digits = plain_number(without_unit(*text), mark.empty() ? ',' : mark[0]).value_or("");
+    const auto digits = plain_number(without_unit(*text).number, mark.empty() ? ',' : mark[0]).value_or("");
     if (const auto whole = parse_integer(digits)) return call.result(*whole);
     const auto number = parse_number(digits);
-    if (!number) return call.result(*text);
+    // A double would round a whole number that 64 bits do not hold.
+    const bool is_whole = digits.find_first_not_of("-0123456789") == digits.npos;
+    if (!number || is_whole) return call.result(*text);
     constexpr double kEnd = 9223372036854775808.0;  // 2^63, from where on SQLite has no integers
-    const bool is_whole = digits.find('.') == digits.npos && *number == std::trunc(*number);
-    if (!is_whole || *number >= kEnd || *number < -kEnd) return call.result(*number);
+    const bool has_fraction = digits.find('.') != digits.npos || *number != std::trunc(*number);
+    if (has_fraction || *number >= kEnd || *number < -kEnd) return call.result(*number);
     call.result(static_cast<std::int64_t>(*number));
 }
 

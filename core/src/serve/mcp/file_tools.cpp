@@ -30,7 +30,10 @@ std::vector<Tool> file_tools() {
          [](ToolCall& call) { return file_put(call.caller, call.args.text("name"), call.args.text("text")); }},
         {"file_list", read_only, "List file", "read", [](ToolCall& call) { return file_list(call.caller.store); }},
         {"file_profile", read_only | audit_policy, "Profile file", "read",
-         [](ToolCall& call) { return file_profile(call.caller, call.args.text("file"), call.args.text("delimiter")); }},
+         [](ToolCall& call) {
+             return file_profile(call.caller, call.args.text("file"),
+                                 {.delimiter = call.args.text("delimiter"), .encoding = call.args.text("encoding")});
+         }},
         {"import_run", destructive, "Run import", "write", run_import},
         {"import_recipe_save", destructive, "Save import recipe", "write",
          [](ToolCall& call) { return import_recipe_save(call.caller, call.args.text("name"), call.args.json()); }},

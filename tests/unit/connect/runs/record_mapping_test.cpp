@@ -22,6 +22,18 @@ TEST(RecordMapping, BringsEachValueToTheTypeOfItsColumn) {
         {"text", "v", R"({"v":true})", "true"},
         {"text", "v", R"({"v":5.123456789012346})", R"("5.123456789012346")"},
         {"text", "v", R"({"v":0.1})", "0.1"},
+        // A number has one form, however a provider writes it, and keeps the digits that a double would change.
+        {"text", "v", R"({"v":10.50})", "10.5"},
+        {"text", "v", R"({"v":5.0})", "5"},
+        {"text", "v", R"({"v":123456789012345678.90})", R"("123456789012345678.90")"},
+        {"text", "v", R"({"v":18446744073709551616})", R"("18446744073709551616")"},
+        {"real", "v", R"({"v":123456789012345678.90})", "123456789012345680"},
+        {"real", "v", R"({"v":-0.0})", "0"},
+        {"real", "v", R"({"v":1e999})", "null"},
+        {"real", "v", R"({"v":"-1e999"})", "null"},
+        {"integer", "v", R"({"v":1e999})", "null"},
+        {"json", "v", R"({"v":{"a":[10.50,5.0,0.12345678901234567890]}})",
+         R"("{\"a\":[10.5,5,0.12345678901234567890]}")"},
         {"json", "v", R"({"v":{"b":1,"a":[2]}})", R"("{\"b\":1,\"a\":[2]}")"},
         {"json", "v", R"({"v":"123"})", R"("\"123\"")"},
         {"json", "v", R"({"v":true})", R"("true")"},
@@ -61,6 +73,17 @@ TEST(RecordMapping, DropsRecordsWithoutAKeyButReadsTheirCursor) {
     EXPECT_EQ(result.cursor_max, Json("2024-05-01T10:00:00Z"));
     EXPECT_EQ(mapping_never_matched(mapping, result.misses, result.count), Texts{"lost"});
     EXPECT_EQ(mapping_never_matched(mapping, records_to_rows(mapping, {}).misses, 0), Texts{});
+}
+
+TEST(RecordMapping, TellsWhichNumbersARealColumnRounds) {
+    const auto result = records_to_rows(
+        {.columns = {{"sum", "sum", "real"}, {"text", "sum", "text"}}, .raw = true},
+        Texts{R"({"sum":10.50})", R"({"sum":0.30000000000000004})", R"({"sum":" 123456789012345678.90"})",
+              R"({"sum":9007199254740993})", R"({"sum":null})", R"({"sum":"none"})", R"({"sum":1e999})"});
+    ASSERT_EQ(result.rounded.size(), 1U);
+    EXPECT_EQ(result.rounded.at("sum").count, 2U);
+    EXPECT_EQ(result.rounded.at("sum").example, "123456789012345678.90");
+    EXPECT_EQ(json_text(result.raws.at(0)), R"({"sum":10.50})");
 }
 
 TEST(RecordMapping, ComparesCursorsAsNumbersOnlyWhenBothAre) {

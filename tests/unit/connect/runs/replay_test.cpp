@@ -1,3 +1,5 @@
+#include <fmt/format.h>
+
 #include "support/run_space.h"
 
 namespace tavro::test {
@@ -84,7 +86,21 @@ TEST_F(Replay, ParsesCsv) {
     EXPECT_EQ(json_text(parse(versions, R"({"decimal":","})")["mapped_sample"]),
               R"([{"id":"2024.1","name":null,"size":1234},{"id":"2024.10","name":null,"size":12},)"
               R"({"id":"2024.100","name":null,"size":"0,5"}])");
+    EXPECT_EQ(json_text(parse("day;sum;sum\n1/5/2024;1;2\nTotal;;5", "{}")["sample"]),
+              R"([{"day":"1/5/2024","sum":"1","sum_2":"2"},{"day":"Total","sum":"","sum_2":"5"}])");
+    EXPECT_THAT(parse("a,b\n\"x \"y\",\"z\",\"w\"", "{}")["error"].get<std::string>(), HasSubstr("line 2: its quotes"));
     EXPECT_THAT(parse("a\n\"open", "{}")["error"].get<std::string>(), HasSubstr("quote"));
+}
+
+TEST_F(Replay, ReadsTheDatesOfCsvOnlyWhereTheirOrderIsKnown) {
+    const auto day = [&](const char* options, const char* more) {
+        define(fmt::format("ctx.emit(ctx.csv.parse('id,size\\n1,03/05/2026\\n{}', {}))", more, options),
+               R"({"types":{"size":"date"}})");
+        return replay()["mapped_sample"][0]["size"];
+    };
+    EXPECT_EQ(day("{date_order: 'month first'}", ""), "2026-03-05");
+    EXPECT_EQ(day("{}", "2,13/05/2026"), "2026-05-03");
+    EXPECT_EQ(day("{}", ""), "03/05/2026") << "the table refuses it";
 }
 
 }  // namespace

@@ -312,7 +312,8 @@ TEST_F(StreamRuns, ChangesOfPeopleSurviveARun) {
     execute(R"(UPDATE items SET name=NULL, _sync_state='synced' WHERE id='cancelled';
                UPDATE items SET name='mine', _sync_state='pending_update' WHERE id='late';
                UPDATE items SET _import_id=NULL, _seen_at=datetime('now') WHERE id='sent';
-               INSERT INTO _tavro_versions SELECT 'items', 'sent', 'default', max(id) FROM _tavro_connector_runs)");
+               INSERT INTO _tavro_versions(table_name,source_id,connection,last_run)
+                   SELECT 'items', 'sent', 'default', max(id) FROM _tavro_connector_runs)");
     end.release();
 
     EXPECT_EQ(members(call("job_status", job), {"status", "rows_written"}), R"(["ok",4])");
@@ -456,6 +457,23 @@ TEST_F(StreamRuns, RecordsThatShareAKeyAreCountedApartFromTheRows) {
     const Json answer = run();
     EXPECT_EQ(members(answer, {"status", "fetched", "rows_written", "same_key"}), R"(["ok",30,10,20])");
     EXPECT_THAT(bare_text(answer["same_key_note"]), testing::HasSubstr("`key_columns` (id) do not tell"));
+}
+
+TEST_F(StreamRuns, NumbersComeInDigitForDigitAndLookAlwaysAlikeInTheirColumns) {
+    const auto read = [&](const std::string& size) {
+        prepare("ctx.emit(JSON.parse('{\"id\":1,\"name\":123456789012345678.90,\"size\":" + size + "}'))",
+                R"({"raw":true,"types":{"size":"real"}})");
+        return run();
+    };
+    const auto hash = [&] { return rows("SELECT _source_hash FROM items"); };
+    EXPECT_EQ(read("10.50")["rounded_numbers"], nullptr);
+    EXPECT_EQ(rows("SELECT name, size, _raw FROM items"),
+              R"(123456789012345678.90,10.5,{"id":1,"name":123456789012345678.90,"size":10.50})");
+    const auto before = hash();
+    read("1.05e1");
+    EXPECT_EQ(hash(), before);
+    EXPECT_THAT(bare_text(read("0.12345678901234567890")["rounded_numbers"]),
+                testing::HasSubstr("1 in `size`, such as 0.12345678901234567890"));
 }
 
 TEST_F(StreamRuns, ARunThatMayNotHaveReadAllMarksNothingDeleted) {

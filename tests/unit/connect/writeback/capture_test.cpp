@@ -30,14 +30,16 @@ TEST_F(WritebackCapturing, QueuesOneEntryForEachChangedRow) {
 }
 
 TEST_F(WritebackCapturing, ARefusedWriteChangesNothing) {
-    start(json(R"({"write":{"columns":["name","size"]}})"));
+    start(json(R"({"mapping":{"price":"price"},"types":{"price":"real"},
+                   "write":{"columns":["name","size","price"]}})"));
     const auto before = rows("SELECT * FROM items");
     for (const auto& [row, refusal] : std::vector<std::pair<std::string, std::string>>{
              {R"({"_sync_state":"synced"})", "row 1: column '_sync_state': maintained by Tavro, it cannot be written"},
              {R"({"colour":1})", "row 1: column 'colour' unknown or not in your rights in items"},
              {R"({"id":null,"name":"x"})", "row 1: no record with that ID in items: leave the ID out to create one"},
              {R"({"id":"b","size":"big"})", "row 1: CHECK constraint failed"},
-             {R"({"id":"b","open":true})", "column 'open' cannot be written back to crm.items (writable: name, size)"}})
+             {R"({"id":"b","open":true})",
+              "column 'open' cannot be written back to crm.items (writable: name, size, price)"}})
         EXPECT_THAT(upsert(R"([{"id":"a","name":"x"},)" + row + "]").get<std::string>(), StartsWith(refusal));
     for (const auto& [statement, refusal] : std::vector<std::pair<std::string, std::string>>{
              {"UPDATE items SET id='z' WHERE id='b'", "it is assigned by the provider, you cannot change it"},
@@ -46,6 +48,9 @@ TEST_F(WritebackCapturing, ARefusedWriteChangesNothing) {
              {"INSERT INTO items(_connection) VALUES('eu')",
               "connection 'eu' unknown for crm: name one as `_connection`: default"},
              {"UPDATE items SET _source_hash='x'", "'_source_hash' is a system column"},
+             {"UPDATE items SET price=1e400", "column 'price': the value cannot be written back to crm.items"},
+             {"INSERT INTO items(price) VALUES(-1e400)", "column 'price': the value cannot be written back"},
+             {"UPDATE items SET name=CAST(x'61ff' AS TEXT)", "column 'name': the value cannot be written back"},
              {"DELETE FROM items", "would not delete the record at the provider"}})
         EXPECT_THAT(sql(statement).dump(), HasSubstr(refusal));
     for (const auto& given : {Json::array(), Json(std::vector<Json>(201, Json::object()))})

@@ -5,16 +5,16 @@
 namespace tavro::test {
 namespace {
 
-constexpr const char* kTheirs = R"({"id":"a","name":"Ada B.","size":1,"open":true})";
+constexpr const char* kTheirs = R"({"id":"a","name":"Ada B.","size":7,"open":true})";
 
-// The row `a` waits with the size 2, and the provider has renamed its record.
+// The row `a` waits with the size 2, and a colleague has changed size and name of its record.
 struct WritebackConflict : WritebackSpace {
     void change_on_both_sides(Json stream = Json::object()) {
         stream["write"]["fetch"] = fetch_code();
         start(stream);
         upsert(R"([{"id":"a","size":2}])");
         provider.on("/current/a", Reply::json(json(kTheirs)));
-        provider.on("/items/a", Reply::json({{"id", "a"}}));
+        provider.on("/items/a", take_changes);
     }
     void load_theirs(const std::string& connection = "default") { load(std::string("[") + kTheirs + "]", connection); }
     std::size_t updates() { return provider.requests("/items/a").size(); }
@@ -26,8 +26,7 @@ TEST_F(WritebackConflict, StopsTheSendUntilAPersonKeepsTheirOwn) {
     EXPECT_EQ(row_a("size, _sync_state, _sync_error"),
               "2,conflict,the provider changed this record since you last saw it");
     EXPECT_EQ(json_text(call("outbox_list")["entries"][0]["conflict"]["differences"]),
-              R"([{"column":"id","yours":null,"provider":"a"},{"column":"name","yours":"Ada","provider":"Ada B."},)"
-              R"({"column":"size","yours":2,"provider":1}])");
+              R"([{"column":"size","yours":2,"provider":7}])");
     EXPECT_THAT(upsert(R"([{"id":"a","size":3}])").dump(), HasSubstr("this row of items is in conflict"));
     EXPECT_THAT(on_entry("outbox_retry", 1).dump(), HasSubstr("entry 1 is a conflict"));
 
@@ -41,7 +40,7 @@ TEST_F(WritebackConflict, StopsTheSendUntilAPersonKeepsTheirOwn) {
     load_theirs();
     tick();
     EXPECT_EQ(updates(), 1U);
-    EXPECT_EQ(row_a("size, _sync_state"), "2,synced");
+    EXPECT_EQ(row_a("name, size, _sync_state"), "Ada B.,2,synced");
     EXPECT_EQ(resolve(1, "keep_mine"), "entry 1 is 'done': only a failed entry is retried");
 }
 
@@ -88,36 +87,24 @@ TEST_F(WritebackConflict, IsFoundByAnyConnectionInATableKeyedWithoutIt) {
     EXPECT_EQ(row_a("_connection, _sync_state"), "default,conflict");
 }
 
-TEST_F(WritebackConflict, GoesByTheUpdateTimeWhereTheStreamHasOne) {
-    define_stream({{"mapping", {{"at", "at"}}}, {"updated_at", "at"}, {"write", {{"fetch", fetch_code()}}}});
-    connect();
-    load(R"([{"id":"a","at":"monday"},{"id":"b","at":"monday"}])");
-    enable();
-    provider.on("/current/a", Reply::json({{"id", "a"}, {"at", "monday"}, {"name", "only a fetch shows it"}}));
-    provider.on("/current/b", Reply::json({{"id", "b"}, {"at", "tuesday"}}));
-    provider.on("/items/a", Reply::json({{"id", "a"}}));
-    sql("UPDATE items SET size=2");
-    tick();
-    EXPECT_EQ(rows("SELECT _sync_state FROM items"), "synced conflict");
-}
-
-// The change was made on {"id":"a","at":"2026-01-05T10:00:00Z","name":"Ada","size":1}.
-TEST_F(WritebackConflict, IsNoneWhenOnlyTheFormDiffersOrTheChangeIsThereAlready) {
+// The change of the size was made on {"id":"a","at":"2026-01-05T10:00:00Z","name":"Ada","size":1}.
+TEST_F(WritebackConflict, IsOnlyWhereBothSidesChangedTheSameColumn) {
     define_stream({{"mapping", {{"at", "at"}}}, {"types", {{"at", "datetime"}}}, {"write", {{"fetch", fetch_code()}}}});
     connect();
     const std::string loaded = R"([{"id":"a","at":"2026-01-05T10:00:00Z","name":"Ada","size":1}])";
     load(loaded);
     enable();
-    provider.on("/items/a", Reply::json({{"id", "a"}}));
+    provider.on("/items/a", take_changes);
     const std::pair<const char*, const char*> cases[] = {
         {R"({"id":"a","at":"2026-01-05T11:00:00.000+0100","name":"Ada","size":1})", "done 1"},
-        {R"({"id":"a","name":"Ada"})", "done 1"},
-        {R"({"id":"a","at":"2026-01-05T10:00:00Z","name":"Bo","size":2})", "done 0"},
-        {R"({"id":"a","at":"2026-01-05T10:00:01Z","name":"Ada","size":1})", "failed 0"},
-        {R"({"id":"a","name":"Bo"})", "failed 0"},
+        {R"({"id":"a","at":"2026-01-05T12:00:00Z","name":"Bo","size":1})", "done 1"},
+        {R"({"id":"a","at":"2026-01-05T12:00:00Z","name":"Bo","size":2})", "done 1"},
+        {R"({"id":"a","name":"Bo"})", "done 1"},
+        {R"({"id":"a","at":"2026-01-05T10:00:00Z","name":"Ada","size":7})", "failed 0"},
+        {R"({"id":"a","name":"Bo","size":7})", "failed 0"},
     };
     for (const auto& [current, outcome] : cases) {
-        execute("DELETE FROM _tavro_outbox; UPDATE items SET _sync_state='synced'");
+        execute("DELETE FROM _tavro_outbox; DELETE FROM _tavro_versions; UPDATE items SET _sync_state='synced'");
         load(loaded);
         upsert(R"([{"id":"a","size":2}])");
         provider.on("/current/a", Reply::json(json(current)));
@@ -125,7 +112,73 @@ TEST_F(WritebackConflict, IsNoneWhenOnlyTheFormDiffersOrTheChangeIsThereAlready)
         EXPECT_EQ(fmt::format("{} {}", entries(), updates()), outcome) << current;
     }
     resolve(std::stoi(entries("id")), "take_theirs");
-    EXPECT_EQ(row_a("name, size, _sync_state"), "Bo,1,synced") << "what the fetch lacks is as it was before the change";
+    EXPECT_EQ(row_a("name, size, _sync_state"), "Bo,7,synced") << "what the fetch lacks is as it was before the change";
+}
+
+TEST_F(WritebackConflict, AWaitingRowTakesWhatColleaguesChangeElsewhere) {
+    start();
+    upsert(R"([{"id":"a","size":2}])");
+    load(R"([{"id":"a","name":"Ada B.","size":1}])");
+    EXPECT_EQ(row_a("name, size, open, _sync_state"), "Ada B.,2,null,pending_update");
+    provider.on("/items/a", take_changes);
+    tick();
+    EXPECT_EQ(json_text(provider.requests("/items/a").at(0).json()["row"]), R"({"name":"Ada B.","size":2})")
+        << "a handler that sends the whole row must not undo their change";
+    EXPECT_EQ(row_a("name, size, _sync_state"), "Ada B.,2,synced");
+}
+
+TEST_F(WritebackConflict, AnOlderCopyOfTheRecordDecidesNothing) {
+    define_stream({{"mapping", {{"at", "at"}}}, {"updated_at", "at"}, {"write", {{"fetch", fetch_code()}}}});
+    connect();
+    const std::string older = R"({"id":"a","at":"2026-01-05T11:00:00+01:00","name":"Ada","size":1})";
+    load(R"([{"id":"a","at":"2026-01-05T10:05:00Z","name":"Ada B.","size":5}])");
+    enable();
+    load("[" + older + "]");
+    EXPECT_EQ(row_a("name, size"), "Ada B.,5");
+
+    provider.on("/current/a", Reply::json(json(older)));
+    provider.on("/items/a", take_changes);
+    for (const char* size : {"2", "1"}) {
+        upsert(fmt::format(R"([{{"id":"a","size":{}}}])", size));
+        load("[" + older + "]");
+        EXPECT_EQ(row_a("name, size, _sync_state"), fmt::format("Ada B.,{},pending_update", size));
+        tick();
+        EXPECT_EQ(row_a("name, size, _sync_state"), fmt::format("Ada B.,{},synced", size));
+        EXPECT_EQ(updates(), 1U) << "going back to the value of the older copy is a change too";
+    }
+}
+
+// Without a time of the last change only what the row had before tells an older copy, and soon a colleague may have
+// gone back to that.
+TEST_F(WritebackConflict, AnOlderCopyWithoutATimeIsDistrustedForAWhile) {
+    start();
+    provider.on("/items/a", take_changes);
+    upsert(R"([{"id":"a","size":2}])");
+    tick();
+    load(kRecords);
+    EXPECT_EQ(row_a("size, _deleted_at"), "2,null");
+    load(R"([{"id":"a","name":"Ada B.","size":1,"open":true}])");
+    EXPECT_EQ(row_a("name, size"), "Ada B.,1") << "it has something new";
+    upsert(R"([{"id":"a","size":2}])");
+    tick();
+    execute("UPDATE _tavro_versions SET at=datetime('now','-6 minutes')");
+    load(R"([{"id":"a","name":"Ada B.","size":1,"open":true}])");
+    EXPECT_EQ(row_a("size"), "1");
+}
+
+TEST_F(WritebackConflict, IsNoneWithWhatAnEarlierTryHasBrought) {
+    start({{"write", {{"fetch", fetch_code()}}}});
+    provider.on("/current/a", Reply::json(json(kRecords)[0]));
+    provider.on("/items/a", Reply::drop());
+    upsert(R"([{"id":"a","size":2}])");
+    tick();
+    upsert(R"([{"id":"a","size":3}])");
+    provider.on("/current/a", record(R"({"id":"a","name":"Ada","size":2,"open":true})"));
+    provider.on("/items/a", take_changes);
+    tick();
+    tick();
+    EXPECT_EQ(entries(), "done done");
+    EXPECT_EQ(row_a("size, _sync_state"), "3,synced");
 }
 
 TEST_F(WritebackConflict, KeepingOnesOwnIsANewWriteForTheProvider) {
@@ -135,7 +188,7 @@ TEST_F(WritebackConflict, KeepingOnesOwnIsANewWriteForTheProvider) {
     tick();
     load_theirs();
     EXPECT_EQ(row_a("_sync_state"), "conflict");
-    provider.on("/items/a", Reply::json({{"id", "a"}}));
+    provider.on("/items/a", take_changes);
     resolve(1, "keep_mine");
     const auto first = rows("SELECT idempotency_key FROM _tavro_outbox");
     tick();
@@ -199,7 +252,7 @@ TEST_F(WritebackConflict, EntriesAreListedAsFarAsTheCallerMaySeeThem) {
     EXPECT_EQ(listed(R"({"table":"others"})"), "{}");
     const auto conflict = call("outbox_list")["entries"][2];
     EXPECT_EQ(json_text(conflict["columns"]), "[]");
-    EXPECT_THAT(conflict["conflict"].dump(), testing::AllOf(HasSubstr("Ada B."), testing::Not(HasSubstr("size"))));
+    EXPECT_EQ(conflict["conflict"]["differences"], Json::array());
 
     policy(R"({"tables":{"items":{"columns":{"open":"hide"}}}})");
     EXPECT_EQ(listed("{}"), R"({"queued":2} 3 2)");

@@ -10,7 +10,6 @@ namespace tavro::test {
 namespace {
 
 struct WritebackSender : WritebackSpace {
-    static Reply record(std::string_view text) { return Reply::json(json(text)); }
     std::set<std::string> keys_sent() {
         std::set<std::string> keys;
         for (const auto& request : provider.requests()) keys.insert(request.header("idempotency-key"));
@@ -111,7 +110,7 @@ TEST_F(WritebackSender, AWholeAnswerLeavesTheRowAsARunWould) {
 TEST_F(WritebackSender, AnAnswerWithOnlyTheIdKeepsTheRowAndCausesNoFalseConflict) {
     start({{"raw", true}, {"write", {{"fetch", fetch_code()}}}});
     const auto raw = row_a("_raw");
-    provider.on("/items/a", record(R"({"id":"a"})"));
+    provider.on("/items/a", take_changes);
     provider.queue("/current/a", {Reply::json(json(kRecords)[0]), record(R"({"id":"a","name":"Ada B.","size":2})"),
                                   record(R"({"id":"a","size":40})")});
     upsert(R"([{"id":"a","size":2}])");
@@ -125,6 +124,86 @@ TEST_F(WritebackSender, AnAnswerWithOnlyTheIdKeepsTheRowAndCausesNoFalseConflict
     tick();
     EXPECT_EQ(entries(), "done done failed");
     EXPECT_EQ(row_a("_sync_state"), "conflict");
+}
+
+TEST_F(WritebackSender, AnOldValueInTheAnswerIsARefusal) {
+    start();
+    provider.on("/items/a", record(R"({"id":"a","name":"Ann","size":1,"open":true})"));
+    upsert(R"([{"id":"a","name":"Ann","size":2}])");
+    tick();
+    const auto error =
+        "the provider answered without an error, but still has the old value of size: write one that it "
+        "takes, or cancel the change";
+    EXPECT_EQ(row_a("name, size, _sync_state, _sync_error"), fmt::format("Ann,2,failed,{}", error));
+    EXPECT_EQ(entries("status, error, payload->'changes'"),
+              fmt::format(R"(failed,{},{{"size":{{"old":1,"new":2}}}})", error));
+
+    // The provider would repeat its answer under the old key.
+    on_entry("outbox_retry", 1);
+    tick();
+    EXPECT_THAT(changes_sent(), testing::ElementsAre(R"(key 0: {"name":"Ann","size":2})", R"(key 1: {"size":2})"));
+    on_entry("outbox_cancel", 1);
+    EXPECT_EQ(row_a("name, size, _sync_state"), "Ann,1,synced");
+}
+
+TEST_F(WritebackSender, AValueThatTheProviderChangesIsTakenAndNamed) {
+    start();
+    provider.on("/items/a", record(R"({"id":"a","name":"ANN ","size":10,"open":1})"));
+    provider.on("/new", record(R"({"id":"c","name":"Cy","size":null})"));
+    upsert(R"([{"id":"a","name":"ANN","size":12,"open":true},{"name":"Cy","size":3}])");
+    tick();
+    const std::string remark = "the provider has another value than was sent of size, which the row shows";
+    EXPECT_EQ(entries("status, error"), fmt::format("done,{0} done,{0}", remark));
+    EXPECT_EQ(rows("SELECT size, _sync_state, _sync_error FROM items WHERE id<>'b' ORDER BY id"),
+              fmt::format("10,synced,{0} null,synced,{0}", remark));
+
+    // It would tell whoever writes a value that they do not see whether they have guessed the stored one.
+    policy(R"({"tables":{"items":{"columns":{"size":{"mask":"initial"}}}}})");
+    for (const char* size : {"11", "10"}) {
+        upsert(fmt::format(R"([{{"id":"a","size":{}}}])", size));
+        tick();
+        const auto entry = call("outbox_list")["entries"][0];
+        EXPECT_EQ(members(entry, {"status", "error", "columns"}), R"(["done",null,["size"]])") << size;
+    }
+}
+
+TEST_F(WritebackSender, WhatTheAnswerDoesNotShowIsLookedUpAndNeverSentTwice) {
+    start({{"write", {{"fetch", fetch_code()}}}});
+    const auto old = Reply::json(json(kRecords)[0]), taken = record(R"({"id":"a","name":"Ann","size":1,"open":true})");
+    provider.on("/items/a", record(R"({"id":"a"})"));
+    provider.queue("/current/a", {old, old, Reply::status(500)});
+    provider.on("/current/a", taken);
+    upsert(R"([{"id":"a","name":"Ann"}])");
+    tick();
+    EXPECT_EQ(row_a("name, _sync_state, _sync_error"),
+              "Ann,pending_update,the provider took the change, but still shows the old value");
+    upsert(R"([{"id":"a","size":2}])");
+    for (int i = 0; i < 9; ++i) tick();
+    // What joined meanwhile follows, and is never taken.
+    EXPECT_THAT(entries("status, error"),
+                StartsWith("done,null failed,the provider answered without an error, but still "
+                           "has the old value of size"));
+    EXPECT_EQ(provider.requests("/items/a").size(), 2U);
+    EXPECT_EQ(provider.requests("/current/a").size(), 4U + 6U) << "one before each send, and at most five after it";
+}
+
+TEST_F(WritebackSender, ANewRecordIsLookedUpByItsId) {
+    start({{"write", {{"fetch", fetch_code()}}}});
+    provider.on("/new", record(R"({"id":"c"})"));
+    provider.on("/current/c", record(R"({"id":"c","name":"CY","size":3,"open":null})"));
+    upsert(R"([{"name":"Cy","size":3}])");
+    tick();
+    EXPECT_EQ(rows("SELECT id, name, _sync_state FROM items WHERE _source_id='c'"), "c,CY,synced");
+    EXPECT_THAT(entries("status, error"), HasSubstr("done,the provider has another value than was sent of name"));
+}
+
+TEST_F(WritebackSender, TakesTheProvidersMarkersThatTheAnswerHas) {
+    start(json(R"({"mapping":{"at":"at","born":"born"},"updated_at":"at","created_at":"born"})"));
+    load(R"([{"id":"a","at":"monday","born":"sunday","size":1}])");
+    provider.on("/items/a", record(R"({"id":"a","at":"tuesday","size":2})"));
+    upsert(R"([{"id":"a","size":2}])");
+    tick();
+    EXPECT_EQ(row_a("_source_updated_at, _source_created_at, _source_hash"), "tuesday,sunday,null");
 }
 
 TEST_F(WritebackSender, ACreatedRecordThatARunBroughtFirstIsNotDoubled) {

@@ -49,6 +49,14 @@ struct WritebackSpace : RunSpace {
         provider.forget_requests();
     }
 
+    static Reply record(std::string_view text) { return Reply::json(json(text)); }
+    // An answer that takes the changes, and shows nothing else of the record.
+    static Reply take_changes(const KeptRequest& request) {
+        Json record = {{"id", request.json().at("id")}};
+        record.update(request.json().at("changes"));
+        return Reply::json(record);
+    }
+
     // Defined, filled with kRecords and enabled.
     void start(const Json& changes = Json::object()) {
         define_stream(changes);

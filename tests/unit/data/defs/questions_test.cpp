@@ -67,6 +67,25 @@ TEST_F(Questions, AnswerNumbersBreakdownsAndRows) {
     EXPECT_EQ(error_of([&] { run("nothing"); }), "question 'nothing' unknown. Questions: customers, revenue.");
 }
 
+TEST_F(Questions, TakeANumberAndItsTextAlike) {
+    auto yearly = revenue;
+    yearly.base = "SELECT * FROM orders WHERE strftime('%Y', day)=:year";
+    yearly.dimensions = {};
+    yearly.params = {{"year", 2025}};
+    EXPECT_THAT(question_define({shop, ana}, yearly)["tried"]["note"].get<std::string>(),
+                StartsWith("the base has no rows for these values"));
+    yearly.params = {{"year", "2024"}};
+    question_define({shop, ana}, yearly);
+    const auto found = run("revenue", {.params = {{"year", 2025}}});
+    EXPECT_GT(found["values"]["rows_in_base"], 0);
+    EXPECT_EQ(found["values"], run("revenue", {.params = {{"year", "2025"}}})["values"]);
+
+    yearly.base = "SELECT * FROM orders WHERE amount+0>=:least";
+    yearly.params = {{"least", 1}};
+    question_define({shop, ana}, yearly);
+    EXPECT_GT(run("revenue", {.params = {{"least", "1"}}})["values"]["rows_in_base"], 0);
+}
+
 TEST_F(Questions, AreTriedBeforeTheyReplaceAVersion) {
     auto changed = revenue;
     changed.measures = {{"total", "sum(nothing)"}};

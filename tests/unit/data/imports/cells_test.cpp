@@ -11,7 +11,7 @@ namespace {
 // The value as JSON text, so that 3, 3.0 and "3" differ; a refusal as its reason.
 std::string converted(std::string_view cell, const CellFormat& format) {
     const auto result = convert_import_cell(cell, format);
-    if (const auto* refusal = std::get_if<CellRefusal>(&result)) return refusal->reason;
+    if (const auto* refusal = std::get_if<CellRefusal>(&result)) return refusal->text();
     const auto to_json = [](const auto& value) -> Json {
         if constexpr (std::is_same_v<std::decay_t<decltype(value)>, db::Blob>)
             return "a blob";
@@ -22,10 +22,15 @@ std::string converted(std::string_view cell, const CellFormat& format) {
 }
 
 CellFormat format_of(const std::vector<std::string>& cells, const char* type, const char* decimal) {
-    CellFormat format{.column_type = type, .numbers = NumberFormat(decimal)};
-    if (format.learns())
-        for (const auto& cell : cells) format.learn(cell);
-    return format;
+    NumberSigns numbers;
+    DateSigns dates;
+    for (const auto& cell : cells) {
+        numbers.learn(without_unit(cell).number);
+        dates.learn(cell);
+    }
+    return {.column_type = type,
+            .numbers = NumberFormat(numbers, decimal, numbers.for_others()),
+            .dates = {.order = dates.order().value_or(DateOrder::day_first), .languages = dates.languages}};
 }
 
 TEST(ImportCells, ConvertByColumnType) {
@@ -46,12 +51,24 @@ TEST(ImportCells, ConvertByColumnType) {
         {"1.234.567", "real", "auto", "1234567.0"},
         {"1.234,5", "real", ",", "1234.5"},
         {"1.000", "real", ",", "1000.0"},
-        {"1,5", "real", ".", "'1,5' is not a number with decimal='.'"},
+        {"1,5", "real", ".", "1.5"},
         {"NaN", "real", "auto", "null"},
         {"-Infinity", "real", "auto", "null"},
         {"1e400", "real", "auto", "'1e400' is not a number"},
         {"0x10", "real", "auto", "'0x10' is not a number"},
-        {"12 €", "real", "auto", "'12 €' is not a number"},
+        {"12 kg", "real", "auto", "'12 kg' is not a number"},
+        {"12,50 kr", "real", "auto", "12.5"},
+        {"-12,50 Kč", "real", "auto", "-12.5"},
+        {"1 250,00 zł", "real", "auto", "1250.0"},
+        {"1.250 Ft", "integer", ",", "1250"},
+        {"R$ 1.234,50", "real", "auto", "1234.5"},
+        {"Rs. 1,23,456.00", "real", "auto", "123456.0"},
+        {"US$12.50", "real", "auto", "12.5"},
+        {"($12.50 USD)", "real", "auto", "-12.5"},
+        {"12,50 EUR-", "real", "auto", "-12.5"},
+        {"12,-", "real", "auto", "12.0"},
+        {"-12,--", "real", "auto", "-12.0"},
+        {"CHF 1'250.–", "real", "auto", "1250.0"},
         {"(16,375.40)", "real", "auto", "-16375.4"},
         {"1.887,05-", "real", "auto", "-1887.05"},
 
@@ -74,9 +91,30 @@ TEST(ImportCells, ConvertByColumnType) {
         {"05-03-2024 14:30", "datetime", "auto", R"("2024-03-05 14:30")"},
         {"5/3/2024T9:30:15", "datetime", "auto", R"("2024-03-05 09:30:15")"},
         {"2024-03-05T10:00:00Z", "datetime", "auto", R"("2024-03-05T10:00:00Z")"},
-        {"2024/03/05", "date", "auto", "'2024/03/05' is not a date (ISO 8601, or dd/mm/yyyy)"},
+        {"2024/03/05", "date", "auto", R"("2024-03-05")"},
+        {"20240305", "date", "auto", R"("2024-03-05")"},
+        {"05032024", "date", "auto", R"("2024-03-05")"},
+        {"5. 3. 2024", "date", "auto", R"("2024-03-05")"},
+        {"05.03.24", "date", "auto", R"("2024-03-05")"},
+        {"05.03.99", "date", "auto", R"("1999-03-05")"},
+        {"2024年3月5日", "date", "auto", R"("2024-03-05")"},
+        {"5 May 2024", "date", "auto", R"("2024-05-05")"},
+        {"May 5, 2024", "date", "auto", R"("2024-05-05")"},
+        {"5-Mar-24", "date", "auto", R"("2024-03-05")"},
+        {"5. März 2024", "date", "auto", R"("2024-03-05")"},
+        {"5 FEV 2024", "date", "auto", R"("2024-02-05")"},
+        {"5 de mayo de 2024", "date", "auto", R"("2024-05-05")"},
+        {"5 lis 2024", "date", "auto", "'5 lis 2024' names a month that languages disagree on: write it as yyyy-mm-dd"},
+        {"2024-03-05T00:00:00.000Z", "date", "auto", R"("2024-03-05")"},
+        {"2024-03-05 10:00", "date", "auto",
+         "'2024-03-05 10:00' has a time of day, for which a column needs the type datetime"},
+        {"2024-03-05T10:06:03+0200", "datetime", "auto", R"("2024-03-05T10:06:03+02:00")"},
+        {"2024-03-05 10:06:03.5 -0400", "datetime", "auto", R"("2024-03-05 10:06:03.5-04:00")"},
+        {"3/5/2024, 1:06 PM", "datetime", "auto", R"("2024-05-03 13:06")"},
+        {"2024-02-31", "date", "auto", "'2024-02-31' is not a date (ISO 8601, or dd/mm/yyyy)"},
+        {"12.5.7", "date", "auto", "'12.5.7' is not a date (ISO 8601, or dd/mm/yyyy)"},
+        {"1234567", "date", "auto", "'1234567' is not a date (ISO 8601, or dd/mm/yyyy)"},
         {"31/02/2024", "date", "auto", "'31/02/2024' is not a date (ISO 8601, or dd/mm/yyyy)"},
-        {"5/3/24", "date", "auto", "'5/3/24' is not a date (ISO 8601, or dd/mm/yyyy)"},
         {"2024-03-05 noon", "date", "auto", "'2024-03-05 noon' is not a date (ISO 8601, or dd/mm/yyyy)"},
 
         {R"({ "b" : 1.0, "a" : [ ] })", "json", "auto", R"("{\"b\":1.0,\"a\":[]}")"},
@@ -110,14 +148,16 @@ TEST(ImportCells, AreReadAsTheirColumnIsWritten) {
         {"real", "auto", "1.234|999", "?|999.0"},
         {"real", "auto", "12,50|950.25|1,234", "12.5|950.25|?"},
         {"integer", "auto", "1.000|999", "?|999"},
-        {"integer", "auto", "3,0|1,000", "3|?"},
-        {"real", ",", "12.50|52.52|12.05.2024|1.234,50|1.234", "?|?|?|1234.5|1234.0"},
-        {"real", ".", "1,234|12,50|1,23,456|1234,567|012,345|1,234 567", "1234.0|?|?|?|?|?"},
+        {"integer", "auto", "3,0|1,000", "3|1"},
+        {"real", ",", "12.50|12.05.2024|1.234,50|1.234", "12.5|?|1234.5|1234.0"},
+        {"real", ".", "1,234|25,000", "1234.0|25000.0"},
+        {"real", ".", "1,234|12,50", "1.234|12.5"},
+        {"real", ".", "1,23,456|1,2,345|1,234 567", "123456.0|?|?"},
 
         {"date", "", "03/15/2024|03/05/2024", "2024-03-15|2024-03-05"},
         {"date", "", "15/03/2024|03/05/2024", "2024-03-15|2024-05-03"},
         {"date", "", "03/05/2024", "2024-05-03"},
-        {"date", "", "15/03/2024|03/15/2024|03/05/2024|05/05/2024", "2024-03-15|2024-03-15|?|2024-05-05"},
+        {"date", "", "5 lis 2024|5 maj 2024", "2024-11-05|2024-05-05"},
     };
     for (const auto& [type, decimal, cells, expected] : cases) {
         const auto column = split(cells, '|');
@@ -129,8 +169,9 @@ TEST(ImportCells, AreReadAsTheirColumnIsWritten) {
         }
         EXPECT_EQ(join(values, "|"), expected) << cells << " as " << type;
     }
-    EXPECT_EQ(converted("1,234", format_of({"1,234"}, "real", "auto")),
-              "'1,234' has a comma or point that may group digits or begin a fraction: give `decimal`");
+    EXPECT_EQ(
+        converted("1,234", format_of({"1,234"}, "real", "auto")),
+        "'1,234' has a comma or point that may group digits or begin a fraction: give decimal='.' or decimal=','");
 }
 
 }  // namespace

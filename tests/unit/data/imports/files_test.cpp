@@ -149,14 +149,14 @@ TEST(UploadLinks, AFullDiskLeavesTheLinkAndNoFile) {
 TEST(Files, AreShownToNobodyUnderAPolicy) {
     test::PolicySpace space;
     file_put({space, full_person()}, "a.csv", "id;name\n1;Ana\n");
-    EXPECT_EQ(file_profile({space, full_person()}, "a.csv", "")["rows"], 1);
+    EXPECT_EQ(file_profile({space, full_person()}, "a.csv", {})["rows"], 1);
     EXPECT_THAT(error_of([&] {
-                    file_profile({space, test::person({"write"})}, "a.csv", "");
+                    file_profile({space, test::person({"write"})}, "a.csv", {});
                 }),
                 StartsWith("right 'read' missing"));
     space.policy("robots", "client", "unknown", R"({"tables":{}})");
     EXPECT_THAT(error_of([&] {
-                    file_profile({space, test::person({})}, "a.csv", "");
+                    file_profile({space, test::person({})}, "a.csv", {});
                 }),
                 StartsWith("an access policy applies to you"));
     EXPECT_THAT(error_of([&] {

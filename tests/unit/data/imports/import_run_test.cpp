@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 
+#include <cstring>
 #include <future>
 
 #include "base/cancel.h"
@@ -78,7 +79,8 @@ TEST_F(Imports, WriteNothingDryAndTheRowsThereafter) {
         R"({"file":"f.csv","table":"sales","mode":"upsert","dry_run":true,"status":"ok","lines_in_file":2,)"
         R"("valid":2,"rejected":0,"rejects_sample":[],"rows_written":2,"rows_replaced_or_deleted":0,)"
         R"("repeated_keys":{"lines":0},"file_columns_not_used":["ignored"],"table_columns_not_filled":["source"],)"
-        R"("date_order":{"day":"day first"},"encoding":"utf-8","delimiter":";","note":"DRY RUN: nothing was written. Same call with dry_run=false )"
+        R"("date_order":{"day":"day first"},"encoding":"utf-8","delimiter":";","date_order_assumed":"5/3/2024 is 5 March 2024; )"
+        R"(if not, give date_order='month first'","note":"DRY RUN: nothing was written. Same call with dry_run=false )"
         R"(loads it (it must be the same file and settings)."})");
     EXPECT_EQ(stored(), "");
     EXPECT_EQ(count("SELECT count(*) FROM _tavro_history"), history);
@@ -114,12 +116,15 @@ TEST_F(Imports, RefuseLinesThatCannotBeTakenExactly) {
         {"1;;;a;a;;234", "the line has more cells than the header's 5: a cell that holds the delimiter needs quotes"},
         {"x;;;a;a", "column id: 'x' is not an integer"},
         {"99999999999999999999;;;a;a", "column id: '99999999999999999999' is not an integer"},
-        {"1;2024-03-05 14:30;;a;a", "column day: '2024-03-05 14:30' is not a date (ISO 8601, or dd/mm/yyyy)"},
+        {"1;2024-03-05 14:30;;a;a",
+         "column day: '2024-03-05 14:30' has a time of day, for which a column needs the type datetime"},
         {"1;2024-13-05;;a;a", "column day: '2024-13-05' is not a date (ISO 8601, or dd/mm/yyyy)"},
-        {"1;;2024-03-05 14:30 UTC;a;a", "column at: '2024-03-05 14:30 UTC' is not a date (ISO 8601, or dd/mm/yyyy)"},
+        {"1;;2024-03-05 14:30 CET;a;a", "column at: '2024-03-05 14:30 CET' is not a date (ISO 8601, or dd/mm/yyyy)"},
         {"1;;;a;b", "column note: several columns of the file feed it, with different values"},
         {"1;;", "column note: it is empty, and the table needs a value"},
-        {";;;a;a", "key 'id' is empty"},
+        {";soon;;a;b",
+         "column day: 'soon' is not a date (ISO 8601, or dd/mm/yyyy); column note: several columns of the file feed "
+         "it, with different values; key 'id' is empty"},
     };
     std::string file = "id;day;at;note;Note\n";
     Json refused = Json::array();
@@ -133,6 +138,7 @@ TEST_F(Imports, RefuseLinesThatCannotBeTakenExactly) {
     const Json strict = {{"table", "strict"}};
     const auto dry = run(true, strict);
     EXPECT_EQ(dry["rejects_sample"], refused) << dry["rejects_sample"].dump(1);
+    EXPECT_EQ(json_text(dry["reject_reasons"][1]), R"({"reason":"column id: 'x' is not an integer","lines":"6-7"})");
     EXPECT_EQ(dry["status"], "partial");
     EXPECT_EQ(
         refusal(false, strict),
@@ -140,10 +146,96 @@ TEST_F(Imports, RefuseLinesThatCannotBeTakenExactly) {
         "report the rest");
     EXPECT_EQ(run(false, {{"table", "strict"}, {"accept_rejects", true}})["inserted"], 1);
 
-    put("id;amount\n" + std::string(20, 'x') + ";1\n;2\n");
-    EXPECT_EQ(refusal(true),
-              "no valid line: 2 rejected. First reasons: column id: 'xxxxxxxxxxxxxxxxxxxx' is not an integer; key 'id' "
-              "is empty");
+    put("id;amount\nx;1\n;2\ny;soon\n");
+    EXPECT_EQ(
+        refusal(true),
+        "no valid line: 3 rejected. First reasons: column id: 'x' is not an integer (lines 2, 4); key 'id' is empty "
+        "(line 3); column amount: 'soon' is not a number (line 4)");
+}
+
+// Each file as an agent loads it: by the settings that the answers propose.
+class WrittenFiles : public Imports {
+  protected:
+    WrittenFiles() {
+        table_define({space, full_person()}, {.name = "payments",
+                                              .columns = {{"id", "integer"},
+                                                          {"booked", "date"},
+                                                          {"valued", "date"},
+                                                          {"pieces", "integer"},
+                                                          {"price", "real"},
+                                                          {"place", "real"}},
+                                              .primary_key = {"id"}});
+    }
+
+    // The settings that a text names, as in "give date_order='month first'". Of several proposals the first counts.
+    static void follow(const std::string& hint, Json& settings) {
+        for (const char* name : {"date_order", "decimal"}) {
+            const auto start = hint.find(std::string(name) + "='");
+            if (start == hint.npos) continue;
+            const auto value = start + std::strlen(name) + 2;
+            settings[name] = hint.substr(value, hint.find('\'', value) - value);
+        }
+    }
+
+    // What is stored after at most one hint; "?" before it when there was one.
+    std::string load_as_told(const std::string& file) {
+        put(file);
+        Json settings = {{"table", "payments"}};
+        std::string told;
+        Json dry;
+        auto hint = error_of([&] { dry = run(true, settings); });
+        if (hint.empty() && dry["rejected"] != 0) hint = json_text(dry["reject_reasons"]);
+        if (!hint.empty()) {
+            told = "? ";
+            follow(hint, settings);
+            dry = run(true, settings);
+        }
+        EXPECT_EQ(dry["rejected"], 0) << file << hint;
+        run(false, settings);
+        const auto row = store_reader(space)->find<std::string>(
+            "SELECT concat_ws(' ', booked, valued, pieces, price, place) FROM payments WHERE id=1");
+        return told + row.value_or("nothing");
+    }
+};
+
+TEST_F(WrittenFiles, AreReadAsAWhole) {
+    const struct {
+        const char *file, *first_row;
+    } cases[] = {
+        // One day above 12 settles both columns, also where the table does not take its column.
+        {"id,booked,valued\n1,09/12/2026,12/09/2026\n2,09/30/2026,10/02/2026\n", "2026-09-12 2026-12-09"},
+        {"id,booked,posted\n1,12/02/2026,12/30/2026\n", "2026-12-02"},
+        {"id,booked\n1,12/02/2026\n", "2026-02-12"},
+        {"id,booked,made,sold\n1,2026-02-12,15/03/2026,03/15/2026\n", "2026-02-12"},
+        {"id;booked;valued\n1;05/03/2026;5/31/2026\n2;31/03/2026;1/2/2026\n", "? 2026-03-05 2026-05-31"},
+        // What a price shows settles pieces, but makes no thousands of a place that may be a fraction.
+        {"id;pieces;price\n1;1,000;0,25\n", "1 0.25"},
+        {"id;pieces;price\n1;1,000;2.50\n", "1000 2.5"},
+        {"id;price;place\n1;12,50;52.123\n", "? 12.5 52.123"},
+        {"id;price;place\n1;1.250;2,5\n2;1.250,75;\n", "1250.0 2.5"},
+    };
+    for (const auto& [file, first_row] : cases) {
+        EXPECT_EQ(load_as_told(file), first_row) << file;
+        with_writer(space.store, "x", [](db::Connection& db) { db.run("DELETE FROM payments"); });
+    }
+}
+
+TEST_F(WrittenFiles, AreRefusedWithAllThatContradicts) {
+    const Json payments = {{"table", "payments"}};
+    put("id,booked,valued\n1,15/03/2026,03/15/2026\n");
+    EXPECT_EQ(
+        refusal(true, payments),
+        "the file's dates contradict each other: '15/03/2026' in the column 'booked' is day first, '03/15/2026' in "
+        "the column 'valued' is month first. Give date_order='day first' or date_order='month first' for those "
+        "that may be either; a column with only one of the two orders keeps it");
+    put("id,booked\n1,03/15/2026\n");
+    EXPECT_EQ(refusal(true, {{"table", "payments"}, {"date_order", "day first"}}),
+              "'03/15/2026' in the column 'booked' is month first: give date_order='month first'");
+    put("id;price\n1;$12.50\n2;12.50 EUR\n3;7\n4;€5\n");
+    EXPECT_EQ(
+        refusal(true, payments),
+        "the column 'price' holds several currencies ($, EUR): feed it to a text column with `columns`, or leave it "
+        "out");
 }
 
 TEST_F(Imports, NeedADryRunOfTheSameContentAndSettings) {
@@ -187,11 +279,12 @@ TEST_F(Imports, MatchColumnsByNameOrAsTold) {
     EXPECT_EQ(refusal(true, {{"columns", {{"Nr", "no"}}}}),
               "column 'no' unknown in sales. Columns: id, day, amount, client, source, _import_id, _loaded_at, "
               "_updated_at");
-    EXPECT_EQ(refusal(true, {{"columns", {{"Nr", "id"}, {"Sum", "amount"}}}}),
-              "the file has no column 'Sum'. Its columns: Nr, Amount, Client");
+    EXPECT_EQ(refusal(true, {{"columns", {{"Nr", "id"}, {"Sum", "amount"}, {"Tax", "amount"}}}}),
+              "the file has no column 'Sum', 'Tax'. Its columns: Nr, Amount, Client");
     EXPECT_EQ(refusal(true, {{"columns", {{"Nr", "_loaded_at"}, {"Amount", "id"}}}}),
               "column '_loaded_at': maintained by Tavro, it cannot be written");
-    EXPECT_EQ(refusal(true, {{"key_columns", {"Nr"}}}), "key column 'Nr' is not a column of sales");
+    EXPECT_EQ(refusal(true, {{"key_columns", {"Nr"}}, {"source_column", "file"}}),
+              "source_column 'file' is not a column of sales. key column 'Nr' is not a column of sales");
     load({{"columns", {{"Nr", "id"}, {"Client", "client"}}}, {"source_column", "source"}});
     EXPECT_EQ(stored(), "1 Ana f.csv");
     put(",amount\n1,5\n");
@@ -225,6 +318,30 @@ TEST_F(Imports, SayWhatIsMissing) {
     EXPECT_THAT(refusal(true, Json::object(), person({"read", "write"}, {"sales"})),
                 StartsWith("table 'sales' unknown"));
     EXPECT_EQ(count("SELECT count(*) FROM _tavro_imports"), 0);
+}
+
+TEST_F(Imports, TellHowTheFileWasRead) {
+    put("Account 1\nid;day;client;Client\n1;5/3/2024;GDA\xD1SK;\n2;\"x \"y\";\"z\";\"w\";\"v\"\nTotal;;;\n");
+    const auto dry = run(true);
+    EXPECT_EQ(dry["header_line"], 2);
+    EXPECT_EQ(json_text(dry["lines_above"]), R"([{"line":1,"text":"Account 1"}])");
+    EXPECT_EQ(json_text(dry["lines_below"]), R"([{"line":5,"text":"Total;;;"}])");
+    EXPECT_EQ(dry["encoding_unsure"]["latin-1"], "1;5/3/2024;GDAÑSK;");
+    EXPECT_EQ(dry["encoding_unsure"]["windows-1250"], "1;5/3/2024;GDAŃSK;");
+    EXPECT_EQ(dry["rejects_sample"][0]["line"], 4);
+
+    const Json polish = {{"encoding", "windows-1250"}, {"accept_rejects", true}};
+    EXPECT_THAT(refusal(false, polish), StartsWith("no dry run for exactly"));
+    EXPECT_FALSE(load(polish).contains("encoding_unsure"));
+    EXPECT_EQ(stored(), "1 2024-03-05 GDAŃSK");
+}
+
+TEST_F(Imports, KeepColumnsOfOneNameApart) {
+    put("id;Amount;Client;Amount;Client\n1;;Ana;7;Bo\n");
+    load();
+    EXPECT_EQ(stored(), "1 Ana");
+    load({{"columns", {{"id", "id"}, {"Amount_2", "amount"}, {"Client_2", "client"}}}});
+    EXPECT_EQ(stored(), "1 7.0 Bo");
 }
 
 TEST_F(Imports, MatchNamesWithoutAccentsAndSigns) {
@@ -391,6 +508,28 @@ TEST_F(Recipes, OwnTheirTables) {
     save({{"table", "sales"}});
     EXPECT_EQ(owner("later"), "");
     EXPECT_EQ(owner("sales"), "import:monthly");
+}
+
+TEST_F(Recipes, ReadLaterFilesLikeTheEarlierOnes) {
+    save({{"table", "sales"}, {"key_columns", {"id"}}});
+    const Json monthly = {{"recipe", "monthly"}};
+    put("id;day;amount\n1;12/30/2025;0,25\n");
+    load(monthly);
+    put("id;day;amount\n2;01/02/2026;1,250\n");
+    EXPECT_FALSE(run(true, monthly).contains("date_order_assumed"));
+    load(monthly);
+    EXPECT_EQ(stored(), "1 2025-12-30 0.25|2 2026-01-02 1.25");
+
+    save({{"table", "sales"}, {"key_columns", {"id"}}, {"mode", "upsert"}});
+    put("id;day;amount\n3;13/02/2026;1\n");
+    EXPECT_EQ(
+        refusal(true, monthly),
+        "'13/02/2026' in the column 'day' is day first, but the earlier files of this recipe were read month first. "
+        "Give date_order='day first' for this file; if the earlier ones were read wrongly, load them again with it");
+    load({{"recipe", "monthly"}, {"date_order", "day first"}});
+    put("id;day;amount\n4;01/02/2026;1\n");
+    load(monthly);
+    EXPECT_EQ(stored(), "1 2025-12-30 0.25|2 2026-01-02 1.25|3 2026-02-13 1.0|4 2026-02-01 1.0");
 }
 
 TEST_F(Recipes, ThatAreRefusedChangeNothing) {

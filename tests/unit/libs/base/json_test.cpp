@@ -4,8 +4,10 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <limits>
 #include <map>
 #include <random>
+#include <tuple>
 
 #include "support/computing_time.h"
 
@@ -47,30 +49,55 @@ TEST(Json, ReadsWhatItIsGiven) {
     }
 }
 
+TEST(Json, KeepsTheDigitsOfNumbers) {
+    for (const std::string text :
+         {"0", "-0", "-0.0", "5.0", "10.50", "1E2", "1e-07", "0.1", "0.30000000000000004", "1e-400", "1e999",
+          "123456789012345678.90", "-9223372036854775808", "18446744073709551615", "18446744073709551616"}) {
+        EXPECT_EQ(read(text), text);
+        EXPECT_EQ(read("{\"a\":[" + text + ",1]}"), "{\"a\":[" + text + ",1]}");
+    }
+}
+
+TEST(Json, TakesNumbersAsTheirNearestDoubles) {
+    constexpr double kInfinite = std::numeric_limits<double>::infinity();
+    for (const auto& [text, number, needs_digits] : {std::tuple{"10.50", 10.5, false},
+                                                     {"-0", 0.0, false},
+                                                     {"1E2", 100.0, false},
+                                                     {"5e-324", 5e-324, false},
+                                                     // Some programs write the double 5.1 in this way.
+                                                     {"5.0999999999999996", 5.1, false},
+                                                     {"1.100000000000000000000", 1.1, false},
+                                                     {"123456789012345678.90", 123456789012345678.9, true},
+                                                     {"18446744073709551616", 0x1p64, true},
+                                                     {"18446744073709551617", 0x1p64, true},
+                                                     {"1e999", kInfinite, true},
+                                                     {"-1e999", -kInfinite, true},
+                                                     {"1e-999", 0.0, true},
+                                                     {"0.1e999", kInfinite, true}}) {
+        const auto value = parse_json(text).value_or(nullptr);
+        EXPECT_EQ(value.get<double>(), number) << text;
+        EXPECT_EQ(value.needs_digits(), needs_digits) << text;
+        EXPECT_EQ(value, *parse_json(text));
+    }
+}
+
 // Hashes of stored records are made from these texts.
-TEST(Json, KeepsTheTextsOfNumbers) {
-    for (const auto& [text, value] : {
-             Case{"-0", "0"},
-             Case{"-0.0", "-0.0"},
-             Case{"5.0", "5.0"},
-             Case{"1E2", "100.0"},
-             Case{"0.1", "0.1"},
-             Case{"0.30000000000000004", "0.30000000000000004"},
-             Case{"6688.900000000001", "6688.9000000000005"},
-             Case{"123456789012345.6", "123456789012345.6"},
-             Case{"1234567890123456.0", "1.234567890123456e+15"},
-             Case{"0.0001", "0.0001"},
-             Case{"0.00001", "1e-05"},
-             Case{"1e30", "1e+30"},
-             Case{"5e-324", "5e-324"},
-             Case{"1e-400", "0.0"},
-             Case{"1.7976931348623157e308", "1.7976931348623157e+308"},
-             Case{"1e999", "-"},
-             Case{"-9223372036854775808", "-9223372036854775808"},
-             Case{"18446744073709551615", "18446744073709551615"},
-             Case{"18446744073709551616", R"("18446744073709551616")"},
+TEST(Json, WritesDoublesAlwaysAlike) {
+    for (const auto& [number, text] : {
+             std::pair{-0.0, "-0.0"},
+             {5.0, "5.0"},
+             {0.1, "0.1"},
+             {0.30000000000000004, "0.30000000000000004"},
+             {6688.900000000001, "6688.9000000000005"},
+             {123456789012345.6, "123456789012345.6"},
+             {1234567890123456.0, "1.234567890123456e+15"},
+             {0.0001, "0.0001"},
+             {0.00001, "1e-05"},
+             {1e30, "1e+30"},
+             {5e-324, "5e-324"},
+             {1.7976931348623157e308, "1.7976931348623157e+308"},
          }) {
-        EXPECT_EQ(read(text), value) << text;
+        EXPECT_EQ(json_text(number), text);
     }
 }
 

@@ -1,0 +1,131 @@
+#include "outbox/same_value.h"
+
+#include <algorithm>
+#include <chrono>
+#include <optional>
+#include <ranges>
+#include <string>
+
+#include "base/text.h"
+#include "base/time.h"
+
+namespace tavro {
+
+namespace {
+
+// 0.<digits> * 10^exponent, without zeros at either end of the digits.
+struct Decimal {
+    bool negative = false;
+    std::string digits;
+    std::int64_t exponent = 0;
+
+    bool operator==(const Decimal&) const = default;
+};
+
+std::string take_digits(std::string_view& text) {
+    const auto size = std::min(text.find_first_not_of("0123456789"), text.size());
+    std::string digits(text.substr(0, size));
+    text.remove_prefix(size);
+    return digits;
+}
+
+// Of a number as JSON writes it.
+std::optional<Decimal> parse_decimal(std::string_view text) {
+    Decimal number{.negative = text.starts_with('-')};
+    if (number.negative) text.remove_prefix(1);
+    const auto whole = take_digits(text);
+    if (whole.empty() || (whole.size() > 1 && whole[0] == '0')) return std::nullopt;
+    number.digits = whole;
+    number.exponent = std::ssize(whole);
+    if (text.starts_with('.')) {
+        text.remove_prefix(1);
+        const auto fraction = take_digits(text);
+        if (fraction.empty()) return std::nullopt;
+        number.digits += fraction;
+    }
+    if (text.starts_with('e') || text.starts_with('E')) {
+        text.remove_prefix(text.starts_with("e+") || text.starts_with("E+") ? 2 : 1);
+        const auto exponent = parse_integer(text);
+        if (!exponent || std::abs(*exponent) > 10'000) return std::nullopt;
+        number.exponent += *exponent;
+        text = {};
+    }
+    if (!text.empty()) return std::nullopt;
+    const auto zeros = std::min(number.digits.find_first_not_of('0'), number.digits.size());
+    number.digits.erase(0, zeros);
+    if (number.digits.empty()) return Decimal();
+    number.exponent -= static_cast<std::int64_t>(zeros);
+    number.digits.erase(number.digits.find_last_not_of('0') + 1);
+    return number;
+}
+
+std::optional<bool> flag_of(const Json& value) {
+    if (value.is_boolean()) return value.get<bool>();
+    const auto text = bare_text(value);
+    if (text == "1" || ascii_iequals(text, "true")) return true;
+    if (text == "0" || ascii_iequals(text, "false")) return false;
+    return std::nullopt;
+}
+
+// The smallest step of time that the text tells apart, which is a second or a fraction of one.
+std::chrono::nanoseconds precision_of(std::string_view moment) {
+    std::chrono::nanoseconds step = std::chrono::seconds(1);
+    const auto point = moment.find('.');
+    if (point == moment.npos) return step;
+    moment.remove_prefix(point + 1);
+    const auto digits = take_digits(moment);
+    for (auto i = digits.find_last_not_of('0') + 1; i > 0 && step.count() > 1; --i) step /= 10;
+    return step;
+}
+
+bool is_same_moment(std::string_view a, std::string_view b) {
+    const auto moment_a = parse_moment(a), moment_b = parse_moment(b);
+    if (!moment_a || !moment_b) return false;
+    if (moment_a == moment_b) return true;
+    const auto names_a_time = [](std::string_view text) { return text.find(':') != text.npos; };
+    if (!names_a_time(a) || !names_a_time(b)) return false;
+    const auto precision_a = precision_of(a), precision_b = precision_of(b);
+    const auto distance = *moment_a < *moment_b ? *moment_b - *moment_a : *moment_a - *moment_b;
+    return precision_a != precision_b && distance < std::max(precision_a, precision_b);
+}
+
+// Also the value that a text of JSON holds.
+std::optional<Json> structure_of(const Json& value) {
+    if (value.is_structured()) return value;
+    if (!value.is_string() || !(value.text().starts_with('{') || value.text().starts_with('['))) return std::nullopt;
+    return parse_json(value.text());
+}
+
+bool is_same_structure(const Json& a, const Json& b) {
+    if (a.is_array() && b.is_array()) return std::ranges::equal(a, b, is_same_value);
+    if (!a.is_object() || !b.is_object() || a.size() != b.size()) return false;
+    return std::ranges::all_of(a.items(), [&](const auto& member) {
+        return b.contains(member.key()) && is_same_value(member.value(), b[member.key()]);
+    });
+}
+
+std::string with_plain_space(std::string_view text) {
+    std::string plain;
+    for (const auto& line : split(replace_all(replace_all(text, "\r\n", "\n"), "\r", "\n"), '\n'))
+        plain += fold_space(line) + '\n';
+    return std::string(trim(plain));
+}
+
+bool is_empty(const Json& value) { return value.is_null() || (value.is_string() && is_blank(value.text())); }
+
+}  // namespace
+
+bool is_same_value(const Json& a, const Json& b) {
+    if (is_empty(a) || is_empty(b)) return is_empty(a) && is_empty(b);
+    if (a.is_boolean() || b.is_boolean()) return flag_of(a) && flag_of(a) == flag_of(b);
+    if (a.is_number() || b.is_number()) {
+        const auto number = parse_decimal(bare_text(a));
+        return number && number == parse_decimal(bare_text(b));
+    }
+    if (const auto structure_a = structure_of(a), structure_b = structure_of(b); structure_a && structure_b)
+        return is_same_structure(*structure_a, *structure_b);
+    if (!a.is_string() || !b.is_string()) return false;
+    return a == b || is_same_moment(a.text(), b.text()) || with_plain_space(a.text()) == with_plain_space(b.text());
+}
+
+}  // namespace tavro

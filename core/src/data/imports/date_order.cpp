@@ -1,0 +1,59 @@
+#include "imports/date_order.h"
+
+#include <fmt/format.h>
+
+#include "base/error.h"
+
+namespace tavro {
+
+namespace {
+
+DateOrder other(DateOrder order) {
+    return order == DateOrder::day_first ? DateOrder::month_first : DateOrder::day_first;
+}
+
+// "'12/30/2026' in the column 'Date' is month first", for the first date that shows this order.
+std::string evidence(const std::vector<std::string>& header, const FileSigns& signs, DateOrder order) {
+    const auto example = order == DateOrder::day_first ? &DateSigns::day_first : &DateSigns::month_first;
+    const auto& date = signs.dates().*example;
+    std::size_t place = 0;
+    while (signs.column(place).dates.*example != date) ++place;
+    return fmt::format("'{}' in the column '{}' is {}", date, header[place], text_of(order));
+}
+
+}  // namespace
+
+FileDateOrder file_date_order(const std::vector<std::string>& header, const FileSigns& signs,
+                              const ImportSettings& settings) {
+    const auto& dates = signs.dates();
+    const auto& given = settings.date_order;
+    const auto& earlier = settings.earlier.date_order;
+    if (dates.contradict()) {
+        if (given) return {*given};
+        throw Error(fmt::format(
+            "the file's dates contradict each other: {}, {}. Give date_order='{}' or date_order='{}' for those that may "
+            "be either; a column with only one of the two orders keeps it",
+            evidence(header, signs, DateOrder::day_first), evidence(header, signs, DateOrder::month_first),
+            text_of(DateOrder::day_first), text_of(DateOrder::month_first)));
+    }
+    if (const auto shown = dates.order()) {
+        if (given && given != shown)
+            throw Error(fmt::format("{}: give date_order='{}'", evidence(header, signs, *shown), text_of(*shown)));
+        if (!given && earlier && earlier != shown) {
+            throw Error(fmt::format(
+                "{}, but the earlier files of this recipe were read {}. Give date_order='{}' for this file; "
+                "if the earlier ones were read wrongly, load them again with it",
+                evidence(header, signs, *shown), text_of(*earlier), text_of(*shown)));
+        }
+        return {*shown};
+    }
+    if (given || earlier) return {given ? *given : *earlier};
+    FileDateOrder usual;
+    if (!dates.open.empty()) {
+        usual.assumed = fmt::format("{}; if not, give date_order='{}'", date_as_read(dates.open, usual.order),
+                                    text_of(other(usual.order)));
+    }
+    return usual;
+}
+
+}  // namespace tavro

@@ -1,0 +1,74 @@
+#include "imports/file_signs.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "imports/cells.h"
+
+namespace tavro {
+
+namespace {
+
+// What is still to be learned from a column. One that feeds numbers shows how they are written although some of its
+// cells hold none; any other is asked until a cell is neither.
+struct Learner {
+    bool feeds_numbers = false, feeds_dates = false;
+    bool numbers = true, dates = true;
+
+    bool ended() const { return !numbers && !dates; }
+
+    void learn(std::string_view cell, ColumnSigns& signs) {
+        if (numbers) numbers = learn_number(cell, signs) || feeds_numbers;
+        if (dates) dates = signs.dates.learn(cell) || feeds_dates;
+    }
+
+  private:
+    static bool learn_number(std::string_view cell, ColumnSigns& signs) {
+        const auto [number, unit] = without_unit(cell);
+        if (!signs.numbers.learn(number)) return false;
+        if (!unit.empty() && !contains(signs.currencies, unit)) signs.currencies.push_back(unit);
+        return true;
+    }
+};
+
+std::vector<Learner> learners(std::size_t columns, std::span<const std::string> types) {
+    std::vector<Learner> learners(columns);
+    for (std::size_t position = 0; position < types.size(); ++position) {
+        auto& learner = learners[position];
+        learner.feeds_numbers = holds_numbers(types[position]);
+        learner.feeds_dates = holds_dates(types[position]);
+        learner.numbers = !learner.feeds_dates;
+        learner.dates = !learner.feeds_numbers;
+    }
+    return learners;
+}
+
+}  // namespace
+
+FileSigns::FileSigns(const CsvFile& csv, std::span<const std::string> types) : columns_(csv.header.size()) {
+    auto learning = learners(columns_.size(), types);
+    for (std::size_t row = 0; row < csv.row_count(); ++row) {
+        if (!csv.fault(row).empty()) continue;
+        for (std::size_t place = 0; place < std::min(csv.width(row), columns_.size()); ++place) {
+            if (learning[place].ended()) continue;
+            if (const auto cell = trim(csv.cell(row, place)); !cell.empty())
+                learning[place].learn(cell, columns_[place]);
+        }
+    }
+
+    NumberSigns other_numbers;
+    DateSigns other_dates;
+    for (std::size_t place = 0; place < columns_.size(); ++place) {
+        const auto& [numbers, currencies, dates] = columns_[place];
+        if (learning[place].numbers) {
+            (learning[place].feeds_numbers ? numbers_ : other_numbers).add(numbers.for_others());
+            mix_currencies_ |= currencies.size() > 1;
+        }
+        if (learning[place].dates) (learning[place].feeds_dates ? dates_ : other_dates).add(dates);
+    }
+    if (!numbers_.comma && !numbers_.point) numbers_.add(other_numbers);
+    const bool order_is_open = !dates_.open.empty() && !dates_.order() && !dates_.contradict();
+    if (types.empty() || order_is_open) dates_.add(other_dates);
+}
+
+}  // namespace tavro

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/numbers.h"
+#include "imports/csv.h"
+#include "imports/dates.h"
+
+namespace tavro {
+
+// What one column of a file shows of the way its cells are written.
+struct ColumnSigns {
+    NumberSigns numbers;
+    std::vector<std::string> currencies = {};
+    DateSigns dates;
+};
+
+// What the cells of a whole file show of the way its numbers and dates are written.
+class FileSigns {
+  public:
+    FileSigns() = default;
+    // `types` are those of the table columns that the file's columns feed, by position; empty where there is none.
+    explicit FileSigns(const CsvFile& csv, std::span<const std::string> types = {});
+
+    const ColumnSigns& column(std::size_t position) const { return columns_[position]; }
+    // The columns that feed numbers, or dates, tell for all. Where these leave something open, the others do that hold
+    // nothing else.
+    const NumberSigns& numbers() const { return numbers_; }
+    const DateSigns& dates() const { return dates_; }
+    // Whether some column has amounts in several currencies.
+    bool mix_currencies() const { return mix_currencies_; }
+
+  private:
+    std::vector<ColumnSigns> columns_;
+    NumberSigns numbers_;
+    DateSigns dates_;
+    bool mix_currencies_ = false;
+};
+
+}  // namespace tavro

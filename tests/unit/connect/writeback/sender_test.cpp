@@ -206,6 +206,14 @@ TEST_F(WritebackSender, TakesTheProvidersMarkersThatTheAnswerHas) {
     EXPECT_EQ(row_a("_source_updated_at, _source_created_at, _source_hash"), "tuesday,sunday,null");
 }
 
+TEST_F(WritebackSender, AnUpdatedRowKeepsItsKeyWhateverTheAnswerSays) {
+    start();
+    provider.on("/items/a", record(R"({"id":"b","name":"Ada","size":2,"open":true})"));
+    upsert(R"([{"id":"a","size":2}])");
+    tick();
+    EXPECT_EQ(rows("SELECT id, size FROM items WHERE _source_id='a'"), "a,2");
+}
+
 TEST_F(WritebackSender, ACreatedRecordThatARunBroughtFirstIsNotDoubled) {
     start();
     upsert(R"([{"name":"Bobby"}])");

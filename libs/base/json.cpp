@@ -444,12 +444,7 @@ class Builder {
     bool on_document_end(error_code&) { return true; }
     bool on_array_begin(error_code&) { return true; }
     bool on_object_begin(error_code&) { return true; }
-    bool on_array_end(std::size_t size, error_code&) {
-        const auto first = values_.end() - static_cast<std::ptrdiff_t>(size);
-        std::vector<Json> elements(std::make_move_iterator(first), std::make_move_iterator(values_.end()));
-        values_.erase(first, values_.end());
-        return add(std::move(elements));
-    }
+    bool on_array_end(std::size_t size, error_code&) { return add(take_last(size)); }
     bool on_object_end(std::size_t size, error_code&) {
         const auto name = names_.end() - static_cast<std::ptrdiff_t>(size);
         const auto value = values_.end() - static_cast<std::ptrdiff_t>(size);
@@ -490,6 +485,22 @@ class Builder {
     bool on_comment(string_view, error_code&) { return true; }
 
   private:
+    static constexpr std::size_t kMany = 10'000;
+
+    // Takes out the last of the values that wait. Where these are most of very many, their list itself is given away:
+    // moving them into another one would take as much memory again.
+    std::vector<Json> take_last(std::size_t size) {
+        const auto first = values_.end() - static_cast<std::ptrdiff_t>(size);
+        if (size < kMany || 2 * size < values_.size()) {
+            std::vector<Json> last(std::make_move_iterator(first), std::make_move_iterator(values_.end()));
+            values_.erase(first, values_.end());
+            return last;
+        }
+        std::vector<Json> others(std::make_move_iterator(values_.begin()), std::make_move_iterator(first));
+        values_.erase(values_.begin(), first);
+        return std::exchange(values_, std::move(others));
+    }
+
     bool add(Json value) {
         values_.push_back(std::move(value));
         return true;

@@ -58,7 +58,10 @@ struct RunSpace : testing::Test, Server {
     void serve(std::string_view pages) {
         provider.on("/items", [pages = json(pages)](const KeptRequest& request) {
             const auto page = std::stoul(request.parameter("page"));
-            return Reply::json(page <= pages.size() ? pages[page - 1] : Json::array());
+            std::size_t total = 0;
+            for (const auto& records : pages) total += records.size();
+            return Reply::json(page <= pages.size() ? pages[page - 1] : Json::array())
+                .header("x-total-count", std::to_string(total));
         });
     }
 

@@ -12,14 +12,19 @@ std::string watermark_name(std::string_view stream, std::string_view connection)
 
 }  // namespace
 
-std::optional<std::string> watermark_read(db::Connection& db, const StreamKey& key) {
-    return db.find<std::string>("SELECT value FROM _tavro_watermarks WHERE source=? AND name=?", key.connector,
-                                watermark_name(key.stream, key.connection));
+std::optional<Watermark> watermark_read(db::Connection& db, const StreamKey& key) {
+    for (auto& row : db.query("SELECT value, coalesce(overlap_s, 0) FROM _tavro_watermarks "
+                              "WHERE source=? AND name=? AND value IS NOT NULL",
+                              key.connector, watermark_name(key.stream, key.connection)))
+        return Watermark{row.text(0), std::chrono::seconds(row.integer(1))};
+    return std::nullopt;
 }
 
-void save_watermark(db::Connection& db, const StreamKey& key, std::string_view value) {
-    db.run("INSERT OR REPLACE INTO _tavro_watermarks(source,name,value,advanced_at) VALUES(?,?,?,datetime('now'))",
-           key.connector, watermark_name(key.stream, key.connection), value);
+void save_watermark(db::Connection& db, const StreamKey& key, const Watermark& watermark) {
+    db.run(
+        "INSERT OR REPLACE INTO _tavro_watermarks(source,name,value,overlap_s,advanced_at) "
+        "VALUES(?,?,?,?,datetime('now'))",
+        key.connector, watermark_name(key.stream, key.connection), watermark.value, watermark.overlap.count());
 }
 
 std::optional<std::string> stream_state_read(db::Connection& db, const StreamKey& key) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -19,8 +20,13 @@ struct StreamKey {
 };
 
 // The greatest cursor value of the last clean run that was asked to advance it.
-std::optional<std::string> watermark_read(db::Connection& db, const StreamKey& key);
-void save_watermark(db::Connection& db, const StreamKey& key, std::string_view value);
+struct Watermark {
+    std::string value;
+    // How much earlier the next run must ask, since that run may have missed changes that came while it read.
+    std::chrono::seconds overlap{0};
+};
+std::optional<Watermark> watermark_read(db::Connection& db, const StreamKey& key);
+void save_watermark(db::Connection& db, const StreamKey& key, const Watermark& watermark);
 
 // What the stream's code keeps with `ctx.state.set`.
 std::optional<std::string> stream_state_read(db::Connection& db, const StreamKey& key);

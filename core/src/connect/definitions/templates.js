@@ -19,7 +19,8 @@ function listAt(json, name) {
 //# items
 function run(ctx) {
   for (let page = 1; ; page++) {
-    const answer = checked(ctx.http.get('/items', { page, per_page: 100 }), 'GET /items');
+    // In an order in which an edited record keeps its place: pages that move while they are read hide records.
+    const answer = checked(ctx.http.get('/items', { page, per_page: 100, sort: 'id' }), 'GET /items');
     const items = listAt(answer.json, 'items');
     if (items.length === 0) return;
     ctx.emit(items);
@@ -88,7 +89,8 @@ function run(ctx) {
 //# site_records
 function run(ctx) {
   for (let offset = 0; ; ) {
-    const answer = checked(ctx.http.get('/api/records', { offset, limit: 100 }), 'GET /api/records');
+    // In an order in which an edited record keeps its place: pages that move while they are read hide records.
+    const answer = checked(ctx.http.get('/api/records', { offset, limit: 100, sort: 'id' }), 'GET /api/records');
     const records = listAt(answer.json, 'records');
     if (records.length === 0) return;
     ctx.emit(records);

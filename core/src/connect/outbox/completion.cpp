@@ -2,6 +2,9 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+#include <iterator>
+
 #include "base/text.h"
 #include "base/time.h"
 #include "catalog/stream_tables.h"
@@ -85,8 +88,8 @@ void keep_refused_changes(db::Connection& db, const OutboxEntry& entry, const st
     ColumnChanges changes;
     add_refused_changes(changes, entry, refused, shown);
     db.run(
-        "UPDATE _tavro_outbox SET status='failed', error=?, error_kind=NULL, payload=?, idempotency_key=?, "
-        "sent_at=NULL WHERE id=?",
+        "UPDATE _tavro_outbox SET status='failed', error=?, error_kind=NULL, payload=?, idempotency_key=? "
+        "WHERE id=?",
         error, payload_of_rest(entry, changes, provider_id, shown).text(), new_idempotency_key(), entry.id);
 }
 
@@ -109,11 +112,11 @@ std::optional<std::string> remark_on(const SentValues& sent, const std::string& 
     if (!sent.altered.empty())
         remarks.push_back(fmt::format("the provider has another value than was sent of {}, which the row shows",
                                       join(sent.altered, ", ")));
-    if (!sent.refused.empty())
-        remarks.push_back(
-            fmt::format("the provider still has the old value of {}, which is sent once more with what was "
-                        "changed meanwhile",
-                        join(sent.refused, ", ")));
+    auto sent_again = sent.repeated;
+    std::ranges::copy(sent.refused, std::back_inserter(sent_again));
+    if (!sent_again.empty())
+        remarks.push_back(fmt::format("the provider still has an earlier value of {}: the change is sent once more",
+                                      join(sent_again, ", ")));
     if (!remark.empty()) remarks.push_back(remark);
     return remarks.empty() ? std::nullopt : std::optional(join(remarks, "; "));
 }

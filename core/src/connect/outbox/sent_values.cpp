@@ -10,13 +10,13 @@ namespace tavro {
 namespace {
 
 // The columns that the entry sets, with their latest values.
-Json wanted_values(const OutboxPayload& payload) {
+Json wanted_values(const OutboxEntry& entry) {
+    const auto& payload = entry.payload;
     Json wanted = Json::object();
     // A column of a new record that was emptied after a try is not among its values.
     for (const auto& [column, earlier] : payload.superseded.items()) wanted[column] = nullptr;
     for (const auto& column : payload.deferred) wanted[column] = nullptr;
-    const auto& [values, changes] = payload.latest;
-    wanted.update(changes.after.empty() ? values : changes.after);
+    wanted.update(entry.op == OutboxOp::create ? payload.latest.values : payload.latest.changes.after);
     return wanted;
 }
 
@@ -30,7 +30,7 @@ SentValues judge_sent_values(const OutboxEntry& entry, const Json& record) {
         result.missing.before[column] = theirs;
         result.missing.after[column] = ours;
     };
-    const auto wanted = wanted_values(payload);
+    const auto wanted = wanted_values(entry);
     for (const auto& [column, ours] : wanted.items()) {
         const auto& theirs = member(record, column);
         const auto is_theirs = [&](const Json& value) { return is_same_value(value, theirs); };
@@ -42,6 +42,7 @@ SentValues judge_sent_values(const OutboxEntry& entry, const Json& record) {
             continue;
         } else if (std::ranges::any_of(member(payload.superseded, column), is_theirs)) {
             add_missing(column, theirs, ours);
+            result.repeated.push_back(column);
         } else if (before.contains(column) && is_theirs(before.at(column)) && !contains(payload.blind, column)) {
             result.refused.push_back(column);
         } else {

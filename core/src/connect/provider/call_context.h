@@ -70,6 +70,8 @@ class ProviderCallContext : public std::enable_shared_from_this<ProviderCallCont
     // How many seconds the last answer asked to wait, because the provider takes nothing at this moment.
     std::atomic<std::uint64_t> wait_asked = 0;
     std::atomic<SecretVerdict> secret = SecretVerdict::none;
+    // By how many seconds the provider's clock is ahead of ours, as its last answer with a date told.
+    std::atomic<std::int64_t> clock_ahead = 0;
 
     // Whether a request of this method may change something at the provider.
     bool may_change(std::string_view method) const { return write && method != "GET"; }

@@ -22,6 +22,9 @@ constexpr std::string_view kRemainingNames[] = {"x-ratelimit-remaining", "rateli
                                                 "x-ratelimit-remaining-requests"};
 constexpr std::string_view kResetNames[] = {"x-ratelimit-reset", "ratelimit-reset", "x-rate-limit-reset"};
 
+constexpr std::string_view kTotalNames[] = {
+    "x-total-count", "x-total", "x-wp-total", "total-count", "x-pagination-total", "x-pagination-total-count"};
+
 // A larger reset is a Unix time.
 constexpr std::int64_t kLargestResetDelta = 1'000'000'000;
 constexpr std::int64_t kLongestBlockSeconds = 30;
@@ -70,8 +73,7 @@ std::optional<std::uint64_t> retry_after(const net::Headers& headers) {
     const auto digits = text.substr(text.starts_with('+') ? 1 : 0);
     std::uint64_t number = 0;
     const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), number);
-    if (error == std::errc() && end == digits.data() + digits.size())
-        return std::min(number, kLongestRetryAfter);
+    if (error == std::errc() && end == digits.data() + digits.size()) return std::min(number, kLongestRetryAfter);
     const auto moment = parse_mail_date(text);
     if (!moment) return std::nullopt;
     return std::max<std::int64_t>(*moment - unix_seconds(), 0);
@@ -86,6 +88,16 @@ RateLimitHeaders rate_limit_headers(const net::Headers& headers) {
             .remaining = announced_number(headers, kRemainingNames),
             .reset_in_s = reset,
             .retry_after_s = retry_after(headers)};
+}
+
+std::optional<std::int64_t> clock_ahead(const net::Headers& headers) {
+    const auto date = parse_mail_date(trim(net::visible_header(headers, "date").value_or("")));
+    if (!date) return std::nullopt;
+    return *date - unix_seconds();
+}
+
+std::optional<std::int64_t> total_records(const net::Headers& headers) {
+    return announced_number(headers, kTotalNames);
 }
 
 milliseconds net_backoff_ms(milliseconds first, int try_index, std::optional<std::uint64_t> retry_after_s) {

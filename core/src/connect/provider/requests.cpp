@@ -67,6 +67,7 @@ ProviderResponse masked_response(ProviderCallContext& context, const net::Respon
     const auto header = [&](std::string_view name) {
         return context.masked(net::visible_header(response.headers, name).value_or(""));
     };
+    if (const auto ahead = clock_ahead(response.headers)) context.clock_ahead = *ahead;
     auto content_type = header("content-type");
     auto text = shown_body(context, content_type, response.body);
     return {.status = response.status,
@@ -74,7 +75,8 @@ ProviderResponse masked_response(ProviderCallContext& context, const net::Respon
             .link = header("link"),
             .location = response.status / 100 == 3 ? header("location") : "",
             .text = std::move(text),
-            .announced = rate_limit_headers(response.headers)};
+            .announced = rate_limit_headers(response.headers),
+            .total = total_records(response.headers)};
 }
 
 // `what` names the request in the text of a failure.

@@ -38,10 +38,15 @@ std::string missing_rows(const StreamRun& run) {
            no_version_noted(run);
 }
 
-bool rows_are_missing(Store& store, const StreamRun& run) {
+std::int64_t count_missing_rows(Store& store, const StreamRun& run) {
     const auto sql =
-        fmt::format("SELECT EXISTS(SELECT 1 FROM {} WHERE {})", sql::ident(run.shape.target_table), missing_rows(run));
-    return store_reader(store)->count(sql, run.connection, run.id) > 0;
+        fmt::format("SELECT count(*) FROM {} WHERE {}", sql::ident(run.shape.target_table), missing_rows(run));
+    return store_reader(store)->count(sql, run.connection, run.id);
+}
+
+bool would_lose_nearly_all(std::int64_t missing, std::int64_t brought) {
+    constexpr std::int64_t kManyRows = 20;
+    return missing + brought >= kManyRows && missing > brought * 9;
 }
 
 }  // namespace tavro

@@ -23,7 +23,10 @@ bool is_full_read(bool began_anew, const sandbox::Outcome& script);
 // connection and id. A row of which the provider gave another version meanwhile is there, whether or not the run came
 // across it.
 std::string missing_rows(const StreamRun& run);
-// Whether there are any.
-bool rows_are_missing(Store& store, const StreamRun& run);
+std::int64_t count_missing_rows(Store& store, const StreamRun& run);
+
+// Whether a table that held many rows would lose nearly all of them. Then the service has more likely taken a right
+// away, or lists something else, than deleted its records.
+bool would_lose_nearly_all(std::int64_t missing, std::int64_t brought);
 
 }  // namespace tavro

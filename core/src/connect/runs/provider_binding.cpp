@@ -46,21 +46,26 @@ sandbox::HttpAnswer script_answer(McpToolAnswer answer) {
                        {"isError", answer.is_error}})};
 }
 
-sandbox::HttpAnswer answer_to(ProviderCallContext& context, const sandbox::HttpRequest& request) {
+sandbox::HttpAnswer answer_to(ProviderCallContext& context, const sandbox::HttpRequest& request, ListWatch* lists) {
     const Json query = request_part("query", request.query);
     const bool is_mcp = is_mcp_connector(context.snapshot.spec());
-    if (is_mcp && request.method == "MCP")
-        return script_answer(connector_mcp_call(context, request.path, request_part("body", request.body)));
+    if (is_mcp && request.method == "MCP") {
+        auto answer = connector_mcp_call(context, request.path, request_part("body", request.body));
+        if (lists) lists->answered(ListPage::of(request, json_text(answer.structured)));
+        return script_answer(std::move(answer));
+    }
     if (is_mcp && request.method == "MCPLIST")
         return {json_text({{"status", 200}, {"tools", connector_mcp_list(context)}})};
-    return script_answer(provider_call(context, request.method, request.path, query, request.body));
+    auto answer = provider_call(context, request.method, request.path, query, request.body);
+    if (lists) lists->answered(ListPage::of(request, answer.text, answer.total));
+    return script_answer(std::move(answer));
 }
 
 }  // namespace
 
-sandbox::SandboxOptions provider_options(ProviderCallContext& context) {
+sandbox::SandboxOptions provider_options(ProviderCallContext& context, ListWatch* lists) {
     return {.connection = context.snapshot.connection,
-            .http = [&context](const sandbox::HttpRequest& request) { return answer_to(context, request); },
+            .http = [&context, lists](const auto& request) { return answer_to(context, request, lists); },
             .text = [&context](const std::string& text) { return context.masked(text); },
             .cancel = context.cancel,
             .time_limit = context.providers.settings.computing_time};

@@ -1,12 +1,14 @@
 #pragma once
 
 #include "provider/call_context.h"
+#include "runs/list_watch.h"
 #include "sandbox/run.h"
 
 namespace tavro {
 
 // The options of a script that talks to the provider through this context: its connection, its calls, the masking of
-// its secrets and its cancel flag. The context must outlive the script.
-sandbox::SandboxOptions provider_options(ProviderCallContext& context);
+// its secrets and its cancel flag. The context must outlive the script, and so must `lists`, which is told of each
+// answer where it is given.
+sandbox::SandboxOptions provider_options(ProviderCallContext& context, ListWatch* lists = nullptr);
 
 }  // namespace tavro

@@ -31,6 +31,10 @@ std::string refusal_of(const Json& row, const Error& error) {
     return text;
 }
 
+std::size_t key_hash(const StreamSpec& stream, const Json& row) {
+    return std::hash<std::string>()(record_id(stream, row));
+}
+
 }  // namespace
 
 RecordLoader::RecordLoader(Target target) : target_(std::move(target)) {
@@ -44,6 +48,7 @@ void RecordLoader::add(std::span<const std::string> records) {
 
 void RecordLoader::add_rows(std::span<const std::string> records) {
     auto mapped = records_to_rows(target_.mapping, records, target_.file_cells);
+    watch(mapped);
     auto rows = table_rows(mapped);
 
     std::unique_lock lock(mutex_);
@@ -74,7 +79,15 @@ const RunTally& RecordLoader::tally() {
 
 bool RecordLoader::dropped_rows() {
     const auto& all = tally();
-    return all.rows_written + all.same_key + all.rejected < all.fetched;
+    return all.rows_written + all.overwritten + all.rejected < all.fetched;
+}
+
+void RecordLoader::watch(const RowsResult& mapped) const {
+    std::vector<ListWatch::Record> seen;
+    seen.reserve(mapped.rows.size());
+    for (std::size_t i = 0; i < mapped.rows.size(); ++i)
+        seen.push_back({key_hash(target_.run.shape, mapped.rows[i]), mapped.contents[i]});
+    target_.lists.emitted(seen, mapped.cursor_min, mapped.cursor_max);
 }
 
 void RecordLoader::count_records(const RowsResult& mapped) {
@@ -168,8 +181,8 @@ UpsertedRows RecordLoader::write(std::span<const Json> rows) {
 // A record overwrites the row of an earlier one that has the same key.
 void RecordLoader::count_written(std::span<const Json> rows) {
     for (const auto& row : rows) {
-        const bool is_new = written_keys_.insert(std::hash<std::string>()(record_id(target_.run.shape, row))).second;
-        ++(is_new ? tally_.rows_written : tally_.same_key);
+        const bool is_first = target_.lists.written(key_hash(target_.run.shape, row));
+        ++(is_first ? tally_.rows_written : tally_.overwritten);
     }
 }
 

@@ -10,12 +10,12 @@
 #include <span>
 #include <stop_token>
 #include <string>
-#include <unordered_set>
 #include <vector>
 
 #include "base/blocking_pool.h"
 #include "base/json.h"
 #include "policy/caller.h"
+#include "runs/list_watch.h"
 #include "runs/record_mapping.h"
 #include "runs/sealed_rows.h"
 #include "runs/stream_records.h"
@@ -25,7 +25,7 @@ namespace tavro {
 struct RunTally {
     std::size_t fetched = 0;
     std::size_t rows_written = 0;
-    std::size_t same_key = 0;     // records whose key an earlier record of the run had, and whose row they overwrote
+    std::size_t overwritten = 0;  // records whose key an earlier record of the run had, and whose row they took
     std::size_t key_missing = 0;  // records without a key
     std::size_t rejected = 0;     // these, and rows that the table refused
     Json rejects_sample = Json::array();
@@ -46,6 +46,7 @@ class RecordLoader {
         const StreamRun& run;
         const RecordMapping& mapping;
         const std::optional<CellFormat>& file_cells;  // as records_to_rows takes them
+        ListWatch& lists;                             // is told of each record
         bool sealed;  // a table that is not gets plain rows, by the stream's key columns
         bool dry_run;
         std::function<std::string(const std::string&)> mask;  // removes secrets from the reason of a rejection
@@ -66,6 +67,7 @@ class RecordLoader {
 
   private:
     void add_rows(std::span<const std::string> records);
+    void watch(const RowsResult& mapped) const;
     void count_records(const RowsResult& mapped);
     std::vector<Json> table_rows(RowsResult& mapped) const;
     void write_waiting();
@@ -78,7 +80,6 @@ class RecordLoader {
     std::mutex mutex_;  // guards all below
     std::condition_variable written_;
     RunTally tally_;
-    std::unordered_set<std::size_t> written_keys_;  // as hashes
     std::vector<Json> waiting_;
     std::size_t waiting_size_ = 0;  // of the records' texts
     bool writing_ = false;

@@ -162,6 +162,13 @@ std::string cursor_order_text(const Json& value) {
     return text.erase(0, text.find_first_not_of('"'));
 }
 
+// Most lists are in ascending order, which takes one comparison for each record.
+void keep_extremes(RowsResult& result, const Json& cursor) {
+    const bool is_greater = result.cursor_max && cursor_greater(cursor, *result.cursor_max);
+    if (!result.cursor_min || (!is_greater && cursor_greater(*result.cursor_min, cursor))) result.cursor_min = cursor;
+    if (!result.cursor_max || is_greater) result.cursor_max = cursor;
+}
+
 }  // namespace
 
 RecordMapping record_mapping(const Store& store, db::Connection& db, const StreamSpec& stream) {
@@ -202,12 +209,13 @@ RowsResult records_to_rows(const RecordMapping& mapping, std::span<const std::st
         Json record = parse_json(text).value_or(nullptr);
         Json row = row_of(mapping, record, file_cells, result);
         const Json* cursor = mapping.cursor_field ? json_at_path(record, *mapping.cursor_field) : nullptr;
-        if (cursor && !cursor->is_null()) keep_greater_cursor(result.cursor_max, with_plain_numbers(*cursor));
+        if (cursor && !cursor->is_null()) keep_extremes(result, with_plain_numbers(*cursor));
         if (!has_key(mapping, row)) {
             ++result.key_missing;
             continue;
         }
         result.rows.push_back(std::move(row));
+        result.contents.push_back(std::hash<std::string>()(text));
         if (mapping.raw) result.raws.push_back(std::move(record));
     }
     return result;

@@ -4,6 +4,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/json.h"
 #include "connections/stream_progress.h"
@@ -31,6 +32,15 @@ OpenedRun record_run_start(Store& store, const std::string& actor, const StreamK
                            bool dry_run);
 
 void record_run_end(Store& store, const std::string& actor, const RunResult& result);
+
+// Whether an earlier full read missed nearly all rows of the stream's table too, and none has brought them since.
+bool rows_were_held_back(db::Connection& db, const StreamKey& key);
+
+struct HeldBackRows {
+    StreamKey key;
+    std::int64_t rows;
+};
+std::vector<HeldBackRows> rows_held_back(db::Connection& db);
 
 // For the opening of a workspace: ends the entries of the runs that went on when an earlier process ended.
 void close_interrupted_runs(db::Connection& db);

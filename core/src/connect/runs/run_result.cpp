@@ -45,11 +45,15 @@ Json sealed_table_json(const SealedTableEnd& end) {
             {"note", "the run is incomplete, partial, failed or cancelled: nothing was marked seen or deleted"}};
 }
 
-// Null when no record had a cursor.
+// Null when there was no record to take a cursor from.
 Json watermark_json(const RunResult& result) {
     switch (result.watermark) {
         case WatermarkMove::no_candidate:
-            return nullptr;
+            if (!result.cursor_field || result.tally.fetched == 0) return nullptr;
+            return fmt::format(
+                "NOT advanced: no record has a value at '{}', the `cursor_field`, which is a path in the record and not a "
+                "column",
+                *result.cursor_field);
         case WatermarkMove::not_asked:
             return "NOT advanced (`advance=true` to advance it, after this check)";
         case WatermarkMove::not_clean:
@@ -61,8 +65,10 @@ Json watermark_json(const RunResult& result) {
                 result.tally.to_read_again);
         case WatermarkMove::outdated:
             return "NOT advanced: the connector or the connection changed during the run";
+        case WatermarkMove::kept:
+            return "NOT advanced: the list changed while it was read, and the next run reads the same again";
         case WatermarkMove::advanced:
-            return bare_text(*result.tally.watermark_candidate);
+            return *result.watermark_after;
     }
     return nullptr;
 }
@@ -85,11 +91,18 @@ std::string more_records_sentence(const RunResult& result) {
                        *result.script.more_records);
 }
 
+std::string held_back_sentence(const RunResult& result) {
+    return fmt::format(
+        "the provider no longer lists {} record(s), nearly all of the table: none was marked deleted yet, since a right "
+        "may have been taken away. The next full read that misses them too marks them",
+        *result.held_back);
+}
+
 std::string same_key_sentence(const RunResult& result) {
     return fmt::format(
         "{} record(s) had the key of an earlier record of this run and took its row: `key_columns` ({}) do not tell all "
         "records apart",
-        result.tally.same_key, join(result.key_columns, ", "));
+        result.same_key, join(result.key_columns, ", "));
 }
 
 std::string rounded_numbers_sentence(const RunResult& result) {
@@ -105,7 +118,10 @@ std::string rounded_numbers_sentence(const RunResult& result) {
 // The members that only some answers have.
 void add_remarks(Json& answer, const RunResult& result) {
     if (result.script.more_records) answer["more_records"] = more_records_sentence(result);
-    if (const auto count = result.tally.same_key; count > 0) {
+    if (result.list_changed) answer["list_changed"] = list_changed_sentence(result);
+    if (result.readings > 1) answer["readings"] = result.readings;
+    if (result.held_back) answer["held_back"] = held_back_sentence(result);
+    if (const auto count = result.same_key; count > 0) {
         answer["same_key"] = count;
         answer["same_key_note"] = same_key_sentence(result);
     }
@@ -164,11 +180,20 @@ Json run_answer(const RunResult& result) {
     return answer;
 }
 
+std::string list_changed_sentence(const RunResult& result) {
+    return fmt::format(
+        "the list changed while it was read{}, so records may be missing and none was marked deleted: ask for it in an "
+        "order in which nothing moves, such as by number or creation, or by the service's own cursor",
+        result.readings > 1 ? fmt::format(", {} times in a row", result.readings)
+                            : ", and `max_pages` left no calls to read it again");
+}
+
 std::vector<std::string> missing_records(const RunResult& result) {
     std::vector<std::string> sentences;
     if (result.script.more_records) sentences.push_back(more_records_sentence(result));
     if (reached_limit(result)) sentences.push_back(limit_sentence(result));
-    if (result.tally.same_key > 0) sentences.push_back(same_key_sentence(result));
+    if (result.list_changed) sentences.push_back(list_changed_sentence(result));
+    if (result.same_key > 0) sentences.push_back(same_key_sentence(result));
     if (const auto count = result.tally.key_missing; count > 0)
         sentences.push_back(
             fmt::format("{} record(s) have no key ({}) and got no row", count, join(result.key_columns, ", ")));

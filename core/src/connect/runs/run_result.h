@@ -20,7 +20,7 @@ enum class RunStatus { ok, partial, failed, cancelled };
 std::string_view status_word(RunStatus status);
 
 // What became of the stream's watermark after a real run.
-enum class WatermarkMove { no_candidate, not_asked, not_clean, written_back, outdated, advanced };
+enum class WatermarkMove { no_candidate, not_asked, not_clean, written_back, outdated, kept, advanced };
 
 // What a run did at its end to the rows of a sealed table. Both are absent after a run that did not end "ok".
 struct SealedTableEnd {
@@ -36,6 +36,7 @@ struct RunResult {
     bool untrusted;                 // the records come from a remote MCP server
     std::string batching_strategy;  // as the stream declares it, or empty
     std::vector<std::string> key_columns;
+    std::optional<std::string> cursor_field;
     std::int64_t id;
     std::optional<std::string> watermark_before;
     unsigned call_budget;
@@ -43,6 +44,9 @@ struct RunResult {
     RunStatus status = RunStatus::failed;
     sandbox::Outcome script = {};  // without its records
     RunTally tally = {};
+    std::size_t same_key = 0;   // records whose key an earlier, different one had
+    unsigned readings = 1;      // the script ran again where a list had moved meanwhile
+    bool list_changed = false;  // and did in each of them, so that records may be missing
     std::vector<std::string> mapping_never_matched = {};
     std::int64_t elapsed_ms = 0;
     bool cut_short = false;  // by a cancel, the network or a provider that speaks only of this moment
@@ -50,6 +54,10 @@ struct RunResult {
 
     // After a real run only.
     WatermarkMove watermark = WatermarkMove::no_candidate;
+    std::optional<std::string> watermark_after = {};  // where it was advanced
+    // The rows that a full read did not bring and that are not marked as deleted yet, because they are nearly all of
+    // the table. Absent after any other read.
+    std::optional<std::int64_t> held_back = {};
     bool state_saved = false;
     std::optional<SealedTableEnd> sealed_table = {};
 
@@ -59,8 +67,11 @@ struct RunResult {
     std::optional<std::string> server_sentence = {};
 
     // Whether the provider has nothing that the run did not ask for.
-    bool is_complete() const { return script.complete && !script.more_records; }
+    bool is_complete() const { return script.complete && !script.more_records && !list_changed; }
 };
+
+// For a run with `list_changed`.
+std::string list_changed_sentence(const RunResult& result);
 
 // A sentence for each way in which the table may lack records that the provider has.
 std::vector<std::string> missing_records(const RunResult& result);

@@ -6,7 +6,9 @@ namespace tavro {
 
 namespace {
 
-std::string run_name(const StreamKey& key) { return fmt::format("{}.{}@{}", key.connector, key.stream, key.connection); }
+std::string run_name(const StreamKey& key) {
+    return fmt::format("{}.{}@{}", key.connector, key.stream, key.connection);
+}
 
 }  // namespace
 

@@ -145,11 +145,11 @@ class StreamRowWriter {
 };
 
 // Without the run's id these rows would count as ones that the provider no longer has.
-void note_unwritten_rows(db::Connection& db, const StreamRun& run, const Json& source_ids) {
+void set_import_id(db::Connection& db, const StreamRun& run, const Json& source_ids, const Json& import_id) {
     db.run(fmt::format("UPDATE {} SET _import_id=? WHERE _connection=? "
                        "AND _source_id IN (SELECT value FROM json_each(?))",
                        sql::ident(run.shape.target_table)),
-           run.id, run.connection, source_ids);
+           import_id, run.connection, source_ids);
 }
 
 // Gives how many of the first rows are dealt with, and the numbers of those that keep their values.
@@ -177,7 +177,7 @@ std::size_t judge(db::Connection& db, const StreamRun& run, std::span<const Json
         if (verdict == Unwritten::is_newer) writer.overwrite(row);
         to_read_again += verdict == Unwritten::read_again;
     }
-    note_unwritten_rows(db, run, source_ids);
+    set_import_id(db, run, source_ids, run.id);
     return to_read_again;
 }
 
@@ -224,11 +224,15 @@ UpsertedRows sealed_rows_upsert(const Caller& caller, const StreamRun& run, std:
     return result;
 }
 
-Settlement sealed_rows_settle(const Caller& caller, const StreamRun& run, bool full_read) {
-    Settlement settlement{.full_read = full_read};
+Settlement sealed_rows_settle(const Caller& caller, const StreamRun& run, bool marks_missing,
+                              const std::vector<std::string>& kept) {
+    Settlement settlement;
     write_as_stream(caller, run, /*dry_run=*/false, [&](const WriterLock&, db::Connection& db) {
         settlement.seen = mark_seen(db, run);
-        if (full_read) settlement.marked_deleted = mark_deleted(db, run);
+        if (!marks_missing) return;
+        set_import_id(db, run, kept, run.id);
+        settlement.marked_deleted = mark_deleted(db, run);
+        set_import_id(db, run, kept, nullptr);
     });
     return settlement;
 }

@@ -2,6 +2,8 @@
 
 #include <cstdint>
 #include <span>
+#include <string>
+#include <vector>
 
 #include "base/error.h"
 #include "base/json.h"
@@ -36,8 +38,9 @@ struct Settlement {
     bool full_read = false;  // the run read all that the provider has
 };
 
-// After a clean and complete run: marks its rows as seen and, when it read all that the provider has, the other rows of
-// its connection as deleted.
-Settlement sealed_rows_settle(const Caller& caller, const StreamRun& run, bool full_read);
+// After a clean and complete run: marks its rows as seen and, where they count as missing, the other rows of its
+// connection as deleted. Those with a `_source_id` of `kept` stay, until the next run that does not bring them.
+Settlement sealed_rows_settle(const Caller& caller, const StreamRun& run, bool marks_missing,
+                              const std::vector<std::string>& kept = {});
 
 }  // namespace tavro

@@ -15,7 +15,10 @@
 #include "provider/provider_call.h"
 #include "provider/requests.h"
 #include "runs/connector_code.h"
+#include "runs/cursor_time.h"
 #include "runs/deletions.h"
+#include "runs/list_watch.h"
+#include "runs/missing_records.h"
 #include "runs/page_lane.h"
 #include "runs/provider_binding.h"
 #include "runs/record_loader.h"
@@ -49,7 +52,7 @@ std::string whole_result(db::Statement& statement) {
 
 // A run can last for hours, so each query is judged by the rights and policies of its own moment. It sees all that the
 // script has emitted.
-sandbox::HostQueryFn query_callback(std::span<const Author> authors, const Caller& caller, RecordLoader& loader,
+sandbox::HostQueryFn query_callback(const std::vector<Author>& authors, const Caller& caller, RecordLoader& loader,
                                     std::stop_token cancel) {
     return [&, cancel](const std::string& sql, const std::string& parameters) {
         loader.finish();
@@ -64,12 +67,18 @@ sandbox::HostQueryFn query_callback(std::span<const Author> authors, const Calle
 
 // Where the earlier runs left off.
 struct Progress {
-    std::optional<std::string> watermark, state;
+    std::optional<Watermark> watermark;
+    std::optional<std::string> state;
 };
 
 Progress read_progress(Store& store, const StreamKey& key) {
     auto db = store_reader(store);
     return {watermark_read(*db, key), stream_state_read(*db, key)};
+}
+
+std::optional<std::string> watermark_text(const Progress& progress) {
+    if (!progress.watermark) return std::nullopt;
+    return progress.watermark->value;
 }
 
 // Owns a run's place among the running streams, its record and its result. Nothing that can fail stands between the
@@ -91,6 +100,7 @@ class Run {
                    .run = run_,
                    .mapping = plan.mapping,
                    .file_cells = file_cells_,
+                   .lists = lists_,
                    .sealed = plan.sealed,
                    .dry_run = request.dry_run,
                    .mask = [&context](const std::string& text) { return context.masked(text); },
@@ -101,7 +111,7 @@ class Run {
             read_provider();
             if (!request_.dry_run) {
                 keep_masked_texts(context_);
-                require_accepted_sign_in();
+                judge_missing_rows();
                 keep_progress();
             }
             close_record();
@@ -126,8 +136,25 @@ class Run {
         return {plan_.stream, request_.key.connection, id, std::move(started)};
     }
 
+    // Where a list moved while it was read, the script begins again. The rows that it brings once more cost nothing.
     void read_provider() {
+        read_once();
+        while (must_read_again()) {
+            ++result_.readings;
+            lists_.read_anew();
+            read_once();
+        }
+        if (result_.status != RunStatus::ok || lists_.standing() != Standing::skipped) return;
+        result_.status = RunStatus::partial;
+        result_.list_changed = true;
+    }
+
+    void read_once() {
+        const auto earlier = std::move(result_.script);
+        calls_before_ = earlier.calls;
         auto& script = result_.script = run_code();
+        script.calls += earlier.calls;
+        for (const auto& [status, count] : earlier.statuses) script.statuses[status] += count;
         loader_.add(std::exchange(script.records, {}));
         loader_.finish();
         const bool cancelled = context_.cancel.stop_requested();
@@ -137,14 +164,26 @@ class Run {
         result_.cut_short = cancelled || (result_.status == RunStatus::failed && was_unanswered());
     }
 
+    bool must_read_again() {
+        if (request_.dry_run || result_.status != RunStatus::ok) return false;
+        missing_ = plan_.sealed && reads_everything() ? count_missing_rows(store_, run_) : 0;
+        const auto calls = result_.script.calls;
+        if (calls + (calls - calls_before_) > plan_.call_budget) return false;
+        const bool begins_watermark = request_.advance && !before_.watermark && loader_.tally().watermark_candidate;
+        return lists_.end_reading(can_ask_for_one() ? 0 : missing_, begins_watermark);
+    }
+
+    bool can_ask_for_one() const { return plan_.stream.write && plan_.stream.write->fetch; }
+
     sandbox::Outcome run_code() {
         const auto& stream = plan_.stream;
         if (stream.lane == "page" && uses_session(plan_.snapshot.spec()))
             return run_in_page(context_, stream.code, plan_.call_budget);
-        auto options = provider_options(context_);
-        options.cursor = before_.watermark;
+        auto options = provider_options(context_, &lists_);
+        if (const auto& watermark = before_.watermark)
+            options.cursor = cursor_to_ask_from(watermark->value, watermark->overlap);
         options.state = before_.state;
-        options.call_budget = plan_.call_budget;
+        options.call_budget = plan_.call_budget - calls_before_;
         options.dry_run = request_.dry_run;
         options.query = query_callback(plan_.authors, caller_, loader_, context_.cancel);
         options.sink = [this](std::vector<std::string> records) { loader_.add(records); };
@@ -165,18 +204,41 @@ class Run {
 
     bool reads_everything() const { return is_full_read(!before_.watermark && !before_.state, result_.script); }
 
+    // The one place that decides whether missing rows count as deleted.
+    void judge_missing_rows() {
+        if (result_.status != RunStatus::ok || missing_ == 0) return;
+        // Another reading, or a look at each record, would have found what was passed over.
+        if (lists_.standing() == Standing::shifted && result_.readings == 1 && !can_ask_for_one()) return;
+        if (!has_accepted_sign_in()) return;
+        const auto brought = static_cast<std::int64_t>(loader_.tally().rows_written);
+        if (would_lose_nearly_all(missing_, brought) && !rows_were_held_back(*store_reader(store_), request_.key)) {
+            result_.held_back = missing_;
+        } else {
+            look_for_missing_records();
+        }
+    }
+
     // Many services answer a caller whose key was revoked like any stranger: with 200 and their public records. The
     // others would count as deleted, and a watermark would skip them for good.
-    void require_accepted_sign_in() {
-        if (result_.status != RunStatus::ok || !plan_.sealed || !reads_everything()) return;
-        if (!plan_.snapshot.spec().auth_check || !rows_are_missing(store_, run_)) return;
+    bool has_accepted_sign_in() {
+        if (!plan_.snapshot.spec().auth_check) return true;
         const auto check = check_sign_in(context_.providers, store_, plan_.snapshot, context_.cancel);
-        if (JsonView(check).flag("ok")) return;
+        if (JsonView(check).flag("ok")) return true;
         result_.status = RunStatus::failed;
         result_.script.error = fmt::format(
             "records are missing, and the connector's auth_check does not confirm that the connection is still signed "
             "in, so none was marked deleted: {}",
             JsonView(check).text("detail"));
+        return false;
+    }
+
+    // Page numbers can hide a record from a list that seems to stand still.
+    void look_for_missing_records() {
+        const auto look = look_again(context_, run_, plan_.call_budget - result_.script.calls);
+        result_.script.calls += look.calls;
+        // The list has hidden some of those that were asked for, so it may have hidden the others too.
+        marks_missing_ = look.asked_for_all || look.kept.empty();
+        kept_ = look.kept;
     }
 
     // Three writes of their own: what one of them saved stays when the next one fails.
@@ -190,20 +252,31 @@ class Run {
     // and those that must be read again.
     bool save_state() {
         const auto& state = result_.script.state;
-        if (!state || loader_.dropped_rows() || loader_.tally().to_read_again > 0) return false;
+        if (!state || result_.list_changed || loader_.dropped_rows() || loader_.tally().to_read_again > 0) return false;
         return save_progress([&](db::Connection& db) { save_stream_state(db, request_.key, *state); });
     }
 
     WatermarkMove advance_watermark() {
         if (!request_.advance) return WatermarkMove::not_asked;
-        if (result_.status != RunStatus::ok) return WatermarkMove::not_clean;
+        if (result_.status != RunStatus::ok && !result_.list_changed) return WatermarkMove::not_clean;
         const auto& tally = loader_.tally();
-        const auto& candidate = tally.watermark_candidate;
-        if (!candidate) return WatermarkMove::no_candidate;
+        const auto candidate = result_.list_changed ? lists_.surely_read() : tally.watermark_candidate;
+        if (!candidate || (result_.list_changed && !is_ahead(*candidate)))
+            return result_.list_changed ? WatermarkMove::kept : WatermarkMove::no_candidate;
         if (tally.to_read_again > 0) return WatermarkMove::written_back;
-        const bool saved =
-            save_progress([&](db::Connection& db) { save_watermark(db, request_.key, bare_text(*candidate)); });
-        return saved ? WatermarkMove::advanced : WatermarkMove::outdated;
+        const auto text = bare_text(*candidate);
+        const std::chrono::seconds ahead(context_.clock_ahead);
+        const Watermark watermark{text, overlap_after(text, {began_ + ahead, Clock::now() + ahead})};
+        if (!save_progress([&](db::Connection& db) { save_watermark(db, request_.key, watermark); }))
+            return WatermarkMove::outdated;
+        result_.watermark_after = text;
+        return WatermarkMove::advanced;
+    }
+
+    bool is_ahead(const Json& cursor) const {
+        if (!before_.watermark) return true;
+        const auto& text = before_.watermark->value;
+        return cursor_greater(cursor, cursor.is_number() ? parse_json(text).value_or(text) : Json(text));
     }
 
     // A newer version may have made the table anew, and the connection's code may have passed to another account. This
@@ -221,7 +294,9 @@ class Run {
     SealedTableEnd settle() {
         if (result_.status != RunStatus::ok) return {};
         try {
-            return {.settlement = sealed_rows_settle(caller_, run_, reads_everything())};
+            auto settlement = sealed_rows_settle(caller_, run_, marks_missing_, kept_);
+            settlement.full_read = reads_everything();
+            return {.settlement = settlement};
         } catch (const Error& error) {
             return {.error = error.what()};
         }
@@ -234,6 +309,7 @@ class Run {
         result_.elapsed_ms = std::chrono::floor<std::chrono::milliseconds>(elapsed).count();
         result_.net = net_stats().since(net_before_);
         result_.tally = loader_.tally();
+        result_.same_key = lists_.same_key();
         result_.mapping_never_matched =
             mapping_never_matched(plan_.mapping, result_.tally.mapping_misses, result_.tally.fetched);
         record_run_end(store_, person_.email, result_);
@@ -270,7 +346,14 @@ class Run {
     const std::chrono::steady_clock::time_point started_ = std::chrono::steady_clock::now();
     const HostNetStats net_before_ = net_stats();
     std::optional<CellFormat> file_cells_;  // of the CSV files that the code has read
+    ListWatch lists_;
     RecordLoader loader_;
+
+    const Clock::time_point began_ = Clock::now();
+    unsigned calls_before_ = 0;  // of the earlier readings
+    std::int64_t missing_ = 0;   // rows that a full read did not bring
+    bool marks_missing_ = false;
+    std::vector<std::string> kept_;  // missing records that the service still has
 
     RunResult result_{.key = request_.key,
                       .version = plan_.snapshot.connector.version,
@@ -278,8 +361,9 @@ class Run {
                       .untrusted = is_mcp_connector(plan_.snapshot.spec()),
                       .batching_strategy = plan_.stream.batching.strategy,
                       .key_columns = plan_.stream.key_columns,
+                      .cursor_field = plan_.stream.incremental.cursor_field,
                       .id = run_.id,
-                      .watermark_before = before_.watermark,
+                      .watermark_before = watermark_text(before_),
                       .call_budget = plan_.call_budget};
 };
 

@@ -301,15 +301,20 @@ class Delivery {
         if (provider_id.empty())
             throw Error("the answer does not carry the provider's ID (the key column of the stream)");
         const auto values = answered_values(plan_.stream, plan_.answer_mapping, answer, record);
-        if (!plan_.fetch_code() || judge_sent_values(entry_, values).unshown.empty()) return end(provider_id, values);
+        const auto sent = judge_sent_values(entry_, values);
+        // Whether the record is read again must tell nobody whether they have guessed a value that they do not see.
+        const bool may_be_old = outcome.ends_with_reading &&
+                                !(sent.refused.empty() && sent.altered.empty() && entry_.payload.blind.empty());
+        if (!plan_.fetch_code() || (sent.unshown.empty() && !may_be_old)) return end(provider_id, values);
         entry_.payload.keep_try();
-        entry_.payload.answered = {.provider_id = provider_id, .values = values};
+        entry_.payload.answered = {.provider_id = provider_id, .values = may_be_old ? Json::object() : values};
         store_payload();
         look_at_record();
     }
 
-    // The provider has answered without showing all that was sent, so `fetch` tells what became of it. As long as it
-    // shows an old value, or none, it is asked again with growing pauses; what it shows at last counts.
+    // The provider has answered without showing for certain what became of all that was sent, so `fetch` tells what
+    // became of it. As long as it shows an old value, or none, it is asked again with growing pauses; what it shows at
+    // last counts.
     void look_at_record() {
         auto& answered = *entry_.payload.answered;
         const auto outcome = fetch(build_look_request(entry_, plan_.stream));

@@ -98,12 +98,14 @@ WriteRunOutcome run_write_handler(Providers& providers, Store& store, const Hand
     options.call_budget = kCallBudget;
     options.dry_run = call.mode == HandlerMode::dry;
     CancelFlag cut_short;
+    bool ends_with_reading = false;
     if (call.mode == HandlerMode::write) {
         // A handler that goes on after a call was not made could emit its record as if nothing were missing.
         options.cancel = cut_short.token();
         options.http = [&, http = std::move(options.http)](const sandbox::HttpRequest& request) {
             try {
                 if (call.cancel.stop_requested()) throw Error("cancelled");
+                ends_with_reading = request.method == "GET";
                 return http(request);
             } catch (const Error&) {
                 if (call.cancel.stop_requested()) cut_short.raise();
@@ -120,6 +122,7 @@ WriteRunOutcome run_write_handler(Providers& providers, Store& store, const Hand
     const auto& mapping = call.mode == HandlerMode::read ? plan.record_mapping : plan.answer_mapping;
     return {.emitted = outcome.records.size(),
             .answer = first_mapped(mapping, outcome.records),
+            .ends_with_reading = ends_with_reading,
             .error = handler_error(outcome),
             .may_pass = error_may_pass(outcome),
             .statuses = std::move(outcome.statuses),

@@ -58,6 +58,7 @@ struct MappedRecord {
 struct WriteRunOutcome {
     std::size_t emitted = 0;
     std::optional<MappedRecord> answer;  // the first record that has the key
+    bool ends_with_reading = false;      // the last call was a GET, so the answer may be a copy that lags behind
     std::optional<std::string> error;    // the code did not end normally
     bool may_pass = false;               // another try may succeed where this one had an error
     std::map<int, unsigned> statuses;    // HTTP status to number of answers; 0 for calls that failed

@@ -34,7 +34,9 @@ char given_delimiter(std::string_view delimiter) {
 
 // "sep=;" in the first line, which spreadsheet programs obey and do not show. Gives the length of that line.
 std::size_t take_told_delimiter(std::string_view text, std::string& delimiter) {
+    constexpr std::size_t kLongest = 7;  // with quotes around it
     const auto line = text.substr(0, text.find_first_of("\r\n"));
+    if (line.size() > kLongest) return 0;
     const auto told = replace_all(line, "\"", "");
     if (told.size() != 5 || !ascii_iequals(std::string_view(told).substr(0, 4), "sep=")) return 0;
     if (delimiter.empty()) delimiter = told.substr(4);
@@ -301,8 +303,7 @@ std::string CsvFile::fault(std::size_t index) const {
     if (first >= row_ends[index]) return {};
     const auto start = cell_ends[first - 1];
     if (is_blank(std::string_view(text).substr(start, cell_ends[row_ends[index] - 1] - start))) return {};
-    return fmt::format("the line has more cells than the header's {}: a cell that holds the delimiter needs quotes",
-                       header.size());
+    return "the line has more cells than the header: a cell that holds the delimiter needs quotes";
 }
 
 CsvFile read_csv_file(std::string bytes, const CsvFormat& format) {

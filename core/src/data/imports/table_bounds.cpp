@@ -90,10 +90,9 @@ class HeaderSearch {
     std::size_t usual(std::size_t Record::*size, std::size_t from) const {
         std::map<std::size_t, std::size_t> counts;
         for (auto i = from; i < records_.size(); ++i) ++counts[records_[i].*size];
-        const auto less = [](const auto& a, const auto& b) { return a.second <= b.second; };
         std::pair<std::size_t, std::size_t> most;
         for (const auto& count : counts)
-            if (less(most, count)) most = count;
+            if (count.second >= most.second) most = count;
         return most.first;
     }
 
@@ -120,14 +119,13 @@ class HeaderSearch {
         return !best || records_[index].extent > records_[*best].extent;
     }
 
-    // Whether records above may be rows. Banks write a balance or two with their dates above the header.
+    // Whether records above are rows: of the best header so far or, without one, of the table that would begin here.
+    // Banks write balances with their dates above the header, in lines that fit neither.
     bool follows_rows(std::size_t index, std::optional<std::size_t> best) const {
-        const auto above = records_.begin() + static_cast<std::ptrdiff_t>(index);
-        const auto rows = std::count_if(records_.begin(), above, [&](const Record& record) {
-            return record.has(Kind::date) && record.has(Kind::number) &&
-                   (best ? record.extent > 2 : record.extent * 2 > records_[index].extent);
+        return std::any_of(records_.begin(), records_.begin() + static_cast<std::ptrdiff_t>(index), [&](auto& above) {
+            const bool fits = best ? above.extent <= records_[*best].extent : above.extent * 2 > records_[index].extent;
+            return above.has(Kind::date) && above.has(Kind::number) && fits;
         });
-        return rows > (best ? 2 : 0);
     }
 
     bool is_too_narrow(std::size_t index) const {
@@ -141,8 +139,8 @@ class HeaderSearch {
     std::vector<Record> records_ = {};
 };
 
-// Totals and remarks below dated rows begin with a word, have no date, fewer cells than any row, and no
-// words where the rows have theirs.
+// Totals and remarks below dated rows begin with a word, have no date, fewer cells than any row, and no words where the
+// rows have theirs.
 std::size_t end_of_rows(const CsvFile& file, const std::vector<Record>& records, std::size_t first) {
     std::size_t most_filled = 0, least_filled = kJudgedCells;
     for (auto i = first; i < records.size(); ++i) most_filled = std::max(most_filled, records[i].filled);

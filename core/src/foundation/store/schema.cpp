@@ -54,7 +54,8 @@ CREATE TABLE IF NOT EXISTS _tavro_connectors(name TEXT PRIMARY KEY, version INTE
 CREATE TABLE IF NOT EXISTS _tavro_connector_versions(name TEXT, version INTEGER, spec TEXT,
     saved_at TEXT DEFAULT (datetime('now')), saved_by TEXT, PRIMARY KEY(name, version));
 -- runs/run_log.cpp. status is 'running', 'ok', 'partial', 'failed' or 'cancelled'; a run whose server died stays
--- 'running'. inserted counts all rows written. Unused: statuses, updated, mapping_misses, fields, drift.
+-- 'running'. inserted counts all rows written, held_back the missing rows that were nearly all of the table and are
+-- not marked as deleted yet. Unused: statuses, updated, mapping_misses, fields, drift.
 CREATE TABLE IF NOT EXISTS _tavro_connector_runs(id INTEGER PRIMARY KEY AUTOINCREMENT, connector TEXT,
     stream TEXT, version INTEGER, dry_run INTEGER, status TEXT, started TEXT DEFAULT (datetime('now')),
     elapsed_ms INTEGER, http_calls INTEGER, statuses TEXT, pages INTEGER, fetched INTEGER, inserted INTEGER,
@@ -63,7 +64,7 @@ CREATE TABLE IF NOT EXISTS _tavro_connector_runs(id INTEGER PRIMARY KEY AUTOINCR
 CREATE INDEX IF NOT EXISTS _tavro_connector_runs_stream ON _tavro_connector_runs(connector, stream, dry_run);
 CREATE INDEX IF NOT EXISTS _tavro_connector_runs_open ON _tavro_connector_runs(id) WHERE status='running';
 -- connections/stream_progress.cpp: how far a stream has read. source is the connector; name is the stream, followed by
--- '@' and the connection unless that is 'default'.
+-- '@' and the connection unless that is 'default'. The next run asks overlap_s seconds earlier than value.
 CREATE TABLE IF NOT EXISTS _tavro_watermarks(source TEXT, name TEXT, value TEXT, advanced_at TEXT,
     PRIMARY KEY(source, name));
 -- The questions of earlier builds, which every opening copies into _tavro_questions.
@@ -430,6 +431,14 @@ void add_readings_of_recipes(db::Connection& db) {
     add_column(db, {"_tavro_import_recipes", "read_decimal", "TEXT"});
 }
 
+void note_what_moved(db::Connection& db) {
+    add_column(db, {"_tavro_watermarks", "overlap_s", "INTEGER"});
+    add_column(db, {"_tavro_connector_runs", "held_back", "INTEGER"});
+    db.batch(
+        "CREATE INDEX IF NOT EXISTS _tavro_connector_runs_held_back "
+        "ON _tavro_connector_runs(connector, stream, connection) WHERE held_back > 0");
+}
+
 struct Step {
     int number;
     void (*take)(db::Connection&);
@@ -461,6 +470,7 @@ constexpr Step kSteps[] = {
     {14, add_authors},
     {15, date_versions},
     {16, add_readings_of_recipes},
+    {17, note_what_moved},
 };
 static_assert(std::ranges::adjacent_find(kSteps, std::greater_equal(), &Step::number) == std::end(kSteps));
 

@@ -164,6 +164,20 @@ Names repeatedly(RunStatus status, db::Connection& db, const VisibleStreams& vis
     return streams;
 }
 
+// What is said of the connections on which a stream's service no longer lists nearly all records.
+Names vanished_records(db::Connection& db, const VisibleStreams& visible) {
+    Names sentences;
+    for (const auto& [key, rows] : rows_held_back(db)) {
+        if (!visible.shows(key.connector, key.stream) || !contains(connection_codes(db, key.connector), key.connection))
+            continue;
+        sentences.push_back(fmt::format(
+            "{}.{} (connection {}) no longer lists {} records, nearly all of its table: a right may have been taken "
+            "away there. They are marked as deleted when the next full read misses them too",
+            key.connector, key.stream, key.connection, rows));
+    }
+    return sentences;
+}
+
 bool signs_in_unchecked(const ConnectorSpec& spec) {
     return sign_in_kind(spec) != SignInKind::none && !is_mcp_connector(spec) && !spec.auth_check;
 }
@@ -201,6 +215,7 @@ Report make_report(const Caller& caller, const DailyBackups& backups) {
         return parts.read("runs", Names(), [&](auto& from) { return repeatedly(status, from, {caller}); });
     };
     const auto partial = ended(RunStatus::partial), failed = ended(RunStatus::failed);
+    auto vanished = parts.read("runs", Names(), [&](auto& from) { return vanished_records(from, {caller}); });
     const auto stopped =
         parts.read("schedules", Names(), [&](auto& from) { return schedules_stopped(from, {caller}); });
     const auto cut_short =
@@ -235,6 +250,7 @@ Report make_report(const Caller& caller, const DailyBackups& backups) {
             "many calls as `max_pages` allows, they read the same records again each time",
             join(partial, ", "))});
     }
+    for (auto& records : vanished) problems.push_back({std::move(records)});
     if (!failed.empty()) problems.push_back({"the last runs failed, and `connector_run_list` shows why", failed});
     for (const auto& schedule : cut_short)
         problems.push_back(

@@ -74,7 +74,7 @@ TEST_F(SessionLanes, TheTemplateRunsOnEachLane) {
     provider.otherwise(
         [=](const KeptRequest& request) { return Reply::text(page(request.parameter("offset") == "0")); });
     browser->on_call([=](const Json& call) {
-        return fetched(200, page(text_or_empty(call.at("url")).ends_with("/api/records?offset=0&limit=100")));
+        return fetched(200, page(text_or_empty(call.at("url")).ends_with("/api/records?offset=0&limit=100&sort=id")));
     });
     share();
     Json spec = call("connector_scaffold", {{"template", "session_scrape"}}).at("connector_spec");

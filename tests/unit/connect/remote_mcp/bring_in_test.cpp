@@ -172,7 +172,7 @@ TEST_F(McpBringIn, RecordsWithoutAKeyOfTheirOwnAreToldOf) {
     const auto page = [](int from) { return Json{{{"id", from}}, {{"id", from + 1}}}; };
     remote.tool_result = [&](const Json& arguments) {
         const auto at = arguments.value("cursor", 0);
-        const Json later = {{{"id", 1}}, {{"name", "no id"}}};
+        const Json later = {{{"id", 1}, {"name", "another"}}, {{"name", "no id"}}};
         return structured({{"items", at < 2 ? page(10 * at) : later}, {"next", at < 2 ? Json(at + 1) : Json()}});
     };
     const Json brought = bring_in();

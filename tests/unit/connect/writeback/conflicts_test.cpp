@@ -181,6 +181,17 @@ TEST_F(WritebackConflict, IsNoneWithWhatAnEarlierTryHasBrought) {
     EXPECT_EQ(row_a("size, _sync_state"), "3,synced");
 }
 
+TEST_F(WritebackConflict, IsNoneWithAValueThatOnlySeemedRefused) {
+    start();
+    provider.on("/items/a", Reply::json(json(kRecords)[0]));
+    upsert(R"([{"id":"a","size":2}])");
+    tick();
+    EXPECT_EQ(row_a("_sync_state"), "failed");
+    upsert(R"([{"id":"a","size":3}])");
+    load(R"([{"id":"a","name":"Ada","size":2,"open":true}])");
+    EXPECT_EQ(row_a("size, _sync_state"), "3,pending_update");
+}
+
 TEST_F(WritebackConflict, KeepingOnesOwnIsANewWriteForTheProvider) {
     start();
     upsert(R"([{"id":"a","size":2}])");

@@ -187,6 +187,24 @@ TEST_F(WritebackSender, WhatTheAnswerDoesNotShowIsLookedUpAndNeverSentTwice) {
     EXPECT_EQ(provider.requests("/current/a").size(), 4U + 6U) << "one before each send, and at most five after it";
 }
 
+TEST_F(WritebackSender, ACopyThatTheHandlerReadsAfterItsWriteMayBeOld) {
+    start({{"write",
+            {{"fetch", fetch_code()},
+             {"update",
+              "function run(ctx) { ctx.http.patch('/items/a', ctx.write);"
+              " ctx.emit(ctx.http.get('/current/a').json) }"}}}});
+    const auto old = Reply::json(json(kRecords)[0]);
+    provider.on("/items/a", Reply::status(204));
+    provider.queue("/current/a", {old, old, old});
+    provider.on("/current/a", record(R"({"id":"a","name":"Ann","size":1,"open":true})"));
+    upsert(R"([{"id":"a","name":"Ann"}])");
+    for (const char* state : {"Ann,pending_update", "Ann,synced"}) {
+        tick();
+        EXPECT_EQ(row_a("name, _sync_state"), state);
+    }
+    EXPECT_EQ(provider.requests("/items/a").size(), 1U);
+}
+
 TEST_F(WritebackSender, ANewRecordIsLookedUpByItsId) {
     start({{"write", {{"fetch", fetch_code()}}}});
     provider.on("/new", record(R"({"id":"c"})"));

@@ -96,6 +96,8 @@ TEST(Csv, FindsTheTableAmongOtherLines) {
         {"01.05.2024;Rent;-5,00\npending;Shop;soon;more\n02.05.2024;Pay;9,00\n",
          R"([["column_1","column_2","column_3"],["01.05.2024","Rent","-5,00"],["pending","Shop","soon","more"],)"
          R"(["02.05.2024","Pay","9,00"]])"},
+        {"day,text,sum\n1/5/2024,Rent,5\ncard,A, B,soon\n2/5/2024,Pay,9\n",
+         R"([["day","text","sum"],["1/5/2024","Rent","5"],["card","A"," B","soon"],["2/5/2024","Pay","9"]])"},
         {",sum\n1,5\n", R"([["","sum"],["1","5"]])"},
         {"shop;2023;2024\nRome;5;6\n", R"([["shop","2023","2024"],["Rome","5","6"]])"},
         {"name,city\nAna,Rome\nBo,Oslo,Norway\nCy,Lima\n",

@@ -113,7 +113,7 @@ TEST_F(Imports, RefuseLinesThatCannotBeTakenExactly) {
         {"1;2024-03-05;2024-03-05 14:30;a;a", ""},
         {"1;;;a;", ""},
         {"1;;;a;a; ;", ""},
-        {"1;;;a;a;;234", "the line has more cells than the header's 5: a cell that holds the delimiter needs quotes"},
+        {"1;;;a;a;;234", "the line has more cells than the header: a cell that holds the delimiter needs quotes"},
         {"x;;;a;a", "column id: 'x' is not an integer"},
         {"99999999999999999999;;;a;a", "column id: '99999999999999999999' is not an integer"},
         {"1;2024-03-05 14:30;;a;a",

@@ -147,6 +147,14 @@ TEST(Json, ComparesNumbersByTheirValues) {
     EXPECT_GT(Json(2.5), 2);
 }
 
+TEST(Json, ReadsLongListsWithinOthers) {
+    std::string list = "[0";
+    for (int i = 1; i < 30'000; ++i) list += "," + std::to_string(i);
+    list += "]";
+    const std::string text = R"({"a":1,"b":[[2],)" + list + "," + list + R"(,{"c":)" + list + R"(}],"d":[3]})";
+    EXPECT_EQ(read(text), text);
+}
+
 // Builds the same object in a map, so that many members and few are found, replaced and taken out alike.
 TEST(Json, KeepsItsMembersThroughChanges) {
     std::mt19937 random(1);

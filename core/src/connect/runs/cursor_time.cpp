@@ -1,0 +1,76 @@
+#include "runs/cursor_time.h"
+
+#include <re2/re2.h>
+
+#include <algorithm>
+#include <optional>
+
+#include "base/text.h"
+
+namespace tavro {
+
+namespace {
+
+using namespace std::chrono;
+
+// A time without its zone can be so much later than it seems.
+constexpr hours kFarthestZone{12};
+// An answer out of a cache, or from a copy of the database, tells how things were a little earlier.
+constexpr seconds kOldestAnswer{10};
+
+struct CursorTime {
+    sys_seconds written;  // as if it were that of Greenwich
+    sys_seconds latest;   // the moment that it can mean
+    seconds unit;
+    std::size_t size;  // of the text without fraction and zone
+    bool is_number;
+};
+
+std::optional<CursorTime> read_unix_time(std::string_view text) {
+    // Ten digits of seconds, or thirteen of milliseconds, from 2001 to 2033.
+    static const RE2 form(R"((1\d{9})(?:\d{3})?(?:\.\d+)?)");
+    std::int64_t count = 0;
+    if (!RE2::FullMatch(text, form, &count)) return std::nullopt;
+    const sys_seconds time{seconds(count)};
+    return CursorTime{time, time, seconds(1), 10, true};
+}
+
+std::optional<CursorTime> read_date(std::string_view text) {
+    static const RE2 form(
+        R"((\d{4}-\d\d-\d\d)(?:[Tt ](\d\d:\d\d)(:\d\d)?(?:[.,]\d+)?(?: ?(Z|z|UTC|[+-]\d\d(?::?\d\d)?))?)?)");
+    std::string date, clock, second, zone;
+    if (!RE2::FullMatch(text, form, &date, &clock, &second, &zone)) return std::nullopt;
+    const auto whole = date + "T" + (clock.empty() ? "00:00" : clock) + (second.empty() ? ":00" : second);
+    const auto written = parse_moment(whole), meant = parse_moment(whole + (zone == "UTC" ? "" : zone));
+    if (!written || !meant) return std::nullopt;
+    const auto unit = clock.empty() ? seconds(days(1)) : second.empty() ? seconds(60) : seconds(1);
+    return CursorTime{floor<seconds>(*written), floor<seconds>(*meant) + (zone.empty() ? kFarthestZone : hours(0)),
+                      unit, date.size() + (clock.empty() ? 0 : 1) + clock.size() + second.size(), false};
+}
+
+std::optional<CursorTime> read_time(std::string_view text) {
+    const auto number = read_unix_time(text);
+    return number ? number : read_date(text);
+}
+
+}  // namespace
+
+std::string cursor_to_ask_from(std::string_view watermark, seconds overlap) {
+    const auto cursor = read_time(watermark);
+    if (!cursor) return std::string(watermark);
+    const auto units = 1 + (overlap + cursor->unit - seconds(1)) / cursor->unit;
+    const auto time = cursor->written - units * cursor->unit;
+    auto text = cursor->is_number ? std::to_string(time.time_since_epoch().count()) : utc_text(time);
+    text.resize(cursor->size);
+    if (text.size() > 10) text[10] = watermark[10];
+    return text.append(watermark.substr(cursor->size));
+}
+
+seconds overlap_after(std::string_view watermark, const ReadingTime& reading) {
+    const auto cursor = read_time(watermark);
+    if (!cursor) return {};
+    const auto begin = reading.begin - kOldestAnswer;
+    return std::clamp(ceil<seconds>(cursor->latest - begin), seconds(0), ceil<seconds>(reading.end - begin));
+}
+
+}  // namespace tavro

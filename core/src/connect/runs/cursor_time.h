@@ -1,0 +1,27 @@
+#pragma once
+
+#include <chrono>
+#include <string>
+#include <string_view>
+
+#include "base/time.h"
+
+// A watermark that is a time. Records can still change in the very second, minute or day that it names, and many
+// services leave out that moment when they are asked for what changed since. So a run asks from a little earlier, and
+// finds some records that it has. A watermark of another kind, such as the number of a record, stays as it is.
+namespace tavro {
+
+// The moment from which to ask, in the form of the watermark. It lies before the unit in which the watermark tells the
+// time, and by the overlap before that.
+std::string cursor_to_ask_from(std::string_view watermark, std::chrono::seconds overlap);
+
+// From when to when a service was read, by its own clock.
+struct ReadingTime {
+    Clock::time_point begin, end;
+};
+
+// The overlap with which the next run finds all that changed while this one read. Of two records that changed then, the
+// run may have read only the later change.
+std::chrono::seconds overlap_after(std::string_view watermark, const ReadingTime& reading);
+
+}  // namespace tavro

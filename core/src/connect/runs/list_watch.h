@@ -1,0 +1,112 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <mutex>
+#include <optional>
+#include <span>
+#include <unordered_map>
+#include <vector>
+
+#include "base/json.h"
+#include "runs/list_page.h"
+
+namespace tavro {
+
+// Whether the lists of a service stood still while they were read. Where one is read by page numbers or offsets, a
+// record that leaves its place moves all later ones, and the next page begins too late or too early.
+enum class Standing {
+    still,    // as far as the answers can tell
+    shifted,  // records joined ahead of the place that was read: one that moved there was passed over
+    skipped,  // records may have slipped into a page that was read already
+};
+
+// Gathers what tells of that: each answer, and each record in the order in which the script emitted it. Signs of a list
+// that moved are a record that comes again in another page of it, and a total that goes down. A record that two lists
+// have in common is none. Several threads may use it.
+class ListWatch {
+  public:
+    struct Record {
+        std::size_t key, content;  // as hashes
+    };
+
+    // The script begins again. What it reads from here on counts by itself.
+    void read_anew();
+    void answered(const ListPage& page);
+    // Some of the records that the script emitted since the last answer, with the least and the greatest of their
+    // cursors.
+    void emitted(std::span<const Record> records, const std::optional<Json>& least,
+                 const std::optional<Json>& greatest);
+    Standing standing();
+    // Ends a reading, and tells whether another one can find more. `missing` is the number of stored rows that a full
+    // read did not bring, and `for_good` says that no later run reads these lists from their start again.
+    bool end_reading(std::int64_t missing, bool for_good);
+    // The cursor up to which every record was read although later ones were skipped. Absent unless the pages came in
+    // the ascending order of their cursors.
+    std::optional<Json> surely_read();
+    // The records that had the key of an earlier, different one, where no moved list accounts for it.
+    std::size_t same_key();
+
+    // Notes that the row of this key was written. Gives whether it is the run's first one.
+    bool written(std::size_t key);
+
+  private:
+    // Where a key came last. A run keeps one for each of its records.
+    struct Place {
+        std::uint32_t number : 31;
+        std::uint32_t is_written : 1;
+        std::uint32_t content;
+    };
+    // The records between two answers.
+    struct Page {
+        std::uint32_t first;
+        std::size_t list, position;  // `list` is 0 where the records may be of several
+        bool is_joined;              // from several pages of the list
+        std::optional<Json> cursor_before;
+    };
+    // Signs of one kind. `sum` is that of what they are about.
+    struct Signs {
+        std::size_t count = 0, sum = 0, first_page = 0;
+        void add(std::size_t page, std::size_t what = 0);
+    };
+    struct Reading {
+        std::uint32_t first = 0;
+        std::vector<Page> pages = {};
+        std::unordered_map<std::size_t, std::int64_t> totals = {};  // by list
+        Signs twice = {}, changed = {}, fewer = {};
+        std::int64_t departures = 0;  // of records from their places
+        std::size_t same_key = 0;
+        bool is_shifted = false, is_ascending = true;
+        std::optional<Json> greatest = {};
+    };
+    // The records with which a page begins and the one before ended.
+    struct Overlap {
+        bool is_open = false;
+        std::uint32_t first = 0, count = 0;
+    };
+
+    void begin_page();
+    void end_overlap();
+    void judge_repetition(const Place& earlier, std::size_t content);
+    std::size_t page_of(std::uint32_t number) const;
+    std::int64_t records_read(std::size_t list) const;
+    bool has_shared_keys() const;
+    bool fills_gaps() const;
+    std::vector<Signs> signs_of_skipping();
+    bool was_read_in_parts() const;
+    bool may_hide_records() const;
+
+    std::mutex mutex_;
+    std::unordered_map<std::size_t, Place> places_;
+    std::uint32_t next_ = 0;
+    std::vector<ListPage> answers_;  // since the last record
+    Reading reading_;
+    std::optional<Reading> before_;
+    unsigned readings_ = 1;
+    std::int64_t missing_ = 0;  // after the last reading
+    Overlap overlap_;
+    // A page that repeats records or keys by itself: then repetitions between pages prove nothing.
+    bool repeats_records_ = false, repeats_keys_ = false;
+};
+
+}  // namespace tavro

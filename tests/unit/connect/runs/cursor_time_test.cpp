@@ -1,0 +1,48 @@
+#include "runs/cursor_time.h"
+
+#include <gmock/gmock.h>
+
+namespace tavro {
+namespace {
+
+using namespace std::chrono_literals;
+
+TEST(CursorTime, AsksFromEarlierInTheFormOfTheWatermark) {
+    const struct {
+        const char* watermark;
+        std::chrono::seconds overlap;
+        const char* cursor;
+    } cases[] = {
+        {"2024-03-01T00:00:00Z", 0s, "2024-02-29T23:59:59Z"},
+        {"2024-03-01 00:00:05.123456+02:00", 5s, "2024-02-29 23:59:59.123456+02:00"},
+        {"2024-03-01 10:00:00 UTC", 0s, "2024-03-01 09:59:59 UTC"},
+        {"2024-03-01T10:00", 61s, "2024-03-01T09:57"},
+        {"2024-03-01", 0s, "2024-02-29"},
+        {"2024-03-01", 5s, "2024-02-28"},
+        {"1700000000", 9s, "1699999990"},
+        {"1700000000123", 0s, "1699999999123"},
+        {"1700000000.000200", 0s, "1699999999.000200"},
+        {"2024-03", 5s, "2024-03"},
+        {"2024-13-01", 5s, "2024-13-01"},
+        {"4711", 5s, "4711"},
+        {"abc", 5s, "abc"},
+    };
+    for (const auto& [watermark, overlap, cursor] : cases) EXPECT_EQ(cursor_to_ask_from(watermark, overlap), cursor);
+}
+
+TEST(CursorTime, OverlapsWithWhatChangedWhileTheServiceWasRead) {
+    const ReadingTime reading{*parse_moment("2024-03-01T10:00:00Z"), *parse_moment("2024-03-01T10:05:00Z")};
+    const struct {
+        const char* watermark;
+        std::chrono::seconds overlap;
+    } cases[] = {
+        {"2024-03-01T10:04:00Z", 4min + 10s}, {"2024-03-01T11:04:00+01:00", 4min + 10s},
+        {"2024-03-01T09:59:00Z", 0s},         {"2024-03-01T05:04:00", 5min + 10s},
+        {"2024-02-28T10:00:00", 0s},          {"2024-03-01", 5min + 10s},
+        {"1709287260", 1min + 10s},           {"4711", 0s},
+    };
+    for (const auto& [watermark, overlap] : cases) EXPECT_EQ(overlap_after(watermark, reading), overlap) << watermark;
+}
+
+}  // namespace
+}  // namespace tavro

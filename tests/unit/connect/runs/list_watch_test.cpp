@@ -1,0 +1,105 @@
+#include "runs/list_watch.h"
+
+#include <gmock/gmock.h>
+
+namespace tavro {
+namespace {
+
+// One answer, and what the script then emitted. A record is {key, content}.
+struct Part {
+    ListPage page;
+    std::vector<ListWatch::Record> records = {};
+};
+using Reading = std::vector<Part>;
+
+constexpr ListPage on(std::size_t list, std::size_t position, std::optional<std::int64_t> total = {}) {
+    return {list, position, total};
+}
+
+void read(ListWatch& lists, const Reading& reading) {
+    for (const auto& [page, records] : reading) {
+        lists.answered(page);
+        if (!records.empty()) lists.emitted(records, {}, {});
+    }
+}
+
+TEST(ListWatch, TellsAListThatMovedFromOneThatRepeatsRecords) {
+    const Reading wrong_key = {{on(1, 1), {{1, 1}, {2, 2}}}, {on(1, 2), {{1, 8}, {3, 3}}}};
+    const Reading no_order = {{on(1, 1), {{1, 1}, {2, 2}}}, {on(1, 2), {{3, 3}, {1, 1}}}};
+    const struct {
+        const char* what;
+        std::vector<Reading> readings;
+        Standing standing;
+        std::size_t same_key = 0;
+    } cases[] = {
+        {"an edited record went to the end",
+         {{{on(1, 1), {{1, 1}, {2, 2}}}, {on(1, 2), {{4, 4}, {1, 9}}}}},
+         Standing::skipped},
+        {"a record was deleted", {{{on(1, 1, 5), {{1, 1}, {2, 2}}}, {on(1, 2, 4), {{4, 4}}}}}, Standing::skipped},
+        {"a record joined at the end", {{{on(1, 1, 2), {{1, 1}}}, {on(1, 2, 3), {{2, 2}, {3, 3}}}}}, Standing::still},
+        {"one joined ahead", {{{on(1, 1), {{1, 1}, {2, 2}}}, {on(1, 2), {{2, 2}, {3, 3}}}}}, Standing::shifted},
+        {"and pushed only the last one", {{{on(1, 1), {{1, 1}, {2, 2}}}, {on(1, 2), {{2, 2}}}}}, Standing::shifted},
+        {"a whole page came again", {{{on(1, 1), {{1, 1}, {2, 2}}}, {on(1, 2), {{1, 1}, {2, 2}}}}}, Standing::skipped},
+        {"it moved only at first", {no_order, {{on(1, 1), {{1, 1}, {2, 2}}}, {on(1, 2), {{3, 3}}}}}, Standing::still},
+        {"the service has no fixed order", {no_order, no_order}, Standing::skipped},
+        {"pages were asked for at once", {{{on(1, 1)}, {on(1, 2), {{1, 1}, {2, 2}, {1, 9}}}}}, Standing::skipped},
+        {"two lists have a record in common", {{{on(1, 1), {{1, 1}}}, {on(2, 1), {{1, 1}, {2, 2}}}}}, Standing::still},
+        {"one page was asked for twice", {{{on(1, 1), {{1, 1}}}, {on(1, 1), {{1, 9}}}}}, Standing::still, 1},
+        {"a page repeats a key by itself",
+         {{{on(1, 1), {{1, 1}, {1, 2}}}, {on(1, 2), {{2, 3}, {1, 4}}}}},
+         Standing::still,
+         2},
+        {"the key does not tell records apart", {wrong_key, wrong_key}, Standing::still, 1},
+        {"each total is that of a page", {{{on(1, 1, 2), {{1, 1}, {2, 2}}}, {on(1, 2, 1), {{3, 3}}}}}, Standing::still},
+    };
+    for (const auto& [what, readings, standing, same_key] : cases) {
+        ListWatch lists;
+        for (const auto& reading : readings) {
+            if (&reading != &readings.front()) lists.read_anew();
+            read(lists, reading);
+        }
+        EXPECT_EQ(lists.standing(), standing) << what;
+        EXPECT_EQ(lists.same_key(), same_key) << what;
+    }
+}
+
+TEST(ListWatch, FindsThePartsOfOneListByTheirRequests) {
+    using Request = sandbox::HttpRequest;
+    const auto page = [](const Request& request) { return ListPage::of(request, ""); };
+    const Request first{"GET", "/items", R"({"per_page":100})", "null"};
+    const struct {
+        Request request;
+        bool same_list, same_position;
+    } cases[] = {
+        {{"GET", "/items", R"({"per_page":100,"page":2})", "null"}, true, false},
+        {{"GET", "/items?page=2&per_page=100", "null", "null"}, true, false},
+        {{"GET", "/items", R"({"per_page":100,"page[offset]":"200"})", "null"}, true, false},
+        {{"GET", "/items", R"({"per_page":100,"label":"new"})", "null"}, false, true},
+        {{"GET", "/items", R"({"per_page":100,"start":"2024-03-01"})", "null"}, false, true},
+        {{"GET", "/items", R"({"per_page":100,"after":1700000000})", "null"}, false, true},
+        {{"GET", "/items/5", R"({"per_page":100})", "null"}, false, true},
+    };
+    for (const auto& [request, same_list, same_position] : cases) {
+        EXPECT_EQ(page(request).list == page(first).list, same_list) << request.path << request.query;
+        EXPECT_EQ(page(request).position == page(first).position, same_position) << request.path << request.query;
+    }
+    const auto search = [&](const char* body) { return page({"POST", "/search", "null", body}); };
+    EXPECT_EQ(search(R"({"q":"a","paging":{"page":1}})").list, search(R"({"q":"a","paging":{"page":2}})").list);
+    EXPECT_NE(search(R"({"q":"a"})").list, search(R"({"q":"b"})").list);
+}
+
+TEST(ListWatch, ReadsTheTotalThatStandsBesideTheRecords) {
+    const std::pair<const char*, std::optional<std::int64_t>> cases[] = {
+        {R"({"total":7,"items":[{"total":1}]})", 7},
+        {R"({"items":[{"total":1}],"meta":{"totalCount":"8"}})", 8},
+        {R"({"count":9,"next":null,"results":[]})", 9},
+        {R"({"count":2,"items":[{"id":1},{"id":2}]})", std::nullopt},
+        {R"([{"total":1}])", std::nullopt},
+        {R"({"total":1})", std::nullopt},
+    };
+    for (const auto& [answer, total] : cases)
+        EXPECT_EQ(ListPage::of({"GET", "/items", "null", "null"}, answer).total, total) << answer;
+}
+
+}  // namespace
+}  // namespace tavro

@@ -1,0 +1,140 @@
+#include <gmock/gmock.h>
+
+#include <algorithm>
+
+#include "support/run_space.h"
+
+namespace tavro::test {
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+
+// Runs on a list whose records others change between two requests.
+struct MovingRuns : RunSpace {
+    static constexpr const char* kIncremental = R"({"mapping":{"at":"at"},"incremental":{"cursor_field":"at"}})";
+
+    struct Item {
+        int id;
+        std::string at;
+    };
+    std::vector<Item> items;
+    std::size_t page_size = 3;
+    std::function<void(std::size_t page)> before_page = [](std::size_t) {};
+
+    // Page by page in the order of `at`.
+    void SetUp() override {
+        provider.on("/items", [this](const KeptRequest& request) {
+            const auto page = std::stoul(request.parameter("page"));
+            before_page(page);
+            std::ranges::stable_sort(items, {}, &Item::at);
+            Json found = Json::array();
+            for (const auto& item : items)
+                if (item.at > request.parameter("since")) found.push_back({{"id", item.id}, {"at", item.at}});
+            Json records = Json::array();
+            for (std::size_t i = (page - 1) * page_size; i < std::min(page * page_size, found.size()); ++i)
+                records.push_back(found[i]);
+            return Reply::json(records);
+        });
+    }
+
+    void fill(int count) {
+        for (int id = 0; id < count; ++id) items.push_back({id, fmt::format("2024-01-01T10:{:02}:00Z", id)});
+    }
+    void edit(int id) {
+        std::ranges::find(items, id, &Item::id)->at = fmt::format("2024-01-01T11:00:{:02}Z", edits_++);
+    }
+    void remove(int id) {
+        std::erase_if(items, [&](const auto& item) { return item.id == id; });
+    }
+    std::string live() { return rows("SELECT group_concat(id, ' ') FROM (SELECT id FROM items_active ORDER BY id+0)"); }
+
+  private:
+    int edits_ = 0;
+};
+
+TEST_F(MovingRuns, ReadAListAgainThatMovedMeanwhile) {
+    fill(9);
+    prepare(kPages, kIncremental);
+    before_page = [&, done = false](std::size_t page) mutable {
+        if (page == 2 && !std::exchange(done, true)) edit(0), edit(1);
+    };
+    EXPECT_EQ(members(run({{"advance", true}}), {"status", "complete", "readings", "watermark", "same_key"}),
+              R"(["ok",true,2,"2024-01-01T11:00:01Z",null])");
+    EXPECT_EQ(live(), "0 1 2 3 4 5 6 7 8");
+
+    EXPECT_EQ(members(run({{"advance", true}}), {"status", "watermark_used", "fetched"}),
+              R"(["ok","2024-01-01T11:00:01Z",1])");
+    EXPECT_EQ(provider.requests("/items").back().parameter("since"), "2024-01-01T11:00:00Z");
+}
+
+TEST_F(MovingRuns, PassNoRecordOfAListThatNeverStandsStill) {
+    fill(12);
+    prepare(kPages, kIncremental);
+    before_page = [&](std::size_t page) {
+        if (page == 3) edit(items[4].id);
+    };
+    const auto answer = run({{"advance", true}});
+    EXPECT_EQ(members(answer, {"status", "complete", "readings", "watermark"}),
+              R"(["partial",false,3,"2024-01-01T10:02:00Z"])");
+    EXPECT_THAT(json_text(answer), Not(HasSubstr("key_columns")));
+    EXPECT_THAT(json_text(call("connector_run_list")["runs"][0]["error"]),
+                HasSubstr("the list changed while it was read"));
+
+    before_page = [](std::size_t) {};
+    EXPECT_EQ(members(run({{"advance", true}}), {"status", "watermark_used"}), R"(["ok","2024-01-01T10:02:00Z"])");
+    EXPECT_EQ(live(), "0 1 2 3 4 5 6 7 8 9 10 11");
+}
+
+// The service tells no total, so that only a second reading finds the record that moved into the page before.
+TEST_F(MovingRuns, MarkNoLiveRecordDeletedThatAnotherOneHid) {
+    fill(9);
+    prepare(kPages);
+    run();
+    before_page = [&, done = false](std::size_t page) mutable {
+        if (page == 2 && !std::exchange(done, true)) remove(0);
+    };
+    EXPECT_EQ(json_text(run()["sealed_table"]), R"({"seen":9,"marked_deleted":0,"full_read":true})");
+    EXPECT_EQ(json_text(run()["sealed_table"]), R"({"seen":8,"marked_deleted":1,"full_read":true})");
+    EXPECT_EQ(live(), "1 2 3 4 5 6 7 8");
+}
+
+TEST_F(MovingRuns, AskForMissingRecordsWhereTheyCan) {
+    fill(6);
+    prepare(kPages, R"js({"write":{"update":"function run() {}","fetch":
+        "function run(ctx) { const a = ctx.http.get('/items/' + ctx.write.id); if (a.status !== 200) throw a.status; ctx.emit(a.json) }"}})js");
+    run();
+    for (const int id : {1, 2, 3}) remove(id);
+    provider.on("/items/1", Reply::status(404));
+    provider.on("/items/2", Reply::json({{"id", 2}}));
+    provider.on("/items/3", Reply::status(403));
+    EXPECT_EQ(members(run(), {"status", "readings", "http_calls"}), R"(["ok",null,5])");
+    EXPECT_EQ(live(), "0 2 3 4 5");
+    EXPECT_EQ(members(run(), {"http_calls"}), "[2]") << "a service may still give what is in its bin";
+    EXPECT_EQ(live(), "0 4 5");
+}
+
+TEST_F(MovingRuns, MarkNearlyAllRowsOnlyWhenASecondRunMissesThemToo) {
+    const auto problems = [&] { return json_text(call("workspace_health")["problems"]); };
+    fill(25);
+    prepare(kPages);
+    run();
+    const auto before = items;
+    for (int round = 0; round < 2; ++round) {
+        items.resize(2);
+        const auto answer = run();
+        EXPECT_EQ(json_text(answer["sealed_table"]), R"({"seen":2,"marked_deleted":0,"full_read":true})");
+        EXPECT_THAT(json_text(answer["held_back"]), HasSubstr("no longer lists 23 record(s)"));
+        EXPECT_THAT(problems(), HasSubstr("crm.items (connection default) no longer lists 23 records"));
+        if (round == 1) break;
+        items = before;
+        run();
+        EXPECT_THAT(problems(), Not(HasSubstr("no longer lists"))) << "the right was given back";
+    }
+    EXPECT_EQ(run()["sealed_table"]["marked_deleted"], 23);
+    EXPECT_EQ(live(), "0 1");
+    EXPECT_THAT(problems(), Not(HasSubstr("no longer lists")));
+}
+
+}  // namespace
+}  // namespace tavro::test

@@ -193,13 +193,6 @@ std::optional<year_month_day> date_of(const Fields& fields) {
     return date.year() == y ? std::optional(date) : std::nullopt;
 }
 
-// The clock counts nanoseconds, which end in the year 2262. Many services write 9999-12-31 for "never".
-Clock::time_point within_clock(sys_seconds time, nanoseconds fraction) {
-    if (time >= floor<seconds>(Clock::time_point::max())) return Clock::time_point::max();
-    if (time <= ceil<seconds>(Clock::time_point::min())) return Clock::time_point::min();
-    return time + fraction;
-}
-
 }  // namespace
 
 std::string utc_text(Clock::time_point time) {
@@ -233,7 +226,7 @@ std::optional<Clock::time_point> parse_moment(std::string_view text) {
     if (!take_fields("%Y-%m-%d", text, fields)) return std::nullopt;
     const auto date = date_of(fields);
     if (!date) return std::nullopt;
-    if (text.empty()) return within_clock(sys_days(*date), {});
+    if (text.empty()) return sys_days(*date);
     if (!take_word(text, "t") && !take_word(text, " ")) return std::nullopt;
     if (!take_fields("%H:%M", text, fields)) return std::nullopt;
     if (text.starts_with(':') && !take_fields(":%S", text, fields)) return std::nullopt;
@@ -241,8 +234,7 @@ std::optional<Clock::time_point> parse_moment(std::string_view text) {
     if (!fraction) return std::nullopt;
     const auto offset = take_offset(text);
     if (!offset || !text.empty()) return std::nullopt;
-    return within_clock(
-        sys_days(*date) + hours(fields.hour) + minutes(fields.minute) + seconds(fields.second) - *offset, *fraction);
+    return sys_days(*date) + hours(fields.hour) + minutes(fields.minute) + seconds(fields.second) + *fraction - *offset;
 }
 
 std::string date_in_words(year_month_day date) {

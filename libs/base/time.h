@@ -31,8 +31,7 @@ struct DateTime {
 std::optional<DateTime> parse_date_time(std::string_view text, std::string_view pattern);
 
 // A moment as web services write it: a date; then, after "T" or a blank, the time with an optional fraction; then "Z",
-// an offset such as +01:00, +0100 or +01, or nothing for UTC. Absent for any other text. One that the clock cannot hold
-// becomes its first or last moment.
+// an offset such as +01:00, +0100 or +01, or nothing for UTC. Absent for any other text.
 std::optional<Clock::time_point> parse_moment(std::string_view text);
 
 // "YYYY-MM-DD"

@@ -85,11 +85,19 @@ bool needs_more_digits(const Json& number) {
 // As a number that a script computed: 5.0 is 5. Null when it is infinite.
 Json nearest_plain_number(const Json& number) { return db::json_of(script_value(number.get<double>())); }
 
+// SQLite would round it wherever it computes with it or takes it out of a JSON text, and it may be a key.
+bool is_whole_beyond_64_bits(const Json& value) {
+    return value.is_number_float() && value.needs_digits() &&
+           bare_text(value).find_first_of(".eE") == std::string::npos;
+}
+
 // Numbers as rows hold them: what a provider writes now as 10.50 and now as 10.5 is no change of its record. Digits
-// that a double would change stay.
+// that a double would change stay, and those of a whole number beyond 64 bits are a text.
 Json with_plain_numbers(Json value) {
     if (value.is_structured()) {
         for (auto& inner : value) inner = with_plain_numbers(std::move(inner));
+    } else if (is_whole_beyond_64_bits(value)) {
+        return bare_text(value);
     } else if (value.is_number_float() && !value.needs_digits()) {
         return nearest_plain_number(value);
     }
@@ -114,7 +122,7 @@ Json typed(const Json& found, std::string_view type, const std::optional<CellFor
     if (file_cells && found.is_string() && (holds_numbers(type) || holds_dates(type)))
         return written_value(found.get<std::string>(), type, *file_cells);
     if (type == "json") return found.is_null() ? Json() : Json(json_text(with_plain_numbers(found)));
-    if (found.is_string()) return typed_text(found.get<std::string>(), type);
+    if (found.is_string() || is_whole_beyond_64_bits(found)) return typed_text(bare_text(found), type);
     if (found.is_structured()) return json_text(with_plain_numbers(found));
     if (found.is_boolean() && type == "boolean") return found.get<bool>() ? 1 : 0;
     return found.is_number() ? typed_number(found, type) : found;

@@ -209,6 +209,23 @@ TEST_F(ScriptedAccount, RewordsTheServicesFailuresForTheVaultOnly) {
     }
 }
 
+TEST_F(ScriptedAccount, GivesTheLastListWhileTheServiceIsAwayToWhoeverIsSignedIn) {
+    const std::string list = R"("workspaces":[{"slug":"sales"}]})", away = R"("the Tavro service is not reachable")";
+    const auto listed = [&] { return post(*server, "/local/api", {{"path", "/workspaces"}}); };
+    service.on("/workspaces", Reply::text("{" + list));
+    EXPECT_EQ(listed(), "200 {" + list);
+    service.on("/workspaces", Reply::text("<html>", 503));
+    EXPECT_EQ(listed(), R"(503 {"error":"the Tavro service answered HTTP 503",)" + list);
+
+    service.otherwise(Reply::drop());
+    LinkFile(data.path(), kMasterKey).change([](Json& stored) { stored["access_exp"] = 0; });
+    EXPECT_EQ(listed(), R"(502 {"error":)" + away + "," + list);
+    EXPECT_EQ(post(*server, "/local/vault", {{"slug", "main"}}), R"(502 {"error":)" + away + "}");
+
+    service.on("/oauth/token", Reply::status(400));
+    EXPECT_EQ(listed(), R"(401 {"error":"not signed in"})");
+}
+
 TEST_F(ScriptedAccount, FailsALogoutThatLeavesTheTokensOnTheDisk) {
     // Nobody, not even root, can rename a file over a folder with something in it, or remove that folder.
     const auto file = data.path() / "gateway-core.json";

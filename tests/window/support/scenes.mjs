@@ -110,6 +110,11 @@ const HOME_AND_SETTINGS = {
         shows: DOWN,
     },
 };
+    "settings-offline": {
+        replies: { workspace_api: { workspaces: MANY_WORKSPACES, error: "the Tavro service is not reachable" } },
+        steps: [pressing("Open"), switcher("Settings")],
+        shows: "the Tavro service is not reachable",
+    },
 
 const data = (...steps) => [visiting("data"), ...steps];
 

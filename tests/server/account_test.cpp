@@ -285,6 +285,7 @@ TEST(VaultUnlock, TellsRefusalsFromSilenceAndShowsTheBrowserTheTruth) {
         {Reply::json({{"share", kShare + "x"}}), unreadable},
         {Reply::text("<html>"), unreadable},
         {Reply::status(302).header("location", "/"), "2||the Tavro service refused the unlock (HTTP 302)\n"},
+        {Reply::text("<html>", 503), "3||the Tavro service refused the unlock (HTTP 503)\n"},
         {Reply::drop(), "3||the Tavro service is not reachable\n"},
     };
     for (const auto& [reply, outcome] : cases) {
@@ -298,6 +299,9 @@ TEST(VaultUnlock, TellsRefusalsFromSilenceAndShowsTheBrowserTheTruth) {
         EXPECT_THAT(read_file(page), HasSubstr(outcome.starts_with("0") ? "<h1>Unlocked" : "<h1>Not unlocked"));
     }
     EXPECT_EQ(vault_unlock({{"TAVRO_GATEWAY_AUTH", "nowhere"}}, "main"), "2||service address invalid\n");
+    service.stop();
+    EXPECT_EQ(vault_unlock({{"TAVRO_GATEWAY_AUTH", service.url()}}, "main"), "3||the Tavro service is not reachable\n")
+        << "at once, and not after the time that a person has";
 }
 
 }  // namespace

@@ -8,7 +8,7 @@ import {
     appState, FINANCE, LOCKED, MANY_WORKSPACES, NORTHWIND, OPEN, PROTECTED, RECOVERY_KEY, SIGNED_OUT, workspace,
 } from "./support/sample.mjs";
 import { answered, failing, pass, scriptedWindow } from "./support/scripted-host.mjs";
-import { focusedName, fromSwitcher, goTo, press, reads, sees } from "./support/steps.mjs";
+import { button, focusedName, fromSwitcher, goTo, press, reads, sees } from "./support/steps.mjs";
 
 const withWindow = await scriptedWindow();
 
@@ -58,6 +58,16 @@ test("an engine that has stopped can be started again before anybody is signed i
         await pass(page, 2000);
         await reads(page, "#signin-state", "");
         assert.equal(await page.getByText("Start again").locator("visible=true").count(), 0);
+    });
+});
+
+test("a restart of protected data says that it has locked them", () => {
+    const restart_engine = (_, host) => Object.assign(host.state, { lock: LOCKED, engine: { available: true } });
+    return withWindow({ state: { lock: PROTECTED }, replies: { restart_engine } }, async (page) => {
+        await fromSwitcher(page, "Settings");
+        await press(page, "Restart");
+        await button(page, "Unlock with Google").waitFor();
+        await reads(page, "#toast", "Locked. Unlock to start the engine again.");
     });
 });
 

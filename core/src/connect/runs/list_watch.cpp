@@ -138,8 +138,10 @@ void ListWatch::judge_repetition(const Place& earlier, std::size_t content) {
     if (is_same) {
         reading_.twice.add(number);
     } else {
-        reading_.changed.add(number, mixed(earlier.content, content));
+        auto& changed = reading_.changed;
+        changed.add(number, mixed(earlier.content, content));
         ++reading_.departures;
+        if (before_ && changed.count == before_->changed.count) repeats_keys_ |= changed.sum == before_->changed.sum;
     }
 }
 
@@ -159,11 +161,6 @@ void ListWatch::end_overlap() {
     } else if (!begins_page || number + 2 != reading_.pages.size()) {
         reading_.twice.add(number);
     }
-}
-
-// Different records that share a key in the same way in two readings do so for good. Nothing moved between them.
-bool ListWatch::has_shared_keys() const {
-    return repeats_keys_ || (before_ && before_->changed.sum == reading_.changed.sum);
 }
 
 bool ListWatch::is_one_list(const Reading& reading) {
@@ -210,7 +207,7 @@ std::vector<ListWatch::Signs> ListWatch::signs_of_skipping() {
     std::vector<Signs> found;
     if (reading_.past_end.count > 0 && left_out > 0) found.push_back(reading_.past_end);
     if (reading_.twice.count > 0 && !repeats_records_ && answers_repeat_elements()) found.push_back(reading_.twice);
-    if (reading_.changed.count > 0 && !has_shared_keys()) found.push_back(reading_.changed);
+    if (reading_.changed.count > 0 && !repeats_keys_) found.push_back(reading_.changed);
     // A total that goes down in the same way in two readings is an estimate.
     if (reading_.fewer.count > 0 && !(before_ && before_->fewer.sum == reading_.fewer.sum))
         found.push_back(reading_.fewer);
@@ -258,7 +255,7 @@ std::optional<Json> ListWatch::surely_read() {
 
 std::size_t ListWatch::same_key() {
     const std::lock_guard lock(mutex_);
-    return reading_.same_key + (has_shared_keys() ? reading_.changed.count : 0);
+    return reading_.same_key + (repeats_keys_ ? reading_.changed.count : 0);
 }
 
 bool ListWatch::written(std::size_t key) {

@@ -103,7 +103,6 @@ class ListWatch {
     static bool is_one_list(const Reading& reading);
     std::optional<std::int64_t> records_left_out() const;
     bool answers_repeat_elements() const;
-    bool has_shared_keys() const;
     bool fills_gaps() const;
     std::vector<Signs> signs_of_skipping();
     bool was_read_in_parts() const;
@@ -118,7 +117,8 @@ class ListWatch {
     unsigned readings_ = 1;
     std::int64_t missing_ = 0;  // after the last reading
     Overlap overlap_;
-    // A page that repeats records or keys by itself: then repetitions between pages prove nothing.
+    // A page repeats records or keys by itself, or a second reading finds all the different records that shared keys in
+    // the first one, as in a log of changes that grows meanwhile. Then repetitions between pages prove nothing.
     bool repeats_records_ = false, repeats_keys_ = false;
 };
 

@@ -40,10 +40,13 @@ SentValues judge_sent_values(const OutboxEntry& entry, const Json& record) {
             result.unshown.push_back(column);
         } else if (is_theirs(ours)) {
             continue;
+        } else if (contains(payload.blind, column)) {
+            // Whether it is an old value would tell whoever wrote this one whether they have guessed that.
+            result.altered.push_back(column);
         } else if (std::ranges::any_of(member(payload.superseded, column), is_theirs)) {
             add_missing(column, theirs, ours);
             result.repeated.push_back(column);
-        } else if (before.contains(column) && is_theirs(before.at(column)) && !contains(payload.blind, column)) {
+        } else if (before.contains(column) && is_theirs(before.at(column))) {
             result.refused.push_back(column);
         } else {
             result.altered.push_back(column);

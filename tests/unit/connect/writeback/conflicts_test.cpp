@@ -148,6 +148,26 @@ TEST_F(WritebackConflict, AnOlderCopyOfTheRecordDecidesNothing) {
     }
 }
 
+TEST_F(WritebackConflict, ATimeFarAheadHidesNoLaterChange) {
+    define_stream({{"mapping", {{"at", "at"}}}, {"updated_at", "at"}, {"write", {{"fetch", fetch_code()}}}});
+    connect();
+    load(R"([{"id":"a","at":"2026-01-05T10:00:00Z","name":"Ada","size":1}])");
+    enable();
+    provider.on("/current/a", record(R"({"id":"a","at":"2026-01-05T10:00:00Z","name":"Ada","size":1})"));
+    provider.on("/items/a", record(R"({"id":"a","at":"2100-01-01T00:00:00Z","name":"Ada","size":2,"open":null})"));
+    upsert(R"([{"id":"a","size":2}])");
+    tick();
+    load(R"([{"id":"a","at":"2026-01-05T10:01:00Z","name":"Ada B.","size":2}])");
+    EXPECT_EQ(row_a("name"), "Ada B.");
+
+    upsert(R"([{"id":"a","size":3}])");
+    tick();
+    provider.on("/current/a", record(R"({"id":"a","at":"2026-01-05T10:02:00Z","name":"Ada B.","size":9})"));
+    upsert(R"([{"id":"a","size":4}])");
+    tick();
+    EXPECT_EQ(row_a("_sync_state"), "conflict");
+}
+
 // Without a time of the last change only what the row had before tells an older copy, and soon a colleague may have
 // gone back to that.
 TEST_F(WritebackConflict, AnOlderCopyWithoutATimeIsDistrustedForAWhile) {

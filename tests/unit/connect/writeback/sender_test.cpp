@@ -205,6 +205,68 @@ TEST_F(WritebackSender, ACopyThatTheHandlerReadsAfterItsWriteMayBeOld) {
     EXPECT_EQ(provider.requests("/items/a").size(), 1U);
 }
 
+TEST_F(WritebackSender, AnotherRecordInTheAnswerSaysNothingOfThisOne) {
+    start();
+    const auto other = record(R"({"id":"b","name":"Bo","size":7,"open":false})");
+    provider.on("/items/a", other);
+    upsert(R"([{"id":"a","name":"Ann"}])");
+    tick();
+    EXPECT_EQ(row_a("name, size, open, _sync_state, _sync_error"),
+              "Ann,1,1,synced,the provider answered with record b in place of a, so nobody knows what it took");
+
+    define_stream({{"write", {{"fetch", fetch_code()}}}});
+    enable();
+    provider.queue("/current/a", {record(R"({"id":"a","name":"Ann"})"), record(R"({"id":"a","name":"ANN B."})")});
+    upsert(R"([{"id":"a","name":"Ann B."}])");
+    tick();
+    EXPECT_EQ(row_a("name, _sync_state"), "ANN B.,synced") << "`fetch` tells what the answer does not";
+
+    provider.on("/current/a", other);
+    provider.forget_requests();
+    upsert(R"([{"id":"a","size":2}])");
+    tick();
+    EXPECT_EQ(row_a("name, size, _sync_state, _sync_error"), "ANN B.,2,failed,`fetch` gave record b in place of a");
+    EXPECT_EQ(provider.requests("/items/a").size(), 0U);
+}
+
+// Whoever writes a value that they do not see may be guessing it, and this service ignores what is written there.
+TEST_F(WritebackSender, WhatBecomesOfAnUnseenValueConfirmsNoGuess) {
+    const Json reading = {{"update",
+                           "function run(ctx) { ctx.http.patch('/items/a', ctx.write);"
+                           " ctx.emit(ctx.http.get('/current/a').json) }"},
+                          {"fetch", fetch_code()}};
+    const auto ignored = record(R"({"id":"a","name":"Ada","size":2,"open":true})");
+    provider.on("/current/a", ignored);
+    const std::tuple<const char*, Json, int> cases[] = {{"joins a change that was refused", Json::object(), 422},
+                                                        {"joins a change of unknown outcome", Json::object(), 503},
+                                                        {"is read after it was written", reading, 422}};
+    for (const auto& [name, handlers, first_answer] : cases) {
+        std::set<std::string> seen;
+        for (const char* guess : {"Ada", "Eva"}) {
+            drop_policies();
+            define_stream({{"write", handlers}});
+            connect();
+            execute("DELETE FROM _tavro_outbox; DELETE FROM _tavro_versions; DELETE FROM items");
+            load(kRecords);
+            enable();
+            policy(R"({"tables":{"items":{"columns":{"name":{"mask":"initial"}}}}})");
+            provider.queue("/items/a", {Reply::status(first_answer)});
+            provider.on("/items/a", ignored);
+            upsert(R"([{"id":"a","size":2}])");
+            tick();
+            upsert(fmt::format(R"([{{"id":"a","name":"{}"}}])", guess));
+            for (int i = 0; i < 8; ++i) tick();
+            const auto outbox = call("outbox_list")["entries"];
+            std::string all = json_text(call("sql_query", {{"sql", "SELECT _sync_state FROM items"}})["rows"]);
+            for (const auto& entry : outbox) all += members(entry, {"status", "error", "columns", "attempts"});
+            seen.insert(all);
+            drop_policies();
+            EXPECT_EQ(row_a("name"), "Ada") << name << ": the row shows what the provider has";
+        }
+        EXPECT_EQ(seen.size(), 1U) << name << ": " << testing::PrintToString(seen);
+    }
+}
+
 TEST_F(WritebackSender, ANewRecordIsLookedUpByItsId) {
     start({{"write", {{"fetch", fetch_code()}}}});
     provider.on("/new", record(R"({"id":"c"})"));

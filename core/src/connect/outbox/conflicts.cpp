@@ -25,7 +25,10 @@ bool is_deleted(const Json& record) { return !member(record, "_source_deleted_at
 bool is_ours(const OutboxPayload& payload, const std::string& column, const Json& value) {
     const auto is_value = [&](const Json& ours) { return is_same_value(ours, value); };
     const auto& sent = payload.to_send().changes.after;
-    return is_value(payload.latest.changes.after.at(column)) || (sent.contains(column) && is_value(sent.at(column))) ||
+    const bool is_sent = sent.contains(column) && is_value(sent.at(column));
+    // Whoever writes a value that they do not see must not learn that a colleague has written the same one.
+    if (contains(payload.blind, column)) return payload.tried && is_sent;
+    return is_sent || is_value(payload.latest.changes.after.at(column)) ||
            std::ranges::any_of(member(payload.superseded, column), is_value);
 }
 
@@ -49,7 +52,7 @@ bool is_conflict(const OutboxEntry& entry, const SyncedRow& row, const Json& rec
     return std::ranges::any_of(before.items(), [&](const auto& change) {
         const auto& [column, old] = change;
         if (!record.contains(column) || is_same_value(old, record.at(column))) return false;
-        return !is_ours(entry.payload, column, record.at(column)) || contains(entry.payload.blind, column);
+        return !is_ours(entry.payload, column, record.at(column));
     });
 }
 

@@ -201,6 +201,20 @@ TEST_F(WritebackConflict, IsNoneWithWhatAnEarlierTryHasBrought) {
     EXPECT_EQ(row_a("size, _sync_state"), "3,synced");
 }
 
+TEST_F(WritebackConflict, IsNoneWithAnUnseenValueThatAnEarlierTryHasBrought) {
+    start({{"write", {{"fetch", fetch_code()}}}});
+    policy(R"({"tables":{"items":{"columns":{"name":{"mask":"initial"}}}}})");
+    for (const std::string name : {"Ada", "Eva"}) {
+        const auto taken = Reply::json({{"id", "a"}, {"name", name}, {"size", 1}, {"open", true}});
+        provider.queue("/current/a", {Reply::json(json(kRecords)[0]), taken});
+        provider.queue("/items/a", {Reply::status(503), taken});
+        upsert(fmt::format(R"([{{"id":"a","name":"{}"}}])", name));
+        tick();
+        tick();
+        EXPECT_EQ(row_a("_sync_state"), "synced") << name << ": a conflict would tell that it was no right guess";
+    }
+}
+
 TEST_F(WritebackConflict, IsNoneWithAValueThatOnlySeemedRefused) {
     start();
     provider.on("/items/a", Reply::json(json(kRecords)[0]));

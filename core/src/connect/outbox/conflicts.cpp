@@ -23,12 +23,11 @@ bool is_deleted(const Json& record) { return !member(record, "_source_deleted_at
 
 // Whether the entry wants the column to have this value, or an earlier send of it may have brought it there.
 bool is_ours(const OutboxPayload& payload, const std::string& column, const Json& value) {
+    // Whoever writes a value that they do not see must not learn that a colleague has written the same one.
+    if (contains(payload.blind, column) && !payload.may_have_acted) return false;
     const auto is_value = [&](const Json& ours) { return is_same_value(ours, value); };
     const auto& sent = payload.to_send().changes.after;
-    const bool is_sent = sent.contains(column) && is_value(sent.at(column));
-    // Whoever writes a value that they do not see must not learn that a colleague has written the same one.
-    if (contains(payload.blind, column)) return payload.tried && is_sent;
-    return is_sent || is_value(payload.latest.changes.after.at(column)) ||
+    return is_value(payload.latest.changes.after.at(column)) || (sent.contains(column) && is_value(sent.at(column))) ||
            std::ranges::any_of(member(payload.superseded, column), is_value);
 }
 

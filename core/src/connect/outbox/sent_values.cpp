@@ -12,11 +12,10 @@ namespace {
 // The columns that the entry sets, with their latest values.
 Json wanted_values(const OutboxEntry& entry) {
     const auto& payload = entry.payload;
-    Json wanted = Json::object();
+    auto wanted = entry.op == OutboxOp::create ? payload.latest.values : payload.latest.changes.after;
     // A column of a new record that was emptied after a try is not among its values.
-    for (const auto& [column, earlier] : payload.superseded.items()) wanted[column] = nullptr;
-    for (const auto& column : payload.deferred) wanted[column] = nullptr;
-    wanted.update(entry.op == OutboxOp::create ? payload.latest.values : payload.latest.changes.after);
+    for (const auto& [column, earlier] : payload.superseded.items()) wanted[column];
+    for (const auto& column : payload.deferred) wanted[column];
     return wanted;
 }
 

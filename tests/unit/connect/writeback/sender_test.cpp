@@ -235,7 +235,7 @@ TEST_F(WritebackSender, WhatBecomesOfAnUnseenValueConfirmsNoGuess) {
                            "function run(ctx) { ctx.http.patch('/items/a', ctx.write);"
                            " ctx.emit(ctx.http.get('/current/a').json) }"},
                           {"fetch", fetch_code()}};
-    const auto ignored = record(R"({"id":"a","name":"Ada","size":2,"open":true})");
+    const auto ignored = record(R"({"id":"a","name":"Ada","size":2,"open":false})");
     provider.on("/current/a", ignored);
     const std::tuple<const char*, Json, int> cases[] = {{"joins a change that was refused", Json::object(), 422},
                                                         {"joins a change of unknown outcome", Json::object(), 503},
@@ -252,9 +252,9 @@ TEST_F(WritebackSender, WhatBecomesOfAnUnseenValueConfirmsNoGuess) {
             policy(R"({"tables":{"items":{"columns":{"name":{"mask":"initial"}}}}})");
             provider.queue("/items/a", {Reply::status(first_answer)});
             provider.on("/items/a", ignored);
-            upsert(R"([{"id":"a","size":2}])");
+            upsert(R"([{"id":"a","open":false}])");
             tick();
-            upsert(fmt::format(R"([{{"id":"a","name":"{}"}}])", guess));
+            upsert(fmt::format(R"([{{"id":"a","size":2,"name":"{}"}}])", guess));
             for (int i = 0; i < 8; ++i) tick();
             const auto outbox = call("outbox_list")["entries"];
             std::string all = json_text(call("sql_query", {{"sql", "SELECT _sync_state FROM items"}})["rows"]);
@@ -340,11 +340,11 @@ TEST_F(WritebackSender, AChangeThatJoinsATryOfUnknownOutcomeGoesOutUnderItsOwnKe
 
     EXPECT_THAT(changes_sent(), testing::ElementsAre(R"(key 0: {"name":"Cy","size":1})", R"(key 1: {"name":"Ann"})",
                                                      R"(key 0: {"name":"Cy","size":1})", R"(key 2: {"name":"Anna"})",
-                                                     R"(key 3: {"size":null,"open":true})"));
+                                                     R"(key 3: {"open":true,"size":null})"));
     EXPECT_EQ(rows("SELECT name, size, open, _sync_state FROM items WHERE id<>'b' ORDER BY id"),
               "Anna,1,1,synced Cy,null,1,synced");
     EXPECT_EQ(rows("SELECT payload -> '$.changes' FROM _tavro_outbox WHERE id>2 ORDER BY id"),
-              R"({"name":{"old":"ANN","new":"Anna"}} {"size":{"old":1,"new":null},"open":{"old":null,"new":1}})");
+              R"({"name":{"old":"ANN","new":"Anna"}} {"open":{"old":null,"new":1},"size":{"old":1,"new":null}})");
 }
 
 TEST_F(WritebackSender, AChangeThatJoinedIsSentAtOnceWhenTheEarlierTryIsRefused) {

@@ -354,12 +354,21 @@ class Delivery {
         }
         if (!outcome.answer) return end(answered.provider_id, answered.values);
         const auto record = fetched_record(*outcome.answer);
-        const auto sent = judge_sent_values(entry_, without_blind_columns(record));
+        const auto sent = judge_sent_values(entry_as_sent(), without_blind_columns(record));
         if (!is_last && (!sent.refused.empty() || (!sent.altered.empty() && is_older_copy(record))))
             look_again_later("the provider took the change, but still shows the old value");
         auto values = answered.values;
         values.update(answered_values(plan_.stream, plan_.record_mapping, *outcome.answer, record));
         end(answered.provider_id, values);
+    }
+
+    // No copy shows what has joined the entry since.
+    OutboxEntry entry_as_sent() const {
+        auto sent = entry_;
+        sent.payload.latest = entry_.payload.to_send();
+        sent.payload.forget_try();
+        sent.payload.superseded = Json::object();
+        return sent;
     }
 
     [[noreturn]] void look_again_later(const std::string& reason) const {

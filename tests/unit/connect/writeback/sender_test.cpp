@@ -187,6 +187,22 @@ TEST_F(WritebackSender, WhatTheAnswerDoesNotShowIsLookedUpAndNeverSentTwice) {
     EXPECT_EQ(provider.requests("/current/a").size(), 4U + 6U) << "one before each send, and at most five after it";
 }
 
+TEST_F(WritebackSender, AnOldCopyIsNotTheBaseOfAChangeThatJoined) {
+    start({{"mapping", {{"at", "at"}}}, {"updated_at", "at"}, {"write", {{"fetch", fetch_code()}}}});
+    const std::string before = R"({"id":"a","name":"Ada","at":"2026-01-05T10:00:00Z"})";
+    load("[" + before + "]");
+    const auto old = record(before), taken = record(R"({"id":"a","name":"Ann","at":"2026-01-05T10:01:00Z"})");
+    provider.on("/items/a", record(R"({"id":"a"})"));
+    provider.queue("/current/a", {old, old, old, taken, taken});
+    provider.on("/current/a", record(R"({"id":"a","name":"Anna","at":"2026-01-05T10:02:00Z"})"));
+    upsert(R"([{"id":"a","name":"Ann"}])");
+    tick();
+    upsert(R"([{"id":"a","name":"Anna"}])");
+    for (int i = 0; i < 3; ++i) tick();
+    EXPECT_EQ(entries(), "done done");
+    EXPECT_EQ(row_a("name, _sync_state"), "Anna,synced");
+}
+
 TEST_F(WritebackSender, ACopyThatTheHandlerReadsAfterItsWriteMayBeOld) {
     start({{"write",
             {{"fetch", fetch_code()},

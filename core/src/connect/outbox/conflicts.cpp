@@ -51,6 +51,8 @@ bool is_conflict(const OutboxEntry& entry, const SyncedRow& row, const Json& rec
     return std::ranges::any_of(before.items(), [&](const auto& change) {
         const auto& [column, old] = change;
         if (!record.contains(column) || is_same_value(old, record.at(column))) return false;
+        // The old value is then perhaps an earlier guess of the writer, of which the provider has shown nothing.
+        if (contains(entry.payload.blind, column) && entry.payload.base.hash.is_null()) return false;
         return !is_ours(entry.payload, column, record.at(column));
     });
 }

@@ -215,6 +215,23 @@ TEST_F(WritebackConflict, IsNoneWithAnUnseenValueThatAnEarlierTryHasBrought) {
     }
 }
 
+TEST_F(WritebackConflict, IsNoneWithAnUnseenValueOfWhichTheProviderHasShownNothing) {
+    start({{"mapping", {{"at", "at"}}}, {"updated_at", "at"}});
+    provider.on("/items/a", record(R"({"id":"a"})"));
+    int day = 0;
+    for (const char* name : {"Ada", "Eva"}) {
+        policy(R"({"tables":{"items":{"columns":{"name":{"mask":"initial"}}}}})");
+        for (int i = 0; i < 2; ++i) {
+            tick();
+            upsert(fmt::format(R"([{{"id":"a","name":"{}"}}])", name));
+        }
+        drop_policies();
+        load(fmt::format(R"([{{"id":"a","name":"Ada","at":"2026-01-0{}"}}])", ++day));
+        EXPECT_EQ(row_a("_sync_state"), "pending_update") << name;
+        tick();
+    }
+}
+
 TEST_F(WritebackConflict, IsNoneWithAValueThatOnlySeemedRefused) {
     start();
     provider.on("/items/a", Reply::json(json(kRecords)[0]));

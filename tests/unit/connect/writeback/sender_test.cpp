@@ -146,6 +146,15 @@ TEST_F(WritebackSender, AnOldValueInTheAnswerIsARefusal) {
     EXPECT_EQ(row_a("name, size, _sync_state"), "Ann,1,synced");
 }
 
+TEST_F(WritebackSender, TheSameAmountInTheProvidersFormIsNoRefusal) {
+    start();
+    load(R"([{"id":"a","name":"7.00"}])");
+    provider.on("/items/a", record(R"({"id":"a","name":"7.00"})"));
+    upsert(R"([{"id":"a","name":"7"}])");
+    tick();
+    EXPECT_EQ(row_a("name, _sync_state"), "7.00,synced");
+}
+
 TEST_F(WritebackSender, AValueThatTheProviderChangesIsTakenAndNamed) {
     start();
     provider.on("/items/a", record(R"({"id":"a","name":"ANN ","size":10,"open":1})"));

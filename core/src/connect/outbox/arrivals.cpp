@@ -30,7 +30,7 @@ std::partial_ordering compare_times(const Json& a, const Json& b) {
     const auto text_a = a.get<std::string>(), text_b = b.get<std::string>();
     if (text_a == text_b) return std::partial_ordering::equivalent;
     if (const auto moment_a = parse_moment(text_a), moment_b = parse_moment(text_b); moment_a && moment_b) {
-        if (std::max(*moment_a, *moment_b) > Clock::now() + kFurthestAhead) return std::partial_ordering::unordered;
+        if (std::max(*moment_a, *moment_b) > current_moment() + kFurthestAhead) return std::partial_ordering::unordered;
         return *moment_a <=> *moment_b;
     }
     if (const auto number_a = parse_number(text_a), number_b = parse_number(text_b); number_a && number_b)

@@ -27,8 +27,8 @@ std::optional<bool> flag_of(const Json& value) {
 }
 
 // The smallest step of time that the text tells apart, which is a second or a fraction of one.
-std::chrono::nanoseconds precision_of(std::string_view moment) {
-    std::chrono::nanoseconds step = std::chrono::seconds(1);
+Moment::duration precision_of(std::string_view moment) {
+    Moment::duration step = std::chrono::seconds(1);
     const auto point = moment.find('.');
     if (point == moment.npos) return step;
     moment.remove_prefix(point + 1);

@@ -140,22 +140,33 @@ std::string unit_named(std::string_view word) {
     return sign >= 0 && u_charType(sign) == U_CURRENCY_SYMBOL ? std::string(word) : "";
 }
 
+// Takes one mark, or all before the next one. In "USD$" the code is a word of its own.
+std::string_view take_word(std::string_view& part) {
+    constexpr std::size_t kCode = 3;
+    const auto size = std::max<std::size_t>(std::min(part.find_first_of("+-()', "), part.size()), 1);
+    const bool has_sign = size == kCode + 1 && part[kCode] == '$';
+    const auto word = part.substr(0, has_sign ? kCode : size);
+    part.remove_prefix(word.size());
+    return word;
+}
+
 // Adds the marks of what stands before or behind the digits to the number. False when a word there is no unit.
 bool take_unit(std::string_view part, Amount& amount) {
     while (!part.empty()) {
-        const auto size = std::max<std::size_t>(std::min(part.find_first_of("+-()', "), part.size()), 1);
-        const auto word = part.substr(0, size);
-        part.remove_prefix(size);
+        const auto word = take_word(part);
         if (word == " ") continue;
         if (word.find_first_not_of("+-()',.") == word.npos) {
             amount.number += word;
             continue;
         }
-        const auto unit = unit_named(word.ends_with('.') ? word.substr(0, size - 1) : word);
+        const auto unit = unit_named(word.ends_with('.') ? word.substr(0, word.size() - 1) : word);
+        if (unit.empty()) return false;
         // "$12.50 USD" names one currency twice.
-        const bool other = !amount.unit.empty() && amount.unit != "$" && amount.unit != unit;
-        if (unit.empty() || other) return false;
-        amount.unit = unit;
+        if (amount.unit.empty() || amount.unit == "$") {
+            amount.unit = unit;
+        } else if (unit != "$" && unit != amount.unit) {
+            return false;
+        }
     }
     return true;
 }
@@ -246,7 +257,7 @@ NumberFormat::Reading NumberFormat::read(std::string_view number, bool whole) co
     char mark = decided_ ? decided_ : file_.decimal_mark();
     const bool may_be_fraction = written == ',' ? file_.open_comma : file_.open_point;
     if (!decided_ && mark != written && may_be_fraction && !whole) mark = 0;
-    if (!mark && whole && written == ',' && !file_.comma) mark = '.';
+    if (!mark && whole && written == ',' && !file_.comma && !file_.semicolons) mark = '.';
     if (!mark) return {.number = std::nullopt, .unclear = true};
     return {mark == ',' ? std::move(with_comma) : std::move(with_point)};
 }

@@ -253,7 +253,7 @@ std::vector<DecodedText::Reading> readings_of(std::string_view bytes, std::strin
     return readings;
 }
 
-DecodedText text_by_contents(std::string bytes) {
+DecodedText text_by_contents(std::string bytes, std::string_view earlier) {
     const auto words = telling_words(bytes);
     Judge judge(likely_languages(bytes));
     std::vector<Candidate> candidates;
@@ -270,6 +270,9 @@ DecodedText text_by_contents(std::string bytes) {
     std::ranges::stable_sort(candidates, std::greater(), &Candidate::bits);
     const auto least = candidates[0].bits - kCertainBits;
     std::erase_if(candidates, [&](const Candidate& candidate) { return candidate.bits < least; });
+    const auto known = earlier.empty() ? std::string() : text_in_charset(words, earlier);
+    if (!earlier.empty() && std::ranges::find(candidates, known, &Candidate::words) != candidates.end())
+        return {text_in_charset(std::move(bytes), earlier), std::string(earlier)};
     auto readings = readings_of(bytes, words, candidates);
     return {text_in_charset(std::move(bytes), candidates[0].encoding), candidates[0].encoding, std::move(readings)};
 }
@@ -301,7 +304,7 @@ std::string_view utf16_without_mark(std::string_view bytes) {
 
 }  // namespace
 
-DecodedText decode_text(std::string bytes, std::string_view encoding) {
+DecodedText decode_text(std::string bytes, std::string_view encoding, std::string_view earlier) {
     constexpr std::string_view kMark = "\xEF\xBB\xBF";
     UErrorCode status = U_ZERO_ERROR;
     if (!encoding.empty() && ucnv_countAliases(std::string(encoding).c_str(), &status) == 0) {
@@ -315,7 +318,7 @@ DecodedText decode_text(std::string bytes, std::string_view encoding) {
     if (const auto order = utf16_without_mark(bytes); !order.empty())
         return {text_in_charset(std::move(bytes), order), "utf-16"};
     if (valid_utf8(bytes) && !is_utf8_by_chance(bytes)) return {std::move(bytes), "utf-8"};
-    if (encoding.empty()) return text_by_contents(std::move(bytes));
+    if (encoding.empty()) return text_by_contents(std::move(bytes), earlier);
     return {text_in_charset(std::move(bytes), encoding), std::string(encoding)};
 }
 

@@ -193,7 +193,8 @@ Json LineReader::date_orders() const {
 EarlierFiles LineReader::shown() const {
     const char decimal = signs_.numbers().decimal_mark();
     return {.date_order = date_orders().empty() ? std::nullopt : std::optional(date_order_.order),
-            .decimal = decimal ? std::string(1, decimal) : ""};
+            .decimal = decimal ? std::string(1, decimal) : "",
+            .encoding = csv_.readings.empty() && !csv_.encoding.starts_with("utf-") ? csv_.encoding : ""};
 }
 
 std::vector<LineFault> LineReader::read(std::size_t line, std::vector<db::Value>& values) {

@@ -535,6 +535,19 @@ TEST_F(Recipes, ReadLaterFilesLikeTheEarlierOnes) {
     EXPECT_EQ(stored(), "1 2025-12-30 0.25|2 2026-01-02 1.25|3 2026-02-13 1.0|4 2026-02-01 1.0");
 }
 
+TEST_F(Recipes, KeepTheEncodingWhereALaterFileIsInDoubt) {
+    save({{"table", "sales"}, {"key_columns", {"id"}}});
+    const std::string first =
+                          "id;client\n1;\xAF\x61"
+                          "bka \xA3\xF3\x64\x9F\n",
+                      second = "id;client\n2;Gda\xF1sk\n";
+    for (const auto& file : {first, second}) {
+        put(file);
+        load({{"recipe", "monthly"}});
+    }
+    EXPECT_EQ(stored(), "1 Żabka Łódź|2 Gdańsk");
+}
+
 TEST_F(Recipes, ThatAreRefusedChangeNothing) {
     with_writer(space.store, "x", [](db::Connection& db) {
         db.run("INSERT INTO _tavro_connectors(name, spec, version) VALUES('shop', ?, 1)",

@@ -134,7 +134,9 @@ double oddness_of_sign(UChar32 before, UChar32 c, UChar32 after) {
                        ((U_GET_GC_MASK(c) & kUsual) != 0 && c != kAnyCurrency && (c < kFirstNarrow || c > kLastNarrow));
     const bool inside_word = c != kApostrophe && is_letter(before) && is_letter(after);
     const bool in_row = before >= 0x80 && !is_letter(before);
-    return 5 + (usual ? 0 : 5) + (inside_word || in_row ? 5 : 0);
+    // "m³" is a unit, and "z³" the Polish zł.
+    const bool odd_power = u_charType(c) == U_OTHER_NUMBER && is_letter(before) && before != 'm';
+    return 5 + (usual ? 0 : 5) + (inside_word || in_row || odd_power ? 5 : 0);
 }
 
 // Of the letters in Greek and Cyrillic texts, two thirds are among these. One alphabet read as the other has other
@@ -277,7 +279,7 @@ DecodedText text_by_contents(std::string bytes, std::string_view earlier) {
     return {text_in_charset(std::move(bytes), candidates[0].encoding), candidates[0].encoding, std::move(readings)};
 }
 
-// "SP\u00D3\u0141KA" in Windows-1250 is valid UTF-8 by chance. Then each word holds a small letter of another script
+// "SPÓŁKA" in Windows-1250 is valid UTF-8 by chance. Then each word holds a small letter of another script
 // between capitals.
 bool is_utf8_by_chance(std::string_view bytes) {
     constexpr UChar32 kEndOfLatin = 0x250;

@@ -84,7 +84,7 @@ struct Currency {
 };
 
 // The signs that are letters, and those that stand for one currency.
-constexpr std::array<Currency, 38> kCurrencies = {{
+constexpr std::array<Currency, 42> kCurrencies = {{
     {"%", "%"},
     {"\u20AC", "EUR"},
     {"Euro", "EUR"},
@@ -123,6 +123,11 @@ constexpr std::array<Currency, 38> kCurrencies = {{
     {"RM", "MYR"},
     {"Rp", "IDR"},
     {"\u20AA", "ILS"},
+    // Japanese encodings have the yen sign in place of the backslash.
+    {"\\", "\u00A5"},
+    {"\u5186", "\u00A5"},
+    {"\u5143", "\u00A5"},
+    {"\uC6D0", "\u20A9"},
 }};
 
 // The code of the currency, or its sign where several have it; empty for any other word.

@@ -29,6 +29,7 @@ TEST(Encodings, AreFoundByTheLettersOfALanguage) {
         {"2024-05-01;Överföring från Åsa", {"latin-1", "ibm850"}},
         {"Date,Amount\n01/05/2024,£12.50", {"latin-1"}},
         {"Date,Text\n01/05/2024,Joe’s Bar", {"windows-1252"}},
+        {"Data;Kwota\n2024-05-01;12,50 zł", {"windows-1250", "iso-8859-2"}},
         {"Data;Nazwa\n2024-05-01;SPÓŁKA Z O.O.", {"windows-1250", "iso-8859-2"}},
         {"Tarih;Açıklama;Şube işlemi, İstanbul", {"windows-1254", "ibm857"}},
         {"Data;Mokėjimas už paslaugą, Šiauliai", {"windows-1257"}},

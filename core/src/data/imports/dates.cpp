@@ -83,12 +83,13 @@ struct Dates {
     bool may_be_either() const { return day_first && month_first && *day_first != *month_first; }
 };
 
+int this_year() { return static_cast<int>(year_month_day(std::chrono::floor<std::chrono::days>(Clock::now())).year()); }
+
 // Of two digits, the last such year that is not far in the future.
 int full_year(const Number& number) {
     if (number.digits > 2) return number.value;
     constexpr int kYearsAhead = 20;
-    const year_month_day today(std::chrono::floor<std::chrono::days>(Clock::now()));
-    const int last = static_cast<int>(today.year()) + kYearsAhead;
+    const int last = this_year() + kYearsAhead;
     return last - (last - number.value) % 100;
 }
 
@@ -281,7 +282,10 @@ std::optional<DateOrder> DateSigns::order() const {
 
 bool DateSigns::begin_with_year() const {
     constexpr int kDaysForEachYear = 4;
-    return !year_is_last && last_numbers.size() > kDaysForEachYear * (first_numbers.size() + 1);
+    // Contracts begin on the first of a month, year after year.
+    constexpr int kRecentYears = 10;
+    return !year_is_last && last_numbers.size() > kDaysForEachYear * (first_numbers.size() + 1) &&
+           full_year({first_numbers.least, 2}) >= this_year() - kRecentYears;
 }
 
 DateFormat::Reading DateFormat::read(std::string_view text, bool with_time) const {

@@ -40,8 +40,8 @@ struct DateSigns {
     // The order that some dates have for certain, and none contradicts.
     std::optional<DateOrder> order() const;
     bool contradict() const { return !day_first.empty() && !month_first.empty(); }
-    // Whether the dates of a column are like 24/03/05 for 5 March 2024: the first number stays, as years do, and the
-    // last one changes as days do.
+    // Whether the dates of a column are like 24/03/05 for 5 March 2024: the first number is a recent year and stays,
+    // and the last one changes as days do.
     bool begin_with_year() const;
     // Whether the order matters to any date.
     bool have_order() const { return !day_first.empty() || !month_first.empty() || !open.empty(); }

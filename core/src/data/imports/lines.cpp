@@ -192,7 +192,7 @@ Json LineReader::date_orders() const {
 
 EarlierFiles LineReader::shown() const {
     const char decimal = signs_.numbers().decimal_mark();
-    return {.date_order = date_orders().empty() ? std::nullopt : std::optional(date_order_.order),
+    return {.date_order = signs_.dates().have_order() ? std::optional(date_order_.order) : std::nullopt,
             .decimal = decimal ? std::string(1, decimal) : "",
             .encoding = csv_.readings.empty() && !csv_.encoding.starts_with("utf-") ? csv_.encoding : ""};
 }

@@ -208,7 +208,8 @@ TEST_F(WrittenFiles, AreReadAsAWhole) {
         {"id,booked\n1,12/02/2026\n", "2026-02-12"},
         {"id,booked,made,sold\n1,2026-02-12,15/03/2026,03/15/2026\n", "2026-02-12"},
         {"id;booked;valued\n1;05/03/2026;5/31/2026\n2;31/03/2026;1/2/2026\n", "? 2026-03-05 2026-05-31"},
-        {"id,booked\n1,24/01/13\n2,24/01/28\n3,24/02/05\n", "2024-01-13"},
+        {"id,booked\n1,26/01/13\n2,26/01/28\n3,26/02/05\n", "2026-01-13"},
+        {"id,booked\n1,01/03/18\n2,01/09/19\n3,01/04/25\n", "2018-03-01"},
         {"id,booked\n1,13/01/24\n2,28/01/24\n3,05/02/24\n", "2024-01-13"},
         // What a price shows settles pieces, but makes no thousands of a place that may be a fraction.
         {"id;pieces;price\n1;1,000;0,25\n", "1 0.25"},

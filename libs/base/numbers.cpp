@@ -145,10 +145,22 @@ std::string unit_named(std::string_view word) {
     return sign >= 0 && u_charType(sign) == U_CURRENCY_SYMBOL ? std::string(word) : "";
 }
 
+// "Rs." ends with a point of its own, while that of "$.50" belongs to the number.
+bool ends_as_abbreviation(std::string_view word) {
+    if (!word.ends_with('.')) return false;
+    word.remove_suffix(1);
+    auto end = static_cast<std::int32_t>(word.size());
+    UChar32 last = 0;
+    if (end > 0) U8_PREV(reinterpret_cast<const std::uint8_t*>(word.data()), 0, end, last);
+    return u_isalpha(last) && std::ranges::find(kCurrencies, word, &Currency::sign) != kCurrencies.end();
+}
+
 // Takes one mark, or all before the next one. In "USD$" the code is a word of its own.
 std::string_view take_word(std::string_view& part) {
     constexpr std::size_t kCode = 3;
-    const auto size = std::max<std::size_t>(std::min(part.find_first_of("+-()', "), part.size()), 1);
+    auto size = std::max<std::size_t>(std::min(part.find_first_of("+-()', "), part.size()), 1);
+    if (part[0] == '.') size = 1;
+    if (size > 1 && part[size - 1] == '.' && !ends_as_abbreviation(part.substr(0, size))) --size;
     const bool has_sign = size == kCode + 1 && part[kCode] == '$';
     const auto word = part.substr(0, has_sign ? kCode : size);
     part.remove_prefix(word.size());

@@ -45,14 +45,11 @@ std::optional<CursorTime> read_date(std::string_view text) {
     std::string date, clock, second, zone;
     if (!RE2::FullMatch(text, form, &date, &clock, &second, &zone)) return std::nullopt;
     const auto whole = date + "T" + (clock.empty() ? "00:00" : clock) + (second.empty() ? ":00" : second);
-    const auto read = parse_date_time(whole, "%Y-%m-%dT%H:%M:%S");
-    const auto zone_start = parse_moment("2000-01-01T00:00" + (zone == "UTC" ? "" : zone));
-    if (!read || !zone_start) return std::nullopt;
-    const auto written = sys_days(read->date) + hours(read->hour) + minutes(read->minute) + seconds(read->second);
-    const auto east = sys_days(2000y / 1 / 1) - floor<seconds>(*zone_start);
+    const auto written = parse_moment(whole), meant = parse_moment(whole + (zone == "UTC" ? "" : zone));
+    if (!written || !meant) return std::nullopt;
     const auto unit = clock.empty() ? seconds(days(1)) : second.empty() ? seconds(60) : seconds(1);
-    return CursorTime{written, written - east + (zone.empty() ? kFarthestZone : hours(0)), unit,
-                      date.size() + (clock.empty() ? 0 : 1) + clock.size() + second.size(), false};
+    return CursorTime{floor<seconds>(*written), floor<seconds>(*meant) + (zone.empty() ? kFarthestZone : hours(0)),
+                      unit, date.size() + (clock.empty() ? 0 : 1) + clock.size() + second.size(), false};
 }
 
 std::optional<CursorTime> read_time(std::string_view text) {

@@ -211,6 +211,7 @@ void serve(const Settings& settings) {
     keep_others_out(settings.data_dir);
     ServerState state(settings, master_key);
     auto service_token = read_tokens(state);
+    if (settings.local) state.registry.serve_local_workspaces();
     name_unserved_workspaces(state);
     if (settings.local) {
         save_local_owner(state);

@@ -189,14 +189,14 @@ void Installer::cancel_and_wait(const std::string& id) {
     download_ended_.wait_for(lock, kLongestWaitForDownload, [&] { return !downloads_.contains(id); });
 }
 
-void Installer::remove(Store& store, std::string_view id) {
+void Installer::remove(Store& store, std::string_view id, Store& open) {
     const auto& entry = catalogued(id);
     const std::lock_guard removing(removal_mutex_);
     cancel_and_wait(entry.id);
     // The row goes before the files, so that no failure leaves an extension that is installed without them.
     with_writer(store, "system", [&](db::Connection& db) { delete_extension_state(db, id); });
     remove_extension_files(extensions_folder(store), entry.id);
-    if (id == kMeaningExtension) indexers_.clear(store);
+    if (id == kMeaningExtension) indexers_.clear(open);
 }
 
 void recover_extensions_at_start(Store& store) {

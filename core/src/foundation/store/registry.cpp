@@ -6,6 +6,7 @@
 #include <algorithm>
 
 #include "base/ascii.h"
+#include "base/files.h"
 #include "base/text.h"
 #include "store/backups.h"
 #include "store/layout.h"
@@ -25,6 +26,9 @@ void warn_of_older_copies(const Store& store) {
         spdlog::warn("workspace '{}' was missing and begins empty, but there are copies of it in {}. The newest is {}",
                      store.workspace(), (store.data_dir() / "backups" / store.workspace()).string(), backup->name);
 }
+
+// Not in the default workspace, which no window shows.
+constexpr const char* kShownFile = "shown-workspace";
 
 // The desktop application's workspaces have names of their own, which are made from their slugs.
 constexpr std::string_view kLocalPrefix = "w_";
@@ -162,5 +166,11 @@ void WorkspaceRegistry::serve_local_workspaces() {
     for (const auto& name : unserved())
         if (const auto slug = slug_of_name(name)) local_workspace(*slug);
 }
+
+std::string WorkspaceRegistry::shown_workspace() const {
+    return read_if_present(data_dir_ / kShownFile).value_or(default_workspace_);
+}
+
+void WorkspaceRegistry::save_shown_workspace(std::string_view name) { write_file(data_dir_ / kShownFile, name); }
 
 }  // namespace tavro

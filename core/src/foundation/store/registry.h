@@ -53,6 +53,11 @@ class WorkspaceRegistry {
     // the default.
     void serve_local_workspaces();
 
+    // The name of the workspace that the desktop application's window shows, or showed last; that of the default one
+    // where there was no window yet. It may lie on another machine.
+    std::string shown_workspace() const;
+    void save_shown_workspace(std::string_view name);
+
   private:
     Store& open(std::string_view name);
     bool is_recorded(std::string_view name);

@@ -6,7 +6,12 @@ export const POLL_MAX_MS = 600000;
 export const BANNER_NONE_CHECKED = "No server is checked by Tavro yet.";
 export const EMPTY = "No server found. Paste its address instead.";
 export const STATES = ["connected", "needs_sign_in", "disconnected", "tools_changed", "unreachable", "elsewhere"];
-export const MENU_LABEL = { signin: "Sign in again", disconnect: "Disconnect", review: "Review tools", connect: "Connect here" };
+export const MENU_LABEL = {
+    signin: "Sign in again",
+    disconnect: "Disconnect",
+    review: "Review tools",
+    connect: "Connect here",
+};
 
 const NAME_MAX = 80;
 const ADDRESS_MAX = 4000;

@@ -35,10 +35,13 @@ void check_files(const ExtensionEntry& entry, net::LocalAddresses local, const s
     }
 }
 
-// The person may have deleted the files, or brought the workspace to another machine without them.
+// The person may have deleted the files, brought the workspace to another machine without them, or made another
+// workspace the default one.
 ExtensionState true_state(Store& store, const ExtensionEntry& entry) {
     auto stored = extension_state(store, entry.id);
-    if (stored.state != kInstalled || has_extension_files(extensions_folder(store), entry)) return stored;
+    if (stored.state == kDownloading) return stored;
+    if (has_extension_files(extensions_folder(store), entry)) return {.state = std::string(kInstalled)};
+    if (stored.state != kInstalled) return stored;
     return {.state = std::string(kInstallFailed), .error = "Its files are missing. Install again."};
 }
 

@@ -13,50 +13,9 @@ namespace tavro {
 
 namespace {
 
-// 0.<digits> * 10^exponent, without zeros at either end of the digits.
-struct Decimal {
-    bool negative = false;
-    std::string digits;
-    std::int64_t exponent = 0;
-
-    bool operator==(const Decimal&) const = default;
-};
-
-std::string take_digits(std::string_view& text) {
-    const auto size = std::min(text.find_first_not_of("0123456789"), text.size());
-    std::string digits(text.substr(0, size));
-    text.remove_prefix(size);
-    return digits;
-}
-
-// Of a number as JSON writes it.
-std::optional<Decimal> parse_decimal(std::string_view text) {
-    Decimal number{.negative = text.starts_with('-')};
-    if (number.negative) text.remove_prefix(1);
-    const auto whole = take_digits(text);
-    if (whole.empty() || (whole.size() > 1 && whole[0] == '0')) return std::nullopt;
-    number.digits = whole;
-    number.exponent = std::ssize(whole);
-    if (text.starts_with('.')) {
-        text.remove_prefix(1);
-        const auto fraction = take_digits(text);
-        if (fraction.empty()) return std::nullopt;
-        number.digits += fraction;
-    }
-    if (text.starts_with('e') || text.starts_with('E')) {
-        text.remove_prefix(text.starts_with("e+") || text.starts_with("E+") ? 2 : 1);
-        const auto exponent = parse_integer(text);
-        if (!exponent || std::abs(*exponent) > 10'000) return std::nullopt;
-        number.exponent += *exponent;
-        text = {};
-    }
-    if (!text.empty()) return std::nullopt;
-    const auto zeros = std::min(number.digits.find_first_not_of('0'), number.digits.size());
-    number.digits.erase(0, zeros);
-    if (number.digits.empty()) return Decimal();
-    number.exponent -= static_cast<std::int64_t>(zeros);
-    number.digits.erase(number.digits.find_last_not_of('0') + 1);
-    return number;
+std::optional<Json> number_of(const Json& value) {
+    auto number = value.is_string() ? parse_json(value.text()).value_or(nullptr) : value;
+    return number.is_number() ? std::optional(std::move(number)) : std::nullopt;
 }
 
 std::optional<bool> flag_of(const Json& value) {
@@ -73,7 +32,7 @@ std::chrono::nanoseconds precision_of(std::string_view moment) {
     const auto point = moment.find('.');
     if (point == moment.npos) return step;
     moment.remove_prefix(point + 1);
-    const auto digits = take_digits(moment);
+    const auto digits = moment.substr(0, moment.find_first_not_of("0123456789"));
     for (auto i = digits.find_last_not_of('0') + 1; i > 0 && step.count() > 1; --i) step /= 10;
     return step;
 }
@@ -119,8 +78,8 @@ bool is_same_value(const Json& a, const Json& b) {
     if (is_empty(a) || is_empty(b)) return is_empty(a) && is_empty(b);
     if (a.is_boolean() || b.is_boolean()) return flag_of(a) && flag_of(a) == flag_of(b);
     if (a.is_number() || b.is_number()) {
-        const auto number = parse_decimal(bare_text(a));
-        return number && number == parse_decimal(bare_text(b));
+        const auto number = number_of(a);
+        return number && number == number_of(b);
     }
     if (const auto structure_a = structure_of(a), structure_b = structure_of(b); structure_a && structure_b)
         return is_same_structure(*structure_a, *structure_b);

@@ -19,9 +19,16 @@ const std::string kStuck =
 const std::string kDue = "status='queued' AND (next_at <= datetime('now') OR next_at > datetime('now','+1 hour'))";
 const std::string kOfLine = " AND connector=? AND coalesce(connection,'default')=?";
 
+// Whoever frees the name of a table cancels its entries, also one that is being sent. The rows that have the name since
+// are others, so what becomes of the send is not recorded.
+bool is_being_sent(db::Connection& db, const OutboxEntry& entry) {
+    return db.count("SELECT count(*) FROM _tavro_outbox WHERE id=? AND status='sending'", entry.id) == 1;
+}
+
 // The body changes the entry first and its row second. What it wrote before a failure is kept.
 void record_outcome(Store& store, const OutboxEntry& entry, const std::function<void(db::StatementCache&)>& body) {
     with_synced_writer(store, kWritebackSender, [&](db::Connection& db) {
+        if (!is_being_sent(db, entry)) return;
         try {
             db::StatementCache sql(db);
             body(sql);
@@ -60,12 +67,13 @@ void requeue_stuck_entries(Store& store, const OutboxLine& line) {
     });
 }
 
-std::vector<DueEntry> due_outbox_entries(Store& store, const OutboxLine& line) {
+std::vector<DueEntry> due_outbox_entries(Store& store, const OutboxLine& line,
+                                         const std::vector<std::string>& waiting_streams) {
     std::vector<DueEntry> entries;
     auto db = store_reader(store);
-    for (auto& row :
-         db->query("SELECT id, stream FROM _tavro_outbox WHERE " + kDue + kOfLine + " ORDER BY next_at, id LIMIT ?",
-                   line.connector, line.connection, kMostDueEntries))
+    for (auto& row : db->query("SELECT id, stream FROM _tavro_outbox WHERE " + kDue + kOfLine +
+                                   " AND stream NOT IN (SELECT value FROM json_each(?)) ORDER BY next_at, id LIMIT ?",
+                               line.connector, line.connection, text_list_json(waiting_streams), kMostDueEntries))
         entries.push_back({row.integer(0), row.text(1)});
     return entries;
 }
@@ -103,14 +111,15 @@ void save_entry_payload(Store& store, const OutboxEntry& entry) {
 bool finish_entry(Store& store, const OutboxEntry& entry, const std::string& provider_id, const Json& values,
                   const std::string& remark) {
     return with_synced_writer(store, kWritebackSender, [&](db::Connection& db) {
-        return complete_entry(db, entry, provider_id, values, std::string(first_chars(remark, kLongestError)));
+        return !is_being_sent(db, entry) ||
+               complete_entry(db, entry, provider_id, values, std::string(first_chars(remark, kLongestError)));
     });
 }
 
 void leave_entry_to_person(Store& store, const OutboxEntry& sent, std::string_view what_to_do) {
     what_to_do = first_chars(what_to_do, kLongestError);
     with_writer(store, kWritebackSender, [&](db::Connection& db) {
-        db.run("UPDATE _tavro_outbox SET status='queued' WHERE id=?", sent.id);
+        db.run("UPDATE _tavro_outbox SET status='queued' WHERE id=? AND status='sending'", sent.id);
         std::vector<std::int64_t> ids;
         for (auto& row :
              db.query("SELECT id FROM _tavro_outbox WHERE " + kDue + kOfLine, sent.connector, sent.connection))

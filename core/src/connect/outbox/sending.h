@@ -32,9 +32,10 @@ struct DueEntry {
     std::string stream;
 };
 inline constexpr std::size_t kMostDueEntries = 20;
-// The line's first entries that are due. One that was put off stands behind those that waited meanwhile, so that a
-// record of which the provider always says "later" holds up no other.
-std::vector<DueEntry> due_outbox_entries(Store& store, const OutboxLine& line);
+// The line's first entries that are due, without those of the streams that have to wait. One that was put off stands
+// behind those that waited meanwhile, so that a record of which the provider always says "later" holds up no other.
+std::vector<DueEntry> due_outbox_entries(Store& store, const OutboxLine& line,
+                                         const std::vector<std::string>& waiting_streams);
 
 struct OutboxTrouble {
     std::string connector, stream;
@@ -50,7 +51,7 @@ std::optional<OutboxEntry> claim_entry(Store& store, std::int64_t id);
 // Stores the payload of an entry that is being sent.
 void save_entry_payload(Store& store, const OutboxEntry& entry);
 
-// As `complete_entry`: all or nothing.
+// As `complete_entry`, all or nothing. What was cancelled meanwhile stays so.
 bool finish_entry(Store& store, const OutboxEntry& entry, const std::string& provider_id, const Json& values,
                   const std::string& remark);
 

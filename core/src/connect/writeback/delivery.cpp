@@ -342,7 +342,10 @@ class Delivery {
         throw NotShownYet(reason, entry_.payload.answered->looks);
     }
 
-    void end(const std::string& provider_id, const Json& values, const std::string& remark = {}) const {
+    void end(const std::string& provider_id, Json values, const std::string& remark = {}) const {
+        // Under another key the row would pass for another record at its next change.
+        if (entry_.op == OutboxOp::update)
+            for (const auto& column : plan_.stream.key_columns) values.erase(column);
         bool done = false;
         try {
             keep(stop_, [&] { done = finish_entry(store_, entry_, provider_id, values, remark); });

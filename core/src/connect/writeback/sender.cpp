@@ -74,27 +74,31 @@ void OutboxSender::run(Store& store, const OutboxLine& name, Line& line) try {
 }
 
 std::optional<Deadline> OutboxSender::send_due_entries(Store& store, const OutboxLine& name, Line& line) {
-    requeue_stuck_entries(store, name);
-    const auto due = due_outbox_entries(store, name);
     std::map<std::string, Deadline> next_turns;  // of the streams for which it is too early
-    for (const auto& [id, stream] : due) {
-        if (stop_.stop_requested()) return std::nullopt;
-        if (next_turns.contains(stream)) continue;
-        const auto rate = rate_per_minute(store, name.connector, stream);
-        if (const auto next_turn = take_turn(fmt::format("{}.{}", name.connector, stream), rate)) {
-            next_turns[stream] = *next_turn;
-            continue;
+    std::vector<DueEntry> due;
+    do {
+        std::erase_if(next_turns, [](const auto& turn) { return turn.second <= std::chrono::steady_clock::now(); });
+        requeue_stuck_entries(store, name);
+        const auto waiting = next_turns | std::views::keys;
+        due = due_outbox_entries(store, name, {waiting.begin(), waiting.end()});
+        for (const auto& [id, stream] : due) {
+            if (stop_.stop_requested()) return std::nullopt;
+            if (next_turns.contains(stream)) continue;
+            const auto rate = rate_per_minute(store, name.connector, stream);
+            if (const auto next_turn = take_turn(fmt::format("{}.{}", name.connector, stream), rate)) {
+                next_turns[stream] = *next_turn;
+                continue;
+            }
+            const auto entry = claim_entry(store, id);
+            if (!entry) continue;
+            if (const auto time = deliver_entry(providers_, store, *entry, line.pause.next(), stop_)) {
+                line.rest(*time);
+                return std::nullopt;
+            }
+            line.pause.reset();
         }
-        const auto entry = claim_entry(store, id);
-        if (!entry) continue;
-        if (const auto time = deliver_entry(providers_, store, *entry, line.pause.next(), stop_)) {
-            line.rest(*time);
-            return std::nullopt;
-        }
-        line.pause.reset();
-    }
-    if (!next_turns.empty()) return std::ranges::min(next_turns | std::views::values);
-    return due.size() == kMostDueEntries ? std::optional(std::chrono::steady_clock::now()) : std::nullopt;
+    } while (due.size() == kMostDueEntries);
+    return next_turns.empty() ? std::nullopt : std::optional(std::ranges::min(next_turns | std::views::values));
 }
 
 std::optional<Deadline> OutboxSender::take_turn(const std::string& stream, std::int64_t rate_per_minute) {

@@ -112,21 +112,24 @@ Json written_values(const OutboxPayload::Content& content) {
 
 struct EntryKind {
     std::string_view condition;
+    std::string_view age;
     std::size_t most;
 };
-// What waits for a person comes first, however much is newer, and what was sent is seen however much is on its way. The
-// outbox keeps what has ended for good: with IN, SQLite would sort all of that by an index.
-constexpr EntryKind kShownKinds[] = {{"(status='failed' OR (status='queued' AND error IS NOT NULL))", 1000},
-                                     {"(status='sending' OR (status='queued' AND error IS NULL))", 60},
-                                     {"status NOT IN ('queued','sending','failed')", 60}};
+// What waits for a person comes first, however much is newer, and what was sent is seen however much is on its way.
+// That has the age of its last send, so that a person who sends an old change again finds it. The outbox keeps what has
+// ended for good, which only a condition on one status can read in the order of an index.
+constexpr EntryKind kShownKinds[] = {{"(status='failed' OR (status='queued' AND error IS NOT NULL))", "id", 1000},
+                                     {"(status='sending' OR (status='queued' AND error IS NULL))", "id", 60},
+                                     {"status='done'", "next_at", 60},
+                                     {"status='cancelled'", "next_at", 60}};
 
 void add_newest_entries(Json& entries, db::Connection& db, const Caller& caller, const VisibleStreams& visible,
                         const EntryKind& kind) {
     const auto sql = fmt::format(
         "SELECT payload, id, table_name AS \"table\", connector, stream, op, row_key, status, attempts, error, "
         "error_kind, provider_id, requested_by, approved_by, at FROM _tavro_outbox "
-        "WHERE {} AND (?1 IS NULL OR requested_by=?1) ORDER BY id DESC",
-        kind.condition);
+        "WHERE {} AND (?1 IS NULL OR requested_by=?1) ORDER BY {} DESC, id DESC",
+        kind.condition, kind.age);
     std::size_t added = 0;
     for (auto& row : db.query(sql, only_requester(caller.sight()))) {
         if (!visible.shows(row.text(3), row.text(4))) continue;

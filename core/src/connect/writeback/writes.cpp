@@ -44,6 +44,16 @@ StreamSpec check_upsert(db::Connection& db, const Sight& sight, const RowWrite& 
     return stream;
 }
 
+// The values of the key columns that the row has, in the stream's order.
+Json key_values_of(const StreamSpec& stream, const Json& row) {
+    Json values = Json::array();
+    for (const auto& column : stream.key_columns)
+        if (const auto value = row.find(column); value != row.end()) values.push_back(*value);
+    return values;
+}
+
+std::string placeholders(std::size_t count) { return "(" + join(Names(count, "?"), ",") + ")"; }
+
 // The key of some record, as its ID lists it; null where keys have one column, or no record is known.
 Json some_listed_key(db::Connection& db, const StreamSpec& stream) {
     if (stream.key_columns.size() == 1) return nullptr;
@@ -60,26 +70,68 @@ Json in_form_of(const Json& other, const Json& value) {
     return number.is_number() && json_text(number) == value.text() ? number : value;
 }
 
+// The ID that the record has if its key is written as in the other one's.
+std::string likely_id(const StreamSpec& stream, const Json& some_key, const Json& key_values) {
+    Json key = Json::object();
+    for (std::size_t i = 0; i < key_values.size(); ++i)
+        key[stream.key_columns[i]] = i < some_key.size() ? in_form_of(some_key[i], key_values[i]) : key_values[i];
+    return record_id(stream, key);
+}
+
+// Reads the whole table, however many keys there are.
+Names ids_with_keys(db::Connection& db, const StreamSpec& stream, const std::vector<Json>& keys) {
+    if (keys.empty()) return {};
+    auto select = db.prepare(fmt::format("SELECT _source_id FROM {} WHERE ({}) IN (VALUES {})",
+                                         sql::ident(stream.target_table), sql::idents(stream.key_columns),
+                                         join(Names(keys.size(), placeholders(stream.key_columns.size())), ",")));
+    int index = 0;
+    for (const auto& key : keys)
+        for (const auto& value : key) select.bind(++index, value);
+    Names ids;
+    while (select.step()) ids.push_back(select.text(0));
+    return ids;
+}
+
+// The IDs of the records whose keys the rows give. IDs have an index, but they hold a key as the provider writes it: a
+// number also where the column, and so whoever reads the table, has a text.
+Names ids_of_records(db::Connection& db, const StreamSpec& stream, const Json& rows) {
+    const auto some_key = some_listed_key(db, stream);
+    const auto known = fmt::format("SELECT _source_id FROM {} WHERE _source_id=?", sql::ident(stream.target_table));
+    Names ids;
+    std::vector<Json> other_keys;
+    for (const auto& row : rows) {
+        auto key = row.is_object() ? key_values_of(stream, row) : Json::array();
+        if (key.size() < stream.key_columns.size()) continue;
+        if (auto id = db.find<std::string>(known, likely_id(stream, some_key, key))) {
+            ids.push_back(std::move(*id));
+        } else {
+            other_keys.push_back(std::move(key));
+        }
+    }
+    std::ranges::move(ids_with_keys(db, stream, other_keys), std::back_inserter(ids));
+    return ids;
+}
+
 // Writes the rows of one call into the table. The capture then makes entries of what changed.
 class RecordWriter {
   public:
     RecordWriter(const Caller& caller, db::Connection& db, const StreamSpec& stream, const Names& visible,
-                 const Json& some_key, std::vector<BlindWrite>& blind_writes)
+                 const Names& ids, std::vector<BlindWrite>& blind_writes)
         : sql_(db),
           sight_(caller.sight()),
           stream_(stream),
           table_(stream.target_table),
           visible_(visible),
-          some_key_(some_key),
+          ids_(ids),
           masked_(caller, table_, blind_writes) {}
 
     void write(std::size_t number, const Json& row) try {
         check_columns(number, row);
-        Json key_values = Json::array(), values = row;
-        const auto connection = chosen_connection(number, values);
+        const auto key_values = key_values_of(stream_, row);
+        const auto connection = chosen_connection(number, row);
+        Json values = row;
         values.erase(kConnection);
-        for (const auto& column : stream_.key_columns)
-            if (values.erase(column) > 0) key_values.push_back(row.at(column));
+        for (const auto& column : stream_.key_columns) values.erase(column);
         if (key_values.empty()) return insert(std::move(values), connection);
         if (key_values.size() < stream_.key_columns.size())
             throw Error(
@@ -130,32 +182,21 @@ class RecordWriter {
         statement.step();
     }
 
-    std::vector<RowKey> rows_with(const std::string& columns, const Json& values,
-                                  const std::optional<std::string>& connection) {
-        auto& select = sql_.bound(fmt::format("SELECT _source_id, _connection FROM {} WHERE ({})=({})",
-                                              sql::ident(table_), columns, join(Names(values.size(), "?"), ",")));
+    std::vector<RowKey> rows_with(const Json& key_values, const std::optional<std::string>& connection) {
+        auto& select = sql_.bound(
+            fmt::format("SELECT _source_id, _connection FROM {} WHERE _source_id IN {} AND ({})={}", sql::ident(table_),
+                        placeholders(ids_.size()), sql::idents(stream_.key_columns), placeholders(key_values.size())));
         int index = 0;
-        for (const auto& value : values) select.bind(++index, value);
+        for (const auto& id : ids_) select.bind(++index, id);
+        for (const auto& value : key_values) select.bind(++index, value);
         std::vector<RowKey> keys;
         while (select.step())
             if (connection.value_or(select.text(1)) == select.view(1)) keys.push_back({select.text(0), select.text(1)});
         return keys;
     }
 
-    // The ID that the record has if its key is written as in other IDs.
-    std::string likely_id(const Json& key_values) const {
-        Json key = Json::object();
-        for (std::size_t i = 0; i < key_values.size(); ++i)
-            key[stream_.key_columns[i]] =
-                i < some_key_.size() ? in_form_of(some_key_[i], key_values[i]) : key_values[i];
-        return record_id(stream_, key);
-    }
-
-    // IDs have an index, but they hold a key as the provider writes it: a number also where the column, and so whoever
-    // reads the table, has a text.
     RowKey find_row(std::size_t number, const Json& key_values, const std::optional<std::string>& connection) {
-        auto keys = rows_with("_source_id", Json::array({likely_id(key_values)}), connection);
-        if (keys.empty()) keys = rows_with(sql::idents(stream_.key_columns), key_values, connection);
+        auto keys = rows_with(key_values, connection);
         // A row that the person's policy does not show counts as missing.
         std::erase_if(keys, [&](const RowKey& key) { return masked_.hides(key); });
         if (keys.empty())
@@ -172,7 +213,7 @@ class RecordWriter {
     const StreamSpec& stream_;
     const std::string& table_;
     const Names& visible_;
-    const Json& some_key_;
+    const Names& ids_;  // of the records that the rows are about
     MaskedValues masked_;
 };
 
@@ -199,14 +240,14 @@ std::optional<Json> writeback_upsert(const Caller& caller, const RowWrite& write
     if (!sight.sees(write.table)) return std::nullopt;
     const auto stream = check_upsert(*reader, sight, write, binding->second);
     const auto visible = names_of(visible_columns(*reader, sight, write.table));
-    const auto some_key = some_listed_key(*reader, stream);
+    const auto ids = ids_of_records(*reader, stream, write.rows);
 
     std::vector<BlindWrite> blind_writes;
     const auto capture = [&](db::Connection& db, const Sight&, std::int64_t last_history_id, Json& answer) {
         add_entries(capture_row_changes(db, sight, last_history_id, writeback_stream, blind_writes), answer);
     };
     return agent_write(caller.store, {.sight = sight, .capture = capture}, [&](db::Connection& db) -> Json {
-        RecordWriter writer(caller, db, stream, visible, some_key, blind_writes);
+        RecordWriter writer(caller, db, stream, visible, ids, blind_writes);
         for (std::size_t number = 0; number < write.rows.size(); ++number) writer.write(number, write.rows[number]);
         return {{"table_rows", write.rows.size()}, {"rows_written", write.rows.size()}, {"pending", false}};
     });

@@ -133,6 +133,27 @@ TEST_F(WritebackCapturing, FindsRowsByTheKeyThatTheTableShows) {
     EXPECT_EQ(entries("op"), "update update");
 }
 
+// The key is written otherwise in the IDs (`true`) than in the column (1).
+TEST_F(WritebackCapturing, ReadsALargeTableOnceForAllRowsOfACall) {
+    define_stream(json(R"({"key_columns":["id","open"]})"));
+    connect();
+    load(R"([{"id":1,"open":true}])");
+    enable();
+    execute(
+        "WITH RECURSIVE n(i) AS (SELECT 2 UNION ALL SELECT i+1 FROM n WHERE i<60000) "
+        "INSERT INTO items(id,open,_source_id) SELECT i, 1, '[' || i || ',true]' FROM n");
+    const auto time_with = [&](const Json& open, int first) {
+        Json changes = Json::array();
+        for (int i = 0; i < 200; ++i) changes.push_back({{"id", first + i}, {"open", open}, {"size", 7}});
+        const auto begin = std::chrono::steady_clock::now();
+        const auto answer = upsert(json_text(changes));
+        EXPECT_EQ(member(answer, "outbox").size(), 200U) << answer;
+        return std::chrono::steady_clock::now() - begin;
+    };
+    const auto by_id = time_with(true, 20000);
+    EXPECT_LT(time_with(1, 40000), 5 * by_id);
+}
+
 // The history names the rows of such a table by its old key, and `_source_id` has no default there.
 TEST_F(WritebackCapturing, WorksOnATableSealedByHand) {
     call("table_define", json(R"({"name":"items","columns":[{"name":"code"},{"name":"name"}]})"));

@@ -224,6 +224,14 @@ TEST_F(WritebackSender, TakesTheProvidersMarkersThatTheAnswerHas) {
     EXPECT_EQ(row_a("_source_updated_at, _source_created_at, _source_hash"), "tuesday,sunday,null");
 }
 
+TEST_F(WritebackSender, AnUpdatedRowKeepsItsKeyWhateverTheAnswerSays) {
+    start();
+    provider.on("/items/a", record(R"({"id":"b","name":"Ada","size":2,"open":true})"));
+    upsert(R"([{"id":"a","size":2}])");
+    tick();
+    EXPECT_EQ(rows("SELECT id, size FROM items WHERE _source_id='a'"), "a,2");
+}
+
 TEST_F(WritebackSender, ACreatedRecordThatARunBroughtFirstIsNotDoubled) {
     start();
     upsert(R"([{"name":"Bobby"}])");
@@ -686,6 +694,30 @@ TEST_F(WritebackSender, KeepsTheStreamsRate) {
     EXPECT_EQ(entries("status, attempts"), "done,1 queued,0");
 }
 
+TEST_F(WritebackSender, ALateAnswerChangesNoTableThatTookTheName) {
+    const auto purge_twice = [&](const char* connector) {
+        for (int purge = 0; purge < 2; ++purge)
+            call("connector_detach", {{"connector", connector}, {"mode", "purge"}, {"confirm", true}});
+    };
+    for (const auto& late : {record(R"({"id":"a","name":"Late"})"), Reply::status(422), Reply::status(503)}) {
+        start();
+        Gate gate;
+        provider.queue("/items/a", {late.held_by(gate)});
+        sql("UPDATE items SET size=9 WHERE id='a'");
+        state.outbox_sender.tick(store);
+        ASSERT_TRUE(eventually([&] { return !provider.requests().empty(); }));
+        purge_twice("crm");
+        const auto spec = connector_spec(provider.url(), R"({"auth":{"kind":"none"}})");
+        ASSERT_TRUE(call("connector_define", {{"name", "other"}, {"spec", spec}}).is_object());
+        execute("INSERT INTO items(id,name,_source_id,_sync_state) VALUES('a','Other','a','synced')");
+        gate.release();
+        state.outbox_sender.finish();
+        EXPECT_EQ(row_a("name, _sync_state, _sync_error"), "Other,synced,null");
+        EXPECT_EQ(rows("SELECT DISTINCT status FROM _tavro_outbox"), "cancelled");
+        purge_twice("other");
+    }
+}
+
 TEST_F(WritebackSender, AFastStreamWaitsForNoFurtherTick) {
     start(json(R"({"write":{"rate_per_minute":6000}})"));
     provider.otherwise(record(R"({"id":"x"})"));
@@ -694,6 +726,19 @@ TEST_F(WritebackSender, AFastStreamWaitsForNoFurtherTick) {
     tick();
     EXPECT_EQ(rows("SELECT status, count(*) FROM _tavro_outbox GROUP BY 1"), "done,25");
     EXPECT_GE(std::chrono::steady_clock::now() - begin, 24 * std::chrono::milliseconds(10));
+}
+
+TEST_F(WritebackSender, ASlowStreamHoldsUpNoOther) {
+    start(json(R"({"write":{"rate_per_minute":1}})"));
+    call("connector_stream_set",
+         {{"connector", "crm"}, {"stream", writeback_stream_spec({{"name", "notes"}, {"target_table", "notes"}})}});
+    call("connector_write_request_enable", {{"connector", "crm"}, {"stream", "notes"}});
+    writeback_set(Caller::administrator(store, "boss"), {{"crm", "notes"}, true, {}});
+    provider.otherwise(record(R"({"id":"x"})"));
+    upsert(json_text(Json(std::vector<Json>(40, {{"name", "Cy"}}))));
+    call("table_upsert", {{"table", "notes"}, {"key_columns", {"id"}}, {"rows", {{{"name", "Cy"}}}}});
+    tick();
+    EXPECT_EQ(rows("SELECT stream, count(*) FROM _tavro_outbox WHERE status='done' GROUP BY 1"), "items,1 notes,1");
 }
 
 TEST_F(WritebackSender, TriesAgainWhenTheHandlersErrorHasTheNumber429) {

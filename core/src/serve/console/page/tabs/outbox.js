@@ -59,7 +59,7 @@ async function afterSend(space, entry) {
 }
 
 function tellOutcome({ status, error }) {
-    if (status === "done") toast("Sent: the provider has the change");
+    if (status === "done") toast(error ? `Sent, but ${error}` : "Sent: the provider has the change");
     else if (status === "failed") toast(`Failed: ${error}`, true);
     else toast(error ? `Not sent yet: ${error}` : "Waits to be sent");
 }

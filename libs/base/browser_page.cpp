@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <fmt/format.h>
+#include <re2/re2.h>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -48,11 +49,32 @@ bool is_abandoned(const fs::path& page) {
            status.st_size > 0;
 }
 
-// The desktop entry of the browser that is set for web addresses. Absent where the desktop does not tell.
-std::optional<fs::path> default_browser(const Environment& environment) try {
-    // Without a screen `gio` reports no failure, and `xdg-open` does.
-    if (!has_screen(environment)) return std::nullopt;
-    if (!find_on_path("xdg-mime") || !find_on_path("gio")) return std::nullopt;
+// A browser takes the other characters as they are.
+std::string file_address(const std::string& path) {
+    return "file://" + replace_all(replace_all(replace_all(path, "%", "%25"), "#", "%23"), "?", "%3F");
+}
+
+// What the desktop entry of a browser runs, as a command of the shell, whose quoting such entries have. `$1` stands for
+// the page's address and `$2` for its file. Absent for a browser that needs a terminal.
+std::optional<std::string> shell_command(const fs::path& entry) {
+    const auto text = read_if_present(entry).value_or("");
+    const auto start = std::min(text.find("[Desktop Entry]"), text.size());
+    const auto group = std::string_view(text).substr(start, text.find("\n[", start) - start);
+    std::string command;
+    if (RE2::PartialMatch(group, "(?m)^Terminal *= *true") ||
+        !RE2::PartialMatch(group, "(?m)^Exec *= *(.*)$", &command))
+        return std::nullopt;
+    command = replace_all(command, R"(\\)", R"(\)");
+    const bool takes_page =
+        RE2::GlobalReplace(&command, "%[uU]", R"("$1")") + RE2::GlobalReplace(&command, "%[fF]", R"("$2")") > 0;
+    RE2::GlobalReplace(&command, "%[a-zA-Z]", "");
+    return "exec " + replace_all(command, "%%", "%") + (takes_page ? "" : R"( "$1")");
+}
+
+// The command of the browser that is set for web addresses. Absent where the desktop does not tell.
+std::optional<std::string> default_browser(const Environment& environment) try {
+    // Without a screen no browser opens, and `xdg-open` says so at once.
+    if (!has_screen(environment) || !find_on_path("xdg-mime")) return std::nullopt;
     Child query({.arguments = {"xdg-mime", "query", "default", "x-scheme-handler/https"},
                  .environment = environment,
                  .pipe_output = true});
@@ -61,7 +83,8 @@ std::optional<fs::path> default_browser(const Environment& environment) try {
     if (name.empty()) return std::nullopt;
     for (const auto& folder : shared_data_folders()) {
         std::error_code missing;
-        if (auto entry = folder / "applications" / name; fs::is_regular_file(entry, missing)) return entry;
+        if (const auto entry = folder / "applications" / name; fs::is_regular_file(entry, missing))
+            return shell_command(entry);
     }
     return std::nullopt;
 } catch (const Error&) {
@@ -86,10 +109,11 @@ BrowserPage::BrowserPage(std::string_view address)
 void BrowserPage::remove() const { ::unlink(path_.c_str()); }
 
 // `xdg-open` chooses a program by the kind of file, and many people have set an editor for pages. So the browser itself
-// is started where the desktop tells which one it is.
+// is started where the desktop tells which one it is. It is no child of another program, which would hide its failure.
 std::vector<std::string> BrowserPage::command(const std::string& opener, const Environment& environment) const {
     if (fs::path(opener).filename() == "xdg-open")
-        if (const auto browser = default_browser(environment)) return {"gio", "launch", *browser, path_};
+        if (const auto browser = default_browser(environment))
+            return {"/bin/sh", "-c", *browser, "sh", file_address(path_), path_};
     return {opener, path_};
 }
 

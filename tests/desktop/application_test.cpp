@@ -101,6 +101,25 @@ TEST(Application, ASignOutWhileTheServerStartsIsNotLost) {
     EXPECT_EQ(app.state()["account"]["signed_in"], false);
 }
 
+TEST(Application, SigningInStartsAServerThatHasStopped) {
+    const DesktopSession session;
+    const StandInProcess vendor;
+    session.keyring_fault("exit 1");
+    Driver app(session.environment({{"TAVRO_GATEWAY_AUTH", vendor.url()}}));
+    app.wait_for_state([](Json& state) { return state["engine"]["detail"] != ""; });
+    write_file(session.app_folder() / "core.log", "");
+    EXPECT_THAT(app.refusal("account_login"), StartsWith("the core stopped:"));
+    EXPECT_NE(read_file(session.app_folder() / "core.log"), "") << "the reason is that of an earlier start";
+
+    session.keyring_fault("");
+    app.sign_in();
+    const auto pages = session.opened().size();
+    app.invoke("lock_now");
+    app.invoke("account_login");
+    EXPECT_EQ(app.state()["account"]["signed_in"], true);
+    EXPECT_EQ(session.opened().size(), pages) << "whoever is signed in needs no browser";
+}
+
 TEST(Application, SavingTheSettingsRestartsTheServerWithThem) {
     const DesktopSession session;
     Driver app(session.environment());

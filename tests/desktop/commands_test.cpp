@@ -136,6 +136,7 @@ TEST(Commands, ARefusalThatTheWindowActsOnIsAnAnswer) {
         {"workspace_api", list, 401, "", R"({"sign_in_refused":true,"error":"the core answered HTTP 401"})"},
         {"workspace_api", add, 401, "", R"({"error":"the core answered HTTP 401"})"},
         {"workspace_api", list, 401, R"({"error":"not signed in"})", R"({"error":"not signed in"})"},
+        {"workspace_api", list, 502, R"({"error":"x","workspaces":[]})", R"({"workspaces":[],"error":"x"})"},
         {"mcp_oauth_start", R"({"url":"u"})", 400, R"({"error":"x","needs_setup":true})",
          R"({"error":"x","needs_setup":true})"},
         {"mcp_oauth_start", R"({"url":"u"})", 400, R"({"error":"x","needs_setup":false})", R"({"error":"x"})"},

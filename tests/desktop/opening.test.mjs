@@ -97,15 +97,22 @@ test("the browser gets a page that only its owner reads, and goes on from there"
 });
 
 test("a page goes to the browser that is set for addresses, though an editor is set for pages", async (t) => {
-    const { driver, at, calls, tool } = await start(t);
+    const { driver, at, calls, tool, refuses } = await start(t);
     tool("xdg-mime", '[ "$*" = "query default x-scheme-handler/https" ] && echo chosen.desktop');
-    const entry = `[Desktop Entry]\nType=Application\nName=Chosen\nExec=${tool("chosen")} %U\n`;
-    writeProgram(at("share/applications/chosen.desktop"), entry);
-    fs.symlinkSync("/usr/bin/gio", at("tools/gio"));
-    await driver.invoke("open_url", { url: "https://a.example" });
-    const call = await eventually(() => calls().find((call) => call.startsWith("chosen ")));
-    assert.equal(addressOf(call.slice("chosen ".length)), "https://a.example");
-    assert.ok(!calls().some((call) => call.startsWith("xdg-open")));
+    const browser = tool("chosen");
+    const commands = [
+        `${browser} %U`, `"${browser}" %f`, browser, `/usr/bin/env A="b\\\\$c" ${browser} %u %i`,
+    ];
+    for (const [index, command] of commands.entries()) {
+        const entry = ["#!/usr/bin/env xdg-open", "[Desktop Entry]", `Exec=${command}`, "[Desktop Action new]", "Exec=no"];
+        writeProgram(at("share/applications/chosen.desktop"), entry.join("\n"));
+        await driver.invoke("open_url", { url: `https://a.example/${index}` });
+        const call = await eventually(() => calls().filter((call) => call.startsWith("chosen "))[index]);
+        const page = call.match(/^chosen (?:file:\/\/)?(\/\S+)$/)?.[1];
+        assert.equal(page && addressOf(page), `https://a.example/${index}`, call);
+    }
+    tool("chosen", "exit 1");
+    await refuses("open_url", { url: "https://a.example" }, "could not open the browser");
 });
 
 test("an opener that lives on counts as opened, and is reaped when it ends", async (t) => {

@@ -259,8 +259,21 @@ TEST_F(Protection, AServerThatDoesNotStartWithTheKeyIsStartedAgainWithout) {
 
 TEST_F(Protection, NeedsAnAccount) {
     app->invoke("account_logout");
-    EXPECT_EQ(app->refusal("protect_enable"), "Could not turn protection on. not signed in Nothing changed.");
+    EXPECT_EQ(app->refusal("protect_enable"), "Could not turn protection on. Not signed in. Nothing changed.");
     expect_unprotected();
+}
+
+TEST_F(Protection, TellsThatTheServiceIsAwayAndBlamesNoAccount) {
+    vendor.stop();
+    EXPECT_EQ(app->refusal("protect_enable"),
+              "Could not turn protection on. The Tavro service is not reachable. Nothing changed.");
+    vendor.restart();
+    app->invoke("protect_enable");
+    app->invoke("lock_now");
+    vendor.stop();
+    EXPECT_THAT(app->refusal("unlock_touch_id"), testing::StartsWith("The Tavro service is not reachable"));
+    vendor.restart();
+    EXPECT_EQ(app->invoke("unlock_touch_id"), "ok");
 }
 
 TEST_F(Protection, ADisableThatFailsLeavesTheKeyProtectedAndWithinReach) {

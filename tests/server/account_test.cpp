@@ -209,6 +209,23 @@ TEST_F(ScriptedAccount, RewordsTheServicesFailuresForTheVaultOnly) {
     }
 }
 
+TEST_F(ScriptedAccount, GivesTheLastListWhileTheServiceIsAwayToWhoeverIsSignedIn) {
+    const std::string list = R"("workspaces":[{"slug":"sales"}]})", away = R"("the Tavro service is not reachable")";
+    const auto listed = [&] { return post(*server, "/local/api", {{"path", "/workspaces"}}); };
+    service.on("/workspaces", Reply::text("{" + list));
+    EXPECT_EQ(listed(), "200 {" + list);
+    service.on("/workspaces", Reply::text("<html>", 503));
+    EXPECT_EQ(listed(), R"(503 {"error":"the Tavro service answered HTTP 503",)" + list);
+
+    service.otherwise(Reply::drop());
+    LinkFile(data.path(), kMasterKey).change([](Json& stored) { stored["access_exp"] = 0; });
+    EXPECT_EQ(listed(), R"(502 {"error":)" + away + "," + list);
+    EXPECT_EQ(post(*server, "/local/vault", {{"slug", "main"}}), R"(502 {"error":)" + away + "}");
+
+    service.on("/oauth/token", Reply::status(400));
+    EXPECT_EQ(listed(), R"(401 {"error":"not signed in"})");
+}
+
 TEST_F(ScriptedAccount, FailsALogoutThatLeavesTheTokensOnTheDisk) {
     // Nobody, not even root, can rename a file over a folder with something in it, or remove that folder.
     const auto file = data.path() / "gateway-core.json";
@@ -268,6 +285,7 @@ TEST(VaultUnlock, TellsRefusalsFromSilenceAndShowsTheBrowserTheTruth) {
         {Reply::json({{"share", kShare + "x"}}), unreadable},
         {Reply::text("<html>"), unreadable},
         {Reply::status(302).header("location", "/"), "2||the Tavro service refused the unlock (HTTP 302)\n"},
+        {Reply::text("<html>", 503), "3||the Tavro service refused the unlock (HTTP 503)\n"},
         {Reply::drop(), "3||the Tavro service is not reachable\n"},
     };
     for (const auto& [reply, outcome] : cases) {
@@ -281,6 +299,9 @@ TEST(VaultUnlock, TellsRefusalsFromSilenceAndShowsTheBrowserTheTruth) {
         EXPECT_THAT(read_file(page), HasSubstr(outcome.starts_with("0") ? "<h1>Unlocked" : "<h1>Not unlocked"));
     }
     EXPECT_EQ(vault_unlock({{"TAVRO_GATEWAY_AUTH", "nowhere"}}, "main"), "2||service address invalid\n");
+    service.stop();
+    EXPECT_EQ(vault_unlock({{"TAVRO_GATEWAY_AUTH", service.url()}}, "main"), "3||the Tavro service is not reachable\n")
+        << "at once, and not after the time that a person has";
 }
 
 }  // namespace

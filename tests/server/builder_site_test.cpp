@@ -59,6 +59,8 @@ TEST_F(SiteBuilder, GetsThePersonsBrowserReady) {
     EXPECT_EQ(app(R"({"op":"install_extension"})"), Json({{"folder", folder}, {"revealed", true}}));
     EXPECT_TRUE(was_opened("-R," + folder + ","));
 
+    write_file(home.path() / "open", "#!/bin/sh\nexit 4\n", 0700);
+    EXPECT_EQ(app(R"({"op":"install_extension"})"), Json({{"folder", folder}, {"revealed", false}}));
     std::filesystem::remove(home.path() / "open");
     EXPECT_EQ(app(R"({"op":"install_extension"})"), Json({{"folder", folder}, {"revealed", false}}));
 }

@@ -26,6 +26,8 @@ class StandInProcess {
     // Kills it without warning and starts it again on the same port and folder. Fails with what the program said when
     // it refuses to start.
     void restart(const std::string& account = kStandInAccount);
+    // It is away until the next restart.
+    void stop() { child_.reset(); }
 
     std::string url(const std::string& path = "") const { return address_ + path; }
     std::filesystem::path state() const { return folder_.path() / "state"; }

@@ -8,7 +8,7 @@ import {
     appState, FINANCE, LOCKED, MANY_WORKSPACES, NORTHWIND, OPEN, PROTECTED, RECOVERY_KEY, SIGNED_OUT, workspace,
 } from "./support/sample.mjs";
 import { answered, failing, pass, scriptedWindow } from "./support/scripted-host.mjs";
-import { focusedName, fromSwitcher, press, reads, sees } from "./support/steps.mjs";
+import { button, focusedName, fromSwitcher, goTo, press, reads, sees } from "./support/steps.mjs";
 
 const withWindow = await scriptedWindow();
 
@@ -35,6 +35,39 @@ test("a failed list is asked again after four seconds, and a refused sign-in sig
         assert.equal(host.calls("workspace_api").length, 1);
         await pass(page, 100);
         await sees(page, "Sign in with Google");
+    });
+});
+
+test("while the service is away, the last list opens the workspace, and Settings tells why it may be old", () => {
+    const replies = { workspace_api: { workspaces: [NORTHWIND], error: "the Tavro service is not reachable" } };
+    return withWindow({ replies }, async (page) => {
+        await goTo(page, "data");
+        await sees(page, "Open Pipeline");
+        assert.ok(await page.isHidden("#trouble"));
+        await fromSwitcher(page, "Settings");
+        await reads(page, "#trouble-text", /the Tavro service is not reachable$/);
+    });
+});
+
+test("an engine that has stopped can be started again before anybody is signed in", () => {
+    const state = { account: null, engine: { available: true, running: false, detail: "the core stopped: disk full" } };
+    const restart_engine = (_, host) => Object.assign(host.state, { account: SIGNED_OUT, engine: appState().engine });
+    return withWindow({ state, replies: { restart_engine } }, async (page) => {
+        await reads(page, "#signin-state", "the core stopped: disk full");
+        await press(page, "Start again");
+        await pass(page, 2000);
+        await reads(page, "#signin-state", "");
+        assert.equal(await page.getByText("Start again").locator("visible=true").count(), 0);
+    });
+});
+
+test("a restart of protected data says that it has locked them", () => {
+    const restart_engine = (_, host) => Object.assign(host.state, { lock: LOCKED, engine: { available: true } });
+    return withWindow({ state: { lock: PROTECTED }, replies: { restart_engine } }, async (page) => {
+        await fromSwitcher(page, "Settings");
+        await press(page, "Restart");
+        await button(page, "Unlock with Google").waitFor();
+        await reads(page, "#toast", "Locked. Unlock to start the engine again.");
     });
 });
 

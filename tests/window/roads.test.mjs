@@ -119,6 +119,18 @@ test("what an agent built shows on Data, with how it hangs together", (t) =>
         await reads(page, "#backup-state", /^Last backup: /);
     }));
 
+test("without the vendor's service, the window opens the workspace and shows its data", (t) =>
+    inShell(t, { name: "data", prepare: buildSales }, async (page, { desktop }) => {
+        await sees(page, "Big Deals");
+        await desktop.standIn.stop();
+        await page.reload();
+        await goTo(page, "data");
+        await sees(page, "Big Deals");
+        await fromSwitcher(page, "Settings");
+        await reads(page, "#trouble-text", /the Tavro service is not reachable$/);
+        await screenshot(page, "window/real-offline");
+    }));
+
 test("a company server is connected by its token, which agents then use, and disconnected", async (t) => {
     const remote = await started(t, startMcpServer({ token: "the-right-token" }));
     await inShell(t, { name: "connectors" }, async (page, { desktop, agent, slug }) => {

@@ -4,6 +4,7 @@
 
 #include "app/app.h"
 #include "app/command.h"
+#include "app/launch.h"
 #include "app/status.h"
 #include "base/error.h"
 
@@ -18,8 +19,10 @@ void sign_out_without_server(App& app) {
     app.account_status.set({{"signed_in", false}, {"email", ""}, {"relay", "stopped"}});
 }
 
+// Only a running server can sign anybody in. Until it has started, the window does not know that somebody already is.
 Json account_login(App& app, JsonView) {
-    app.engine.account("login");
+    const bool signed_in = start_stopped_engine(app) && member(app.engine.account("status"), "signed_in") == true;
+    if (!signed_in) app.engine.account("login");
     refresh_account(app);
     return nullptr;
 }

@@ -30,18 +30,22 @@ const Rule kExtensionAction{"list|install|cancel|remove", "unknown action"};
 const Rule kExtension{"[A-Za-z0-9_]+", "unknown extension"};
 
 // The account service does not know the sign-in, and gives no sentence with its 401. One with a sentence comes from the
-// server itself and may pass, as when the network is away.
+// server itself, which tells the same in the account's status.
 bool is_sign_in_refused(const Refusal& refusal) {
     return refusal.status == 401 && !JsonView(refusal.answer).maybe_text("error");
 }
 
-// The window signs out when its list is refused with {"sign_in_refused", "error"}.
+// The window signs out when its list is refused with {"sign_in_refused", "error"}. With {"workspaces", "error"} it gets
+// the last list, because the service gives none.
 Json workspace_api(App& app, JsonView arguments) {
     try {
         return app.engine.local("POST", "/local/api", members_of(arguments, {"method", "path", "body"}));
     } catch (const Refusal& refusal) {
-        if (arguments.text("method") != "GET" || !is_sign_in_refused(refusal)) throw;
-        return {{"sign_in_refused", true}, {"error", refusal.what()}};
+        if (arguments.text("method") != "GET") throw;
+        if (is_sign_in_refused(refusal)) return {{"sign_in_refused", true}, {"error", refusal.what()}};
+        const auto& last_list = member(refusal.answer, "workspaces");
+        if (!last_list.is_array()) throw;
+        return {{"workspaces", last_list}, {"error", refusal.what()}};
     }
 }
 

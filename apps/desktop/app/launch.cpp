@@ -41,6 +41,13 @@ void spawn_engine(App& app) {
     app.in_background([&app, asked = app.engine.next_stop()] { launch_engine(app, asked); });
 }
 
+bool start_stopped_engine(App& app) {
+    const auto asked = app.engine.next_stop();
+    if (!app.engine.while_stopped([] {})) return false;
+    launch_engine(app, asked);
+    return true;
+}
+
 void start_engine(App& app, const std::optional<std::string>& master_key, const std::stop_token& asked) {
     {
         // Reading the settings belongs to the start's turn: of several waiting starts the last must use the newest.

@@ -15,6 +15,10 @@ class App;
 // program.
 void spawn_engine(App& app);
 
+// Starts a server that has stopped or never started, and waits for it. False when one was there. The reason of a
+// failure stands in the engine's status.
+bool start_stopped_engine(App& app);
+
 // Starts the server now, with this master key or with the one that it finds in the keychain. The token is one of
 // `Engine::next_stop`.
 void start_engine(App& app, const std::optional<std::string>& master_key, const std::stop_token& asked);

@@ -4,6 +4,7 @@
 #include "app/command.h"
 #include "app/launch.h"
 #include "app/status.h"
+#include "base/error.h"
 #include "base/files.h"
 #include "base/json.h"
 #include "core/attempt.h"
@@ -11,6 +12,9 @@
 namespace tavro::desktop {
 
 namespace {
+
+constexpr const char* kServiceAway =
+    "The Tavro service is not reachable, and your data opens only with it. Check your connection, then try again.";
 
 // The file tells the lock screen whose share opens the key. That is whoever was signed in when protection went on,
 // whoever signs in later.
@@ -27,8 +31,10 @@ Json unlock_touch_id(App& app, JsonView) {
     const auto asked = app.engine.next_stop();
     if (open_copy(app, asked)) return "ok";
     const auto unlocked = app.protection.unlock_touch(asked);
-    if (const auto* failure = std::get_if<TouchFailure>(&unlocked))
+    if (const auto* failure = std::get_if<TouchFailure>(&unlocked)) {
+        if (*failure == TouchFailure::Unreachable) throw Error(kServiceAway);
         return *failure == TouchFailure::Cancelled ? "cancel" : "fallback";
+    }
     start_engine(app, std::get<std::string>(unlocked), asked);
     app.events.flush_pending_events();
     return "ok";

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "base/cancel.h"
+#include "base/text.h"
 #include "core/attempt.h"
 #include "core/recovery.h"
 
@@ -27,6 +28,13 @@ constexpr AvailabilityText kAvailabilityTexts[] = {
     {"unsupported", "Protection works on a Mac."},
 };
 
+// The reason comes from elsewhere, often as a part of a sentence.
+std::string as_sentence(std::string_view reason) {
+    const auto first = first_chars(reason, 1);
+    const bool is_ended = reason.ends_with('.') || reason.ends_with('!') || reason.ends_with('?');
+    return upper(first) + std::string(reason.substr(first.size())) + (is_ended ? "" : ".");
+}
+
 Error step_failed(std::string_view step) {
     return Error(fmt::format("Could not turn protection on ({}). Nothing changed.", step));
 }
@@ -36,7 +44,7 @@ void protect_and_verify(KeyVault& vault, const std::string& key) {
         vault.protect(key);
     } catch (const Error& error) {
         if (*error.what() == '\0') throw step_failed("the protected item was not created");
-        throw Error(fmt::format("Could not turn protection on. {} Nothing changed.", error.what()));
+        throw Error(fmt::format("Could not turn protection on. {} Nothing changed.", as_sentence(error.what())));
     }
     if (!vault.verify(key)) throw step_failed("the protected item did not read back");
 }
@@ -232,10 +240,11 @@ std::variant<std::string, TouchFailure> KeyProtection::unlock_touch(const std::s
         if (mark_unlocked(cancel)) return std::move(*key);
         return TouchFailure::Cancelled;
     }
-    if (std::get<UnlockFailure>(unlocked) == UnlockFailure::NotFinished) return TouchFailure::Cancelled;
+    const auto failure = std::get<UnlockFailure>(unlocked);
+    if (failure == UnlockFailure::NotFinished) return TouchFailure::Cancelled;
     const std::lock_guard lock(mutex_);
     touch_failed_ = true;
-    return TouchFailure::Fallback;
+    return failure == UnlockFailure::Unreachable ? TouchFailure::Unreachable : TouchFailure::Fallback;
 }
 
 std::optional<std::string> KeyProtection::unlock_recovery(std::string_view typed, const std::stop_token& cancel) {

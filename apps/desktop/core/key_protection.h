@@ -23,7 +23,7 @@ struct ProtectionStatus {
     bool has_recovery = false;
 };
 
-enum class TouchFailure { Cancelled, Fallback };
+enum class TouchFailure { Cancelled, Unreachable, Fallback };
 
 // Decides where the master key lives and whether this run of the application may use it. Failures are Errors with the
 // sentence for the person.

@@ -50,12 +50,18 @@ export class SignInRefused extends Error {}
 async function askForWorkspaces() {
     const answer = await ask("workspace_api", { method: "GET", path: "/workspaces", body: null });
     if (answer?.sign_in_refused) throw new SignInRefused(answer.error);
-    return listOf(answer?.workspaces);
+    return answer;
+}
+
+// While the service is away, this takes the last list and then fails with the reason.
+function takeList(answer) {
+    feed({ type: "workspaces", list: listOf(answer?.workspaces) });
+    if (answer?.error) throw new Error(answer.error);
 }
 
 export async function loadWorkspaces() {
     try {
-        await lists.newest(askForWorkspaces(), (list) => feed({ type: "workspaces", list }));
+        await lists.newest(askForWorkspaces(), takeList);
     } catch (error) {
         if (error instanceof SignInRefused) await signOut();
         throw error;

@@ -16,6 +16,7 @@ import { onboarding, onboardingState } from "./screens/onboarding.js";
 import "./screens/settings.js";
 import { shell } from "./screens/shell.js";
 import { signIn } from "./screens/sign-in.js";
+import "./screens/start-again.js";
 import { isUnlockNeeded, unlock } from "./screens/unlock.js";
 import { view } from "./state.js";
 

@@ -1,6 +1,6 @@
 // What the Data page says of each kind of object. Nothing here draws or sends.
 
-import { labelOf } from "./connections.js";
+import { labelOf, signInText } from "./connections.js";
 import { listOf } from "./lists.js";
 import { counted, dotted, localTime, pretty } from "./text.js";
 
@@ -93,9 +93,12 @@ const DETAILS = {
         stats: pairs({
             "Streams": String(listOf(connector.streams).length),
             "Webhooks": listOf(connector.webhooks).length,
-            "Sign-in": connector.auth && (connector.auth === "none" ? "Open" : "Connected"),
         }),
-        facts: pairs({ Address: bareHost(connector), Version: connector.version && `v${connector.version}` }),
+        facts: pairs({
+            "Address": bareHost(connector),
+            "Sign-in": connector.auth && (connector.auth === "none" ? "Open" : signInText(connector.auth)),
+            "Version": connector.version && `v${connector.version}`,
+        }),
     }),
     table: (table) => ({ stats: tableStats(table, table.rows === undefined ? "…" : rowCount(table)), facts: [] }),
     view: (view) => ({ stats: tableStats(view, null), facts: [] }),

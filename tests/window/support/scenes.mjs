@@ -26,10 +26,15 @@ const GATES = {
     },
     "sign-in-failed": {
         state: { account: null, engine: { available: true, detail: "the core stopped: cannot read the keychain" } },
-        shows: "cannot read the keychain",
+        shows: "Start again",
     },
     "loading": { replies: { workspace_api: never }, shows: "Signed in with Google" },
     "loading-failed": { replies: { workspace_api: failing("the Tavro service is not reachable") }, shows: "Retrying…" },
+    "loading-stopped": {
+        state: { engine: { available: true, detail: "the core stopped:\nno space left on device" } },
+        replies: { workspace_api: failing("the core stopped:\nno space left on device") },
+        shows: "Start again",
+    },
     "chooser": {
         state: { account: { ...appState().account, name: LONG_NAME, domain: UNBROKEN } },
         workspaces: MANY_WORKSPACES,
@@ -104,6 +109,11 @@ const HOME_AND_SETTINGS = {
         steps: [pressing("Open"), switcher("Settings"), pressing("Turn off")],
         shows: "Confirm: turn off",
         online: true,
+    },
+    "settings-offline": {
+        replies: { workspace_api: { workspaces: MANY_WORKSPACES, error: "the Tavro service is not reachable" } },
+        steps: [pressing("Open"), switcher("Settings")],
+        shows: "the Tavro service is not reachable",
     },
     "settings-failed": {
         steps: [clicking("#shell"), (_, host) => (host.replies.workspace_api = failing(DOWN)), switcher("Settings")],

@@ -95,15 +95,24 @@ async function disableProtection() {
         return toastError(error);
     }
     track("protect_disabled");
-    toast("Touch ID protection is off.");
+    toast("Protection is off: your data opens without your Google account.");
     await pollState();
+}
+
+// The key of protected data is not kept, so a restart locks them.
+async function restart() {
+    const isLocking = lock()?.protected;
+    await invoke("restart_engine");
+    if (!isLocking) return null;
+    await pollState();
+    return "Locked. Unlock to start the engine again.";
 }
 
 onClick("b-login", busy(signOut));
 onClick("b-new-ws", openNewWorkspace);
 onClick("b-prot-enable", showProtect);
 confirmBySecondClick(byId("b-prot-disable"), "Confirm: turn off", CONFIRM_MS, () => void disableProtection());
-onClick("b-restart", act(() => ask("restart_engine"), "restart_engine", "Restarting the engine…"));
+onClick("b-restart", act(restart, "restart_engine", "Restarting the engine…"));
 onClick("b-log", act(() => ask("open_path", { what: "log" })));
 onClick("b-bridge", act(() => ask("open_bridge"), "install_bridge"));
 

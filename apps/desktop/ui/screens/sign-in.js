@@ -34,7 +34,8 @@ function update() {
 async function startSignIn() {
     await invoke("account_login");
     await pollState();
-    return leftToPerson() && NO_BROWSER;
+    // The engine may only have had to start.
+    return account()?.signed_in ? "You are signed in." : leftToPerson() && NO_BROWSER;
 }
 
 onClick("b-signin", act(startSignIn, "account_login", "The browser opens: choose your Google account."));

@@ -5,13 +5,6 @@
 
 namespace tavro {
 
-namespace {
-
-// A browser that opens may keep the program running that opens it, so one that has not failed by then has opened.
-constexpr std::chrono::seconds kTimeToOpen{2};
-
-}  // namespace
-
 // The program that opens its page may outlive it, and the link too.
 class GatewayLink::SignIn {
   public:

@@ -18,6 +18,7 @@ namespace tavro {
 //   refresh                  the refresh token; without one, nobody is signed in
 //   access, access_exp       the access token, and the Unix time at which it expires
 //   email                    the account's address
+//   workspaces               the account's workspaces, as the service last listed them
 class LinkFile {
   public:
     LinkFile(const std::filesystem::path& data_dir, std::string_view master_key);

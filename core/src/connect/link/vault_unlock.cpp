@@ -23,8 +23,10 @@ UnlockOutcome release_share(const AccountService& service, const std::string& co
     const auto answer = service.send(
         {.method = "POST", .path = "/vault/release", .form = {{"code", code}, {"code_verifier", verifier}}});
     if (!answer) return {UnlockOutcome::unanswered, kServiceUnreachable};
-    if (answer->status / 100 != 2)
-        throw Error(fmt::format("the Tavro service refused the unlock (HTTP {})", answer->status));
+    if (answer->status / 100 != 2) {
+        return {answer->status >= 500 ? UnlockOutcome::unanswered : UnlockOutcome::refused,
+                fmt::format("the Tavro service refused the unlock (HTTP {})", answer->status)};
+    }
     auto share = text_or_empty(member(answer->body, "share"));
     if (share.size() != UnlockOutcome::kShareLength) throw Error("the Tavro service answered with an unreadable share");
     return {UnlockOutcome::unlocked, std::move(share)};
@@ -37,6 +39,8 @@ UnlockOutcome unlock_in_browser(const AccountService& service, const OpenCommand
                                                           {"challenge", browser.pkce().challenge},
                                                           {"redirect_uri", browser.redirect_uri()},
                                                           {"state", browser.state()}}));
+    // No browser comes back from a service that is away, and the person would wait for it in vain.
+    if (!service.send({.path = "/"})) return {UnlockOutcome::unanswered, kServiceUnreachable};
     open.show(page, left);
     const auto arrival = browser.wait(patience);
     if (!arrival) return {UnlockOutcome::unanswered, UnlockOutcome::kNotFinished};

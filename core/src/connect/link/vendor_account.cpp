@@ -80,6 +80,20 @@ std::optional<AccountAccess> VendorAccount::access() {
     return access;
 }
 
+std::optional<ServiceAnswer> VendorAccount::send(ServiceRequest& request) {
+    request.token = access_token();
+    if (!request.token.empty()) return service_.send(request);
+    if (!signed_in_as()) throw NotSignedIn();
+    return std::nullopt;
+}
+
+void VendorAccount::keep_workspaces(const std::string& token, const Json& list) {
+    file_.change_or_keep([&](Json& stored) {
+        // The answer may come after a logout or a new sign-in.
+        if (member(stored, "access") == token) stored["workspaces"] = list;
+    });
+}
+
 void VendorAccount::end_sign_in() {
     const std::lock_guard lock(switching_);
     sign_in_->raise();
@@ -152,8 +166,10 @@ void VendorAccount::store_account(const ServiceAnswer& tokens, const std::string
     auto members = granted_tokens(tokens);
     if (!members || refresh_token_of(*members).empty()) throw Error("the Tavro service refused the sign-in");
     const auto account = answer_or_fail(service_, {.path = "/me", .token = members->at("access")});
-    members->update(
-        {{"email", member(account.body, "email")}, {"client_id", client_id}, {"client_base", service_.address()}});
+    members->update({{"email", member(account.body, "email")},
+                     {"client_id", client_id},
+                     {"client_base", service_.address()},
+                     {"workspaces", nullptr}});
     save_for_sign_in(*members);
     end_sign_in();
 }

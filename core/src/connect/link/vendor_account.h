@@ -5,6 +5,7 @@
 #include <stop_token>
 
 #include "base/cancel.h"
+#include "base/error.h"
 #include "link/account_service.h"
 #include "link/browser.h"
 #include "link/link_file.h"
@@ -15,6 +16,10 @@ namespace tavro {
 struct AccountAccess {
     std::string token;          // empty when none can be had at the moment, whatever the cause
     std::stop_token signed_in;  // raised when the account is signed out, or another sign-in takes its place
+};
+
+struct NotSignedIn : Error {
+    NotSignedIn() : Error("not signed in") {}
 };
 
 // The account at the vendor that this server is signed in to, as the link file holds it. Safe to share between threads.
@@ -34,6 +39,16 @@ class VendorAccount {
     std::string access_token();
     // The same for work that goes on for long, and must end with the sign-in. Absent when nobody is signed in.
     std::optional<AccountAccess> access();
+
+    // Sends the request as the account, whose token it gets. Absent when no answer came, also because the service was
+    // not there to renew the token. Fails with NotSignedIn.
+    std::optional<ServiceAnswer> send(ServiceRequest& request);
+
+    // The list of workspaces that the service gave for that token. It is kept for the times when the service is away,
+    // for as long as this account is signed in.
+    void keep_workspaces(const std::string& token, const Json& list);
+    // Null when none was kept.
+    Json kept_workspaces() const { return member(file_.read(), "workspaces"); }
 
     // Sends the person's browser to the service, waits for its return and stores the account. Fails with the sentence
     // that the person is shown.

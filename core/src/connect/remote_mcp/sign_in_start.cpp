@@ -111,13 +111,14 @@ std::string service_refusal(std::string_view address, int status) {
 }
 
 // By this hash the account service knows to which machine the returning browser belongs.
-void announce_state(GatewayLink* link, const std::string& state_hash) {
-    const auto token = link ? link->account().access_token() : "";
-    if (token.empty()) throw Error("Sign in to Tavro first.");
-    const auto& service = link->account().service();
-    const auto answer = service.send({"POST", "/oauth/mcp/states", token, {{"state_hash", state_hash}}});
+void announce_state(GatewayLink* link, const std::string& state_hash) try {
+    if (!link) throw NotSignedIn();
+    ServiceRequest request{.method = "POST", .path = "/oauth/mcp/states", .json = {{"state_hash", state_hash}}};
+    const auto answer = link->account().send(request);
     if (!answer) throw Error("The Tavro service is not reachable.");
-    if (answer->status / 100 != 2) throw Error(service_refusal(service.address(), answer->status));
+    if (answer->status / 100 != 2) throw Error(service_refusal(link->account().service().address(), answer->status));
+} catch (const NotSignedIn&) {
+    throw Error("Sign in to Tavro first.");
 }
 
 net::FormFields authorization_query(const ProviderMeta& meta, const std::string& redirect, const std::string& client_id,

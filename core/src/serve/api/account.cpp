@@ -16,16 +16,16 @@ constexpr std::string_view kWorkspacesPath = "/workspaces";
 
 Json error_body(std::string_view text) { return {{"error", text}}; }
 
-net::Response refusal(int status, std::string_view text) { return net::json_answer(error_body(text), status); }
+net::Response response(const ServiceAnswer& answer) { return net::json_answer(answer.body, answer.status); }
 
-// Sends the request as the signed-in account, and answers with the service's status and what `shown` makes of its body.
-net::Response forward(ServerCall& call, ServiceRequest request, Json (*shown)(const ServiceAnswer&)) {
-    auto& account = call.state.link.value().account();
-    request.token = account.access_token();
-    if (request.token.empty()) return refusal(401, "not signed in");
-    const auto answer = account.service().send(request);
-    if (!answer) return refusal(502, kServiceUnreachable);
-    return net::json_answer(shown(*answer), answer->status >= 200 && answer->status <= 999 ? answer->status : 502);
+// Sends the request as the signed-in account. The answer is the service's with what `shown` makes of its body, or a
+// refusal of our own.
+ServiceAnswer forward(VendorAccount& account, ServiceRequest& request, Json (*shown)(const ServiceAnswer&)) try {
+    const auto answer = account.send(request);
+    if (!answer) return {502, error_body(kServiceUnreachable)};
+    return {answer->status >= 200 && answer->status <= 999 ? answer->status : 502, shown(*answer)};
+} catch (const NotSignedIn& refusal) {
+    return {401, error_body(refusal.what())};
 }
 
 Json unchanged(const ServiceAnswer& answer) { return answer.body; }
@@ -37,6 +37,15 @@ Json with_readable_error(const ServiceAnswer& answer) {
     if (answer.status >= 400 && JsonView(answer.body).text("error").empty())
         return error_body(fmt::format("the Tavro service answered HTTP {}", answer.status));
     return answer.body;
+}
+
+// The window works with the last list while the service gives none.
+void keep_or_add_list(VendorAccount& account, const std::string& token, ServiceAnswer& answer) {
+    if (const auto& list = member(answer.body, "workspaces"); answer.status == 200 && list.is_array())
+        account.keep_workspaces(token, list);
+    if (answer.status < 500) return;
+    if (auto kept = account.kept_workspaces(); kept.is_array())
+        answer.body = {{"error", member(with_readable_error(answer), "error")}, {"workspaces", std::move(kept)}};
 }
 
 bool is_vault_slug(std::string_view text) {
@@ -87,15 +96,18 @@ Answer account_vault(ServerCall& call) {
     } else if (operation == "delete") {
         request.method = "DELETE";
     }
-    return forward(call, std::move(request), with_readable_error);
+    return response(forward(call.state.link.value().account(), request, with_readable_error));
 }
 
 Answer account_workspaces(ServerCall& call) {
     const auto method = call.body.text("method"), path = call.body.text("path");
-    if (!stays_under_workspaces(path)) return refusal(403, "path refused");
-    return forward(call,
-                   {.method = net::is_token(method) ? method : "GET", .path = path, .json = call.body.json("body")},
-                   unchanged);
+    if (!stays_under_workspaces(path)) return response({403, error_body("path refused")});
+    auto& account = call.state.link.value().account();
+    ServiceRequest request{
+        .method = net::is_token(method) ? method : "GET", .path = path, .json = call.body.json("body")};
+    auto answer = forward(account, request, unchanged);
+    if (request.method == "GET" && path == kWorkspacesPath) keep_or_add_list(account, request.token, answer);
+    return response(answer);
 }
 
 }  // namespace tavro::api

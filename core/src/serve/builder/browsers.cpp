@@ -38,9 +38,7 @@ void builder_open_browser(const OpenCommand& open, const std::string& name, bool
 }
 
 bool builder_reveal(const OpenCommand& open, const std::filesystem::path& folder) {
-    if (!open.starts_applications) return false;
-    const auto failure = open.start({"-R", folder.string()});
-    return !failure;
+    return open.starts_applications && open.show_folder(folder);
 }
 
 }  // namespace tavro

@@ -198,6 +198,20 @@ TEST_F(VendorSignIn, RegistersOnceForEachServiceAndProvesItsChallenge) {
     EXPECT_EQ(exchange.field("redirect_uri"), asked.parameter("redirect_uri"));
 }
 
+TEST_F(VendorSignIn, KeepsTheWorkspacesOfTheAccountThatIsSignedIn) {
+    const Json list = Json::array({"sales"}), others = Json::array({"elsewhere"});
+    const auto end_sign_in = {std::function([&] { account.log_out(); }), std::function([&] { sign_in(); })};
+    for (const auto& end : end_sign_in) {
+        store_sign_in(1000);
+        account.keep_workspaces("a1", list);
+        account.keep_workspaces("a0", others);
+        EXPECT_EQ(account.kept_workspaces(), list);
+        end();
+        account.keep_workspaces("a1", list);
+        EXPECT_EQ(account.kept_workspaces(), nullptr);
+    }
+}
+
 TEST_F(VendorSignIn, ShowsTheBrowserEveryFailureAndStoresNoToken) {
     const std::string not_allowed = "sign-in refused: this account is not allowed",
                       refused = "the Tavro service refused the sign-in";
